@@ -38,13 +38,13 @@ export const recordTimings = (page: Page, options: Options) =>
         });
       }
     };
-    const look = () => {
-      if (!document.querySelector(card)) return requestAnimationFrame(look);
+    const waitForCard = () => {
+      if (!document.querySelector(card)) return requestAnimationFrame(waitForCard);
       afterPicture(() => {
         marks.shownAt = performance.now();
       });
     };
-    requestAnimationFrame(look);
+    requestAnimationFrame(waitForCard);
     document.addEventListener(event, ({ timeStamp }) => {
       afterPicture(() => marks.delaysMs.push(performance.now() - timeStamp));
     });

@@ -32,12 +32,12 @@ async function enterKey(page: Page) {
 /** Returns the median ms from a reload to the first frame with the player's bars. */
 async function measureReload(page: Page): Promise<string> {
   await page.addInitScript(() => {
-    const look = () => {
+    const waitForBars = () => {
       if (document.querySelector(".p-slot:not([hidden]) .p-bar [role=meter]"))
         Object.assign(window, { barsAt: performance.now() });
-      else requestAnimationFrame(look);
+      else requestAnimationFrame(waitForBars);
     };
-    requestAnimationFrame(look);
+    requestAnimationFrame(waitForBars);
   });
   // The first starts of an installation store data that later starts find.
   await page.waitForTimeout(settleMs);
@@ -56,8 +56,8 @@ async function measureOnPhone(): Promise<string> {
   const first = await launch();
   const app = await startApp({ browser: first, size: phoneSize });
   await enterKey(app.page);
-  const line = await createSlowConnection(Number(new URL(app.url).port));
-  const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`]);
+  const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
+  const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
   const way = await app.createAccessUrl();
   await app.page.close();
@@ -67,7 +67,7 @@ async function measureOnPhone(): Promise<string> {
   await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   const time = await measureReload(page);
   await browser.close();
-  line.close();
+  slowConnection.close();
   await app.end();
   await first.close();
   return time;
@@ -202,22 +202,22 @@ async function measureLongDay() {
     const page = metrics.find(({ name }) => name === "JSHeapUsedSize")?.value ?? Number.NaN;
     return { host: host.memory, page, written: host.written };
   };
-  const pass = async (seconds: number) => {
+  const simulateTime = async (seconds: number) => {
     for (let gone = 0; gone < seconds; gone += refreshSeconds) {
       await refresh(app);
       await app.page.waitForTimeout(30);
     }
     await app.page.waitForTimeout(1000);
   };
-  await pass(warmUpSeconds);
+  await simulateTime(warmUpSeconds);
   const before = await look();
-  await pass(daySeconds);
+  await simulateTime(daySeconds);
   const after = await look();
   await app.end();
   await browser.close();
   await rm(folder, { recursive: true });
-  const grown = (what: keyof typeof before) => `${((after[what] - before[what]) / 1e6).toFixed(1)} MB`;
-  return { page: grown("page"), host: grown("host"), written: grown("written") };
+  const formatGrowth = (what: keyof typeof before) => `${((after[what] - before[what]) / 1e6).toFixed(1)} MB`;
+  return { page: formatGrowth("page"), host: formatGrowth("host"), written: formatGrowth("written") };
 }
 
 export async function run() {

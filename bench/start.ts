@@ -20,11 +20,11 @@ export const getMedian = (values: number[]) => [...values].sort((a, b) => a - b)
 async function measureReload(page: Page): Promise<string> {
   await page.waitForTimeout(firstRunMs);
   await page.addInitScript(() => {
-    const look = () => {
+    const waitForHeader = () => {
       if (document.querySelector("header.k-bar")) Object.assign(window, { frameAt: performance.now() });
-      else requestAnimationFrame(look);
+      else requestAnimationFrame(waitForHeader);
     };
-    requestAnimationFrame(look);
+    requestAnimationFrame(waitForHeader);
   });
   const times: number[] = [];
   for (let i = 0; i < reloads; i++) {
@@ -50,8 +50,8 @@ async function measureOnPhone() {
   // The port must be known before the measured browser starts, so another browser starts the host.
   const first = await launch();
   const app = await startApp({ browser: first, size: phoneSize });
-  const line = await createSlowConnection(Number(new URL(app.url).port));
-  const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`]);
+  const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
+  const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
   const slow = await page.context().newCDPSession(page);
   await app.page.close();
@@ -60,7 +60,7 @@ async function measureOnPhone() {
   await slow.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   const time = await measureReload(page);
   await browser.close();
-  line.close();
+  slowConnection.close();
   await app.end();
   await first.close();
   return time;

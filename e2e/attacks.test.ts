@@ -74,7 +74,7 @@ test("skips targets in hospital and shows the user's notes on the others", async
   await button("Next attack").click();
   await player.waitForTitle("Target 4");
   await page.locator(".k-toast").getByText("Hits back").waitFor();
-  const comesToKnow = async (name: string) => {
+  const waitForCard = async (name: string) => {
     await button("Menu").click();
     await page.getByRole("link", { name: "Chaining" }).click();
     await vi.waitFor(
@@ -86,7 +86,7 @@ test("skips targets in hospital and shows the user's notes on the others", async
     );
   };
   await page.reload();
-  await comesToKnow("PietNovice");
+  await waitForCard("PietNovice");
   await button("Browser").click();
   await button("Next attack").click();
   await player.waitForTitle("Target 5");
@@ -95,5 +95,5 @@ test("skips targets in hospital and shows the user's notes on the others", async
 
   await page.getByText("2 attacked targets will auto update").waitFor();
   await page.reload();
-  await comesToKnow("MidnightOtter");
+  await waitForCard("MidnightOtter");
 });

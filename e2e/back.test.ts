@@ -2,10 +2,10 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 
 /** Leaves the dashboard's tour to come, but not those of the browser. */
-const toursSeen = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
+const finishedTours = ["webview_titleBar", "webview_closeButton", "tabs_quickMenuButton2", "tabs_newTabButton"];
 
 test("closes only the topmost layer when the user goes back", async () => {
-  const settings = { kuvo_showCases: toursSeen, kuvo_userScriptsV2FirstTime: false };
+  const settings = { kuvo_showCases: finishedTours, kuvo_userScriptsV2FirstTime: false };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
@@ -15,7 +15,7 @@ test("closes only the topmost layer when the user goes back", async () => {
   await page.getByText("ZENDRA API USER LOADED").waitFor();
 
   /** Opens something, goes back as a phone's back button does, and checks that the former page is there again. */
-  const opensAndLeaves = async (open: string, shown: string, below: string) => {
+  const openAndGoBack = async (open: string, shown: string, below: string) => {
     await button(open).tap();
     await visible(shown).waitFor();
     await page.evaluate(() => history.back());
@@ -26,7 +26,7 @@ test("closes only the topmost layer when the user goes back", async () => {
   await button("Manage scripts").tap();
   await button("Add").tap();
   await page.getByLabel("Script name").fill("Mine");
-  await opensAndLeaves("Configure", "Remote script load", "Configure");
+  await openAndGoBack("Configure", "Remote script load", "Configure");
   expect(await page.getByLabel("Script name").inputValue()).toBe("Mine");
   await button("Cancel").tap();
   await button("Discard").tap();
@@ -46,8 +46,8 @@ test("closes only the topmost layer when the user goes back", async () => {
   await tour.waitFor();
   await page.evaluate(() => history.back());
   await tour.waitFor({ state: "hidden" });
-  await opensAndLeaves("Pages of the game", "Trades", "Pages of the game");
-  await opensAndLeaves("Open bazaar dialog", "BAZAAR (OPEN)", "Open bazaar dialog");
+  await openAndGoBack("Pages of the game", "Trades", "Pages of the game");
+  await openAndGoBack("Open bazaar dialog", "BAZAAR (OPEN)", "Open bazaar dialog");
 
   await button("Browser").tap();
   // Waits for the title, as a page that begins to load closes the menu.

@@ -14,7 +14,7 @@ const browser = ["/usr/bin/chromium", "/usr/bin/google-chrome", findChromium("")
 const token = "the-cloud-s-token";
 
 /** Replaces the vendor's two services and a push service, which can't be reached from here. */
-async function playVendor(context: BrowserContext) {
+async function mockVendor(context: BrowserContext) {
   const answer = (body: object) => (route: Route) =>
     route.fulfill({ json: body, headers: { "access-control-allow-origin": "*", "access-control-allow-headers": "*" } });
   const authToken = { token: "installation", expiresIn: "604800s" };
@@ -40,7 +40,7 @@ test.skipIf(!browser)(
     onTestFinished(() => client.close());
     const app = await startApp({ browser: client, args: ["--config", config] });
     onTestFinished(app.end);
-    await playVendor(app.context);
+    await mockVendor(app.context);
     await app.page.reload();
     const stored = (name: string) => readFile(join(app.folder, "host", name), "utf8").catch(() => "");
     await expect.poll(() => stored("push_tokens.json")).toContain(token);

@@ -29,7 +29,7 @@ interface Ask {
 }
 
 /** Sends a request. Returns the status and the text of the response. */
-function ask({ path = "/", method = "GET", body, headers }: Ask): Promise<[number, string]> {
+function sendRequest({ path = "/", method = "GET", body, headers }: Ask): Promise<[number, string]> {
   return new Promise((done, fail) => {
     const { port } = new URL(app.url);
     const call = request({ host: "127.0.0.1", port, path, method, headers: { host: `localhost:${port}`, ...headers } });
@@ -52,7 +52,7 @@ const start = (folder: string, ...args: string[]) =>
   );
 
 /** Returns the status with which the host refuses a WebSocket, or nothing if it opens. */
-function knock(path: string, headers: Record<string, string>, protocols: string[] = []) {
+function getSocketRefusal(path: string, headers: Record<string, string>, protocols: string[] = []) {
   return new Promise<unknown>((done) => {
     const socket = new WebSocket(new URL(path, app.url.replace("http", "ws")), protocols, { headers });
     socket.on("unexpected-response", (_, reply) => done(reply.statusCode));
@@ -74,26 +74,26 @@ test("refuses every request without a valid token or code", async () => {
     [{ path: "/session", method: "POST", body: "guessed", headers: { origin } }, 403],
   ];
   for (const [stranger, status] of strangers) {
-    expect(await ask(stranger), JSON.stringify(stranger)).toEqual([status, ""]);
+    expect(await sendRequest(stranger), JSON.stringify(stranger)).toEqual([status, ""]);
   }
-  expect(await knock("/link", {})).toBe(403);
-  expect(await knock("/link", { origin: "http://evil.test" })).toBe(403);
-  expect(await knock("/link", { origin })).toBe(403);
-  expect(await knock("/link", { origin }, ["guessed", "page"])).toBe(403);
-  expect(await knock("/pictures", { origin }, ["guessed", "page"])).toBe(403);
-  expect(await knock("/widgets", { origin }, ["guessed"])).toBe(403);
+  expect(await getSocketRefusal("/link", {})).toBe(403);
+  expect(await getSocketRefusal("/link", { origin: "http://evil.test" })).toBe(403);
+  expect(await getSocketRefusal("/link", { origin })).toBe(403);
+  expect(await getSocketRefusal("/link", { origin }, ["guessed", "page"])).toBe(403);
+  expect(await getSocketRefusal("/pictures", { origin }, ["guessed", "page"])).toBe(403);
+  expect(await getSocketRefusal("/widgets", { origin }, ["guessed"])).toBe(403);
   // The token alone isn't enough: only the page that shows the app gets pictures.
   const token = await app.page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
-  expect(await knock("/pictures", { origin }, [token, "page"])).toBe(403);
+  expect(await getSocketRefusal("/pictures", { origin }, [token, "page"])).toBe(403);
 
   // The code works once, and not from a form of another website.
   const code = (await app.createAccessUrl()).split("#code=")[1]!;
   const swap = { path: "/session", method: "POST", body: code };
-  expect(await ask(swap)).toEqual([403, ""]);
-  const [status, fresh] = await ask({ ...swap, headers: { origin } });
+  expect(await sendRequest(swap)).toEqual([403, ""]);
+  const [status, fresh] = await sendRequest({ ...swap, headers: { origin } });
   expect(status).toBe(200);
-  expect(await knock("/link", { origin }, [fresh])).toBe(undefined);
-  expect(await ask({ ...swap, headers: { origin } })).toEqual([403, ""]);
+  expect(await getSocketRefusal("/link", { origin }, [fresh])).toBe(undefined);
+  expect(await sendRequest({ ...swap, headers: { origin } })).toEqual([403, ""]);
 });
 
 test("lets a browser in although its first response was lost, and logs all browsers out on request", async () => {

@@ -29,7 +29,7 @@ test("sends an outside service the user's own key or the game's key, but never a
   onTestFinished(app.end);
   const { page } = app;
   /** Returns the owners of the keys in requests for the stats history. The local game logs names instead of keys. */
-  const askedFor = async () =>
+  const getKeyOwners = async () =>
     (await getGameRequests(app.folder)).flatMap(
       ({ path }) => /^\/zendrastats\/api\/v1\/([^/]+)\//.exec(path)?.[1] ?? [],
     );
@@ -41,7 +41,7 @@ test("sends an outside service the user's own key or the game's key, but never a
   await service.waitFor();
   await button(page, "Back").tap();
   await go(page, "Profile");
-  await expect.poll(askedFor).toEqual(["MaraQuill"]);
+  await expect.poll(getKeyOwners).toEqual(["MaraQuill"]);
 
   await go(page, "Settings");
   await button(page, "Alternative API keys").tap();
@@ -51,7 +51,7 @@ test("sends an outside service the user's own key or the game's key, but never a
   await button(page, "Remove the key").tap();
   await enterKey(page, "KuvoLocalPlayer2");
   await go(page, "Profile");
-  await expect.poll(askedFor).toEqual(["MaraQuill", "TobiasFenn"]);
+  await expect.poll(getKeyOwners).toEqual(["MaraQuill", "TobiasFenn"]);
   await go(page, "Settings");
   await button(page, "Alternative API keys").tap();
   expect(await service.inputValue()).toBe("");
@@ -101,7 +101,7 @@ test("keeps all readable settings after the file was damaged and the game's addr
 });
 
 /** Opens the app through a connection as slow as a phone's. */
-async function overPhoneLine(app: App, roundTripMs?: number) {
+async function openOnSlowConnection(app: App, roundTripMs?: number) {
   const line = await createSlowConnection(Number(new URL(app.url).port), { roundTripMs });
   onTestFinished(() => void line.close());
   const browser = await chromium.launch({
@@ -121,7 +121,7 @@ test("stores the last step of a slider on a slow connection, although the page c
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
-  const { page } = await overPhoneLine(app, 300);
+  const { page } = await openOnSlowConnection(app, 300);
   await go(page, "Settings");
   await button(page, "Advanced browser settings").tap();
   const hours = page.getByRole("slider", { name: "Least drug cooldown without a warning" });
@@ -138,7 +138,7 @@ test("sets a reminder on a slow connection, although the page reloads right afte
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
-  const { page } = await overPhoneLine(app, 300);
+  const { page } = await openOnSlowConnection(app, 300);
   await go(page, "Profile");
   await page.getByRole("button", { name: "Tap to activate notification Energy" }).tap();
   await page.reload();
@@ -151,7 +151,7 @@ test("sets a reminder that was tapped while the connection was closed as soon as
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
-  const { page, line } = await overPhoneLine(app);
+  const { page, line } = await openOnSlowConnection(app);
   await go(page, "Profile");
   const energy = page.getByRole("button", { name: "Tap to activate notification Energy" });
   await energy.waitFor();
@@ -170,7 +170,7 @@ test("asks before closing a page with an alert that was changed while the connec
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
-  const { page, line } = await overPhoneLine(app);
+  const { page, line } = await openOnSlowConnection(app);
   await go(page, "Alerts");
   const asks = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
   const energy = page.getByRole("switch", { name: "Energy full", exact: true });
@@ -194,14 +194,18 @@ test("asks before closing a page with an alert that was changed while the connec
 test("sends text for the web page that was typed while the connection was closed", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
-  const { line, page } = await overPhoneLine(app);
+  const { line, page } = await openOnSlowConnection(app);
   const field = trackPictureMessages(page);
   await button(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
   const browser = page.context().browser()!;
-  const twin = await ReferenceBrowser.create(browser, app.folder, (await page.locator(".k-picture").boundingBox())!);
-  const { x, y } = await twin.locateElement("input[type=password]");
+  const referenceBrowser = await ReferenceBrowser.create(
+    browser,
+    app.folder,
+    (await page.locator(".k-picture").boundingBox())!,
+  );
+  const { x, y } = await referenceBrowser.locateElement("input[type=password]");
   await page.touchscreen.tap(x, y);
   await page.keyboard.type("k");
   await expect.poll(() => field.value).toBe("•");
@@ -216,13 +220,20 @@ test("sends text for the web page that was typed while the connection was closed
 test("sends a password on a slow connection before the tap on the button that submits it", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
-  const { page } = await overPhoneLine(app, 500);
+  const { page } = await openOnSlowConnection(app, 500);
   await button(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
   const browser = page.context().browser()!;
-  const twin = await ReferenceBrowser.create(browser, app.folder, (await page.locator(".k-picture").boundingBox())!);
-  const [field, logIn] = [await twin.locateElement("input[type=password]"), await twin.locateElement("main button")];
+  const referenceBrowser = await ReferenceBrowser.create(
+    browser,
+    app.folder,
+    (await page.locator(".k-picture").boundingBox())!,
+  );
+  const [field, logIn] = [
+    await referenceBrowser.locateElement("input[type=password]"),
+    await referenceBrowser.locateElement("main button"),
+  ];
   await page.touchscreen.tap(field.x, field.y);
   await page.keyboard.type("kuvo");
   await page.touchscreen.tap(logIn.x, logIn.y);

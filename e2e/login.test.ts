@@ -32,10 +32,10 @@ test("logs in to the game again when the game has ended the session, until the u
   const picture = page.getByRole("dialog").locator(".k-picture");
   await picture.waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
-  const twin = await ReferenceBrowser.create(browser, folder, (await picture.boundingBox())!);
+  const referenceBrowser = await ReferenceBrowser.create(browser, folder, (await picture.boundingBox())!);
   const fingers = await Fingers.create(page);
   const captcha = `mobileCaptcha.php?email=${encodeURIComponent(email)}`;
-  const field = await twin.locateElement("input", captcha);
+  const field = await referenceBrowser.locateElement("input", captcha);
   const isWriting = async () => {
     await fingers.tap(field);
     await page.waitForTimeout(missedPressMs);
@@ -46,7 +46,7 @@ test("logs in to the game again when the game has ended the session, until the u
   await page.keyboard.type("7");
   await page.keyboard.press("Enter");
   await page.getByText(`Logged in as ${email}`).waitFor();
-  await twin.close();
+  await referenceBrowser.close();
 
   await tap("Browser");
   await sees("Home");
@@ -54,7 +54,7 @@ test("logs in to the game again when the game has ended the session, until the u
   await controlGame(folder, "player", { player: "MaraQuill", loggedOut: true });
   await page.locator(".k-web:visible .k-title").click();
   const address = page.getByRole("textbox", { name: "Browse URL" });
-  await address.fill(`${twin.site}/item.php`);
+  await address.fill(`${referenceBrowser.site}/item.php`);
   await address.press("Enter");
   await sees("Items");
   expect(await steps()).toBe(2);

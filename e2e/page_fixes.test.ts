@@ -33,16 +33,19 @@ test("warns about unused energy before a flight, and flies home from abroad with
 });
 
 test("buys the maximum amount with a shop's MAX button, and removes the button when it is switched off", async () => {
-  const { page, referenceBrowser: twin, fingers } = player;
+  const { page, referenceBrowser, fingers } = player;
   await player.openPath("shops.php?step=candy");
-  await twin.page.goto(`${twin.site}/shops.php?step=candy`);
-  const wallet = async () => Number(await twin.page.locator("#user-money").getAttribute("data-money"));
+  await referenceBrowser.page.goto(`${referenceBrowser.site}/shops.php?step=candy`);
+  const wallet = async () => Number(await referenceBrowser.page.locator("#user-money").getAttribute("data-money"));
   const before = await wallet();
-  const card = twin.page.locator(".item-desc").filter({ hasText: "Toffee Anchor" });
+  const card = referenceBrowser.page.locator(".item-desc").filter({ hasText: "Toffee Anchor" });
   const price = Number((await card.locator(".price").innerText()).replace(/\D/g, ""));
   const at = async (selector: string, x: number) => {
     const box = (await card.locator(selector).boundingBox())!;
-    return { x: twin.pictureCorner.x + box.x + x, y: twin.pictureCorner.y + box.y + box.height / 2 };
+    return {
+      x: referenceBrowser.pictureCorner.x + box.x + x,
+      y: referenceBrowser.pictureCorner.y + box.y + box.height / 2,
+    };
   };
   // The button stands right behind the price.
   const max = await at(".price", (await card.locator(".price").boundingBox())!.width + 16);
@@ -57,7 +60,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
   await player.tapPoint(buy);
   await expect
     .poll(async () => {
-      await twin.page.reload();
+      await referenceBrowser.page.reload();
       return wallet();
     })
     .toBe(before - 100 * price);

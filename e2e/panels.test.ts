@@ -17,13 +17,13 @@ const panels = () =>
     .evaluateAll((all) => all.map((one) => one.getAttribute("aria-label")));
 
 /** Returns the requests for this path that the game's website has received. */
-async function asked(path: string): Promise<unknown[]> {
+async function getRequests(path: string): Promise<unknown[]> {
   const { visits } = await (await fetch(`${player.referenceBrowser.controlUrl}/log`)).json();
   return visits.filter((visit: { path: string }) => visit.path === path);
 }
 
 test("keeps the jail's filters and quick actions when the list changes page and after a reload", async () => {
-  const { page, referenceBrowser: twin } = player;
+  const { page, referenceBrowser } = player;
   await player.openPath("jailview.php");
   await player.button(/^Quick bail: OFF/).tap();
   await page.getByLabel("Quick bust").tap();
@@ -31,8 +31,8 @@ test("keeps the jail's filters and quick actions when the list changes page and 
 
   /** Returns the list in the reference browser as the filters would leave it. */
   const filter = async () => {
-    await twin.page.locator(".users-list").waitFor();
-    await twin.page.locator(".users-list > li").evaluateAll((rows) => {
+    await referenceBrowser.page.locator(".users-list").waitFor();
+    await referenceBrowser.page.locator(".users-list > li").evaluateAll((rows) => {
       for (const row of rows) {
         const level = Number(/Level: (\d+)/.exec(row.textContent)?.[1]);
         if (level < 30 || level > 70) row.remove();
@@ -45,28 +45,31 @@ test("keeps the jail's filters and quick actions when the list changes page and 
   /** Whether the picture matches the reference browser. The panel above it may still be growing. */
   const looksRight = async () => {
     const { height } = (await page.locator(".k-web:visible .k-picture").boundingBox())!;
-    await twin.page.setViewportSize({ ...twin.page.viewportSize()!, height: Math.round(height) });
+    await referenceBrowser.page.setViewportSize({
+      ...referenceBrowser.page.viewportSize()!,
+      height: Math.round(height),
+    });
     return player.matchesReference();
   };
   const bustFirst = async () => {
-    const link = (await twin.page.locator(".bust").first().getAttribute("href"))!;
+    const link = (await referenceBrowser.page.locator(".bust").first().getAttribute("href"))!;
     await player.tapElement(".bust");
-    await expect.poll(() => asked(`/${link}1`)).toHaveLength(1);
+    await expect.poll(() => getRequests(`/${link}1`)).toHaveLength(1);
   };
 
-  await twin.page.goto(`${twin.site}/jailview.php`);
+  await referenceBrowser.page.goto(`${referenceBrowser.site}/jailview.php`);
   await filter();
   await expect.poll(looksRight).toBe(true);
   const turn = "[data-turn]:nth-child(2)";
   await player.tapElement(turn);
-  await twin.page.locator(turn).click();
-  await twin.page.locator(`${turn}[aria-current]`).waitFor();
+  await referenceBrowser.page.locator(turn).click();
+  await referenceBrowser.page.locator(`${turn}[aria-current]`).waitFor();
   await filter();
   await expect.poll(looksRight).toBe(true);
   await bustFirst();
 
   await player.openPath("jailview.php");
-  await twin.page.goto(`${twin.site}/jailview.php`);
+  await referenceBrowser.page.goto(`${referenceBrowser.site}/jailview.php`);
   await filter();
   await expect.poll(looksRight).toBe(true);
   await bustFirst();
@@ -108,12 +111,13 @@ test("shows the right panels on each page of the game, however slowly it loads",
   /** Opens a page on a slow connection. Repeats a tap on a link that isn't drawn yet. */
   const go = async (path: string, n: number, act: () => Promise<void>) => {
     const file = `/${path.split("#")[0]}`;
-    const before = (await asked(file)).length;
+    const before = (await getRequests(file)).length;
     await controlGame(app.folder, "fault", { on: `www${file}`, times: 1, seconds: seededRandom("slow", n) });
     const tried = async () => {
       await act();
-      for (let look = 0; look < 20 && (await asked(file)).length === before; look++) await page.waitForTimeout(150);
-      return (await asked(file)).length;
+      for (let look = 0; look < 20 && (await getRequests(file)).length === before; look++)
+        await page.waitForTimeout(150);
+      return (await getRequests(file)).length;
     };
     await expect.poll(tried, { message: `step ${n}: ${path} is asked for` }).toBeGreaterThan(before);
   };

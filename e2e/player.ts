@@ -112,7 +112,11 @@ export class Player {
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
     const messages = trackPictureMessages(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
-    const referenceBrowser = await ReferenceBrowser.create(client, app.folder, await waitForBox(page.locator(".k-picture")));
+    const referenceBrowser = await ReferenceBrowser.create(
+      client,
+      app.folder,
+      await waitForBox(page.locator(".k-picture")),
+    );
     const player = new Player(app, await Fingers.create(page), referenceBrowser, messages);
     await player.waitForTitle("Login");
     await player.typeInto("input[type=password]", "kuvo");

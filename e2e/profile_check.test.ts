@@ -5,12 +5,12 @@ import { Player } from "./player.ts";
 test("shows the card of the current player for every way to open a profile, and warns before an attack", async () => {
   const player = await Player.start({ browser: inject("browser") });
   onTestFinished(() => player.end());
-  const { page, app, referenceBrowser: twin } = player;
+  const { page, app, referenceBrowser } = player;
   const button = (name: string | RegExp) => player.button(name).locator("visible=true").first();
   const card = page.locator("section[aria-label^='About ']").locator("visible=true");
   const visit = async (path: string) => {
     await player.titleBar.click();
-    await page.getByLabel("Browse URL").fill(`${twin.site}/${path}`);
+    await page.getByLabel("Browse URL").fill(`${referenceBrowser.site}/${path}`);
     await button("Go").click();
   };
   await button("Close browser").click();
@@ -32,7 +32,7 @@ test("shows the card of the current player for every way to open a profile, and 
   for (const way of [1, 2, 3, 4]) {
     const link = `.neighbours a:nth-of-type(${way})`;
     await player.tapElement(link, path);
-    const name = await twin.page.locator(link).textContent();
+    const name = await referenceBrowser.page.locator(link).textContent();
     await card.and(page.getByLabel(`About ${name}`, { exact: true })).waitFor();
     await player.waitForTitle(`${name}'s Profile`);
     path = `profiles.php?NID=${name}`;

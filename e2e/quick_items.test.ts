@@ -5,7 +5,7 @@ import { Player } from "./player.ts";
 test("uses an item once for each tap, and ends the selection of items when the page is left", async () => {
   const player = await Player.start({ browser: inject("browser") });
   onTestFinished(() => player.end());
-  const { page, referenceBrowser: twin } = player;
+  const { page, referenceBrowser } = player;
   await player.button("Close browser").tap();
   await player.button("Use the local game's key").tap();
   await page.getByText("MaraQuill").first().waitFor();
@@ -14,8 +14,10 @@ test("uses an item once for each tap, and ends the selection of items when the p
   const panel = page.getByRole("region", { name: "Quick items" });
   const chip = (name: string | RegExp) => panel.getByRole("button", { name, exact: true });
   /** Returns the actions that the game has received, without searches. */
-  const deeds = async () => {
-    const { visits } = (await (await fetch(`${twin.controlUrl}/log`)).json()) as { visits: { form: string }[] };
+  const getActions = async () => {
+    const { visits } = (await (await fetch(`${referenceBrowser.controlUrl}/log`)).json()) as {
+      visits: { form: string }[];
+    };
     return visits.flatMap(({ form }) => (/^step=(?!getSearch)/.test(form) ? form : []));
   };
   const add = async (selector: string) => {
@@ -39,6 +41,6 @@ test("uses an item once for each tap, and ends the selection of items when the p
   const toffee = await getTapPoint(chip("5 Toffee Anchor"));
   for (const _ of [1, 2]) await player.fingers.tap(toffee);
   await chip("3 Toffee Anchor").waitFor();
-  const id = Number(/itemID=(\d+)/.exec((await deeds())[0]!)?.[1]);
-  expect(await deeds()).toEqual(Array(2).fill(`step=useItem&itemID=${id}&item=${id}`));
+  const id = Number(/itemID=(\d+)/.exec((await getActions())[0]!)?.[1]);
+  expect(await getActions()).toEqual(Array(2).fill(`step=useItem&itemID=${id}&item=${id}`));
 });

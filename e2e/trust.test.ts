@@ -22,9 +22,9 @@ beforeAll(async () => {
 afterAll(() => app.end());
 
 /** Returns the address in the QR code. */
-const wayIn = async () => (await app.createAccessUrl()).replace("/#", "/trust#");
+const getQrAddress = async () => (await app.createAccessUrl()).replace("/#", "/trust#");
 /** Waits until the page has reached the app and may take it over. */
-const isLetIn = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
+const waitUntilLetIn = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
 
 test("explains to a phone how to trust the host, and lets it continue without", async () => {
   const context = await app.context.browser()!.newContext({ viewport: phoneSize, ignoreHTTPSErrors: true });
@@ -34,7 +34,7 @@ test("explains to a phone how to trust the host, and lets it continue without", 
   await page.getByText("For a new one, run npm start").waitFor();
 
   await page.goto("about:blank");
-  await page.goto(await wayIn());
+  await page.goto(await getQrAddress());
   await page.getByRole("heading", { name: "Make this device trust your computer" }).waitFor();
   expect(await page.getByText("isn't let in").isVisible()).toBe(false);
   const shown = await page.locator("#fingerprint").innerText();
@@ -43,7 +43,7 @@ test("explains to a phone how to trust the host, and lets it continue without", 
   await page.getByRole("link", { name: "Download" }).click();
   expect((await download).suggestedFilename()).toBe("zendra-kuvo.crt");
   await page.getByRole("link", { name: "Open the app without it" }).click();
-  await isLetIn(page);
+  await waitUntilLetIn(page);
 
   // Opens the page again from the app, as after a visit to the phone's settings.
   await page.goto(new URL("/trust", app.url).href);
@@ -52,7 +52,7 @@ test("explains to a phone how to trust the host, and lets it continue without", 
     navigator.serviceWorker.register = async () => ({ unregister: async () => true }) as ServiceWorkerRegistration;
     document.dispatchEvent(new Event("visibilitychange"));
   });
-  await isLetIn(page);
+  await waitUntilLetIn(page);
 });
 
 const hasTool = spawnSync("which", ["certutil"]).status === 0;
@@ -74,8 +74,8 @@ test.skipIf(!hasTool)(
     });
     onTestFinished(() => browser.close());
     const page = await browser.newPage();
-    await page.goto(await wayIn());
-    await isLetIn(page);
+    await page.goto(await getQrAddress());
+    await waitUntilLetIn(page);
 
     const names = ["example.test", "127.0.0.1"];
     const forged = await createCertificates({ computer: "", permitted: [], names, authority });

@@ -252,12 +252,14 @@ test("keeps a script away from pages that its header excludes", async () => {
   for (const when of ["start", "idle"]) {
     add(`Not in the gym ${when}`, `// @exclude *gym.php*\n// @run-at document-${when}`, `window.${when} = true`);
   }
-  for (const [page, runs] of [
+  for (const [page, getRunsByDocument] of [
     ["gym.php", false],
     ["city.php", true],
   ] as const) {
     await open(`${gameSite}/${page}`);
-    await vi.waitFor(async () => expect(await inPage("return [!!window.start, !!window.idle]")).toEqual([runs, runs]));
+    await vi.waitFor(async () =>
+      expect(await inPage("return [!!window.start, !!window.idle]")).toEqual([getRunsByDocument, getRunsByDocument]),
+    );
   }
 });
 
@@ -276,14 +278,16 @@ test("runs each script once in each document, after any kind of navigation and a
     settings: { kuvo_userScriptsList: writeJson(list), kuvo_userScriptsV2FirstTime: false },
   });
   onTestFinished(() => player.end());
-  const { page, referenceBrowser: twin } = player;
+  const { page, referenceBrowser } = player;
   /** Returns the names of the scripts that ran in each document, in the order of the documents. */
-  const runs = async () => {
-    const { visits } = (await (await fetch(`${twin.controlUrl}/log`)).json()) as { visits: { path: string }[] };
+  const getRunsByDocument = async () => {
+    const { visits } = (await (await fetch(`${referenceBrowser.controlUrl}/log`)).json()) as {
+      visits: { path: string }[];
+    };
     const documents = new Map<string, string[]>();
     for (const { path } of visits) {
       if (!path.includes("ran?")) continue;
-      const [name = "", document = ""] = new URL(path, twin.site).searchParams.values();
+      const [name = "", document = ""] = new URL(path, referenceBrowser.site).searchParams.values();
       documents.set(document, [...(documents.get(document) ?? []), name].sort());
     }
     return [...documents.values()];
@@ -292,7 +296,7 @@ test("runs each script once in each document, after any kind of navigation and a
   const expected = [all, all];
   const have = async (names: string[]) => {
     expected.push(names);
-    await expect.poll(runs).toEqual(expected);
+    await expect.poll(getRunsByDocument).toEqual(expected);
   };
   await player.followMenuLink("Gym");
   await have(all);

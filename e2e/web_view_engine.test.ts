@@ -687,7 +687,8 @@ test("applies a view's settings to its page", async () => {
   expect(await views.evaluate(id, prefersDark)).toBe(true);
   await views.setSettings(id, { prefersDark: false });
   expect(await views.evaluate(id, prefersDark)).toBe(false);
-  const openWithButtons = "[innerWidth < 500, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
+  const openWithButtons =
+    "[innerWidth < 500, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
   const size = "Math.round(p.getBoundingClientRect().height)";
   const [zoomed] = [await views.evaluate(id, size)];
   await views.setSettings(id, { textZoom: 100 });
@@ -1040,7 +1041,10 @@ describe("live pictures and input", () => {
     const openWithButtons = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
     const field = `<body style="margin:0"><input style="${openWithButtons}">`;
     site.pages.set("/field", field);
-    site.pages.set("/around", `<body style="margin:0"><iframe src="http://www.localhost/field" style="${openWithButtons}">`);
+    site.pages.set(
+      "/around",
+      `<body style="margin:0"><iframe src="http://www.localhost/field" style="${openWithButtons}">`,
+    );
     const page = `<title>new</title>${field}
       <iframe id=editor style="${openWithButtons}"></iframe>
       <iframe src="http://other.test/around" style="${openWithButtons}"></iframe>

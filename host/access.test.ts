@@ -11,37 +11,37 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-const restarted = async () => {
+const restartAccess = async () => {
   const access = new Access(folder);
   await access.load();
   return access;
 };
 
 test("accepts a one-time code again until its token has been used", async () => {
-  const access = await restarted();
-  const gone = vi.fn();
-  const code = access.createCode(gone);
+  const access = await restartAccess();
+  const onExpired = vi.fn();
+  const code = access.createCode(onExpired);
   const token = (await access.signIn(code, ""))!;
   expect(await access.signIn(code, "")).toBe(token);
-  expect(gone).not.toHaveBeenCalled();
+  expect(onExpired).not.toHaveBeenCalled();
   expect(access.checkToken(token)).toBe(true);
-  expect(gone).toHaveBeenCalledOnce();
+  expect(onExpired).toHaveBeenCalledOnce();
   expect(await access.signIn(code, "")).toBe(null);
 
-  const later = await restarted();
-  expect(await later.signIn("", token)).toBe(token);
-  const unused = later.createCode();
-  await later.signOutAll();
-  for (const access of [later, await restarted()]) {
+  const afterRestart = await restartAccess();
+  expect(await afterRestart.signIn("", token)).toBe(token);
+  const unused = afterRestart.createCode();
+  await afterRestart.signOutAll();
+  for (const access of [afterRestart, await restartAccess()]) {
     expect(access.checkToken(token)).toBe(false);
     expect(await access.signIn(unused, token)).toBe(null);
   }
 });
 
 test("proves with a new value each time that the host knows a browser's token, also after a restart", async () => {
-  const access = await restarted();
+  const access = await restartAccess();
   const token = (await access.signIn(access.createCode(), ""))!;
-  const later = await restarted();
+  const later = await restartAccess();
   const proofs = new Set<string>();
   for (const host of [access, later, later]) {
     const { tokenId, nonce, proof } = await makeHostChallenge(token);
@@ -54,12 +54,12 @@ test("proves with a new value each time that the host knows a browser's token, a
 
   const unknown = await makeHostChallenge("unknown");
   expect(await later.answerChallenge("", unknown.tokenId, unknown.nonce)).toBe(null);
-  const fresh = await later.answerChallenge(later.createCode(), unknown.tokenId, unknown.nonce);
-  expect(later.checkToken(fresh!)).toBe(true);
+  const newToken = await later.answerChallenge(later.createCode(), unknown.tokenId, unknown.nonce);
+  expect(later.checkToken(newToken!)).toBe(true);
 });
 
 test("signs a browser in even if its token can't be stored", async () => {
-  const access = await restarted();
+  const access = await restartAccess();
   mkdirSync(join(folder, "host", "sessions.json.being-written"), { recursive: true });
   const token = await access.signIn(access.createCode(), "");
   expect(access.checkToken(token!)).toBe(true);

@@ -5,9 +5,9 @@ import { removeFile } from "./files/atomic_files.ts";
 import { SmallStore } from "./files/small_store.ts";
 
 const codeLifetimeMs = 10 * 60_000;
-const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
+const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
 /** Returns the id of the browser with this token: the token's hash, which may appear where the token must not. */
-export const getBrowserId = hash;
+export const getBrowserId = hashText;
 
 interface OneTimeCode {
   /**
@@ -39,11 +39,11 @@ export class Access {
   }
 
   /** Creates a one-time code. `onExpired` runs when the code is no longer valid. */
-  createCode(gone: () => void = () => undefined): string {
+  createCode(onExpired: () => void = () => undefined): string {
     const code = randomBytes(24).toString("base64url");
     keepOutOfLogs(code);
-    const name = hash(code);
-    this._codes.set(name, { onExpired: gone, timer: setTimeout(() => this._cancelCode(name), codeLifetimeMs).unref() });
+    const name = hashText(code);
+    this._codes.set(name, { onExpired, timer: setTimeout(() => this._cancelCode(name), codeLifetimeMs).unref() });
     return code;
   }
 
@@ -52,10 +52,10 @@ export class Access {
    * returns a new token for the one-time code, or null if the code isn't valid.
    */
   async answerChallenge(code: string, tokenId: string, nonce: string): Promise<string | null> {
-    for (const known of this._tokenHashes) {
-      const tokenHash = Buffer.from(known, "base64url");
+    for (const storedHash of this._tokenHashes) {
+      const tokenHash = Buffer.from(storedHash, "base64url");
       if (createHash("sha256").update(tokenHash).digest("base64") !== tokenId) continue;
-      this._cancelCode(hash(code));
+      this._cancelCode(hashText(code));
       return createHmac("sha256", tokenHash).update(nonce).digest("base64");
     }
     return this.signIn(code, "");
@@ -64,21 +64,21 @@ export class Access {
   /**
    * Returns the browser's token if it is valid, otherwise a new token for the one-time code. Null: neither is valid.
    */
-  async signIn(code: string, known: string): Promise<string | null> {
-    if (this.checkToken(known)) {
-      this._cancelCode(hash(code));
-      return known;
+  async signIn(code: string, knownToken: string): Promise<string | null> {
+    if (this.checkToken(knownToken)) {
+      this._cancelCode(hashText(code));
+      return knownToken;
     }
-    const entry = this._codes.get(hash(code));
+    const entry = this._codes.get(hashText(code));
     if (!entry) return null;
     if (entry.token === undefined) {
       const token = randomBytes(32).toString("base64url");
       keepOutOfLogs(token);
       entry.token = token;
-      this._tokenHashes.add(hash(token));
+      this._tokenHashes.add(hashText(token));
       // If the token can't be stored, it is valid until the host ends.
       await this._store
-        .change((tokens) => void tokens.set(hash(token), Date.now()))
+        .change((tokens) => void tokens.set(hashText(token), Date.now()))
         .catch((error) => log(`A browser's access can't be stored: ${errorText(error)}`, "host"));
     }
     return entry.token;

@@ -43,14 +43,14 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
       call.on("error", fail);
       call.end();
     });
-  const told = [await ask()];
+  const statuses = [await ask()];
   for (const hostNames of [["192.168.1.5", "localhost"], ["localhost"]]) {
     serverAddress.hostNames = hostNames;
     server.applyAddress();
-    told.push(await ask());
+    statuses.push(await ask());
   }
   // 421: the host doesn't know its address yet. 403: the host knows the address and refuses the browser.
-  expect(told).toEqual([421, 403, 403]);
+  expect(statuses).toEqual([421, 403, 403]);
 });
 
 test("closes a client's former socket when the client opens a new one on the same path", async () => {
@@ -59,14 +59,14 @@ test("closes a client's former socket when the client opens a new one on the sam
   const token = (await access.signIn(access.createCode(), ""))!;
   const open = async () => {
     const headers = { origin: `http://127.0.0.1:${port}` };
-    const line = new WebSocket(`ws://127.0.0.1:${port}/pictures`, [token, "page"], { headers });
-    line.on("error", () => undefined);
-    await vi.waitFor(() => expect(line.readyState).toBe(WebSocket.OPEN));
-    return line;
+    const socket = new WebSocket(`ws://127.0.0.1:${port}/pictures`, [token, "page"], { headers });
+    socket.on("error", () => undefined);
+    await vi.waitFor(() => expect(socket.readyState).toBe(WebSocket.OPEN));
+    return socket;
   };
-  const [former, next] = [await open(), await open()];
-  await vi.waitFor(() => expect(former.readyState).toBe(WebSocket.CLOSED));
-  expect(next.readyState).toBe(WebSocket.OPEN);
+  const [formerSocket, nextSocket] = [await open(), await open()];
+  await vi.waitFor(() => expect(formerSocket.readyState).toBe(WebSocket.CLOSED));
+  expect(nextSocket.readyState).toBe(WebSocket.OPEN);
 });
 
 test("serves the byte range of a sound that a phone requests", async () => {

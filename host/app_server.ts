@@ -128,7 +128,7 @@ export class AppServer {
 
   constructor(options: AppServerOptions) {
     this._options = options;
-    const answer = (request: IncomingMessage, response: ServerResponse) => {
+    const handleRequest = (request: IncomingMessage, response: ServerResponse) => {
       this._handleRequest(request, response).catch((error) => {
         log(`request: ${errorText(error)}`, "host");
         response.destroy();
@@ -136,8 +136,10 @@ export class AppServer {
     };
     const { certificate: secure } = options.serverAddress;
     this._certificate = secure;
-    this._server = secure ? createSecureServer({ ...timeouts, ...secure }, answer) : createServer(timeouts, answer);
-    this._ipv6Server = createServer(timeouts, answer);
+    this._server = secure
+      ? createSecureServer({ ...timeouts, ...secure }, handleRequest)
+      : createServer(timeouts, handleRequest);
+    this._ipv6Server = createServer(timeouts, handleRequest);
     for (const server of [this._server, this._ipv6Server]) {
       server.maxConnections = maxConnections;
       server.on("upgrade", (request, socket, head) => this._upgrade(request, socket, head));
@@ -210,8 +212,8 @@ export class AppServer {
     }
     const path = getPath(request);
     if (request.method === "POST" && path === "/session") return this._handleSignIn(request, response);
-    const take = this._options.serviceWorkerHandlers[path];
-    if (request.method === "POST" && take) return this._handleWorkerRequest(request, response, take);
+    const handleMessage = this._options.serviceWorkerHandlers[path];
+    if (request.method === "POST" && handleMessage) return this._handleWorkerRequest(request, response, handleMessage);
     const isRead = request.method === "GET" || request.method === "HEAD";
     const found = isRead ? (this._files.get(path) ?? this._findAuthorityFile(path, request)) : undefined;
     if (!found) {
@@ -351,11 +353,11 @@ function getRequestedRange({ headers }: IncomingMessage, length: number): { from
   return from <= to ? { from, to } : undefined;
 }
 
-async function readText(request: IncomingMessage, most: number): Promise<string> {
+async function readText(request: IncomingMessage, maxLength: number): Promise<string> {
   let text = "";
   for await (const part of request) {
     text += part;
-    if (text.length > most) break;
+    if (text.length > maxLength) break;
   }
   return text;
 }

@@ -20,7 +20,7 @@ beforeEach(() => {
  * Connects to a server with this certificate, as a phone that trusts the authority. Returns the status or the error
  * message.
  */
-async function visit(pair: CertificateAndKey, host: string, authority = certificate.rootCertificate) {
+async function connectAsPhone(pair: CertificateAndKey, host: string, authority = certificate.rootCertificate) {
   const server = createServer(pair, (_, response) => response.end());
   await new Promise<void>((done) => server.listen(0, done));
   const { port } = server.address() as AddressInfo;
@@ -36,19 +36,21 @@ async function visit(pair: CertificateAndKey, host: string, authority = certific
 test("keeps the installed authority valid when the host's certificate changes", async () => {
   const first = await certificate.getCertificate(["127.0.0.1", "localhost", "203.0.113.5"]);
   const { rootCertificate: root } = certificate;
-  expect(await visit(first, "127.0.0.1")).toBe(200);
-  expect(await visit(first, "localhost")).toBe(200);
-  expect(await visit(first, "127.0.0.2")).toMatch(/not match certificate/);
+  expect(await connectAsPhone(first, "127.0.0.1")).toBe(200);
+  expect(await connectAsPhone(first, "localhost")).toBe(200);
+  expect(await connectAsPhone(first, "127.0.0.2")).toMatch(/not match certificate/);
 
   // The host restarts, first with the same addresses, then with others.
   certificate = new HostCertificate(folder);
   expect(await certificate.getCertificate(["127.0.0.1"])).toEqual(first);
-  const moved = await certificate.getCertificate(["127.0.0.2", "fd00::7:0:1"]);
-  expect(await visit(moved, "127.0.0.2", root)).toBe(200);
+  const renewed = await certificate.getCertificate(["127.0.0.2", "fd00::7:0:1"]);
+  expect(await connectAsPhone(renewed, "127.0.0.2", root)).toBe(200);
   // A damaged file, then a certificate that doesn't fit its key.
-  for (const text of ["{", JSON.stringify({ ...first, key: moved.key })]) {
+  for (const text of ["{", JSON.stringify({ ...first, key: renewed.key })]) {
     writeFileSync(join(folder, "host", "certificate.json"), text);
-    expect(await visit(await new HostCertificate(folder).getCertificate(["127.0.0.1"]), "127.0.0.1", root)).toBe(200);
+    expect(
+      await connectAsPhone(await new HostCertificate(folder).getCertificate(["127.0.0.1"]), "127.0.0.1", root),
+    ).toBe(200);
   }
   // The certificate is about to expire while the host runs.
   const old = await certificate.getCertificate(["127.0.0.1"]);
@@ -61,12 +63,14 @@ test("keeps the installed authority valid when the host's certificate changes", 
 test("limits a stolen authority to private addresses, so that it can't impersonate websites", async () => {
   await certificate.getCertificate(["127.0.0.1"]);
   const authority: Authority = JSON.parse(readFileSync(join(folder, "host", "authority.json"), "utf8"));
-  const forge = (name: string) =>
+  const forgeCertificate = (name: string) =>
     createCertificates({ computer: "", permitted: [], names: [name, "127.0.0.1"], authority });
-  expect(await visit((await forge("192.168.7.7")).pair, "127.0.0.1")).toBe(200);
-  const others = ["example.test", "local", "203.0.113.5", "172.32.0.1", "2001:db8::1"];
-  const answers = await Promise.all(others.map(async (name) => visit((await forge(name)).pair, "127.0.0.1")));
-  expect(answers).toEqual(others.map(() => "permitted subtree violation"));
+  expect(await connectAsPhone((await forgeCertificate("192.168.7.7")).pair, "127.0.0.1")).toBe(200);
+  const foreignNames = ["example.test", "local", "203.0.113.5", "172.32.0.1", "2001:db8::1"];
+  const answers = await Promise.all(
+    foreignNames.map(async (name) => connectAsPhone((await forgeCertificate(name)).pair, "127.0.0.1")),
+  );
+  expect(answers).toEqual(foreignNames.map(() => "permitted subtree violation"));
   // The authority can't sign e-mail, programs or personal certificates either.
   const server = "1.3.6.1.5.5.7.3.1";
   for (const one of [authority.root, authority.signer.cert])

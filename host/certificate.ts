@@ -88,19 +88,21 @@ function checkStoredData(isGood: () => boolean): boolean {
 
 const isValidAuthority = ({ root, signer, permitted }: Authority, names: string[]) =>
   checkStoredData(() => {
-    const known = new X509Certificate(signer.cert);
-    const isOurs = doesKeyMatch(signer) && known.verify(new X509Certificate(root).publicKey);
+    const installed = new X509Certificate(signer.cert);
+    const isOurs = doesKeyMatch(signer) && installed.verify(new X509Certificate(root).publicKey);
     return (
-      isOurs && isValidForDays(known, minAuthorityDays) && names.every((name) => isIP(name) || permitted.includes(name))
+      isOurs &&
+      isValidForDays(installed, minAuthorityDays) &&
+      names.every((name) => isIP(name) || permitted.includes(name))
     );
   });
 
 const isValidCertificate = (pair: CertificateAndKey, { signer }: Authority, names: string[]) =>
   checkStoredData(() => {
-    const known = new X509Certificate(pair.cert);
-    const isOurs = doesKeyMatch(pair) && known.verify(new X509Certificate(signer.cert).publicKey);
-    const fits = names.every((name) => (isIP(name) ? known.checkIP(name) : known.checkHost(name)));
-    return isOurs && isValidForDays(known, minCertificateDays) && fits;
+    const installed = new X509Certificate(pair.cert);
+    const isOurs = doesKeyMatch(pair) && installed.verify(new X509Certificate(signer.cert).publicKey);
+    const fits = names.every((name) => (isIP(name) ? installed.checkIP(name) : installed.checkHost(name)));
+    return isOurs && isValidForDays(installed, minCertificateDays) && fits;
   });
 
 export async function createCertificates(wanted: CertificateRequest): Promise<CreatedCertificates> {
@@ -123,21 +125,21 @@ export class HostCertificate {
 
   /** Returns a certificate for those host names that the authority can certify, and creates a new one if needed. */
   async getCertificate(names: string[]): Promise<CertificateAndKey> {
-    const wanted = [...new Set(names)].filter(canCertify);
+    const certifiedNames = [...new Set(names)].filter(canCertify);
     this._current ??= { authority: await this._read("authority"), pair: await this._read("certificate") };
     const { authority, pair } = this._current;
-    const isKnown = authority !== undefined && isValidAuthority(authority, wanted);
-    if (isKnown && pair && isValidCertificate(pair, authority, wanted)) return pair;
-    const made = await createCertificates({
+    const isKnown = authority !== undefined && isValidAuthority(authority, certifiedNames);
+    if (isKnown && pair && isValidCertificate(pair, authority, certifiedNames)) return pair;
+    const created = await createCertificates({
       computer: hostname(),
       permitted: [...privateRanges[4], ...privateRanges[6], ...getLocalNames()],
-      names: wanted,
+      names: certifiedNames,
       authority: isKnown ? authority : undefined,
     });
-    this._current = made;
-    if (!isKnown) await this._store("authority", made.authority);
-    await this._store("certificate", made.pair);
-    return made.pair;
+    this._current = created;
+    if (!isKnown) await this._store("authority", created.authority);
+    await this._store("certificate", created.pair);
+    return created.pair;
   }
 
   /** The root certificate that phones install. */

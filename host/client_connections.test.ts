@@ -20,11 +20,11 @@ import { type TestPlatform, testPlatform } from "./testing.ts";
 
 let platform: TestPlatform;
 let host: ClientConnections;
-let isUp = false;
+let isHostRunning = false;
 let server: WebSocketServer;
 let url: string;
-let lines: HostSocket[];
-let pages: HostConnection[];
+let hostSockets: HostSocket[];
+let clients: HostConnection[];
 
 function startHost(services: Partial<HostServices> = {}, beforePage?: () => Promise<unknown>) {
   host = new ClientConnections({
@@ -33,18 +33,18 @@ function startHost(services: Partial<HostServices> = {}, beforePage?: () => Prom
     onTimeZone: () => undefined,
     prepareClient: beforePage,
   });
-  lines = [];
-  isUp = true;
+  hostSockets = [];
+  isHostRunning = true;
 }
 
 /** Keeps the port open, as another test could take it before the next host starts. */
 function stopHost() {
   host.close();
-  isUp = false;
+  isHostRunning = false;
   for (const line of server.clients) line.terminate();
 }
 
-function newPage(tab = "tab", options: Partial<HostConnectionOptions> = {}) {
+function createClient(tab = "tab", options: Partial<HostConnectionOptions> = {}) {
   const page = new HostConnection({
     url,
     requestToken: async () => "token",
@@ -53,31 +53,31 @@ function newPage(tab = "tab", options: Partial<HostConnectionOptions> = {}) {
     clientDevice: {} as ClientDevice,
     ...options,
   });
-  pages.push(page);
+  clients.push(page);
   return page;
 }
 
-const reaches = (page: HostConnection, state: ConnectionState) => expect.poll(() => page.state.value).toBe(state);
+const waitForState = (page: HostConnection, state: ConnectionState) => expect.poll(() => page.state.value).toBe(state);
 
 /** Simulates a broken connection: both ends look connected, but messages from the host don't arrive. */
-const swallow = (line: HostSocket) => {
+const dropHostMessages = (line: HostSocket) => {
   line.send = () => undefined;
 };
 
 beforeEach(async () => {
   platform = await testPlatform();
-  pages = [];
+  clients = [];
   server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
   server.on("connection", (line) => {
-    if (!isUp) return line.terminate();
-    lines.push(line);
+    if (!isHostRunning) return line.terminate();
+    hostSockets.push(line);
     host.acceptSocket(line, { id: "browser", isOnHostComputer: true });
   });
   await new Promise((done) => server.on("listening", done));
   url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
 });
 afterEach(async () => {
-  for (const page of pages) page.close();
+  for (const page of clients) page.close();
   stopHost();
   await new Promise((done) => server.close(done));
   await platform.end();
@@ -87,26 +87,26 @@ test("runs a call once and delivers its lost result after a reconnect", async ()
   let paid = 0;
   const call = async () => ++paid;
   startHost({ cloud: { call } as never });
-  const page = newPage();
-  const { cloud } = await page.connect();
+  const client = createClient();
+  const { cloud } = await client.connect();
   expect(await cloud.call("pay", {})).toBe(1);
-  swallow(lines[0]!);
+  dropHostMessages(hostSockets[0]!);
   const answer = cloud.call("pay", {});
   await expect.poll(() => paid).toBe(2);
-  lines[0]!.terminate();
+  hostSockets[0]!.terminate();
   expect(await answer).toBe(2);
   expect(paid).toBe(2);
 });
 
 test("refuses a message that is too large and keeps the connection", async () => {
   startHost();
-  const port = await newPage().connect();
+  const port = await createClient().connect();
   const large = new Uint8Array(maxMessageBytes);
   await expect(port.files.write("temporary", "large", large)).rejects.toThrow("too much at once");
   port.handleRequest("webView.handler", () => large);
   const call = { name: "", args: [], origin: "", url: "", isMainFrame: true };
   await expect(host.request("webView.handler", ["1", call], 5000, null)).rejects.toThrow("too much at once");
-  expect(lines).toHaveLength(1);
+  expect(hostSockets).toHaveLength(1);
 });
 
 test("waits for a large response on a slow connection instead of reconnecting", async () => {
@@ -114,10 +114,10 @@ test("waits for a large response on a slow connection instead of reconnecting", 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
   onTestFinished(() => void vi.useRealTimers());
   startHost();
-  const page = newPage();
-  const { settings, files } = await page.connect();
+  const client = createClient();
+  const { settings, files } = await client.connect();
   await files.list("temporary", "none");
-  const line = lines[0]!;
+  const line = hostSockets[0]!;
   const heard = new Set<MessageToHost[0]>();
   line.on("message", (data) => heard.add((decodeMessage(data as Uint8Array) as MessageToHost)[0]));
   const send = line.send.bind(line);
@@ -130,56 +130,56 @@ test("waits for a large response on a slow connection instead of reconnecting", 
   const value = settings.get("long");
   await vi.waitFor(() => expect([late.length, heard.has("alive")]).toEqual([1, true]));
   vi.advanceTimersByTime(35_000);
-  expect([page.state.value, line.readyState]).toEqual(["open", 1]);
+  expect([client.state.value, line.readyState]).toEqual(["open", 1]);
   for (const bytes of late.splice(0)) send(bytes);
   expect(await value).toHaveLength(8_000_000);
-  expect(lines).toHaveLength(1);
+  expect(hostSockets).toHaveLength(1);
 });
 
 test("reports a stalled connection within seconds of user input, until a message arrives", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
   onTestFinished(() => void vi.useRealTimers());
   startHost();
-  const page = newPage();
-  await page.connect();
+  const client = createClient();
+  await client.connect();
   vi.advanceTimersByTime(1000);
-  const line = lines[0]!;
+  const line = hostSockets[0]!;
   const send = line.send.bind(line);
   const late: Uint8Array[] = [];
   line.send = ((bytes: Uint8Array) => void late.push(bytes)) as typeof line.send;
-  page.onUserInput();
+  client.onUserInput();
   await vi.waitFor(() => expect(late).not.toHaveLength(0));
-  expect(page.isStalled.value).toBe(false);
+  expect(client.isStalled.value).toBe(false);
   vi.advanceTimersByTime(3000);
-  expect([page.isStalled.value, page.state.value]).toEqual([true, "open"]);
+  expect([client.isStalled.value, client.state.value]).toEqual([true, "open"]);
   for (const bytes of late) send(bytes);
-  await vi.waitFor(() => expect(page.isStalled.value).toBe(false));
+  await vi.waitFor(() => expect(client.isStalled.value).toBe(false));
 });
 
 test("delivers lost events and requests once and in order after a reconnect", async () => {
   startHost();
-  const page = newPage();
-  const port = await page.connect();
-  const heard: unknown[] = [];
-  port.on("reachability", (online) => heard.push(online));
+  const client = createClient();
+  const port = await client.connect();
+  const events: unknown[] = [];
+  port.on("reachability", (online) => events.push(online));
   port.handleRequest("webView.navigate", (_view, { url }) => {
-    heard.push(url);
+    events.push(url);
     return false;
   });
   host.emit("reachability", true);
-  await expect.poll(() => heard.length).toBe(1);
-  swallow(lines[0]!);
+  await expect.poll(() => events.length).toBe(1);
+  dropHostMessages(hostSockets[0]!);
   host.emit("reachability", false);
   // A value that is nested too deep to be sent is refused once and doesn't block later messages.
   const deep = JSON.parse("[".repeat(20_000) + "]".repeat(20_000));
   await expect(host.request("webView.handler", [deep], 5000, null)).rejects.toThrow();
   const answer = host.request("webView.navigate", ["1", { url: "a", isMainFrame: true, method: "GET" }], 5000, true);
-  lines[0]!.terminate();
+  hostSockets[0]!.terminate();
   expect(await answer).toBe(false);
-  expect(heard).toEqual([true, false, "a"]);
+  expect(events).toEqual([true, false, "a"]);
   // Without a handler or a client, the fallback is returned.
   expect(await host.request("webView.login", ["1", { host: "h", realm: "r" }], 5000, null)).toBe(null);
-  page.close();
+  client.close();
   await expect.poll(() => host.isConnected).toBe(false);
   expect(
     await host.request("webView.navigate", ["1", { url: "b", isMainFrame: true, method: "GET" }], 5000, true),
@@ -188,13 +188,13 @@ test("delivers lost events and requests once and in order after a reconnect", as
 
 test("ignores clock events that were delayed by a reconnect", async () => {
   startHost();
-  const port = await newPage().connect();
+  const port = await createClient().connect();
   const heard: unknown[] = [];
   port.on("reachability", (online) => heard.push(online));
-  swallow(lines[0]!);
+  dropHostMessages(hostSockets[0]!);
   host.emit("clock", { offset: 0, now: Date.now() - 3_600_000 });
   host.emit("reachability", true);
-  lines[0]!.terminate();
+  hostSockets[0]!.terminate();
   await expect.poll(() => heard).toEqual([true]);
   expect(clock.offset).toBe(0);
   host.emit("clock", { offset: 5000, now: Date.now() });
@@ -204,104 +204,104 @@ test("ignores clock events that were delayed by a reconnect", async () => {
 
 test("reloads a client that missed events, and keeps the user's changes", async () => {
   startHost();
-  const page = newPage();
-  const { settings } = await page.connect();
+  const client = createClient();
+  const { settings } = await client.connect();
   await settings.all();
-  swallow(lines[0]!);
+  dropHostMessages(hostSockets[0]!);
   for (let i = 0; i < 2000; i++) host.emit("reachability", i % 2 === 0);
-  lines[0]!.terminate();
+  hostSockets[0]!.terminate();
   settings.put("theme", "dark").catch(() => undefined);
-  await reaches(page, "restarted");
+  await waitForState(client, "restarted");
   expect(await platform.settings.get("theme")).toBe("dark");
 });
 
 test("drops old console lines before other events, without reloading the client", async () => {
   startHost();
-  const page = newPage();
-  const port = await page.connect();
+  const client = createClient();
+  const port = await client.connect();
   const heard: unknown[] = [];
   port.on("reachability", (online) => heard.push(online));
   port.on("webView", (event) => heard.push(event));
-  swallow(lines[0]!);
+  dropHostMessages(hostSockets[0]!);
   host.emit("reachability", true);
-  const said = { view: "1", is: "console", level: "log", text: "tick" };
-  for (let i = 0; i < 2000; i++) host.emit("webView", said);
-  lines[0]!.terminate();
+  const consoleEvent = { view: "1", is: "console", level: "log", text: "tick" };
+  for (let i = 0; i < 2000; i++) host.emit("webView", consoleEvent);
+  hostSockets[0]!.terminate();
   await expect.poll(() => heard.length).toBe(1000);
-  expect([heard[0], heard.at(-1), page.state.value]).toEqual([true, said, "open"]);
+  expect([heard[0], heard.at(-1), client.state.value]).toEqual([true, consoleEvent, "open"]);
 });
 
 test("applies late changes of a client's former load before the reloaded client reads", async () => {
   startHost();
-  const page = newPage();
-  const { settings } = await page.connect();
+  const client = createClient();
+  const { settings } = await client.connect();
   await settings.put("targets", 109);
-  lines[0]!.pause();
+  hostSockets[0]!.pause();
   void settings.put("targets", 110).catch(() => undefined);
-  page.close();
-  const again = await newPage().connect();
+  client.close();
+  const again = await createClient().connect();
   const seen = again.settings.get("targets");
-  lines[0]!.resume();
+  hostSockets[0]!.resume();
   expect(await seen).toBe(110);
 });
 
 test("lets a second client take over, after which the first one has to reload", async () => {
   startHost();
-  const first = newPage("desk");
+  const first = createClient("desk");
   const { settings } = await first.connect();
-  const second = newPage("phone");
+  const second = createClient("phone");
   const opened = second.connect();
-  await reaches(second, "elsewhere");
+  await waitForState(second, "elsewhere");
   expect(first.state.value).toBe("open");
 
   second.takeOver();
   await opened;
-  await reaches(first, "elsewhere");
+  await waitForState(first, "elsewhere");
   await expect(settings.put("theme", "dark")).rejects.toMatchObject({ kind: "gone" });
   expect(await platform.settings.get("theme")).toBe(undefined);
 
   // A takeover that is requested while the host is offline waits for the host.
   stopHost();
   first.takeOver();
-  await reaches(first, "taking");
+  await waitForState(first, "taking");
   startHost();
-  await reaches(first, "overtaken");
+  await waitForState(first, "overtaken");
   // After the reload, the client in the same browser tab takes over without asking.
-  await newPage("desk").connect();
+  await createClient("desk").connect();
 });
 
 test("opens the app where the user is, but asks before replacing a client in use", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   const minute = 60_000;
-  const later = (ms: number) => vi.setSystemTime(Date.now() + ms);
+  const advanceClock = (ms: number) => vi.setSystemTime(Date.now() + ms);
   startHost();
-  const desk = newPage("desk");
+  const desk = createClient("desk");
   const { settings } = await desk.connect();
   /** Resolves when all earlier messages from the client have arrived. */
-  const isTold = () => settings.put("a", 1);
-  const phone = newPage("phone");
+  const waitForMessages = () => settings.put("a", 1);
+  const phone = createClient("phone");
   const opened = phone.connect();
-  await reaches(phone, "elsewhere");
-  later(minute - 1000);
+  await waitForState(phone, "elsewhere");
+  advanceClock(minute - 1000);
   desk.onUserInput();
-  await isTold();
-  later(minute - 1000);
+  await waitForMessages();
+  advanceClock(minute - 1000);
   phone.onShown();
-  await expect.poll(() => lines[2]?.readyState).toBe(3);
+  await expect.poll(() => hostSockets[2]?.readyState).toBe(3);
   expect([desk.state.value, phone.state.value]).toEqual(["open", "elsewhere"]);
-  later(1000);
+  advanceClock(1000);
   phone.onShown();
   const onPhone = await opened;
-  await reaches(desk, "elsewhere");
+  await waitForState(desk, "elsewhere");
 
   // No client becomes active by itself, even while the active one is disconnected.
-  later(minute);
-  lines.at(-1)!.terminate();
+  advanceClock(minute);
+  hostSockets.at(-1)!.terminate();
   await expect.poll(() => host.isConnected).toBe(false);
-  const again = newPage("desk", { isOpenedByUser: false });
+  const again = createClient("desk", { isOpenedByUser: false });
   const reloaded = again.connect();
-  await reaches(again, "elsewhere");
+  await waitForState(again, "elsewhere");
   await expect.poll(() => host.isConnected).toBe(true);
 
   phone.onUserInput();
@@ -309,20 +309,20 @@ test("opens the app where the user is, but asks before replacing a client in use
   await onPhone.settings.put("a", 2);
   again.onShown();
   await reloaded;
-  await reaches(phone, "elsewhere");
+  await waitForState(phone, "elsewhere");
 
   // A closed client is replaced without asking.
-  lines.at(-1)!.emit("close", 1001);
-  await newPage("phone", { isOpenedByUser: false }).connect();
+  hostSockets.at(-1)!.emit("close", 1001);
+  await createClient("phone", { isOpenedByUser: false }).connect();
 });
 
 test("reloads a client whose browser was signed out and then signed in again", async () => {
   startHost();
-  const page = newPage();
-  await page.connect();
+  const client = createClient();
+  await client.connect();
   host.signOut();
-  lines[0]!.terminate();
-  await reaches(page, "overtaken");
+  hostSockets[0]!.terminate();
+  await waitForState(client, "overtaken");
 });
 
 test("asks before replacing a client of an older build, which doesn't report its use", async () => {
@@ -340,25 +340,25 @@ test("asks before replacing a client of an older build, which doesn't report its
     old.send(encodeMessage(["alive", 0] as unknown as MessageToHost));
   };
   await opened;
-  const page = newPage();
-  void page.connect();
-  await reaches(page, "elsewhere");
+  const client = createClient();
+  void client.connect();
+  await waitForState(client, "elsewhere");
 });
 
 test("reports a signed-out browser and a blocked connection, and repeats failed token requests", async () => {
   startHost();
-  const answers = [Promise.reject(new Error("lost")), Promise.resolve("token")];
-  const askForToken = vi.fn(() => answers.shift()!);
-  await newPage("new", { requestToken: askForToken }).connect();
+  const tokenResponses = [Promise.reject(new Error("lost")), Promise.resolve("token")];
+  const askForToken = vi.fn(() => tokenResponses.shift()!);
+  await createClient("new", { requestToken: askForToken }).connect();
   expect(askForToken).toHaveBeenCalledTimes(2);
 
-  const stranger = newPage("stranger", { requestToken: async () => null });
-  void stranger.connect();
-  await reaches(stranger, "refused");
+  const signedOutClient = createClient("stranger", { requestToken: async () => null });
+  void signedOutClient.connect();
+  await waitForState(signedOutClient, "refused");
 
-  const barred = newPage("barred", { url: "ws://127.0.0.1:9" });
-  void barred.connect();
-  await reaches(barred, "barred");
+  const blockedClient = createClient("barred", { url: "ws://127.0.0.1:9" });
+  void blockedClient.connect();
+  await waitForState(blockedClient, "barred");
 });
 
 test("sends unconfirmed settings to the restarted host before the client reloads", async () => {
@@ -367,16 +367,16 @@ test("sends unconfirmed settings to the restarted host before the client reloads
     settings: { all: async () => [], put: () => never } as never,
     push: { token: () => never } as never,
   });
-  const page = newPage();
-  const port = await page.connect();
+  const client = createClient();
+  const port = await client.connect();
   port.settings.put("a", 1).catch(() => undefined);
   port.settings.put("b", ["x"]).catch(() => undefined);
   const token = port.push.token();
-  await expect.poll(() => lines.length).toBe(1);
+  await expect.poll(() => hostSockets.length).toBe(1);
   stopHost();
   startHost();
   await expect(token).rejects.toMatchObject({ kind: "gone" });
-  expect(page.state.value).toBe("restarted");
+  expect(client.state.value).toBe("restarted");
   expect(await platform.settings.all()).toEqual([
     ["a", 1],
     ["b", ["x"]],
@@ -392,10 +392,10 @@ test("repeats changes after a restart of the host, but no calls that could cost 
     webViews: { endSession: async () => void done.push("session") },
   } as never;
   startHost(services);
-  const page = newPage();
-  const { alarms, cloud, gameLogin, settings, webViews } = await page.connect();
+  const client = createClient();
+  const { alarms, cloud, gameLogin, settings, webViews } = await client.connect();
   stopHost();
-  await reaches(page, "lost");
+  await waitForState(client, "lost");
   const wanted = [alarms.cancel("bank"), gameLogin.forget(), webViews.endSession()];
   const paid = cloud.call("pay", {});
   unawaited(settings.put("first", 1), "first");
@@ -416,17 +416,17 @@ test("stores what the user is writing across two restarts of the host", async ()
   // Would change settings that the client has already read.
   const beforePage = vi.fn(async () => undefined);
   startHost({}, beforePage);
-  const page = newPage();
-  const { settings, webViews, on } = await page.connect();
+  const client = createClient();
+  const { settings, webViews, on } = await client.connect();
   const heard: unknown[] = [];
   on("reachability", (online) => heard.push(online));
   for (let i = 0; i < 5; i++) host.emit("reachability", true);
   await expect.poll(() => heard.length).toBe(5);
   for (const note of ["first", "second"]) {
     stopHost();
-    await reaches(page, "lost");
+    await waitForState(client, "lost");
     startHost({}, beforePage);
-    await reaches(page, "restarted");
+    await waitForState(client, "restarted");
     await settings.put("note", note);
     expect(await platform.settings.get("note")).toBe(note);
   }
@@ -446,7 +446,7 @@ test("calls declared methods only, and preserves the kinds of errors and the typ
     echo = async (...values: unknown[]) => values;
   }
   startHost({ cloud: new Service() as never });
-  const { cloud, webViews } = (await newPage().connect()) as unknown as Record<
+  const { cloud, webViews } = (await createClient().connect()) as unknown as Record<
     string,
     Record<string, (...a: unknown[]) => Promise<unknown>>
   >;
@@ -462,7 +462,7 @@ test("calls declared methods only, and preserves the kinds of errors and the typ
 });
 
 test("removes secrets from error replies of outside services", async () => {
-  const outsider = createServer(async (request, response) => {
+  const outsideService = createServer(async (request, response) => {
     const told = JSON.stringify(request.headers) + (await text(request));
     const user = { localId: "1", refreshToken: "RefreshToken1", idToken: "IdToken1", expiresIn: "3600" };
     const signsUp = /accounts:signUp|api\/v1\/auth/.test(request.url!);
@@ -472,22 +472,24 @@ test("removes secrets from error replies of outside services", async () => {
     });
     response.end(JSON.stringify(signsUp ? user : { success: false, message: told, error: { message: told } }));
   }).listen(0, "127.0.0.1");
-  onTestFinished(() => void outsider.close());
-  await new Promise((done) => outsider.once("listening", done));
-  const { port } = outsider.address() as AddressInfo;
+  onTestFinished(() => void outsideService.close());
+  await new Promise((done) => outsideService.once("listening", done));
+  const { port } = outsideService.address() as AddressInfo;
   const names = { "chat.zendra.localhost": `127.0.0.1:${port}` };
-  const others = await testPlatform({ game: { port, names, key: "KuvoLocalPlayer1", chatToken: "MasterToken1" } });
-  onTestFinished(() => others.end());
-  const { cloud, chat, gameLogin, awards } = others;
+  const servicePlatform = await testPlatform({
+    game: { port, names, key: "KuvoLocalPlayer1", chatToken: "MasterToken1" },
+  });
+  onTestFinished(() => servicePlatform.end());
+  const { cloud, chat, gameLogin, awards } = servicePlatform;
   startHost({ cloud, chat, gameLogin, awards });
-  const page = await newPage().connect();
-  await page.cloud.signInAnonymously();
+  const client = await createClient().connect();
+  await client.cloud.signInAnonymously();
   const heard = await Promise.all(
     [
-      page.cloud.call("any", null),
-      page.chat.connect(7),
-      page.gameLogin.logIn(7, "me@example.test", "Password1"),
-      page.awards.list("KuvoLocalPlayer1"),
+      client.cloud.call("any", null),
+      client.chat.connect(7),
+      client.gameLogin.logIn(7, "me@example.test", "Password1"),
+      client.awards.list("KuvoLocalPlayer1"),
     ].map((call) => call.then(JSON.stringify, String)),
   );
   const secrets = ["IdToken1", "MasterToken1", btoa("Password1"), "Cookie1"];

@@ -145,7 +145,7 @@ export class ClientConnections {
   acceptSocket(socket: WebSocket, browser: SignedInBrowser) {
     let session: ClientSession | undefined;
     // Closes sockets that don't say within some seconds which client they belong to.
-    const patience = setTimeout(() => socket.terminate(), identificationTimeoutMs);
+    const identificationTimer = setTimeout(() => socket.terminate(), identificationTimeoutMs);
     socket.on("message", (data) => {
       let frame: MessageToHost;
       try {
@@ -156,17 +156,17 @@ export class ClientConnections {
       }
       if (session) {
         // Ignores messages from clients that are no longer active and from replaced sockets.
-        const counts = session === this._activeSession || session === this._previousSession;
-        if (counts && session.socket === socket) this._receive(session, frame);
+        const isCurrent = session === this._activeSession || session === this._previousSession;
+        if (isCurrent && session.socket === socket) this._receive(session, frame);
         return;
       }
-      clearTimeout(patience);
+      clearTimeout(identificationTimer);
       session =
         Array.isArray(frame) && frame[0] === "hello" ? this._startSession(frame[1], socket, browser) : undefined;
       if (!session) socket.close();
     });
     socket.on("close", (code) => {
-      clearTimeout(patience);
+      clearTimeout(identificationTimer);
       if (session?.socket !== socket) return;
       session.socket = undefined;
       session.isClosed ||= code === goingAwayCode;
@@ -224,22 +224,22 @@ export class ClientConnections {
   }
 
   private _startSession(hello: Hello, socket: WebSocket, browser: SignedInBrowser): ClientSession | undefined {
-    const old = this._activeSession;
-    const resumed = old?.clientId === hello.page;
-    const isTaken = old && !resumed && old.tabId !== hello.tab && !old.isClosed;
-    if (isTaken && !hello.takeOver && (!hello.opened || isInUse(old))) {
+    const activeSession = this._activeSession;
+    const isResumed = activeSession?.clientId === hello.page;
+    const isTaken = activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.isClosed;
+    if (isTaken && !hello.takeOver && (!hello.opened || isInUse(activeSession))) {
       socket.send(encodeMessage(["elsewhere"]));
       return undefined;
     }
-    const before = old?.socket;
+    const previousSocket = activeSession?.socket;
     let session: ClientSession;
-    if (resumed) {
-      session = old;
+    if (isResumed) {
+      session = activeSession;
       session.socket = socket;
       session.isClosed = false;
-      before?.terminate();
+      previousSocket?.terminate();
     } else {
-      this._previousSession = hello.begins && old?.tabId === hello.tab ? old : undefined;
+      this._previousSession = hello.begins && activeSession?.tabId === hello.tab ? activeSession : undefined;
       session = {
         clientId: hello.page,
         tabId: hello.tab,
@@ -259,9 +259,9 @@ export class ClientConnections {
         lastDroppedNumber: 0,
       };
       this._activeSession = session;
-      if (before) {
-        before.send(encodeMessage(["elsewhere"]));
-        before.close();
+      if (previousSocket) {
+        previousSocket.send(encodeMessage(["elsewhere"]));
+        previousSocket.close();
       }
       for (const question of [...this._pendingRequests.values()]) {
         question.reject(new PlatformError("gone", "The client has closed before it answered"));
@@ -270,17 +270,17 @@ export class ClientConnections {
     }
     session.lastMessageAt = Date.now();
     session.busyUntil = 0;
-    const wanted = new Set(hello.waiting);
-    for (const number of session.results.keys()) if (!wanted.has(number)) session.results.delete(number);
+    const neededResults = new Set(hello.waiting);
+    for (const number of session.results.keys()) if (!neededResults.has(number)) session.results.delete(number);
     if (typeof hello.timeZone === "string") this._options.onTimeZone(hello.timeZone);
     const { config } = this._options;
-    const missed = session.lastDroppedNumber > hello.seen;
+    const hasMissedMessages = session.lastDroppedNumber > hello.seen;
     this._send(session, [
       "welcome",
       {
         run: this.runId,
-        resumed,
-        missed,
+        resumed: isResumed,
+        missed: hasMissedMessages,
         now: Date.now(),
         clockOffset: clock.offset,
         told: session.lastMessageNumber,
@@ -302,10 +302,10 @@ export class ClientConnections {
   }
 
   private async _waitForLastMessages() {
-    const leaving = this._previousSession;
-    const { socket } = leaving ?? {};
+    const previousSession = this._previousSession;
+    const { socket } = previousSession ?? {};
     if (socket) await Promise.race([new Promise((done) => socket.once("close", done)), pause(maxLastMessagesWaitMs)]);
-    if (leaving === this._previousSession) this._previousSession = undefined;
+    if (previousSession === this._previousSession) this._previousSession = undefined;
   }
 
   private _confirm({ unconfirmedMessages: told, consoleMessageNumbers: lines }: ClientSession, seen: number) {
@@ -348,9 +348,9 @@ export class ClientConnections {
       const target = Object.hasOwn(this._options.services, service)
         ? (this._options.services as unknown as Record<string, object>)[service]
         : undefined;
-      const work = target && findMethod(target, method);
-      if (!work || !Array.isArray(args)) throw new PlatformError("unsupported", "There is no such call");
-      return encodeMessage(["reply", number, true, redactResult(service, await work.apply(target, args))]);
+      const call = target && findMethod(target, method);
+      if (!call || !Array.isArray(args)) throw new PlatformError("unsupported", "There is no such call");
+      return encodeMessage(["reply", number, true, redactResult(service, await call.apply(target, args))]);
     } catch (error) {
       return encodeMessage(["reply", number, false, redactError(error)]);
     }
@@ -372,11 +372,11 @@ const isConsoleLine = (topic: string, value: unknown) =>
 /** Drops the oldest unconfirmed message, preferably a console line. Only other lost messages make the client reload. */
 function dropOldestMessage(session: ClientSession) {
   const { unconfirmedMessages: told, consoleMessageNumbers: lines } = session;
-  const [line] = lines;
-  const [oldest = 0] = told.keys();
-  if (line === undefined) session.lastDroppedNumber = oldest;
-  else lines.delete(line);
-  told.delete(line ?? oldest);
+  const [consoleNumber] = lines;
+  const [oldestNumber = 0] = told.keys();
+  if (consoleNumber === undefined) session.lastDroppedNumber = oldestNumber;
+  else lines.delete(consoleNumber);
+  told.delete(consoleNumber ?? oldestNumber);
 }
 
 /** Returns the service's method with this name. Private members and those inherited from Object can't be called. */

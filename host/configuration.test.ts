@@ -7,14 +7,14 @@ import { hasRealGame, makeConfig } from "./configuration.ts";
 const folder = mkdtempSync(join(tmpdir(), "kuvo-config-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-function file(content: object) {
+function writeConfigFile(content: object) {
   const path = join(folder, "kuvo.config.json");
   writeFileSync(path, JSON.stringify(content));
   return path;
 }
 
 test("disables services without an address when a real game is configured", () => {
-  const path = file({
+  const path = writeConfigFile({
     game: { api: "https://api.zendra.test/", site: "https://www.zendra.test" },
     services: { ovik: "https://ovik.test/api/" },
     makers: [5, 8],
@@ -29,13 +29,13 @@ test("disables services without an address when a real game is configured", () =
 
 test("reduces the game's addresses to the form in which the app compares them", () => {
   const game = { api: "https://API.zendra.test/", site: "Https://www.Zendra.test:443/index.php?page=people" };
-  const config = makeConfig(file({ game }), null);
+  const config = makeConfig(writeConfigFile({ game }), null);
   expect(config.client).toMatchObject({ gameApi: "https://api.zendra.test", gameSite: "https://www.zendra.test" });
 });
 
 test("uses the local game for services that aren't configured, and keeps secrets out of the client's configuration", () => {
   const local = { port: 4000, key: "localKey", names: { "api.zendra.localhost": "127.0.0.1:4000" } };
-  const path = file({
+  const path = writeConfigFile({
     services: { ovik: "https://ovik.test", loot: "off" },
     cloud: { projectId: "p", apiKey: "cloudSecret" },
     chat: { appId: "a", token: "chatSecret" },
@@ -49,6 +49,6 @@ test("uses the local game for services that aren't configured, and keeps secrets
   expect(config.client.services.zendrastats).toContain("localhost:4000");
   expect(config.client.services.loot).toBe(undefined);
   expect(JSON.stringify(config.client)).not.toMatch(/Secret/);
-  expect(makeConfig(file({ cloud: "off" }), local).cloud).toBe(null);
+  expect(makeConfig(writeConfigFile({ cloud: "off" }), local).cloud).toBe(null);
   expect(makeConfig(undefined, local)).toMatchObject({ cloud: { local: true }, client: { localCloud: true } });
 });

@@ -52,31 +52,31 @@ const configShape: Shape = {
 };
 
 /** Returns a message about the first invalid value, or undefined if there is none. */
-function findMistake(value: unknown, wanted: Shape, name: string): string | undefined {
+function findMistake(value: unknown, shape: Shape, name: string): string | undefined {
   const at = name || "the file";
-  if (Array.isArray(wanted)) {
-    const faults = wanted.map((one) => findMistake(value, one, name));
+  if (Array.isArray(shape)) {
+    const faults = shape.map((one) => findMistake(value, one, name));
     return faults.includes(undefined) ? undefined : faults.at(-1);
   }
-  if (typeof wanted === "string") {
-    if (wanted === "off") return value === "off" ? undefined : `${at} must be "off"`;
-    if (wanted === "number") return Number.isInteger(value) ? undefined : `${at} must be a whole number`;
-    if (wanted === "numbers") {
+  if (typeof shape === "string") {
+    if (shape === "off") return value === "off" ? undefined : `${at} must be "off"`;
+    if (shape === "number") return Number.isInteger(value) ? undefined : `${at} must be a whole number`;
+    if (shape === "numbers") {
       const isList = Array.isArray(value) && value.every(Number.isInteger);
       return isList ? undefined : `${at} must be a list of whole numbers`;
     }
     if (typeof value !== "string" || value === "") return `${at} must be a text`;
     const isAddress = URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
-    return wanted === "text" || isAddress ? undefined : `${at} must be an http or https address`;
+    return shape === "text" || isAddress ? undefined : `${at} must be an http or https address`;
   }
   if (typeof value !== "object" || value === null || Array.isArray(value)) return `${at} must be an object`;
   const inside = name ? `${name}.` : "";
-  for (const key of Object.keys(wanted)) {
+  for (const key of Object.keys(shape)) {
     const plain = key.slice(0, -1);
     if (key.endsWith(requiredMark) && !Object.hasOwn(value, plain)) return `${inside}${plain} is missing`;
   }
   for (const [key, member] of Object.entries(value)) {
-    const part = wanted[key] ?? wanted[key + requiredMark] ?? wanted["*"];
+    const part = shape[key] ?? shape[key + requiredMark] ?? shape["*"];
     if (!part) return `there is no setting named ${inside}${key}`;
     const fault = findMistake(member, part, inside + key);
     if (fault) return fault;
@@ -154,8 +154,8 @@ function createChatConfig(file: ConfigFile["chat"], localBase: string | undefine
  */
 export function makeConfig(path: string | undefined, local: LocalGame | null): HostConfig {
   const file = readConfigFile(path);
-  const at = (name: string) => `http://${name}.zendra.localhost:${local?.port}`;
-  const game = local ? { api: at("api"), site: at("www") } : file.game;
+  const getLocalUrl = (name: string) => `http://${name}.zendra.localhost:${local?.port}`;
+  const game = local ? { api: getLocalUrl("api"), site: getLocalUrl("www") } : file.game;
   if (!game) throw new StartError("No game is configured");
   // Reduces the address to its origin, by which the app recognises the game's web pages. Capital letters or a path
   // would break that comparison.
@@ -163,15 +163,15 @@ export function makeConfig(path: string | undefined, local: LocalGame | null): H
   const api = withoutSlash(new URL(game.api).href);
   const services = new Map<string, string>();
   if (local) {
-    for (const name of localServices) services.set(name, `${at("services")}/${name}`);
-    services.set("support_thread", `${at("www")}/forums.php#/p=threads&f=67&t=1`);
+    for (const name of localServices) services.set(name, `${getLocalUrl("services")}/${name}`);
+    services.set("support_thread", `${getLocalUrl("www")}/forums.php#/p=threads&f=67&t=1`);
   }
   for (const [name, address] of Object.entries(file.services ?? {})) {
     if (address === "off") services.delete(name);
     else services.set(name, withoutSlash(address));
   }
-  const chat = createChatConfig(file.chat, local ? at("chat") : undefined, local?.chatToken);
-  const cloud = createCloudConfig(file.cloud, local ? at("cloud") : undefined);
+  const chat = createChatConfig(file.chat, local ? getLocalUrl("chat") : undefined, local?.chatToken);
+  const cloud = createCloudConfig(file.cloud, local ? getLocalUrl("cloud") : undefined);
   return {
     client: {
       buildNumber,

@@ -50,10 +50,10 @@ export interface HostContext {
 
 /** Returns a function that creates one shared instance for each host, on first use. */
 export function oncePerHost<T>(make: (context: HostContext) => T): (context: HostContext) => T {
-  const made = new WeakMap<HostContext, T>();
+  const instances = new WeakMap<HostContext, T>();
   return (context) => {
-    const known = made.get(context) ?? make(context);
-    made.set(context, known);
-    return known;
+    const instance = instances.get(context) ?? make(context);
+    instances.set(context, instance);
+    return instance;
   };
 }

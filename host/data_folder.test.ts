@@ -10,10 +10,10 @@ test("takes over the data folder when the former host ends during the start", as
   const folder = mkdtempSync(join(tmpdir(), "kuvo-folder-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   createDataFolder(folder);
-  const former = new DatabaseSync(join(folder, "host", "lock"));
-  former.exec("BEGIN EXCLUSIVE");
+  const formerHostLock = new DatabaseSync(join(folder, "host", "lock"));
+  formerHostLock.exec("BEGIN EXCLUSIVE");
   expect(lockFolder(folder)).toBe(false);
-  setTimeout(() => former.close(), 300);
+  setTimeout(() => formerHostLock.close(), 300);
   expect(await requestSignInLink(folder, { open: false, signOut: false })).toBe(null);
 });
 

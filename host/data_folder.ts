@@ -36,11 +36,11 @@ function isUnreadable(path: string): boolean {
  */
 function findUnreadable(folder: string): string | undefined {
   if (isUnreadable(folder)) return folder;
-  for (const part of ["host", "documents", join("documents", "database"), "sandbox"]) {
-    const place = join(folder, part);
+  for (const folderName of ["host", "documents", join("documents", "database"), "sandbox"]) {
+    const place = join(folder, folderName);
     if (isUnreadable(place)) return place;
-    const shut = existsSync(place) && readdirSync(place).find((name) => isUnreadable(join(place, name)));
-    if (shut) return join(place, shut);
+    const unreadable = existsSync(place) && readdirSync(place).find((name) => isUnreadable(join(place, name)));
+    if (unreadable) return join(place, unreadable);
   }
   return undefined;
 }
@@ -53,11 +53,11 @@ export function createDataFolder(folder: string) {
   // Under /proc, Node.js would try to create the folder for ever.
   if (/^\/proc(\/|$)/.test(folder))
     throw new StartError(`The data folder can't be used: ${folder} (nothing lasts there)`);
-  const shut = findUnreadable(folder);
+  const unreadable = findUnreadable(folder);
   // Without this check the app would start as if it were new, and store nothing.
-  if (shut)
+  if (unreadable)
     throw new StartError(
-      `The data folder can't be used: you may not read ${shut}, perhaps since a start with sudo. This gives all of it back to you: sudo chown -R "$(whoami)" "${folder}"`,
+      `The data folder can't be used: you may not read ${unreadable}, perhaps since a start with sudo. This gives all of it back to you: sudo chown -R "$(whoami)" "${folder}"`,
     );
   try {
     for (const part of ["", "documents", "temporary", "host"]) makePrivateFolder(join(folder, part));
@@ -140,8 +140,8 @@ export async function openControlSocket(
  */
 export async function requestSignInLink(folder: string, visit: StartRequest): Promise<SignInLink | null> {
   for (const until = Date.now() + maxHostWaitMs; Date.now() < until; ) {
-    const way = await sendStartRequest(folder, visit);
-    if (way) return way;
+    const link = await sendStartRequest(folder, visit);
+    if (link) return link;
     if (lockFolder(folder)) return null;
     await new Promise((next) => setTimeout(next, 200));
   }

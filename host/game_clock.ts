@@ -18,7 +18,7 @@ export async function restoreGameClock({ folder, on }: HostContext) {
   const path = join(folder, "host", "clock");
   const offset = Number(await readFile(path, "utf8").catch(() => "0"));
   if (Number.isFinite(offset)) clock.setOffset(offset);
-  on("clock", (told) => unawaited(replaceFile(path, String(told.offset)), "game's clock"));
+  on("clock", (change) => unawaited(replaceFile(path, String(change.offset)), "game's clock"));
 }
 
 export function setClock({ emit }: HostContext, offset: number) {
@@ -32,12 +32,12 @@ export function setClock({ emit }: HostContext, offset: number) {
  */
 export function syncClockWithGame(context: HostContext, reply: Uint8Array, tookMs: number) {
   if (context.config.client.localGame) return;
-  const told = /"server_time":\s*(\d+)/.exec(
+  const serverTime = /"server_time":\s*(\d+)/.exec(
     Buffer.from(reply.buffer, reply.byteOffset, reply.length).toString("latin1"),
   );
-  if (!told) return;
-  const machine = clock.now() - clock.offset;
-  const least = Number(told[1]) * 1000 - machine;
-  if (clock.offset >= least - secondMs && clock.offset <= least + maxReplyAgeMs + tookMs) return;
-  setClock(context, least);
+  if (!serverTime) return;
+  const computerTime = clock.now() - clock.offset;
+  const minOffset = Number(serverTime[1]) * 1000 - computerTime;
+  if (clock.offset >= minOffset - secondMs && clock.offset <= minOffset + maxReplyAgeMs + tookMs) return;
+  setClock(context, minOffset);
 }

@@ -2,14 +2,14 @@
 export class KeyedQueue {
   private readonly _last = new Map<string, Promise<unknown>>();
 
-  run<T>(of: string, work: () => Promise<T>): Promise<T> {
-    const turn = this._last.get(of)?.then(work, work) ?? work();
-    this._last.set(of, turn);
-    const leave = () => {
-      if (this._last.get(of) === turn) this._last.delete(of);
+  run<T>(key: string, task: () => Promise<T>): Promise<T> {
+    const result = this._last.get(key)?.then(task, task) ?? task();
+    this._last.set(key, result);
+    const removeWhenIdle = () => {
+      if (this._last.get(key) === result) this._last.delete(key);
     };
-    void turn.then(leave, leave);
-    return turn;
+    void result.then(removeWhenIdle, removeWhenIdle);
+    return result;
   }
 
   get isBusy() {

@@ -14,14 +14,14 @@ export const readLocalGamePort = async (folder: string) =>
 export async function startLocalGame(folder: string): Promise<SandboxInfo> {
   const stateFolder = join(folder, "sandbox");
   makePrivateFolder(stateFolder);
-  const last = await readLocalGamePort(folder);
-  const game = await startSandbox({ stateFolder, port: last }).catch((error) => {
-    if (last === 0) throw error;
+  const lastPort = await readLocalGamePort(folder);
+  const game = await startSandbox({ stateFolder, port: lastPort }).catch((error) => {
+    if (lastPort === 0) throw error;
     return startSandbox({ stateFolder, port: 0 });
   });
-  if (game.port !== last) {
-    const kept = replaceFile(getPortFile(folder), String(game.port));
-    await kept.catch((error) => log(`The game's port can't be kept: ${errorText(error)}`, "host"));
+  if (game.port !== lastPort) {
+    const stored = replaceFile(getPortFile(folder), String(game.port));
+    await stored.catch((error) => log(`The game's port can't be kept: ${errorText(error)}`, "host"));
   }
   return game;
 }

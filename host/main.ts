@@ -52,33 +52,33 @@ async function main() {
     process.stdout.write(help);
     return;
   }
-  const { folder, visit } = options;
+  const { folder, startRequest: visit } = options;
   createDataFolder(folder);
-  const running = lockFolder(folder) ? null : await requestSignInLink(folder, visit);
-  if (running) {
-    printLink("Zendra Kuvo is running already", running, visit);
+  const runningHostLink = lockFolder(folder) ? null : await requestSignInLink(folder, visit);
+  if (runningHostLink) {
+    printLink("Zendra Kuvo is running already", runningHostLink, visit);
     // With --listen, the user expects a link for other devices, which the running host can't offer.
-    if (options.listen !== undefined && running.address.startsWith("http:"))
+    if (options.listen !== undefined && runningHostLink.address.startsWith("http:"))
       printLine("Other devices can't use it. Stop it first (Ctrl+C where it runs), then start it with --listen.");
     return;
   }
   startLogFile(folder);
-  const ownConfig = join(folder, "kuvo.config.json");
-  const configPath = options.config ?? (existsSync(ownConfig) ? ownConfig : undefined);
+  const defaultConfigPath = join(folder, "kuvo.config.json");
+  const configPath = options.config ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
   const isLocal = !hasRealGame(configPath);
-  const place = new ServerAddress(options, folder);
-  await place.update().catch((error) => {
+  const serverAddress = new ServerAddress(options, folder);
+  await serverAddress.update().catch((error) => {
     throw new StartError(`No certificate can be made: ${errorText(error)}`);
   });
 
-  const ends: (() => unknown)[] = [];
-  const game = isLocal
+  const shutdownSteps: (() => unknown)[] = [];
+  const localGame = isLocal
     ? await startLocalGame(folder).catch((error) => {
         throw new StartError(`The local game can't be started: ${errorText(error)}`);
       })
     : null;
-  if (game) ends.unshift(() => game.close());
-  const config = makeConfig(configPath, game);
+  if (localGame) shutdownSteps.unshift(() => localGame.close());
+  const config = makeConfig(configPath, localGame);
 
   const events = new HostEvents();
   const access = new Access(folder);
@@ -90,33 +90,34 @@ async function main() {
     config,
     emit(topic, event) {
       events.emit(topic, event);
-      link.emit(topic, event);
+      clientConnections.emit(topic, event);
     },
     on: (topic, listener) => events.on(topic, listener),
-    requestFromClient: (question, args, limitMs, fallback) => link.request(question, args, limitMs, fallback),
-    isClientConnected: () => link.isConnected,
-    getClientBrowser: () => link.browser,
-    createSignInUrl: () => ways.create().address,
+    requestFromClient: (question, args, limitMs, fallback) =>
+      clientConnections.request(question, args, limitMs, fallback),
+    isClientConnected: () => clientConnections.isConnected,
+    getClientBrowser: () => clientConnections.browser,
+    createSignInUrl: () => signInLinks.create().address,
     isSignedIn: (browserId) => access.isSignedIn(browserId),
-    addSocketHandler: (path, accept) => server.addSocketHandler(path, accept),
-    onShutdown: (end) => void ends.unshift(end),
+    addSocketHandler: (path, accept) => appServer.addSocketHandler(path, accept),
+    onShutdown: (end) => void shutdownSteps.unshift(end),
   };
   const services = createServices(context);
-  const link = new ClientConnections({
+  const clientConnections = new ClientConnections({
     config,
     services,
     onTimeZone: (zone) => {
       void logFailure("time zone", services.device.setTimeZone(zone));
     },
-    onClientActivated: (page) => server.closeOtherSockets(page),
+    onClientActivated: (page) => appServer.closeOtherSockets(page),
     prepareClient: () => PrefsBackupService.importIfScheduled(services),
   });
-  const server = new AppServer({
+  const appServer = new AppServer({
     folder: resolve(import.meta.dirname, "../dist"),
     access,
-    serverAddress: place,
-    onClientSocket: (socket, browser) => link.acceptSocket(socket, browser),
-    isActiveClient: (page) => link.isActiveClient(page),
+    serverAddress,
+    onClientSocket: (socket, browser) => clientConnections.acceptSocket(socket, browser),
+    isActiveClient: (page) => clientConnections.isActiveClient(page),
     onWidgetSocket: (socket) => getHomeScreen(context).acceptSocket(socket),
     serviceWorkerHandlers: {
       "/push/incoming": (key, text) => getBrowserPushes(context).receive(key, text),
@@ -129,59 +130,62 @@ async function main() {
       ? ["https://firebaseinstallations.googleapis.com", "https://fcmregistrations.googleapis.com"]
       : [],
   });
-  const port = await server.listen(options.port).catch((error: NodeJS.ErrnoException) => {
+  const port = await appServer.listen(options.port).catch((error: NodeJS.ErrnoException) => {
     if (error.code === "EADDRINUSE") throw new StartError(`Port ${options.port} is taken; choose another with --port`);
     throw new StartError(
-      `Can't listen on ${place.listenAddress}, port ${options.port} (${error.code ?? errorText(error)})`,
+      `Can't listen on ${serverAddress.listenAddress}, port ${options.port} (${error.code ?? errorText(error)})`,
     );
   });
 
   process.on("unhandledRejection", (error) => log(`unhandled: ${errorText(error)}`, "host"));
   process.on("uncaughtException", (error) => log(`uncaught: ${errorText(error)}`, "host"));
   await logFailure("time zone", restoreTimeZone(context));
-  if (game) {
-    clock.setOffset(game.clockOffset());
-    game.onClock((offset) => setClock(context, offset));
+  if (localGame) {
+    clock.setOffset(localGame.clockOffset());
+    localGame.onClock((offset) => setClock(context, offset));
   } else {
     await logFailure("game's clock", restoreGameClock(context));
   }
-  const heart = setInterval(() => ticker.tick(), 1000);
-  const ways = new SignInLinks(folder, access, () => place.getUrl(port));
-  ends.unshift(() => access.cancelCodes());
-  const wayIn = async ({ open }: StartRequest): Promise<SignInLink> => {
-    const way = open ? await ways.createWithRedirectFile() : ways.create();
+  const heartbeatTimer = setInterval(() => ticker.tick(), 1000);
+  const signInLinks = new SignInLinks(folder, access, () => serverAddress.getUrl(port));
+  shutdownSteps.unshift(() => access.cancelCodes());
+  const createLink = async ({ open }: StartRequest): Promise<SignInLink> => {
+    const link = open ? await signInLinks.createWithRedirectFile() : signInLinks.create();
     // Without a network, no phone can reach the host.
-    if (!place.certificate || place.linkHostName === "localhost") return way;
-    const advice = place.getPhoneInstructions();
-    return { ...way, phone: { ...advice, address: ways.create(advice.fingerprint ? "/trust" : "/").address } };
+    if (!serverAddress.certificate || serverAddress.linkHostName === "localhost") return link;
+    const instructions = serverAddress.getPhoneInstructions();
+    return {
+      ...link,
+      phone: { ...instructions, address: signInLinks.create(instructions.fingerprint ? "/trust" : "/").address },
+    };
   };
-  const look = async () => {
-    await place.update();
-    server.applyAddress();
+  const updateAddress = async () => {
+    await serverAddress.update();
+    appServer.applyAddress();
   };
-  const looking = setInterval(() => void logFailure("address", look()), addressCheckMs);
-  startBackground(context, services, async () => openInBrowser(await ways.createWithRedirectFile()));
-  const door = openControlSocket(folder, async (visit) => {
+  const addressTimer = setInterval(() => void logFailure("address", updateAddress()), addressCheckMs);
+  startBackground(context, services, async () => openInBrowser(await signInLinks.createWithRedirectFile()));
+  const openedSocket = openControlSocket(folder, async (visit) => {
     if (visit.signOut) {
       await access.signOutAll();
-      link.signOut();
-      server.closeSockets();
+      clientConnections.signOut();
+      appServer.closeSockets();
       await logFailure("pushes", getWebPushes(context).removeSignedOut());
     }
-    await logFailure("address", look());
-    return wayIn(visit);
+    await logFailure("address", updateAddress());
+    return createLink(visit);
   });
-  const closeDoor = await logFailure("control socket", door);
+  const closeControlSocket = await logFailure("control socket", openedSocket);
 
-  let ending = false;
-  const end = async () => {
-    if (ending) return;
-    ending = true;
-    clearInterval(heart);
-    clearInterval(looking);
+  let isShuttingDown = false;
+  const shutDown = async () => {
+    if (isShuttingDown) return;
+    isShuttingDown = true;
+    clearInterval(heartbeatTimer);
+    clearInterval(addressTimer);
     setTimeout(() => process.exit(0), maxShutdownMs).unref();
-    link.close();
-    for (const step of [() => closeDoor?.(), () => server.close(), ...ends, waitUntilWritten]) {
+    clientConnections.close();
+    for (const step of [() => closeControlSocket?.(), () => appServer.close(), ...shutdownSteps, waitUntilWritten]) {
       try {
         await step();
       } catch (error) {
@@ -190,9 +194,9 @@ async function main() {
     }
     process.exit(0);
   };
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void end());
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void shutDown());
 
-  printLink("Zendra Kuvo is ready", await wayIn(visit), visit);
+  printLink("Zendra Kuvo is ready", await createLink(visit), visit);
   if (!config.chromium && !findChromium("")) installChromium();
 }
 

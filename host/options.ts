@@ -34,9 +34,9 @@ const options = {
 } as const;
 
 function parsePort(port: string | undefined): number {
-  const wanted = port === undefined ? standardPort : /^\d+$/.test(port) ? Number(port) : -1;
-  if (wanted < 0 || wanted > 65_535) throw new StartError(`There is no port ${port}`);
-  return wanted;
+  const portNumber = port === undefined ? standardPort : /^\d+$/.test(port) ? Number(port) : -1;
+  if (portNumber < 0 || portNumber > 65_535) throw new StartError(`There is no port ${port}`);
+  return portNumber;
 }
 
 function parseArguments() {
@@ -48,10 +48,10 @@ function parseArguments() {
 }
 
 export function readOptions() {
-  const given = parseArguments();
-  const { "sign-out": signOut, "no-open": noOpen, data, port } = given;
+  const values = parseArguments();
+  const { "sign-out": signOut, "no-open": noOpen, data, port } = values;
   const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
-  return { ...given, port: parsePort(port), folder, visit: { signOut, open: !noOpen } };
+  return { ...values, port: parsePort(port), folder, startRequest: { signOut, open: !noOpen } };
 }
 
 export type Options = ReturnType<typeof readOptions>;

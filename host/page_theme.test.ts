@@ -7,17 +7,17 @@ test("returns the stored theme, or null if the theme follows the device or is un
   const { settings, context, end } = await testPlatform();
   onTestFinished(end);
   const widgets = getHomeScreen(context);
-  const themes = () =>
+  const readThemes = () =>
     Promise.all(["/", "/widgets", "/trust"].map((path) => getThemeAttribute(path, settings, widgets)));
-  expect(await themes()).toEqual([null, null, null]);
+  expect(await readThemes()).toEqual([null, null, null]);
   await settings.put("kuvo_theme", "dark");
   await widgets.save({ darkMode: true });
-  expect(await themes()).toEqual(['data-theme="dark"', 'class="dark"', null]);
+  expect(await readThemes()).toEqual(['data-theme="dark"', 'class="dark"', null]);
   await settings.put("kuvo_theme", '"><script>');
-  expect(await themes()).toEqual([null, 'class="dark"', null]);
+  expect(await readThemes()).toEqual([null, 'class="dark"', null]);
   await settings.putAll([
     ["kuvo_theme", "dark"],
     ["zendraVesk_syncDeviceTheme", true],
   ]);
-  expect(await themes()).toEqual([null, 'class="dark"', null]);
+  expect(await readThemes()).toEqual([null, 'class="dark"', null]);
 });

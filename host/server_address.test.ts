@@ -7,7 +7,7 @@ import type { Options } from "./options.ts";
 import { ServerAddress } from "./server_address.ts";
 
 /** Creates a certificate for these names and writes it to files, as a user would provide it. */
-async function write(folder: string, names: string[]) {
+async function writeCertificateFiles(folder: string, names: string[]) {
   const { pair } = await createCertificates({ computer: "", permitted: ["localhost"], names, authority: undefined });
   const files = { cert: join(folder, "cert.pem"), key: join(folder, "key.pem") };
   writeFileSync(files.cert, pair.cert);
@@ -26,19 +26,19 @@ test.each([
   [["127.0.0.1", "kuvo.example.test"], "https://127.0.0.1:8377"],
 ])("links to a name from the user's certificate for %j: %s", async (names, url) => {
   const folder = makeFolder();
-  const { files } = await write(folder, names);
-  const place = new ServerAddress({ listen: "127.0.0.1", ...files } as Options, folder);
-  await place.update();
-  expect(place.getUrl(8377)).toBe(url);
+  const { files } = await writeCertificateFiles(folder, names);
+  const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as Options, folder);
+  await serverAddress.update();
+  expect(serverAddress.getUrl(8377)).toBe(url);
   // All names in the certificate are accepted as host names.
-  expect(place.hostNames).toEqual(expect.arrayContaining(names));
+  expect(serverAddress.hostNames).toEqual(expect.arrayContaining(names));
 });
 
 test("uses a renewed certificate once both of its files are written", async () => {
   const folder = makeFolder();
-  const { files, pair: old } = await write(folder, ["localhost"]);
+  const { files, pair: old } = await writeCertificateFiles(folder, ["localhost"]);
   const place = new ServerAddress({ listen: "127.0.0.1", ...files } as Options, folder);
-  const { pair: renewed } = await write(folder, ["localhost"]);
+  const { pair: renewed } = await writeCertificateFiles(folder, ["localhost"]);
   writeFileSync(files.key, old.key);
   await place.update();
   expect(place.certificate).toEqual(old);

@@ -12,9 +12,9 @@ const localHostNames = ["localhost", "127.0.0.1"];
 
 function readUserCertificate(cert: string, key: string): CertificateAndKey {
   try {
-    const given = { cert: readFileSync(cert, "utf8"), key: readFileSync(key, "utf8") };
-    createSecureContext(given);
-    return given;
+    const certificate = { cert: readFileSync(cert, "utf8"), key: readFileSync(key, "utf8") };
+    createSecureContext(certificate);
+    return certificate;
   } catch (error) {
     throw new StartError(`The certificate can't be used: ${errorText(error)}`);
   }
@@ -63,14 +63,19 @@ export class ServerAddress {
     if (!this._userCertificate && !this._hostCertificate) return;
     this._reloadUserCertificate();
     const isAll = this.listenAddress === "0.0.0.0" || this.listenAddress === "::";
-    const reached = isAll ? getNetworkAddresses() : [this.listenAddress];
-    const given = this._userCertificate && new X509Certificate(this._userCertificate.cert);
-    const proven = given ? getCertificateNames(given) : [];
-    this.hostNames = [...new Set([...reached, ...proven, ...localHostNames])];
-    this.linkHostName = reached[0] ?? "localhost";
+    const addresses = isAll ? getNetworkAddresses() : [this.listenAddress];
+    const userCertificate = this._userCertificate && new X509Certificate(this._userCertificate.cert);
+    const certificateNames = userCertificate ? getCertificateNames(userCertificate) : [];
+    this.hostNames = [...new Set([...addresses, ...certificateNames, ...localHostNames])];
+    this.linkHostName = addresses[0] ?? "localhost";
     // Browsers reject a certificate that doesn't name the address, so links use a name from the certificate.
-    if (given && !(isIP(this.linkHostName) ? given.checkIP(this.linkHostName) : given.checkHost(this.linkHostName)))
-      this.linkHostName = proven.find((name) => !localHostNames.includes(name)) ?? this.linkHostName;
+    if (
+      userCertificate &&
+      !(isIP(this.linkHostName)
+        ? userCertificate.checkIP(this.linkHostName)
+        : userCertificate.checkHost(this.linkHostName))
+    )
+      this.linkHostName = certificateNames.find((name) => !localHostNames.includes(name)) ?? this.linkHostName;
     this.certificate = this._userCertificate ?? (await this._hostCertificate?.getCertificate(this.hostNames));
   }
 

@@ -5,18 +5,22 @@ import { join, resolve } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 
 /** Runs the start script in a copy of the project without installed packages. */
-function startFresh(nodeVersion: string, npmDoes = "") {
+function runFirstStart(nodeVersion: string, npmScript = "") {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-fresh-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   cpSync(resolve(import.meta.dirname, "../scripts"), join(folder, "scripts"), { recursive: true });
   // Replaces npm by a script that installs no Node.js, as npm does with "ignore-scripts".
   const npm = join(folder, "npm.js");
-  writeFileSync(npm, npmDoes);
-  const older = `data:text/javascript,Object.defineProperty(process.versions,"node",{value:"${nodeVersion}"})`;
-  const { status, stderr } = spawnSync(process.execPath, ["--import", older, join(folder, "scripts", "start.mjs")], {
-    env: { npm_execpath: npm },
-    encoding: "utf8",
-  });
+  writeFileSync(npm, npmScript);
+  const fakeVersion = `data:text/javascript,Object.defineProperty(process.versions,"node",{value:"${nodeVersion}"})`;
+  const { status, stderr } = spawnSync(
+    process.execPath,
+    ["--import", fakeVersion, join(folder, "scripts", "start.mjs")],
+    {
+      env: { npm_execpath: npm },
+      encoding: "utf8",
+    },
+  );
   return [status, stderr];
 }
 
@@ -25,9 +29,12 @@ test.each([
   ["22.11.0", /needs Node\.js 20\.19.*nodejs\.org\n$/],
   ["20.19.0", /^The app's own Node\.js .*npm ci --ignore-scripts=false\n$/],
 ])("explains what to do if the first start can't install the app (Node.js %s)", (version, line) => {
-  expect(startFresh(version)).toEqual([1, expect.stringMatching(line)]);
+  expect(runFirstStart(version)).toEqual([1, expect.stringMatching(line)]);
 });
 
 test("reports a lack of memory when the system kills the installation", () => {
-  expect(startFresh("24.0.0", 'process.kill(process.pid, "SIGKILL")')).toEqual([1, expect.stringContaining("memory")]);
+  expect(runFirstStart("24.0.0", 'process.kill(process.pid, "SIGKILL")')).toEqual([
+    1,
+    expect.stringContaining("memory"),
+  ]);
 });

@@ -29,10 +29,10 @@ export class SignInLinks {
   private readonly _getBaseUrl: () => string;
 
   /** `getBaseUrl` returns the app's current URL, which changes with the network. */
-  constructor(folder: string, access: Access, base: () => string) {
+  constructor(folder: string, access: Access, getBaseUrl: () => string) {
     this._folder = join(folder, "host", "ways_in");
     this._access = access;
-    this._getBaseUrl = base;
+    this._getBaseUrl = getBaseUrl;
     // Deletes redirect files that a killed host left behind.
     rmSync(this._folder, { recursive: true, force: true });
   }
@@ -45,9 +45,9 @@ export class SignInLinks {
   async createWithRedirectFile(): Promise<SignInLink> {
     const page = join(this._folder, `${randomUUID()}.html`);
     const address = this._createUrl(this._access.createCode(() => rmSync(page, { force: true })));
-    const lead = `<script>location.replace("${address}")</script>`;
+    const redirectScript = `<script>location.replace("${address}")</script>`;
     try {
-      await rewriteFile(page, `<!doctype html><meta charset="utf-8"><title>Zendra Kuvo</title>${lead}`);
+      await rewriteFile(page, `<!doctype html><meta charset="utf-8"><title>Zendra Kuvo</title>${redirectScript}`);
       return { address, page };
     } catch (error) {
       log(`sign-in link: ${errorText(error)}`, "host");

@@ -59,10 +59,10 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
   clock.reset();
   ticker.clear();
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kuvo-test-"));
-  const made = makeConfig(undefined, options.game ?? { port: 9, key: "KuvoLocalPlayer1" });
-  const config = options.config?.(made) ?? made;
+  const defaultConfig = makeConfig(undefined, options.game ?? { port: 9, key: "KuvoLocalPlayer1" });
+  const config = options.config?.(defaultConfig) ?? defaultConfig;
   const events = new HostEvents();
-  const ends: (() => unknown)[] = [];
+  const shutdownSteps: (() => unknown)[] = [];
   const requestHandlers = new Map<string, (...args: never[]) => unknown>();
   const socketHandlers: TestPlatform["socketHandlers"] = new Map();
   const browser = { id: "browser", isOnHostComputer: true };
@@ -83,7 +83,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     createSignInUrl: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
     isSignedIn: (browserId) => signedInIds.has(browserId),
     addSocketHandler: (path, accept) => void socketHandlers.set(path, accept),
-    onShutdown: (end) => void ends.unshift(end),
+    onShutdown: (end) => void shutdownSteps.unshift(end),
   };
   const clientDevice: ClientDevice = {
     copyText: async (text) => void deviceCalls.copied.push(await text),
@@ -130,7 +130,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
       return () => void requestHandlers.delete(question);
     },
     async end() {
-      for (const end of ends) await end();
+      for (const end of shutdownSteps) await end();
       await waitUntilWritten();
       setPlatform(undefined);
       if (!options.folder) await rm(folder, { recursive: true, force: true, maxRetries: 20 });

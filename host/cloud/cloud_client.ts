@@ -82,8 +82,11 @@ export class CloudClient {
     }
     if (reply.status < 400) return { status: reply.status, headers: reply.headers, body: read };
     // If the response would be a list, the error is in a list too.
-    const [told] = Array.isArray(read) ? read : [read];
-    const error = told instanceof JsonObject && told.get("error") instanceof JsonObject ? told.object("error") : null;
+    const [errorReply] = Array.isArray(read) ? read : [read];
+    const error =
+      errorReply instanceof JsonObject && errorReply.get("error") instanceof JsonObject
+        ? errorReply.object("error")
+        : null;
     const status = error?.text("status", "") || reply.status;
     const message = error?.text("message", "") || `The cloud refused (${status})`;
     throw new PlatformError(failureKinds[status] ?? (reply.status === 401 ? "refused" : "other"), message, status);
@@ -93,7 +96,7 @@ export class CloudClient {
    * Reads an endless response until it ends or the signal aborts. `onOpened` is called when the server has accepted the
    * request.
    */
-  async readStream(request: CloudRequest, signal: AbortSignal, opened: () => void, take: (part: string) => void) {
+  async readStream(request: CloudRequest, signal: AbortSignal, onOpened: () => void, onData: (part: string) => void) {
     const url = new URL(request.url);
     const secure = url.protocol === "https:";
     const standardPort = secure ? 443 : 80;
@@ -121,23 +124,27 @@ export class CloudClient {
       const kind = reply.statusCode === 404 ? "missing" : "other";
       throw new PlatformError(kind, "The stream was refused", reply.statusCode);
     }
-    opened();
+    onOpened();
     reply.setEncoding("utf8");
-    for await (const part of reply) take(part);
+    for await (const part of reply) onData(part);
   }
 
   /**
    * Reads an endless response until the signal aborts, and reconnects with growing pauses. `createRequest` is called
    * for each attempt. Rejects if the server no longer knows the URL.
    */
-  async keepStreamOpen(request: () => Promise<CloudRequest>, signal: AbortSignal, take: (part: string) => void) {
+  async keepStreamOpen(
+    createRequest: () => Promise<CloudRequest>,
+    signal: AbortSignal,
+    onData: (part: string) => void,
+  ) {
     let waitMs = minRetryPauseMs;
     while (!signal.aborted) {
       try {
         const opened = () => {
           waitMs = minRetryPauseMs;
         };
-        await this.readStream(await request(), signal, opened, take);
+        await this.readStream(await createRequest(), signal, opened, onData);
       } catch (error) {
         if (isFailure(error, "missing")) throw error;
         // All other errors pass, such as a missing network or a restart of the server.

@@ -60,23 +60,23 @@ export class Desktop {
   async show(title: string, body: string, isLive = false): Promise<DesktopNotification | null> {
     const done = new AbortController();
     const tapped = Promise.withResolvers<boolean>();
-    const heard: { id: number; isTap: boolean }[] = [];
+    const endEvents: { id: number; isTap: boolean }[] = [];
     let shown: number | undefined;
-    const look = () => {
-      const end = heard.find(({ id }) => id === shown);
-      if (end) tapped.resolve(end.isTap);
+    const checkEnd = () => {
+      const endEvent = endEvents.find(({ id }) => id === shown);
+      if (endEvent) tapped.resolve(endEvent.isTap);
     };
-    const hear = ({ member, interface: from, body: told }: ReadMessage) => {
+    const onSignal = ({ member, interface: from, body: told }: ReadMessage) => {
       if (from !== service || (member !== "ActionInvoked" && member !== "NotificationClosed")) return;
-      heard.push({ id: told.uint32(), isTap: member === "ActionInvoked" });
-      look();
+      endEvents.push({ id: told.uint32(), isTap: member === "ActionInvoked" });
+      checkEnd();
     };
     const until = AbortSignal.any([
       this._ended,
       done.signal,
       AbortSignal.timeout(isLive ? maxLiveTapWaitMs : maxTapWaitMs),
     ]);
-    const bus = new SessionBus(until, hear, () => tapped.resolve(false));
+    const bus = new SessionBus(until, onSignal, () => tapped.resolve(false));
     const patience = setTimeout(() => done.abort(), timeoutMs);
     try {
       await bus.call(hello);
@@ -89,7 +89,7 @@ export class Desktop {
       clearTimeout(patience);
     }
     const id = shown;
-    look();
+    checkEnd();
     return {
       tapped: tapped.promise.finally(() => done.abort()),
       update: (newTitle, newBody) => this._call(notify, encodeNotification(newTitle, newBody, isLive, id)),

@@ -129,8 +129,8 @@ export const removeFile = (path: string): Promise<void> =>
 /** Returns the file's content, or null if the file doesn't exist. */
 export const readFileIfExists = (path: string): Promise<Uint8Array | null> =>
   fileQueue.run(path, async () => {
-    const kept = unwrittenContents.get(path);
-    if (kept !== undefined) return Buffer.from(kept);
+    const unwrittenContent = unwrittenContents.get(path);
+    if (unwrittenContent !== undefined) return Buffer.from(unwrittenContent);
     try {
       return await readFile(path);
     } catch (error) {
@@ -143,19 +143,19 @@ async function writeAndRename(path: string, content: string | Uint8Array) {
   makePrivateFolder(dirname(path));
   // The temporary file always has the same name, so that a half-written one of a killed process, with secrets in it, is
   // overwritten.
-  const fresh = `${path}.being-written`;
+  const temporaryPath = `${path}.being-written`;
   try {
-    const file = await open(fresh, "w", privateFileMode);
+    const file = await open(temporaryPath, "w", privateFileMode);
     try {
       await file.writeFile(content);
       await file.sync();
     } finally {
       await file.close();
     }
-    await rename(fresh, path);
+    await rename(temporaryPath, path);
     forgetUnwritten(path);
   } catch (error) {
-    await rm(fresh, { force: true });
+    await rm(temporaryPath, { force: true });
     throw error;
   }
 }

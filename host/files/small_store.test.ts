@@ -78,7 +78,7 @@ test.skipIf(!existsSync("/dev/full"))(
   "returns changes that a full disk refuses, and writes them when there is room",
   async () => {
     // Makes the next write of this file fail for lack of room.
-    const fill = (path: string) => symlinkSync("/dev/full", `${path}.being-written`);
+    const failNextWrite = (path: string) => symlinkSync("/dev/full", `${path}.being-written`);
     const secrets = join(folder, "host", "secrets.json");
     const database = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
     const secure = getSecureStore(start());
@@ -88,14 +88,14 @@ test.skipIf(!existsSync("/dev/full"))(
     appendFileSync(database, "{");
     const settings = createSettings(start());
 
-    fill(secrets);
+    failNextWrite(secrets);
     await secure.set("password", "new");
-    fill(database);
+    failNextWrite(database);
     await settings.putAll([
       ["theme", "dark"],
       ["size", 9],
     ]);
-    fill(database);
+    failNextWrite(database);
     await settings.put("clock", "24");
     expect(storageState.value.trouble).toBe("full");
     expect(readFileSync(secrets, "utf8") + readFileSync(database, "utf8")).not.toMatch(/new|dark|24/);

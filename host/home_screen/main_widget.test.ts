@@ -12,7 +12,7 @@ afterEach(() => clock.reset());
 const times: TimeSettings = { format: "h24", zone: "zendraTime" };
 const bar = { current: 80, maximum: 150 };
 const atHome = { description: "Okay", state: "Okay", color: "green", until: 0 };
-const rested = {
+const defaultReply = {
   player_id: 7,
   signup: "2020-01-01 00:00:00",
   money_onhand: 0,
@@ -26,9 +26,9 @@ const rested = {
   cooldowns: { drug: 0, medical: 0, booster: 0 },
   travel: { timestamp: 0, time_left: 0 },
 };
-const shown = (reply: Partial<typeof rested>, stored: string[] = []) =>
+const getValues = (reply: Partial<typeof defaultReply>, stored: string[] = []) =>
   getMainWidgetValues(
-    AppWidgetApiModel.fromJson(readJsonObject(JSON.stringify({ ...rested, ...reply }))),
+    AppWidgetApiModel.fromJson(readJsonObject(JSON.stringify({ ...defaultReply, ...reply }))),
     times,
     stored,
   );
@@ -46,7 +46,7 @@ test.each<[string, string, string, number, string, string | undefined]>([
 ])(`shortens the status "%s"`, (description, state, color, minutes, text, travel) => {
   const end = now + minutes * minute;
   const isFlying = state === "Traveling";
-  const values = shown({
+  const values = getValues({
     status: { description, state, color, until: end },
     travel: { timestamp: isFlying ? end : 0, time_left: isFlying ? minutes * minute : 0 },
   });
@@ -55,7 +55,7 @@ test.each<[string, string, string, number, string, string | undefined]>([
 
 test("shows the landing time of a player who is flown home from a hospital abroad", () => {
   const status = { description: "In hospital for 5 hours", state: "Hospital", color: "red", until: now + 18_000 };
-  const values = shown({ status, travel: { timestamp: now + 720, time_left: 720 } });
+  const values = getValues({ status, travel: { timestamp: now + 720, time_left: 720 } });
   expect(values).toMatchObject({ status: "Repatriated in 12m", travel: "left" });
 });
 
@@ -65,7 +65,7 @@ test.each([
   [99_999, 100_000],
   [250_000, 100_000],
 ])("shows for a chain of %i the next goal %i", (current, goal) => {
-  expect(shown({ chain: { current, modifier: 1, cooldown: 0 } }).chain_max).toBe(goal);
+  expect(getValues({ chain: { current, modifier: 1, cooldown: 0 } }).chain_max).toBe(goal);
 });
 
 test.each([
@@ -75,12 +75,12 @@ test.each([
   [2_500_000, "$2.5M"],
   [3e12, "$3.0T"],
 ])("shows %i in the wallet as %s", (money, text) => {
-  expect(shown({ money_onhand: money }).money).toBe(text);
+  expect(getValues({ money_onhand: money }).money).toBe(text);
 });
 
 test("shows the level and end of cooldowns, and the text of a race", () => {
   const icons = { icon17: "Racing", icon52: "Drugged", icon39: "Boosted" };
-  expect(shown({ icons, cooldowns: { drug: 9300, medical: 0, booster: 108_900 } })).toMatchObject({
+  expect(getValues({ icons, cooldowns: { drug: 9300, medical: 0, booster: 108_900 } })).toMatchObject({
     racing: "in_progress",
     racing_string: "Racing",
     drug_level: 4,
@@ -94,11 +94,11 @@ test("shows the level and end of cooldowns, and the text of a race", () => {
 
 test("fills the player's ids into shortcuts, and clears removed ones", () => {
   const own = { ...Shortcut.empty(), nickname: "Mine", url: "https://a.b/?p=##P##&f=##F##", addPlayerId: true };
-  const values = shown({}, [writeJson(Shortcut.toJson(own))]);
+  const values = getValues({}, [writeJson(Shortcut.toJson(own))]);
   expect(values).toMatchObject({ shortcuts_number: 1, shortcut1_name: "Mine", shortcut2_name: "", shortcut2_url: "" });
   expect(values.shortcut1_url).toBe("https://a.b/?p=7&f=##F##");
 });
 
 test("refuses an incomplete response", () => {
-  expect(() => shown({ icons: undefined })).toThrow("icons");
+  expect(() => getValues({ icons: undefined })).toThrow("icons");
 });

@@ -55,20 +55,20 @@ function describeLocation({ status, travel }: AppWidgetApiModel): WidgetValues {
   const landsIn = formatDuration(
     getLandingTime({ timestamp: requireValue(travel.timestamp, "landing") }) - clock.now(),
   );
-  const lasts = requireValue(status.until, "end of the status") * 1000 - clock.now();
+  const remainingMs = requireValue(status.until, "end of the status") * 1000 - clock.now();
   const direction = getTravelDirection(description);
   const common = { country, status_color: requireValue(status.color, "status colour") };
-  const tell = (text: string, way?: string) => ({ ...common, status: text, ...(way && { travel: way }) });
+  const createValues = (text: string, way?: string) => ({ ...common, status: text, ...(way && { travel: way }) });
   if (country.includes(homeCity)) {
-    if (direction === "returning") return tell(`${homeCity} in ${landsIn}`, "left");
-    if (status.color !== "red") return tell(description, "no");
-    if ((travel.timeLeft ?? 0) >= 1) return tell(`Repatriated in ${landsIn}`, "left");
+    if (direction === "returning") return createValues(`${homeCity} in ${landsIn}`, "left");
+    if (status.color !== "red") return createValues(description, "no");
+    if ((travel.timeLeft ?? 0) >= 1) return createValues(`Repatriated in ${landsIn}`, "left");
     const isHeld = status.state === "Hospital" || status.state === "Jail";
-    return tell(isHeld ? `${status.state} for ${formatTimeLeft(lasts)}` : description, "no");
+    return createValues(isHeld ? `${status.state} for ${formatTimeLeft(remainingMs)}` : description, "no");
   }
-  if (status.state === "Hospital") return tell(`Hospital in ${country}: ${formatDuration(lasts)}`);
-  if (direction === "outbound") return tell(`${shortNames[country] ?? country} in ${landsIn}`, "right");
-  return status.state === "Abroad" ? tell(`Visiting ${country}`, "visiting") : tell(description);
+  if (status.state === "Hospital") return createValues(`Hospital in ${country}: ${formatDuration(remainingMs)}`);
+  if (direction === "outbound") return createValues(`${shortNames[country] ?? country} in ${landsIn}`, "right");
+  return status.state === "Abroad" ? createValues(`Visiting ${country}`, "visiting") : createValues(description);
 }
 
 function getRaceValues(icons: AppWidgetApiModel["icons"]): WidgetValues {
@@ -117,10 +117,10 @@ function describeCooldown(name: string, seconds: number, { format, zone }: TimeS
 }
 
 function getCooldownValues({ cooldowns: left, icons }: AppWidgetApiModel, times: TimeSettings): WidgetValues {
-  const shown = requireValue(icons, "icons");
+  const iconTexts = requireValue(icons, "icons");
   const values: WidgetValues = {};
   for (const [key, name, first] of cooldowns) {
-    const level = [1, 2, 3, 4, 5].find((level) => shown[`icon${first + level - 1}` as IconKey] !== null);
+    const level = [1, 2, 3, 4, 5].find((level) => iconTexts[`icon${first + level - 1}` as IconKey] !== null);
     values[`${key}_level`] = level ?? 0;
     values[`${key}_string`] = describeCooldown(name, requireValue(left[key], `${key} cooldown`), times);
   }

@@ -18,7 +18,7 @@ interface War {
   own?: number;
   score?: number;
 }
-function shown(...wars: War[]) {
+function getValues(...wars: War[]) {
   const rankedwars = wars.map(({ starts, ended, own = 8, score = 100 }, id) => {
     const factions = { [own]: { name: "Ashes", score, chain: 47 }, 12: { name: `Enemy ${id}`, score: 100, chain: 0 } };
     return [id, { factions, war: { start: now + starts, end: ended ? now - ended : 0, target: 5000, winner: 0 } }];
@@ -33,7 +33,7 @@ test.each([
   [23 * hour, "in 23h", true],
   [30.5 * hour, "in 1d 06h", false],
 ])("describes a war that starts in %i seconds as %s", (starts, text, isSoon) => {
-  expect(shown({ starts })).toMatchObject({
+  expect(getValues({ starts })).toMatchObject({
     rw_state: "upcoming",
     rw_countdown_string: text,
     rw_upcoming_soon: isSoon,
@@ -70,5 +70,5 @@ test.each<[string, War[], object]>([
   ],
   ["one that was won", [{ ...past, ended: hour, score: 101 }], { rw_winner: "Ashes" }],
 ])("chooses which war to show: %s", (_, wars, values) => {
-  expect(shown(...wars)).toMatchObject(values);
+  expect(getValues(...wars)).toMatchObject(values);
 });

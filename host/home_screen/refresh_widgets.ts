@@ -92,8 +92,8 @@ async function refreshWidgets(placed: InstalledWidgetsInfo, player: OwnProfileBa
     }
   };
   const playerId = player.userApiKey === "" ? 0 : (player.playerId ?? 0);
-  const known = await widgets.read("player");
-  if (known !== playerId && isLatest()) await widgets.forget();
+  const knownPlayerId = await widgets.read("player");
+  if (knownPlayerId !== playerId && isLatest()) await widgets.forget();
   if (player.userApiKey === "") {
     const error = "No API key found!";
     await save({ ...createErrorValues(error), ...noWarValues, rw_error: error, player: playerId, reloading: false });
@@ -112,15 +112,16 @@ async function refreshWidgets(placed: InstalledWidgetsInfo, player: OwnProfileBa
  * Refreshes the values of the placed widgets. Simultaneous calls share one refresh. `acceptRecent`: does nothing if the
  * last refresh was less than a minute ago.
  */
-export async function fetchAndPersistWidgetData(orFresh = false): Promise<void> {
+export async function fetchAndPersistWidgetData(acceptRecent = false): Promise<void> {
   const placed = await getInstalledWidgetsInfo();
   if (!placed.mainWidgetInstalled && !placed.rankedWarWidgetInstalled) return;
   const player = await readStoredPlayer();
-  const about = JSON.stringify([player.userApiKey, placed]);
+  const subject = JSON.stringify([player.userApiKey, placed]);
   const { widgets } = platform();
-  const last = latestRuns.get(widgets);
-  if (last?.subject === about && (!last.isOver || (orFresh && clock.since(last.at) < maxRecentMs))) return last.done;
-  const run: RefreshRun = { subject: about, at: clock.now(), isOver: false, done: Promise.resolve() };
+  const lastRun = latestRuns.get(widgets);
+  if (lastRun?.subject === subject && (!lastRun.isOver || (acceptRecent && clock.since(lastRun.at) < maxRecentMs)))
+    return lastRun.done;
+  const run: RefreshRun = { subject, at: clock.now(), isOver: false, done: Promise.resolve() };
   latestRuns.set(widgets, run);
   run.done = refreshWidgets(placed, player, () => latestRuns.get(widgets) === run).finally(() => {
     run.isOver = true;

@@ -26,7 +26,7 @@ const getPurpose = (id: string) => `alarm ${id}`;
 /** Manages alarms and timers by id, like a phone's clock app. Due ones are shown as notifications. */
 export function createAlarms(context: HostContext): Alarms {
   const schedule = getSchedule(context);
-  const shade = getNotificationTray(context);
+  const tray = getNotificationTray(context);
   schedule.setHandler<Alarm>("alarm", async (alarm, lateMs) => {
     const { id, kind, message, reminder } = alarm;
     const notification = {
@@ -37,7 +37,7 @@ export function createAlarms(context: HostContext): Alarms {
       icon: "notification_icon",
       reminder,
     };
-    await shade.post({ ...notification, channel: getAlarmChannel(alarm), rings: alarm }, lateMs);
+    await tray.post({ ...notification, channel: getAlarmChannel(alarm), rings: alarm }, lateMs);
   });
   return {
     async set(alarm) {
@@ -46,7 +46,7 @@ export function createAlarms(context: HostContext): Alarms {
     },
     async cancel(id) {
       await schedule.remove("alarm", id);
-      await shade.cancel(getPurpose(id));
+      await tray.cancel(getPurpose(id));
     },
     pending: async () => (await schedule.all<Alarm>("alarm")).map(({ what }) => what),
   };

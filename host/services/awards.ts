@@ -31,17 +31,17 @@ function parseReply(reply: HttpReply): string | undefined {
 export function createAwards(context: HostContext): Awards {
   const http = createHttp(context);
   const site = context.config.client.services.ovik;
-  const { awards: own } = context.config;
+  const { awards: credentials } = context.config;
   let session: Promise<Session> | undefined;
   /** API key of the player to whom the session belongs. */
   let sessionKey = "";
   /** Resolves when all pins have been changed. A client that reloads meanwhile then gets a list with the changes. */
-  let pinning: Promise<unknown> = Promise.resolve();
+  let pendingPins: Promise<unknown> = Promise.resolve();
 
   async function signIn(key: string): Promise<Session> {
-    if (!site || !own) throw new PlatformError("notConfigured", "The awards are switched off");
-    const basic = Buffer.from(`${own.user}:${own.password}`).toString("base64");
-    for (const secret of [basic, own.password, key]) keepOutOfLogs(secret);
+    if (!site || !credentials) throw new PlatformError("notConfigured", "The awards are switched off");
+    const basic = Buffer.from(`${credentials.user}:${credentials.password}`).toString("base64");
+    for (const secret of [basic, credentials.password, key]) keepOutOfLogs(secret);
     const headers = { authorization: `Basic ${basic}`, referer: site, "api-key": key };
     const { status, cookies } = await http.request({ url: `${site}/api/v1/auth/`, headers, openMs: 15_000 });
     if (status === 400) throw new PlatformError("refused", "The site doesn't know this player");
@@ -64,7 +64,7 @@ export function createAwards(context: HostContext): Awards {
     return session;
   }
 
-  async function ask(key: string, request: (session: Session) => HttpRequest): Promise<string> {
+  async function sendWithSession(key: string, request: (session: Session) => HttpRequest): Promise<string> {
     const send = async () => parseReply(await http.request(request(await sessionOf(key))));
     const answer = await send();
     if (answer !== undefined) return answer;
@@ -77,22 +77,22 @@ export function createAwards(context: HostContext): Awards {
 
   return {
     async list(key) {
-      await pinning;
-      return ask(key, ({ cookie }) => ({
+      await pendingPins;
+      return sendWithSession(key, ({ cookie }) => ({
         url: `${site}/awards/`,
         headers: { referer: `${site}`, cookie },
         openMs: 25_000,
       }));
     },
     togglePin(key, awardId) {
-      const answer = ask(key, ({ cookie, csrfToken: guard }) => ({
+      const answer = sendWithSession(key, ({ cookie, csrfToken: guard }) => ({
         method: "POST",
         url: `${site}/awards/pin/`,
         headers: { referer: `${site}`, cookie, "X-CSRFToken": guard },
         body: `{"awardId": ${JSON.stringify(awardId)}}`,
         openMs: 15_000,
       }));
-      pinning = Promise.allSettled([pinning, answer]);
+      pendingPins = Promise.allSettled([pendingPins, answer]);
       return answer;
     },
     async signOut() {

@@ -30,7 +30,7 @@ async function register(id: string, take: (push: PushMessage) => Promise<boolean
   await host.push.register(`${id}'s token`, `${id}'s key`);
   return close;
 }
-const hand = (key: string, body: string, fcmMessageId = body) => {
+const deliverPush = (key: string, body: string, fcmMessageId = body) => {
   const data = { channelId: "Alerts energy medium", title: "Energy", body };
   const push = JSON.stringify({ fcmMessageId, notification: { title: "Energy", body }, data });
   return getBrowserPushes(host.context).receive(key, push);
@@ -42,21 +42,21 @@ test("prefers a phone's push token to the computer's and ignores signed-out brow
   expect(await host.push.token()).toBe("phone's token");
   host.signedInIds.delete("phone");
   expect(await host.push.token()).toBe("computer's token");
-  expect(await hand("phone's key", "late")).toBeNull();
+  expect(await deliverPush("phone's key", "late")).toBeNull();
   await host.push.deleteToken();
-  expect([await host.push.token(), await hand("computer's key", "late")]).toEqual([null, null]);
+  expect([await host.push.token(), await deliverPush("computer's key", "late")]).toEqual([null, null]);
   expect(await host.notifications.shown()).toEqual([]);
 });
 
 test("shows a push from a phone's service worker once on each device while no client is open", async () => {
   const close = await register("phone");
   close();
-  const notice = await hand("phone's key", "Full");
+  const notice = await deliverPush("phone's key", "Full");
   expect(notice).toMatchObject({ title: "Energy", body: "Full", silent: false, data: { purpose: "push" } });
   expect(await host.notifications.shown()).toMatchObject([{ body: "Full", icon: "notification_energy" }]);
   expect(pushed).toEqual(["tablet: Energy"]);
   // The connection broke before the response arrived, so the worker repeats the request.
-  expect(await hand("phone's key", "Full")).toEqual(notice);
+  expect(await deliverPush("phone's key", "Full")).toEqual(notice);
   expect(await host.notifications.shown()).toHaveLength(1);
 });
 
@@ -65,9 +65,9 @@ test("uses the open client's text and sound for a push, and stays silent if the 
     if (data.body === "Full") void showNotificationBoth(data, 901);
     return true;
   });
-  const notice = await hand("phone's key", "Full");
+  const notice = await deliverPush("phone's key", "Full");
   expect(notice).toMatchObject({ body: "Full", tag: "alert 901", silent: true });
-  expect(await hand("phone's key", "dropped")).toMatchObject({ tag: "alert 901", silent: true });
+  expect(await deliverPush("phone's key", "dropped")).toMatchObject({ tag: "alert 901", silent: true });
   await vi.waitFor(async () => expect(await host.notifications.shown()).toHaveLength(1));
 });
 
@@ -96,5 +96,5 @@ test("updates the push token in the cloud when the browser's own service worker 
   expect(await renew("phone's key")).not.toBeNull();
   expect(await host.push.token()).toBe("next");
   expect(await host.cloud.readDocument("players", uid)).toEqual({ token: "next", tokenErrors: 0, level: 3 });
-  expect(await hand("phone's key", "Full")).toMatchObject({ body: "Full" });
+  expect(await deliverPush("phone's key", "Full")).toMatchObject({ body: "Full" });
 });

@@ -71,22 +71,23 @@ export function createChat(context: HostContext): Chat {
    * Returns the connected player's id. Called before anything asynchronous, so that a request never runs as the next
    * player.
    */
-  function mustBe(): number {
+  function requirePlayer(): number {
     if (player === 0) throw new PlatformError("refused", "No player is connected to the chat");
     return player;
   }
-  const addressOf = (id: number) => `/users/${id}`;
-  const own = () => addressOf(mustBe());
-  const preferenceOf = (channelUrl: string) => `${own()}/push_preference/${encodeURIComponent(channelUrl)}`;
+  const getUserPath = (id: number) => `/users/${id}`;
+  const getPlayerPath = () => getUserPath(requirePlayer());
+  const getPreferencePath = (channelUrl: string) =>
+    `${getPlayerPath()}/push_preference/${encodeURIComponent(channelUrl)}`;
 
-  async function read(): Promise<ConnectedPlayer | null> {
+  async function readConnectedPlayer(): Promise<ConnectedPlayer | null> {
     const kept = await secure.get(secretName);
     if (kept === null) return null;
     const connected: ConnectedPlayer = JSON.parse(kept);
     keepOutOfLogs(connected.session);
     return connected;
   }
-  async function write(connected: ConnectedPlayer) {
+  async function storeConnectedPlayer(connected: ConnectedPlayer) {
     keepOutOfLogs(connected.session);
     await secure.set(secretName, writeJson({ ...connected }));
   }
@@ -94,54 +95,54 @@ export function createChat(context: HostContext): Chat {
   async function removePush({ player: id, push }: ConnectedPlayer) {
     if (!push) return;
     try {
-      await call("DELETE", `${addressOf(id)}/push/gcm/${encodeURIComponent(push)}`);
+      await call("DELETE", `${getUserPath(id)}/push/gcm/${encodeURIComponent(push)}`);
     } catch (error) {
       if (!isFailure(error, "missing")) throw error;
     }
   }
-  async function sendTo(token: string, kept: ConnectedPlayer) {
+  async function registerToken(token: string, kept: ConnectedPlayer) {
     // With two registered tokens, each message would arrive twice.
     if (kept.push !== token) await removePush(kept).catch(logFailure);
     // Stores the token before it is registered. If the host ends meanwhile, the token can still be removed later.
-    await write({ ...kept, push: token });
-    await call("POST", `${addressOf(kept.player)}/push/gcm`, { gcm_reg_token: token });
+    await storeConnectedPlayer({ ...kept, push: token });
+    await call("POST", `${getUserPath(kept.player)}/push/gcm`, { gcm_reg_token: token });
   }
   /**
    * Removes the push registration and the stored session of a former player. If the chat service is unavailable, pushes
    * stop all the same: the token itself ends together with the player's API key.
    */
-  async function leave(former: ConnectedPlayer) {
+  async function forgetPlayer(former: ConnectedPlayer) {
     await removePush(former).catch(logFailure);
     await secure.delete(secretName);
   }
-  const inTurn = <T>(work: () => Promise<T>) => turns.run("player", work);
+  const enqueue = <T>(work: () => Promise<T>) => turns.run("player", work);
 
   return {
     connect(id) {
       player = id;
-      return inTurn(async () => {
-        const kept = await read();
-        if (kept && kept.player !== id) await leave(kept);
+      return enqueue(async () => {
+        const kept = await readConnectedPlayer();
+        if (kept && kept.player !== id) await forgetPlayer(kept);
         const same = kept?.player === id ? kept : undefined;
         if (same && clock.since(same.at) < sessionLifetimeMs) return;
-        const session = (await call("POST", `${addressOf(id)}/token`, {})).text("token");
-        await write({ ...same, player: id, session, at: clock.now() });
+        const session = (await call("POST", `${getUserPath(id)}/token`, {})).text("token");
+        await storeConnectedPlayer({ ...same, player: id, session, at: clock.now() });
       });
     },
     disconnect() {
       player = 0;
-      return inTurn(async () => {
-        const kept = await read();
-        if (kept) await leave(kept);
+      return enqueue(async () => {
+        const kept = await readConnectedPlayer();
+        if (kept) await forgetPlayer(kept);
       });
     },
 
     async send(channelUrl, message) {
-      const said = { message_type: "MESG", user_id: String(mustBe()), message };
+      const said = { message_type: "MESG", user_id: String(requirePlayer()), message };
       await call("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, said);
     },
     async channels() {
-      const list = `${own()}/my_group_channels?limit=100&member_state_filter=joined_only&order=latest_last_message&show_empty=true`;
+      const list = `${getPlayerPath()}/my_group_channels?limit=100&member_state_filter=joined_only&order=latest_last_message&show_empty=true`;
       const found: string[] = [];
       let next = "";
       do {
@@ -154,13 +155,13 @@ export function createChat(context: HostContext): Chat {
       return found;
     },
     async getChannelPush(channelUrl) {
-      return (await call("GET", preferenceOf(channelUrl))).text("push_trigger_option");
+      return (await call("GET", getPreferencePath(channelUrl))).text("push_trigger_option");
     },
     async setChannelPush(channelUrl, how) {
-      await call("PUT", preferenceOf(channelUrl), { push_trigger_option: how });
+      await call("PUT", getPreferencePath(channelUrl), { push_trigger_option: how });
     },
     async getDoNotDisturb() {
-      const set = await call("GET", `${own()}/push_preference`);
+      const set = await call("GET", `${getPlayerPath()}/push_preference`);
       return {
         on: set.get("do_not_disturb") === true,
         startHour: set.number("start_hour", 0),
@@ -171,7 +172,7 @@ export function createChat(context: HostContext): Chat {
       };
     },
     async setDoNotDisturb({ on, startHour, startMin, endHour, endMin, timezone }) {
-      await call("PUT", `${own()}/push_preference`, {
+      await call("PUT", `${getPlayerPath()}/push_preference`, {
         do_not_disturb: on,
         start_hour: startHour,
         start_min: startMin,
@@ -182,25 +183,25 @@ export function createChat(context: HostContext): Chat {
     },
 
     async registerPush(token) {
-      const id = mustBe();
-      await inTurn(async () => {
-        const kept = await read();
+      const id = requirePlayer();
+      await enqueue(async () => {
+        const kept = await readConnectedPlayer();
         if (kept?.player !== id) throw new PlatformError("refused", "Another player is connected");
-        await sendTo(token, kept);
-        await call("PUT", `${addressOf(id)}/push_preference`, { push_trigger_option: "all" });
+        await registerToken(token, kept);
+        await call("PUT", `${getUserPath(id)}/push_preference`, { push_trigger_option: "all" });
       });
     },
     movePush: (token) =>
-      inTurn(async () => {
-        const kept = await read();
-        if (kept?.push) await sendTo(token, kept);
+      enqueue(async () => {
+        const kept = await readConnectedPlayer();
+        if (kept?.push) await registerToken(token, kept);
       }),
     unregisterPush: () =>
-      inTurn(async () => {
-        const kept = await read();
+      enqueue(async () => {
+        const kept = await readConnectedPlayer();
         if (!kept?.push) return;
         await removePush(kept);
-        await write({ ...kept, push: undefined });
+        await storeConnectedPlayer({ ...kept, push: undefined });
       }),
   };
 }

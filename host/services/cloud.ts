@@ -30,11 +30,11 @@ const getDocumentsUrl = (cloud: CloudConfig) =>
 export function createCloud(context: HostContext): Cloud {
   const client = new CloudClient(context);
   const identity = new CloudIdentity(context, client);
-  const documents = new KeyedQueue();
-  let leaving: Promise<unknown> = Promise.resolve();
+  const documentQueue = new KeyedQueue();
+  let signingOut: Promise<unknown> = Promise.resolve();
 
   /** Returns the URL that all documents share, and the full name of this document. */
-  const documentAt = (collection: string, id: string) => {
+  const locateDocument = (collection: string, id: string) => {
     // A slash would address another document.
     if ([collection, id].some((part) => part === "" || part.includes("/"))) {
       throw new PlatformError("refused", "A document's id is one name without slashes");
@@ -45,46 +45,46 @@ export function createCloud(context: HostContext): Cloud {
   /** Sends a request as the current user, with the token in a header. */
   const send = (url: string, body: JsonWritable, totalMs?: number) =>
     identity.send((token) => ({ url, body, totalMs, headers: createAuthorizationHeader(token) }));
-  const leftBehind = new PendingDeletions(context, identity, (name, token) => {
+  const pendingDeletions = new PendingDeletions(context, identity, (name, token) => {
     const url = `${getDocumentsUrl(getCloudConfig(context))}:commit`;
     return client.send({ url, headers: createAuthorizationHeader(token), body: { writes: [{ delete: name }] } });
   });
-  const inTurn = <T>(name: string, work: () => Promise<T>) =>
-    documents.run(name, async () => {
+  const enqueue = <T>(name: string, work: () => Promise<T>) =>
+    documentQueue.run(name, async () => {
       // Finishes a pending deletion first. If a sign-out was incomplete, the next player uses the same document, and a
       // later retry would delete their data.
-      await leftBehind.deleteIfPending(name);
+      await pendingDeletions.deleteIfPending(name);
       return work();
     });
   const commit = async (url: string, name: string, write: JsonWritable) => {
-    await inTurn(name, () => send(`${url}:commit`, { writes: [write] }));
+    await enqueue(name, () => send(`${url}:commit`, { writes: [write] }));
   };
-  const clear = () => unawaited(leftBehind.retryAll(), "former player");
-  if (context.config.cloud) clear();
+  const retryDeletions = () => unawaited(pendingDeletions.retryAll(), "former player");
+  if (context.config.cloud) retryDeletions();
 
   return {
     async init() {
       getCloudConfig(context);
       await identity.getCurrentUser();
-      clear();
+      retryDeletions();
     },
     async currentUser() {
       getCloudConfig(context);
-      await leaving;
+      await signingOut;
       return identity.getCurrentUser();
     },
     async signInAnonymously() {
       getCloudConfig(context);
-      await leaving;
+      await signingOut;
       const user = await identity.signIn();
-      clear();
+      retryDeletions();
       return user;
     },
     async signOut() {
       getCloudConfig(context);
-      const left = documents.waitForQueued().then(() => identity.signOut());
-      leaving = left.catch(() => undefined);
-      await left;
+      const signOut = documentQueue.waitForQueued().then(() => identity.signOut());
+      signingOut = signOut.catch(() => undefined);
+      await signOut;
     },
 
     async call(name, data) {
@@ -96,14 +96,14 @@ export function createCloud(context: HostContext): Cloud {
     },
 
     async readDocument(collection, id) {
-      const { url, name } = documentAt(collection, id);
-      const reply = await inTurn(name, () => send(`${url}:batchGet`, { documents: [name] }));
+      const { url, name } = locateDocument(collection, id);
+      const reply = await enqueue(name, () => send(`${url}:batchGet`, { documents: [name] }));
       const [answer] = reply.body as JsonObject[];
       const found = answer?.object("found", undefined);
       return found ? decodeFields(found.object("fields", undefined)) : null;
     },
     async writeDocument(collection, id, fields, how) {
-      const { url, name } = documentAt(collection, id);
+      const { url, name } = locateDocument(collection, id);
       const update = { name, fields: encodeFields(how === "entries" ? omitNullEntries(fields) : fields) };
       if (how === "set") return commit(url, name, { update });
       const fieldPaths = how === "update" ? getTopLevelPaths(fields) : getLeafPaths(fields);
@@ -111,20 +111,20 @@ export function createCloud(context: HostContext): Cloud {
       await commit(url, name, { update, updateMask: { fieldPaths }, currentDocument });
     },
     async deleteDocument(collection, id) {
-      const { name } = documentAt(collection, id);
-      await documents.run(name, () => leftBehind.delete(name));
+      const { name } = locateDocument(collection, id);
+      await documentQueue.run(name, () => pendingDeletions.delete(name));
     },
 
     async readRealtime(path) {
       const { databaseUrl } = getCloudConfig(context);
       if (!databaseUrl) throw new PlatformError("notConfigured", "The configuration names no realtime database");
-      const place = path.split("/").map(encodeURIComponent).join("/");
-      const url = `${databaseUrl.replace(/\/+$/, "")}/${place}.json`;
+      const encodedPath = path.split("/").map(encodeURIComponent).join("/");
+      const url = `${databaseUrl.replace(/\/+$/, "")}/${encodedPath}.json`;
       // The realtime database only accepts the user's token in the URL.
       const reply = identity.send((token) => ({ method: "GET", url: token ? `${url}?auth=${token}` : url }));
       // The timeout includes the renewal of the token before the request.
-      const late = new PlatformError("timeout", "No answer in time");
-      return toPlainValue((await withTimeout(reply, realtimeLimitMs, late)).body);
+      const timeoutError = new PlatformError("timeout", "No answer in time");
+      return toPlainValue((await withTimeout(reply, realtimeLimitMs, timeoutError)).body);
     },
   };
 }

@@ -61,12 +61,12 @@ export function createDevice(context: HostContext): Device {
     },
     newWayIn: async () => context.createSignInUrl(),
     async ping() {
-      const trips: (number | null)[] = [];
+      const roundTripsMs: (number | null)[] = [];
       for (let i = 0; i < pingCount; i++) {
         if (i > 0) await new Promise((next) => setTimeout(next, 1000));
-        trips.push(await measureConnection(context));
+        roundTripsMs.push(await measureConnection(context));
       }
-      return trips;
+      return roundTripsMs;
     },
   };
 }
@@ -97,19 +97,19 @@ export async function restoreTimeZone(context: HostContext) {
  * connected.
  */
 export function createReachability(context: HostContext): Reachability {
-  let last: boolean | undefined;
+  let wasOnline: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
-  const look = async () => {
+  const checkOnline = async () => {
     const online = (await measureConnection(context)) !== null;
-    if (last !== undefined && online !== last) context.emit("reachability", online);
-    last = online;
+    if (wasOnline !== undefined && online !== wasOnline) context.emit("reachability", online);
+    wasOnline = online;
     return online;
   };
   context.onShutdown(() => clearInterval(timer));
   return {
     isOnline() {
-      timer ??= setInterval(() => void (context.isClientConnected() && look()), checkIntervalMs).unref();
-      return look();
+      timer ??= setInterval(() => void (context.isClientConnected() && checkOnline()), checkIntervalMs).unref();
+      return checkOnline();
     },
   };
 }

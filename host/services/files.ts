@@ -8,8 +8,14 @@ import { readFileIfExists, removeFile, replaceFile } from "../files/atomic_files
 /** Returns the path of a file inside the folder. Refuses names that lead out of the folder. */
 export function resolveInside(folder: string, name: string): string {
   const path = resolve(folder, name);
-  const way = relative(folder, path);
-  if (name.includes("\0") || isAbsolute(name) || isAbsolute(way) || way === ".." || way.startsWith(`..${sep}`)) {
+  const relativePath = relative(folder, path);
+  if (
+    name.includes("\0") ||
+    isAbsolute(name) ||
+    isAbsolute(relativePath) ||
+    relativePath === ".." ||
+    relativePath.startsWith(`..${sep}`)
+  ) {
     throw new PlatformError("refused", "The name leads out of its folder");
   }
   return path;
@@ -21,14 +27,14 @@ const nullIfMissing = (error: NodeJS.ErrnoException) => {
 };
 
 export function createFiles(context: HostContext): Files {
-  const place = (folder: "documents" | "temporary", name: string) => {
+  const resolvePath = (folder: "documents" | "temporary", name: string) => {
     if (folder !== "documents" && folder !== "temporary") throw new PlatformError("refused", "There is no such folder");
     return resolveInside(join(context.folder, folder), name);
   };
   return {
-    read: async (folder, name) => readFileIfExists(place(folder, name)),
+    read: async (folder, name) => readFileIfExists(resolvePath(folder, name)),
     async readPart(folder, name, from, length) {
-      const file = await open(place(folder, name)).catch(nullIfMissing);
+      const file = await open(resolvePath(folder, name)).catch(nullIfMissing);
       if (!file) return null;
       try {
         const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, from);
@@ -37,10 +43,10 @@ export function createFiles(context: HostContext): Files {
         await file.close();
       }
     },
-    write: async (folder, name, content) => replaceFile(place(folder, name), content),
-    delete: async (folder, name) => removeFile(place(folder, name)),
+    write: async (folder, name, content) => replaceFile(resolvePath(folder, name), content),
+    delete: async (folder, name) => removeFile(resolvePath(folder, name)),
     async list(folder, name) {
-      const root = place(folder, name);
+      const root = resolvePath(folder, name);
       const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(nullIfMissing);
       const files = entries
         ?.filter((entry) => entry.isFile())

@@ -14,7 +14,7 @@ const at = (path: string) => `http://127.0.0.1:${app.game.port}/${path}`;
 const post = (path: string, sent: object) =>
   fetch(at(path), { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(sent) });
 const control = (sent: object) => post("control/player", { player: mara, ...sent });
-const fault = (sent: object) => post("control/fault", { on: "ZendraMobileApp", times: 1, ...sent });
+const setGameFault = (sent: object) => post("control/fault", { on: "ZendraMobileApp", times: 1, ...sent });
 
 beforeEach(async () => {
   app = await testApp({ withLocalGame: true });
@@ -25,7 +25,7 @@ beforeEach(async () => {
 afterEach(() => app.end());
 
 /** Opens the page with a login URL, as the browser does. Returns the status and the redirect. */
-async function follow(link: string | null, page: string) {
+async function openWithLogin(link: string | null, page: string) {
   const { href } = new URL(`${link}${encodeURIComponent(page)}`);
   const reply = await fetch(href.replace(/^http:\/\/www[^/]*/, at("www")), { redirect: "manual" });
   return [reply.status, reply.headers.get("location")];
@@ -35,8 +35,8 @@ test("creates working login URLs for any e-mail address, but only for the player
   const { gameLogin } = app;
   expect(await gameLogin.logIn(mara, email, "kuvo")).toEqual({ email, method: "password" });
   const page = `${app.config.gameSite}/item.php?sort=a&b=c+d#top`;
-  expect(await follow(await gameLogin.renew(mara), page)).toEqual([303, "item.php?sort=a&b=c+d#top"]);
-  expect(await follow(await gameLogin.renew(mara), "https://elsewhere.example//else.example/")).toEqual([
+  expect(await openWithLogin(await gameLogin.renew(mara), page)).toEqual([303, "item.php?sort=a&b=c+d#top"]);
+  expect(await openWithLogin(await gameLogin.renew(mara), "https://elsewhere.example//else.example/")).toEqual([
     303,
     "else.example/",
   ]);
@@ -59,12 +59,15 @@ test("keeps the stored login after a refusal or an invalid response of the game"
   expect(await gameLogin.logIn(mara, email, "wrong")).toEqual(wrong);
   expect(await gameLogin.logIn(mara, email, "wrong")).toEqual({ ...wrong, captchaRequired: true });
   expect(await gameLogin.logIn(mara, email, "kuvo")).toMatchObject({ captchaRequired: true });
-  const solve = (answer: string) =>
+  const solveCaptcha = (answer: string) =>
     fetch(at(`www/mobileCaptcha.php?email=${encodeURIComponent(email)}`), {
       method: "POST",
       body: new URLSearchParams({ answer }),
     }).then((reply) => reply.text());
-  expect([await solve("8"), await solve("7")]).toEqual([expect.not.stringContaining('"success"'), '{"success":true}']);
+  expect([await solveCaptcha("8"), await solveCaptcha("7")]).toEqual([
+    expect.not.stringContaining('"success"'),
+    '{"success":true}',
+  ]);
   expect(await gameLogin.logIn(piet, email, "kuvo")).toMatchObject({ captchaRequired: false });
   for (const [answer, failure] of [
     [{ answer: "refuse" }, { kind: "network" }],
@@ -82,9 +85,9 @@ test("keeps the stored login after a refusal or an invalid response of the game"
       { kind: "other", code: 404 },
     ],
   ]) {
-    await fault(answer!);
+    await setGameFault(answer!);
     await expect(gameLogin.logIn(mara, email, "kuvo")).rejects.toMatchObject(failure!);
-    await fault(answer!);
+    await setGameFault(answer!);
     await expect(gameLogin.renew(mara)).rejects.toMatchObject(failure!);
   }
   expect(await gameLogin.known(mara)).toEqual({ email, method: "password" });
@@ -92,12 +95,12 @@ test("keeps the stored login after a refusal or an invalid response of the game"
 
 test("reports a login in progress to a reloaded client, but discards it when the player changes", async () => {
   const { gameLogin } = app;
-  await fault({ seconds: 0.3 });
+  await setGameFault({ seconds: 0.3 });
   const login = gameLogin.logIn(mara, email, "kuvo");
   await gameLogin.forget(piet);
   await expect(login).rejects.toMatchObject({ kind: "cancelled" });
   expect(await gameLogin.known(mara)).toBeNull();
-  await fault({ seconds: 0.3 });
+  await setGameFault({ seconds: 0.3 });
   void gameLogin.logIn(mara, email, "kuvo");
   expect(await gameLogin.known(mara)).toEqual({ email, method: "password" });
 });

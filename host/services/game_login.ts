@@ -42,16 +42,16 @@ export function createGameLogin(context: HostContext): GameLogin {
   const secure = getSecureStore(context);
   const http = createHttp(context);
   /** Number of deletions so far. A login that was in progress during a deletion isn't stored. */
-  let forgotten = 0;
+  let deletionCount = 0;
   /** The login in progress. A client that was reloaded meanwhile waits for its result. */
-  let underWay: Promise<unknown> = Promise.resolve();
+  let pendingLogin: Promise<unknown> = Promise.resolve();
   const logIn = (work: () => Promise<KnownLogin | LoginRefusal>) => {
     const login = withReplyErrors(work);
-    underWay = login.catch(() => undefined);
+    pendingLogin = login.catch(() => undefined);
     return login;
   };
 
-  async function ask(path: string, sent: Record<string, string | number>, contentType = json): Promise<JsonObject> {
+  async function post(path: string, sent: Record<string, string | number>, contentType = json): Promise<JsonObject> {
     const { status, body } = await http.request({
       url: `${config.game.site}/${path}`,
       method: "POST",
@@ -64,49 +64,49 @@ export function createGameLogin(context: HostContext): GameLogin {
     const isAway = status >= 500 || status === 429;
     throw new PlatformError(isAway ? "network" : "other", "The game's website fails", status);
   }
-  const step = (name: string, sent: Record<string, string | number>, contentType = json) =>
-    ask("page.php?sid=ZendraMobileApp", { step: name, ...sent }, contentType);
+  const callStep = (name: string, sent: Record<string, string | number>, contentType = json) =>
+    post("page.php?sid=ZendraMobileApp", { step: name, ...sent }, contentType);
 
-  async function kept(playerId: number): Promise<StoredLogin | null> {
-    const [owner, hash, token] = await Promise.all([
+  async function readStoredLogin(playerId: number): Promise<StoredLogin | null> {
+    const [storedOwner, hash, token] = await Promise.all([
       secure.get(secretKeys.owner),
       secure.get(secretKeys.hash),
       secure.get(secretKeys.token),
     ]);
-    if (!owner || !hash || !token) return null;
-    const whose = readJsonObject(owner);
-    const email = whose.text("email");
-    if (whose.int("playerId") !== playerId || email === "") return null;
-    const method = whose.text("method") as LoginMethod;
-    return { playerId, email, method, isRefused: whose.bool("isRefused", false), hash, token };
+    if (!storedOwner || !hash || !token) return null;
+    const owner = readJsonObject(storedOwner);
+    const email = owner.text("email");
+    if (owner.int("playerId") !== playerId || email === "") return null;
+    const method = owner.text("method") as LoginMethod;
+    return { playerId, email, method, isRefused: owner.bool("isRefused", false), hash, token };
   }
 
   /** Stores whether the game has refused the login, for the settings page. */
-  async function noteRefusal({ playerId, email, method, hash, ...before }: StoredLogin, isRefused: boolean) {
+  async function storeRefusal({ playerId, email, method, hash, ...before }: StoredLogin, isRefused: boolean) {
     // Skips the change if the player has logged in again or logged out meanwhile.
-    if (isRefused === before.isRefused || (await kept(playerId))?.hash !== hash) return;
+    if (isRefused === before.isRefused || (await readStoredLogin(playerId))?.hash !== hash) return;
     await secure.set(secretKeys.owner, writeJson({ playerId, email, method, isRefused }));
   }
 
   /** Checks the whole response before storing the new login in place of the old one. */
-  async function take(
+  async function storeLogin(
     reply: JsonObject,
     playerId: number,
     method: LoginMethod,
-    typed: string | undefined,
-    since: number,
+    typedEmail: string | undefined,
+    deletionsBefore: number,
   ): Promise<KnownLogin | LoginRefusal> {
     if (reply.get("success") !== true) {
       const captchaRequired = reply.get("isCaptchaRequired") === true;
       return { refusal: reply.text("message", null), captchaRequired };
     }
-    const [email, hash] = [typed ?? reply.text("email"), reply.text("hash")];
+    const [email, hash] = [typedEmail ?? reply.text("email"), reply.text("hash")];
     if (!email || !hash) throw new PlatformError("other", "The game's answer is incomplete");
     if (reply.int("playerId", playerId) !== playerId) {
       return { refusal: "This is the login of another player than the API key's", captchaRequired: false };
     }
     const token = await createLoginToken(hash);
-    if (since !== forgotten) throw new PlatformError("cancelled", "The player has changed");
+    if (deletionsBefore !== deletionCount) throw new PlatformError("cancelled", "The player has changed");
     await secure.setAll({
       [secretKeys.hash]: hash,
       [secretKeys.token]: token,
@@ -117,37 +117,37 @@ export function createGameLogin(context: HostContext): GameLogin {
 
   return {
     async known(playerId) {
-      await underWay;
-      const login = await kept(playerId);
+      await pendingLogin;
+      const login = await readStoredLogin(playerId);
       return login && { email: login.email, method: login.method, ...(login.isRefused && { isRefused: true }) };
     },
 
     logIn: (playerId, email, password) =>
       logIn(async () => {
-        const since = forgotten;
+        const since = deletionCount;
         keepOutOfLogs(password);
         const sent = { email, passwordHash: base64(password) };
-        return take(await step("getNewDataForLogin", sent), playerId, "password", email, since);
+        return storeLogin(await callStep("getNewDataForLogin", sent), playerId, "password", email, since);
       }),
 
     logInWithGoogle: (playerId) =>
       logIn(async () => {
         if (!config.client.localGame) throw new PlatformError("notConfigured", "There is no such sign-in here");
-        const since = forgotten;
-        const account = await ask("googleSignIn.php", { player: playerId });
+        const since = deletionCount;
+        const account = await post("googleSignIn.php", { player: playerId });
         const idtoken = account.text("idtoken");
         keepOutOfLogs(idtoken);
-        const reply = await step("getNewDataForGoogleLogin", { idtoken }, "text/plain; charset=utf-8");
-        return take(reply, playerId, "google", undefined, since);
+        const reply = await callStep("getNewDataForGoogleLogin", { idtoken }, "text/plain; charset=utf-8");
+        return storeLogin(reply, playerId, "google", undefined, since);
       }),
 
     renew: (playerId) =>
       withReplyErrors(async () => {
-        const login = await kept(playerId);
+        const login = await readStoredLogin(playerId);
         if (!login) return null;
-        const reply = await step("getInitData", { player_id: playerId, stoken: login.token });
+        const reply = await callStep("getInitData", { player_id: playerId, stoken: login.token });
         const isRefused = reply.int("playerId", null) !== playerId;
-        await noteRefusal(login, isRefused);
+        await storeRefusal(login, isRefused);
         if (isRefused) return null;
         const email = login.email.toLowerCase();
         const time = reply.object("userData").int("serverTimestamp");
@@ -158,9 +158,9 @@ export function createGameLogin(context: HostContext): GameLogin {
       }),
 
     async forget(except) {
-      forgotten++;
-      underWay = Promise.resolve();
-      if (except !== undefined && (await kept(except))) return;
+      deletionCount++;
+      pendingLogin = Promise.resolve();
+      if (except !== undefined && (await readStoredLogin(except))) return;
       await secure.setAll(Object.fromEntries(Object.values(secretKeys).map((key) => [key, null])));
     },
   };

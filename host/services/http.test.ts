@@ -11,13 +11,13 @@ import { type TestPlatform, testPlatform } from "../testing.ts";
 
 let platform: TestPlatform;
 let servers: Server[];
-let asked: { path: string; method: string; headers: IncomingMessage["headers"]; body: string }[];
+let requests: { path: string; method: string; headers: IncomingMessage["headers"]; body: string }[];
 
-async function serve(answer: RequestListener, secure?: { cert: string; key: string }) {
+async function startServer(answer: RequestListener, secure?: { cert: string; key: string }) {
   const take: RequestListener = async (request, response) => {
     let body = "";
     for await (const part of request) body += part;
-    asked.push({ path: request.url ?? "", method: request.method ?? "", headers: request.headers, body });
+    requests.push({ path: request.url ?? "", method: request.method ?? "", headers: request.headers, body });
     answer(request, response);
   };
   const server = secure ? createSecureServer(secure, take) : createServer(take);
@@ -28,7 +28,7 @@ async function serve(answer: RequestListener, secure?: { cert: string; key: stri
 
 beforeEach(async () => {
   servers = [];
-  asked = [];
+  requests = [];
   platform = await testPlatform();
 });
 afterEach(async () => {
@@ -40,7 +40,7 @@ afterEach(async () => {
 });
 
 test("sends headers unchanged, keeps cookies in their jar and returns the complete response", async () => {
-  const port = await serve((_, response) => {
+  const port = await startServer((_, response) => {
     response.setHeader("set-cookie", ["csrf=a=b; Path=/; HttpOnly", "old=1; Max-Age=0"]);
     response.setHeader("content-encoding", "GZIP");
     response.writeHead(400, { "content-type": "text/plain; charset=iso-8859-1" });
@@ -54,14 +54,14 @@ test("sends headers unchanged, keeps cookies in their jar and returns the comple
   await platform.http.request({ url, jar: "awards", method: "POST", body: "x=1" });
   await platform.http.request({ url, jar: "awards", headers: { cookie: "own=1" } });
   await platform.http.request({ url });
-  expect(asked.map(({ headers }) => headers.cookie)).toEqual([undefined, "csrf=a=b", "own=1", undefined]);
-  expect(asked[0]).toMatchObject({ path: "/a%20b?c=d", headers: { referer: "https://elsewhere.test/x" } });
-  expect(asked[1]).toMatchObject({ method: "POST", body: "x=1", headers: { "content-length": "3" } });
-  expect(asked[1]?.headers["content-type"]).toBe(undefined);
+  expect(requests.map(({ headers }) => headers.cookie)).toEqual([undefined, "csrf=a=b", "own=1", undefined]);
+  expect(requests[0]).toMatchObject({ path: "/a%20b?c=d", headers: { referer: "https://elsewhere.test/x" } });
+  expect(requests[1]).toMatchObject({ method: "POST", body: "x=1", headers: { "content-length": "3" } });
+  expect(requests[1]?.headers["content-type"]).toBe(undefined);
   await platform.http.request({ url, headers: { "User-Agent": "own" } });
-  expect(asked.map(({ headers }) => headers["user-agent"])).toEqual([...Array(4).fill("ZendraKuvo"), "own"]);
+  expect(requests.map(({ headers }) => headers["user-agent"])).toEqual([...Array(4).fill("ZendraKuvo"), "own"]);
   await platform.http.request({ url, method: "DELETE", body: "ü" });
-  expect(asked.at(-1)).toMatchObject({ method: "DELETE", body: "ü" });
+  expect(requests.at(-1)).toMatchObject({ method: "DELETE", body: "ü" });
 });
 
 test.each([
@@ -69,13 +69,13 @@ test.each([
   ["deflate", deflateRawSync],
   ["gzip, BR", (text: string) => brotliCompressSync(gzipSync(text))],
 ])(`decodes a response with the content encoding "%s"`, async (coding, packed) => {
-  const port = await serve((_, response) => response.setHeader("content-encoding", coding).end(packed("soup")));
+  const port = await startServer((_, response) => response.setHeader("content-encoding", coding).end(packed("soup")));
   expect(decodeReplyText(await platform.http.request({ url: `http://127.0.0.1:${port}/` }))).toBe("soup");
 });
 
 test("follows five redirects, without sending keys to another server", async () => {
-  const other = await serve((_, response) => response.end("there"));
-  const port = await serve((request, response) => {
+  const other = await startServer((_, response) => response.end("there"));
+  const port = await startServer((request, response) => {
     const left = Number(request.url?.slice(1));
     response.writeHead(302, { location: left > 1 ? `/${left - 1}` : `http://127.0.0.1:${other}/end` }).end();
   });
@@ -87,22 +87,22 @@ test("follows five redirects, without sending keys to another server", async () 
       headers: { Authorization: "ApiKey k", "Content-Type": "text/plain", "X-Kept": "no", accept: "*/*" },
     });
   expect(decodeReplyText(await send(5))).toBe("there");
-  expect(asked.at(-1)).toMatchObject({ method: "GET", body: "", headers: { accept: "*/*" } });
-  expect(Object.keys(asked.at(-1)!.headers)).not.toEqual(
+  expect(requests.at(-1)).toMatchObject({ method: "GET", body: "", headers: { accept: "*/*" } });
+  expect(Object.keys(requests.at(-1)!.headers)).not.toEqual(
     expect.arrayContaining([expect.stringMatching(/authorization|content-type|x-kept/)]),
   );
   await expect(send(6)).rejects.toMatchObject({ kind: "network", message: "Too many redirects" });
 });
 
 test("distinguishes timeouts, broken connections and bad certificates, with no URL in the messages", async () => {
-  const slow = await serve((request, response) => {
+  const slow = await startServer((request, response) => {
     if (request.url === "/body") response.write("begun");
   });
-  const secure = await serve(
+  const secure = await startServer(
     (_, response) => response.end(),
     await new HostCertificate(platform.folder).getCertificate(["127.0.0.1"]),
   );
-  const closed = await serve((request) => request.socket.destroy());
+  const closed = await startServer((request) => request.socket.destroy());
   for (const [request, kind] of [
     [{ url: `http://127.0.0.1:${slow}/key`, openMs: 50 }, "timeout"],
     [{ url: `http://127.0.0.1:${slow}/body`, openMs: 5000, totalMs: 50 }, "timeout"],
@@ -119,13 +119,13 @@ test("distinguishes timeouts, broken connections and bad certificates, with no U
 
 test("closes the connection of the cancelled request only", async () => {
   const closed: string[] = [];
-  const port = await serve((request, response) => {
+  const port = await startServer((request, response) => {
     response.on("close", () => closed.push(`${request.url} ${response.writableFinished}`));
     if (request.url === "/other") setTimeout(() => response.end("there"), 100);
   });
   const ask = (name: string) => platform.http.request({ url: `http://127.0.0.1:${port}/${name}`, id: name });
   const [spies, other] = [ask("spies"), ask("other")];
-  await expect.poll(() => asked.length).toBe(2);
+  await expect.poll(() => requests.length).toBe(2);
   await platform.http.cancel("spies");
   await expect(spies).rejects.toMatchObject({ kind: "cancelled" });
   expect(decodeReplyText(await other)).toBe("there");
@@ -133,8 +133,10 @@ test("closes the connection of the cancelled request only", async () => {
 });
 
 test("refuses local addresses for untrusted requests, except configured ones", async () => {
-  const port = await serve((_, response) => response.end("inside"));
-  const gate = await serve((_, response) => response.writeHead(302, { location: `http://127.0.0.1:${port}/` }).end());
+  const port = await startServer((_, response) => response.end("inside"));
+  const gate = await startServer((_, response) =>
+    response.writeHead(302, { location: `http://127.0.0.1:${port}/` }).end(),
+  );
   await platform.end();
   platform = await testPlatform({
     config: (config) => ({
@@ -158,7 +160,7 @@ test("refuses local addresses for untrusted requests, except configured ones", a
   ];
   for (const host of refused) await expect(ask(host), host).rejects.toMatchObject({ kind: "refused" });
   expect(decodeReplyText(await ask("game.localhost"))).toBe("inside");
-  expect(asked.filter(({ path }) => path === "/")).toHaveLength(3);
+  expect(requests.filter(({ path }) => path === "/")).toHaveLength(3);
 });
 
 test("refuses userscripts and their updates if an https address redirects to http", async () => {
@@ -168,10 +170,10 @@ test("refuses userscripts and their updates if an https address redirects to htt
   onTestFinished(() => setDefaultCACertificates(known));
   setDefaultCACertificates([...known, own.rootCertificate!]);
   const source = "// ==UserScript==\n// @name Soup\n// @version 2\n// ==/UserScript==";
-  const open = await serve((_, response) =>
+  const open = await startServer((_, response) =>
     response.writeHead(302, { location: `https://localhost:${secure}/` }).end(),
   );
-  const secure = await serve((request, response) => {
+  const secure = await startServer((request, response) => {
     const to = { "/moved": "/", "/open": `http://localhost:${open}/` }[request.url!];
     if (to) response.writeHead(302, { location: to });
     response.end(source);
@@ -187,12 +189,12 @@ test("refuses userscripts and their updates if an https address redirects to htt
   expect(message).toBe("Error: The address leads on to one without https");
   script!.update({ ...script!, url: `https://localhost:${secure}/open` });
   expect(await script!.checkUpdateStatus()).toBe("error");
-  expect(asked.filter(({ headers }) => headers.host === `localhost:${open}`)).toEqual([]);
+  expect(requests.filter(({ headers }) => headers.host === `localhost:${open}`)).toEqual([]);
 });
 
 test("opens new connections after the computer has slept", async () => {
   const lines: unknown[] = [];
-  const port = await serve((request, response) => {
+  const port = await startServer((request, response) => {
     lines.push(request.socket.remotePort);
     response.end("soup");
   });

@@ -77,20 +77,22 @@ const longPauseMs = 120_000;
 export function createHttp(context: HostContext): Http {
   const { config } = context;
   const jars = new Map<string, CookieJar>();
-  const cancels = new Map<string, () => void>();
+  const cancelFunctions = new Map<string, () => void>();
   // Servers from the configuration may have local addresses. Scripts in web pages may reach them too.
-  const listed = new Set([config.game.api, config.game.site, ...Object.values(config.client.services)].map(getOrigin));
-  const newAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
-  const newPools = () => ({ trusted: newAgents(), untrusted: newAgents() });
-  let pools = newPools();
+  const configuredOrigins = new Set(
+    [config.game.api, config.game.site, ...Object.values(config.client.services)].map(getOrigin),
+  );
+  const createAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
+  const createAgentPools = () => ({ trusted: createAgents(), untrusted: createAgents() });
+  let pools = createAgentPools();
   let lastAskedAt = Date.now();
   /**
    * Returns the connection pools, and replaces them after a long pause. Connections from before a sleep may be broken
    * without an error, and requests on them would time out.
    */
-  function livePools() {
+  function getAgentPools() {
     const now = Date.now();
-    if (Math.abs(now - lastAskedAt) > longPauseMs) pools = newPools();
+    if (Math.abs(now - lastAskedAt) > longPauseMs) pools = createAgentPools();
     lastAskedAt = now;
     return pools;
   }
@@ -98,18 +100,23 @@ export function createHttp(context: HostContext): Http {
   async function send(request: HttpRequest, url: URL, signal: AbortSignal): Promise<IncomingMessage> {
     const secure = url.protocol === "https:";
     if (!secure && url.protocol !== "http:") throw new PlatformError("refused", "Only http and https can be reached");
-    const trusted = !request.untrusted || listed.has(url.origin);
-    const place = await resolveHost(url.hostname, Number(url.port) || (secure ? 443 : 80), config.localNames, trusted);
+    const trusted = !request.untrusted || configuredOrigins.has(url.origin);
+    const resolvedAddress = await resolveHost(
+      url.hostname,
+      Number(url.port) || (secure ? 443 : 80),
+      config.localNames,
+      trusted,
+    );
     signal.throwIfAborted();
     const jar = request.jar === undefined ? undefined : (jars.get(request.jar) ?? new CookieJar());
     if (jar) jars.set(request.jar!, jar);
     const cookie = jar?.getHeader(url.host);
     const { method = "GET" } = request;
-    const pool = livePools()[trusted ? "trusted" : "untrusted"];
+    const pool = getAgentPools()[trusted ? "trusted" : "untrusted"];
     const options = {
       host: url.hostname.replace(/^\[|\]$/g, ""),
-      port: place.port,
-      lookup: createLookup(place),
+      port: resolvedAddress.port,
+      lookup: createLookup(resolvedAddress),
       // A reused connection may be about to close. GET requests can be repeated. All others use a new connection, as
       // repeating e.g. a payment would do harm.
       agent: method === "GET" && (secure ? pool.secure : pool.plain),
@@ -145,26 +152,27 @@ export function createHttp(context: HostContext): Http {
 
   return {
     async request(request): Promise<HttpReply> {
-      const stop = new AbortController();
-      let giveUp!: (error: PlatformError) => void;
-      const givenUp = new Promise<never>((_, fail) => {
-        giveUp = (error) => {
+      const abortController = new AbortController();
+      let abortWith!: (error: PlatformError) => void;
+      const aborted = new Promise<never>((_, fail) => {
+        abortWith = (error) => {
           fail(error);
-          stop.abort();
+          abortController.abort();
         };
       });
-      const limit = (ms: number) => setTimeout(() => giveUp(new PlatformError("timeout", "No answer in time")), ms);
-      if (request.id) cancels.set(request.id, () => giveUp(new PlatformError("cancelled", "Cancelled")));
-      const total = limit(request.totalMs ?? defaultTimeoutMs);
-      const opening = request.openMs === undefined ? undefined : limit(request.openMs);
+      const startTimeout = (ms: number) =>
+        setTimeout(() => abortWith(new PlatformError("timeout", "No answer in time")), ms);
+      if (request.id) cancelFunctions.set(request.id, () => abortWith(new PlatformError("cancelled", "Cancelled")));
+      const totalTimer = startTimeout(request.totalMs ?? defaultTimeoutMs);
+      const headersTimer = request.openMs === undefined ? undefined : startTimeout(request.openMs);
 
-      const exchange = async () => {
+      const runRequest = async () => {
         if (!URL.canParse(request.url)) throw new PlatformError("refused", "The address can't be read");
         let url = new URL(request.url);
-        // `performance.now()` doesn't advance during sleep on every system, `Date.now()` does.
+        // `performance.currentRequest()` doesn't advance during sleep on every system, `Date.currentRequest()` does.
         const askedAt = Date.now();
-        let now = request;
-        let reply = await send(now, url, stop.signal);
+        let currentRequest = request;
+        let reply = await send(currentRequest, url, abortController.signal);
         let status = reply.statusCode ?? 0;
         for (let hops = 0; [301, 302, 303, 307, 308].includes(status) && reply.headers.location; hops++) {
           if (hops === maxRedirects) throw new PlatformError("network", "Too many redirects");
@@ -172,12 +180,12 @@ export function createHttp(context: HostContext): Http {
           reply.resume();
           if (request.staysSecure && url.protocol === "https:" && next.protocol !== "https:")
             throw new PlatformError("refused", "The address leads on to one without https");
-          now = createRedirectRequest(now, status, url, next);
+          currentRequest = createRedirectRequest(currentRequest, status, url, next);
           url = next;
-          reply = await send(now, url, stop.signal);
+          reply = await send(currentRequest, url, abortController.signal);
           status = reply.statusCode ?? 0;
         }
-        clearTimeout(opening);
+        clearTimeout(headersTimer);
         const body = await readBody(reply);
         if (url.origin === getOrigin(config.game.api)) syncClockWithGame(context, body, Date.now() - askedAt);
         return {
@@ -192,17 +200,17 @@ export function createHttp(context: HostContext): Http {
 
       try {
         // A DNS request can't be cancelled, so a timeout doesn't wait for it.
-        return await Promise.race([exchange(), givenUp]);
+        return await Promise.race([runRequest(), aborted]);
       } catch (error) {
-        stop.abort();
+        abortController.abort();
         throw toPlatformError(error);
       } finally {
-        clearTimeout(total);
-        clearTimeout(opening);
-        if (request.id) cancels.delete(request.id);
+        clearTimeout(totalTimer);
+        clearTimeout(headersTimer);
+        if (request.id) cancelFunctions.delete(request.id);
       }
     },
-    cancel: async (id) => cancels.get(id)?.(),
+    cancel: async (id) => cancelFunctions.get(id)?.(),
   };
 }
 

@@ -7,7 +7,7 @@ import { type TestPlatform, testPlatform } from "../testing.ts";
 
 const now = 1_700_000_000_000;
 const minute = 60_000;
-const trip = (to: number): LiveUpdate => ({
+const createTrip = (to: number): LiveUpdate => ({
   subject: "JAPAN",
   title: "Traveling to Japan",
   body: `Landing at ${to / minute}`,
@@ -28,19 +28,19 @@ afterEach(() => device.end());
 
 test("announces the landing without a client, ends by itself and doesn't come back", async () => {
   const { liveUpdates } = device;
-  const update = trip(now + 30 * minute);
+  const update = createTrip(now + 30 * minute);
   expect(await liveUpdates.show("travel", update)).toBe("started");
   clock.step(30 * minute);
   await vi.waitFor(async () => expect(await titles()).toEqual(["Arrived in Japan"]));
   clock.step(15 * minute);
   await vi.waitFor(async () => expect(await titles()).toEqual([]));
   expect(await liveUpdates.show("travel", update)).toBe("over");
-  expect(await liveUpdates.show("travel", trip(now + 300 * minute))).toBe("started");
+  expect(await liveUpdates.show("travel", createTrip(now + 300 * minute))).toBe("started");
 });
 
 test("keeps a dismissed update away when the game corrects the landing by seconds", async () => {
   const { liveUpdates, notifications } = device;
-  await liveUpdates.show("travel", trip(now + 30 * minute));
+  await liveUpdates.show("travel", createTrip(now + 30 * minute));
   // A tap opens the app but doesn't remove the live update.
   const { purpose, id } = (await notifications.shown())[0]!;
   await notifications.respond({ purpose, id });
@@ -48,7 +48,7 @@ test("keeps a dismissed update away when the game corrects the landing by second
   expect(await titles()).toEqual(["Traveling to Japan"]);
   await notifications.dismiss(purpose, id);
   await vi.waitFor(async () => expect(await liveUpdates.shown("travel")).toBeNull());
-  expect(await liveUpdates.show("travel", trip(now + 30 * minute + 4000))).toBe("over");
+  expect(await liveUpdates.show("travel", createTrip(now + 30 * minute + 4000))).toBe("over");
   expect(await titles()).toEqual([]);
 });
 
@@ -73,13 +73,13 @@ test("shows a dismissed wait for a race again only after another race, not after
 
 test("sends a new notification only if the text has changed", async () => {
   const { liveUpdates, notifications } = device;
-  const update = trip(now + 30 * minute);
+  const update = createTrip(now + 30 * minute);
   await liveUpdates.show("travel", update);
   clock.step(5000);
   expect(await liveUpdates.show("travel", { ...update, to: update.to! + 4000 })).toBe("updated");
   const [still] = await notifications.shown();
   expect(still).toMatchObject({ shownAt: now, live: { to: update.to! + 4000 } });
-  await liveUpdates.show("travel", trip(now + 50 * minute));
+  await liveUpdates.show("travel", createTrip(now + 50 * minute));
   expect((await notifications.shown())[0]!.shownAt).toBe(now + 5000);
 });
 
@@ -87,7 +87,7 @@ test("counts down on the desktop each minute until the user closes the notificat
   const desktop = await startTestDesktop(device.folder);
   try {
     startBackground(device.context, device, vi.fn());
-    await device.liveUpdates.show("travel", { ...trip(now + 30 * minute), body: "Landing soon" });
+    await device.liveUpdates.show("travel", { ...createTrip(now + 30 * minute), body: "Landing soon" });
     await vi.waitFor(() => expect(desktop.notifications).toHaveLength(1));
     const oneMinute = async () => {
       clock.step(minute);

@@ -11,7 +11,7 @@ beforeEach(async () => {
 afterEach(() => device.end());
 
 const channel = { id: "Alerts", name: "Alerts", description: "old", sound: "alerts/keyboard.wav" };
-const note = (id: number, more: Partial<Notification> = {}): Notification => ({
+const createNotification = (id: number, more: Partial<Notification> = {}): Notification => ({
   purpose: "chat",
   id,
   title: `n${id}`,
@@ -23,10 +23,10 @@ const note = (id: number, more: Partial<Notification> = {}): Notification => ({
 
 test("keeps a channel's sound until the channel is deleted, and creates missing channels", async () => {
   const { notifications } = device;
-  await notifications.show(note(1));
+  await notifications.show(createNotification(1));
   await notifications.createChannels([{ ...channel, description: "new", sound: false }]);
   expect(await notifications.channels()).toEqual([{ ...channel, description: "new" }]);
-  await notifications.show(note(2, { channel: { ...channel, sound: true } }));
+  await notifications.show(createNotification(2, { channel: { ...channel, sound: true } }));
   expect((await notifications.shown())[1]!.channel.sound).toBe("alerts/keyboard.wav");
 
   // The deletion isn't awaited. A channel that is created afterwards stays.
@@ -40,7 +40,7 @@ test("passes on a reply once, with the payload that the host has stored", async 
   device.handleRequest("webView.navigate", () => true);
   const responses: NotificationResponse[] = [];
   device.on("notification.response", (response) => responses.push(response));
-  await device.notifications.show(note(66642));
+  await device.notifications.show(createNotification(66642));
   const reply = { purpose: "chat", id: 66642, actionId: "sb_reply_action", input: "hi" };
   await device.notifications.respond({ ...reply, payload: "forged" });
   await device.notifications.respond(reply);
@@ -51,8 +51,8 @@ test("passes on a reply once, with the payload that the host has stored", async 
 test("removes normal notifications, but ongoing ones only when they are cancelled", async () => {
   const { notifications } = device;
   const ids = async () => (await notifications.shown()).map(({ id }) => id);
-  await notifications.show(note(1, { purpose: "flight", ongoing: true }));
-  for (let id = 2; id < 110; id++) await notifications.show(note(id));
+  await notifications.show(createNotification(1, { purpose: "flight", ongoing: true }));
+  for (let id = 2; id < 110; id++) await notifications.show(createNotification(id));
   expect(await ids()).toHaveLength(101);
   await notifications.dismiss("chat", 109);
   await notifications.dismiss("flight", 1);
@@ -68,8 +68,8 @@ test("shows plain text on the desktop while no client is open, and opens the app
   try {
     const openApp = vi.fn();
     startBackground(device.context, device, openApp);
-    await device.notifications.show(note(5, { title: "Énergie", body: "$(id) <b>5</b> & more" }));
-    await device.notifications.show(note(6, { title: "" }));
+    await device.notifications.show(createNotification(5, { title: "Énergie", body: "$(id) <b>5</b> & more" }));
+    await device.notifications.show(createNotification(6, { title: "" }));
     const shown = [
       { title: "Énergie", body: "$(id) &lt;b>5&lt;/b> &amp; more" },
       { title: "Zendra Kuvo", body: "" },
@@ -77,8 +77,8 @@ test("shows plain text on the desktop while no client is open, and opens the app
     await vi.waitFor(() => expect(desktop.notifications).toEqual(shown));
     // When shown again, a notification replaces its old version on the desktop. When handled on another device, it is
     // closed there.
-    await device.notifications.show(note(7));
-    await device.notifications.show(note(7));
+    await device.notifications.show(createNotification(7));
+    await device.notifications.show(createNotification(7));
     await vi.waitFor(() => expect(desktop.closed).toEqual(["n7"]));
     await device.notifications.dismiss("chat", 7);
     await vi.waitFor(() => expect(desktop.closed).toEqual(["n7", "n7"]));
@@ -87,7 +87,9 @@ test("shows plain text on the desktop while no client is open, and opens the app
     expect(await device.notifications.launchResponse()).toMatchObject({ purpose: "chat", id: 5, payload: "sendbird" });
     expect(await device.notifications.launchResponse()).toBeNull();
     // A notification that takes a reply stays until the user has replied.
-    await device.notifications.show(note(8, { title: "Ann", actions: [{ id: "r", title: "Reply", inputLabel: "?" }] }));
+    await device.notifications.show(
+      createNotification(8, { title: "Ann", actions: [{ id: "r", title: "Reply", inputLabel: "?" }] }),
+    );
     await vi.waitFor(() => expect(desktop.notifications.at(-1)).toMatchObject({ title: "Ann" }));
     desktop.tap("Ann");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledTimes(2));
@@ -102,9 +104,9 @@ test("closes a desktop notification when the tray has no more room for it", asyn
   const desktop = await startTestDesktop(device.folder);
   try {
     startBackground(device.context, device, () => undefined);
-    await device.notifications.show(note(1));
+    await device.notifications.show(createNotification(1));
     await vi.waitFor(() => expect(desktop.notifications).toHaveLength(1));
-    for (let id = 2; id <= 101; id++) await device.notifications.show(note(id));
+    for (let id = 2; id <= 101; id++) await device.notifications.show(createNotification(id));
     await vi.waitFor(() => expect(desktop.closed).toEqual(["n1"]));
   } finally {
     await desktop.end();

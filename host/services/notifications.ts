@@ -83,20 +83,20 @@ export class NotificationTray implements Notifications {
     }
     const channel = await this._getChannel(notification.channel);
     const shown: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
-    let forgotten: string[] = [];
+    let removedKeys: string[] = [];
     const put = (all: Map<string, ShownNotification>) => {
       // Deletes an older version first, so that the new one is added at the end.
       all.delete(getKey(purpose, id));
       all.set(getKey(purpose, id), shown);
       const old = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -maxShownNotifications);
-      forgotten = old.map(([key]) => key);
-      for (const key of forgotten) all.delete(key);
+      removedKeys = old.map(([key]) => key);
+      for (const key of removedKeys) all.delete(key);
     };
     // The notification is shown even if a full disk prevents storing it.
     await this._shown.change(put).catch((error) => log(`notifications: ${errorText(error)}`, "host"));
     this._context.emit("notification.shown", shown);
     // An open client removes these notifications itself, except one to which the user is replying.
-    for (const key of forgotten) this._closeOnDesktop(key);
+    for (const key of removedKeys) this._closeOnDesktop(key);
     unawaited(this._showOnDevices(shown), "notification");
   }
 
@@ -114,11 +114,11 @@ export class NotificationTray implements Notifications {
   }
 
   async cancel(purpose: string, id?: number) {
-    const isMeant = (one: Notification) => one.purpose === purpose && (id === undefined || one.id === id);
-    for (const one of (await this.pending()).filter(isMeant)) {
+    const isSelected = (one: Notification) => one.purpose === purpose && (id === undefined || one.id === id);
+    for (const one of (await this.pending()).filter(isSelected)) {
       await getSchedule(this._context).remove("notification", getKey(purpose, one.id));
     }
-    await this._remove(isMeant);
+    await this._remove(isSelected);
   }
   async cancelShown(until = Number.POSITIVE_INFINITY) {
     await this._remove(({ ongoing, shownAt }) => !ongoing && shownAt <= until);
@@ -144,8 +144,8 @@ export class NotificationTray implements Notifications {
   async createChannels(channels: Channel[]) {
     await this._channels.change((all) => {
       for (const channel of channels) {
-        const there = all.get(channel.id);
-        all.set(channel.id, there ? { ...there, name: channel.name, description: channel.description } : channel);
+        const existing = all.get(channel.id);
+        all.set(channel.id, existing ? { ...existing, name: channel.name, description: channel.description } : channel);
       }
     });
   }
@@ -200,13 +200,16 @@ export class NotificationTray implements Notifications {
 
   /** Shows the notification on all the user's devices, but only once on the device where a client is open. */
   private async _showOnDevices(one: ShownNotification) {
-    const page = this._context.getClientBrowser();
-    const shownBy = isPushNotification(one) ? getBackgroundWork(this._context).browserShowingPush : undefined;
-    const isWithPage = isOnSameDevice(page);
-    const showsIt = isOnSameDevice(shownBy);
-    this._sendToBrowsers(one, (browser) => !isWithPage(browser) && !showsIt(browser));
-    if (!page || (await this._context.requestFromClient("alertsShownIn", [], clientTimeoutMs, null))) return;
-    if (await this._isStillShown(one)) this._sendToBrowsers(one, (browser) => isWithPage(browser) && !showsIt(browser));
+    const clientBrowser = this._context.getClientBrowser();
+    const browserShowingPush = isPushNotification(one)
+      ? getBackgroundWork(this._context).browserShowingPush
+      : undefined;
+    const isOnClientDevice = isOnSameDevice(clientBrowser);
+    const isShowingPush = isOnSameDevice(browserShowingPush);
+    this._sendToBrowsers(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
+    if (!clientBrowser || (await this._context.requestFromClient("alertsShownIn", [], clientTimeoutMs, null))) return;
+    if (await this._isStillShown(one))
+      this._sendToBrowsers(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
   }
 
   private _sendToBrowsers(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
@@ -221,24 +224,24 @@ export class NotificationTray implements Notifications {
   /** Shows the notification on the computer's desktop. Without a desktop, sends it to the computer's browser. */
   private async _showOnComputer(one: ShownNotification) {
     const { desktop, openApp } = getBackgroundWork(this._context);
-    const notice = await desktop?.show(one.title, getBodyWithLateness(one), one.live !== undefined);
-    if (!notice) return getWebPushes(this._context).send(one, ({ isOnHostComputer: isHere }) => isHere);
-    if (!(await this._isStillShown(one))) return notice.close();
+    const desktopNotification = await desktop?.show(one.title, getBodyWithLateness(one), one.live !== undefined);
+    if (!desktopNotification) return getWebPushes(this._context).send(one, ({ isOnHostComputer: isHere }) => isHere);
+    if (!(await this._isStillShown(one))) return desktopNotification.close();
     const key = getKey(one.purpose, one.id);
     this._closeOnDesktop(key);
-    this._desktopNotifications.set(key, notice);
-    const isTapped = await notice.tapped;
+    this._desktopNotifications.set(key, desktopNotification);
+    const isTapped = await desktopNotification.tapped;
     // After the user has closed a live update on the desktop, its next countdown must not show it again.
-    if (one.live && this._desktopNotifications.get(key) === notice) this._desktopNotifications.delete(key);
+    if (one.live && this._desktopNotifications.get(key) === desktopNotification) this._desktopNotifications.delete(key);
     if (!isTapped) return;
     const { purpose, id } = one;
-    const isToAnswer = findReplyAction(one) !== undefined && (await this._isStillShown(one));
-    const response = isToAnswer ? { purpose, id, toAnswer: true } : await this._completeResponse(one);
+    const expectsReply = findReplyAction(one) !== undefined && (await this._isStillShown(one));
+    const response = expectsReply ? { purpose, id, toAnswer: true } : await this._completeResponse(one);
     if (!response) return;
-    const isAtPage =
+    const isClientVisible =
       this._context.getClientBrowser()?.isOnHostComputer &&
       (await this._context.requestFromClient("alertsShownIn", [], clientTimeoutMs, null)) === "page";
-    if (isAtPage) {
+    if (isClientVisible) {
       this._context.emit("notification.response", response);
       return;
     }

@@ -20,23 +20,25 @@ function createLocalPush(context: HostContext): Push {
   const client = new CloudClient(context);
   const secure = getSecureStore(context);
   const key = () => `pushToken.${getCloudConfig(context).projectId}`;
-  let listening: { token: string; stop: AbortController } | undefined;
+  let stream: { token: string; stop: AbortController } | undefined;
 
   function listen(token: string) {
-    if (listening?.token === token) return;
-    listening?.stop.abort();
+    if (stream?.token === token) return;
+    stream?.stop.abort();
     const stop = new AbortController();
-    listening = { token, stop };
+    stream = { token, stop };
     let text = "";
-    let last: Promise<unknown> = Promise.resolve();
-    const take = (part: string) => {
+    let lastPush: Promise<unknown> = Promise.resolve();
+    const handleData = (part: string) => {
       text += part;
       const events = text.split("\n\n");
       text = events.pop() ?? "";
       for (const event of events) {
         if (!event.startsWith("data: ")) continue;
         // Handles pushes one after the other, so that they are shown in the order of their arrival.
-        last = last.then(() => receivePush(context, parsePush(readJsonObject(event.slice(6))))).catch(logFailure);
+        lastPush = lastPush
+          .then(() => receivePush(context, parsePush(readJsonObject(event.slice(6)))))
+          .catch(logFailure);
       }
     };
     const request = async () => {
@@ -45,28 +47,28 @@ function createLocalPush(context: HostContext): Push {
     };
     const run = async () => {
       try {
-        await client.keepStreamOpen(request, stop.signal, take);
+        await client.keepStreamOpen(request, stop.signal, handleData);
       } catch (error) {
         if (!isFailure(error, "missing")) throw error;
         // The sender no longer knows the token. The next caller of `token` gets a new one.
-        if (listening?.token === token) listening = undefined;
+        if (stream?.token === token) stream = undefined;
         if ((await secure.get(key())) === token) await secure.delete(key());
       }
     };
     unawaited(run(), "push stream");
   }
 
-  context.onShutdown(() => listening?.stop.abort());
-  const isOn = context.config.cloud !== null;
-  const known = async () => (isOn ? secure.get(key()) : null);
+  context.onShutdown(() => stream?.stop.abort());
+  const isCloudOn = context.config.cloud !== null;
+  const readToken = async () => (isCloudOn ? secure.get(key()) : null);
   const start = async () => {
-    const token = await known();
+    const token = await readToken();
     if (token) listen(token);
   };
   unawaited(start(), "push");
 
   let registering: Promise<string> | undefined;
-  async function register(): Promise<string> {
+  async function requestToken(): Promise<string> {
     const reply = await client.send({ url: `${getCloudConfig(context).base}/push/register` });
     const token = (reply.body as JsonObject).text("token");
     await secure.set(key(), token);
@@ -76,20 +78,20 @@ function createLocalPush(context: HostContext): Push {
 
   return {
     async token() {
-      if (!isOn) return null;
-      const token = await known();
+      if (!isCloudOn) return null;
+      const token = await readToken();
       if (token) return token;
-      registering ??= register().finally(() => {
+      registering ??= requestToken().finally(() => {
         registering = undefined;
       });
       return registering;
     },
     async register() {},
     async deleteToken() {
-      const token = await known();
+      const token = await readToken();
       if (!token) return;
-      listening?.stop.abort();
-      listening = undefined;
+      stream?.stop.abort();
+      stream = undefined;
       await secure.delete(key());
       await client.send({ method: "DELETE", url: `${getCloudConfig(context).base}/push/${token}` });
     },

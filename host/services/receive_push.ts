@@ -38,8 +38,8 @@ export async function receivePush(context: HostContext, sent: PushMessage): Prom
     const { title = "", body = "" } = notification;
     // Uses the same look and tap target as a notification of the open app.
     const appearance = getAppearance(data, await getNotificationChannelsModifiers());
-    const told = { purpose: "push", id: randomInt(2 ** 31), push: push.id, title, body };
-    await getNotificationTray(context).show({ ...told, ...appearance });
+    const content = { purpose: "push", id: randomInt(2 ** 31), push: push.id, title, body };
+    await getNotificationTray(context).show({ ...content, ...appearance });
   }
   await getBackgroundWork(context).handlePush?.(push);
   return false;

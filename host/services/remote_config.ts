@@ -28,29 +28,30 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
   const store = new SmallStore<StoredConfig>(join(context.folder, "host", "remote_config.json"));
   const stop = new AbortController();
   context.onShutdown(() => stop.abort());
-  let known: Awaited<ReturnType<typeof registerHostInstallation>> | undefined;
+  let installation: Awaited<ReturnType<typeof registerHostInstallation>> | undefined;
   let listening = false;
   let fetching: Promise<StoredConfig> | undefined;
 
-  const held = async () => (await store.read()).get(getCloudConfig(context).projectId) ?? emptyConfig;
+  const readStoredConfig = async () => (await store.read()).get(getCloudConfig(context).projectId) ?? emptyConfig;
 
-  async function installation() {
-    if (!known || Date.now() >= known.goodUntil) known = await registerHostInstallation(context, client);
-    return known;
+  async function getInstallation() {
+    if (!installation || Date.now() >= installation.goodUntil)
+      installation = await registerHostInstallation(context, client);
+    return installation;
   }
 
-  const namespaceAt = (host: string) => {
+  const getNamespaceUrl = (host: string) => {
     const cloud = getCloudConfig(context);
     return `${getServiceUrl(cloud, host)}/v1/projects/${cloud.projectId}/namespaces/firebase`;
   };
 
-  async function fetchNow(): Promise<StoredConfig> {
+  async function fetchConfig(): Promise<StoredConfig> {
     const cloud = getCloudConfig(context);
-    const { fid, token } = await installation();
-    const old = await held();
+    const { fid, token } = await getInstallation();
+    const storedConfig = await readStoredConfig();
     const { status, headers, body } = await client.send({
-      url: `${namespaceAt("firebaseremoteconfig.googleapis.com")}:fetch?key=${cloud.apiKey}`,
-      headers: { "if-none-match": old.etag },
+      url: `${getNamespaceUrl("firebaseremoteconfig.googleapis.com")}:fetch?key=${cloud.apiKey}`,
+      headers: { "if-none-match": storedConfig.etag },
       body: {
         app_id: cloud.appId,
         app_instance_id: fid,
@@ -59,26 +60,27 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
         sdk_version: "12.19.0",
       },
     });
-    let fresh: StoredConfig = { ...old, fetchedAt: clock.now() };
+    let newConfig: StoredConfig = { ...storedConfig, fetchedAt: clock.now() };
     const answer = status === 304 ? undefined : (body as JsonObject);
     const state = answer?.text("state", "UPDATE") ?? "NO_CHANGE";
     if (answer && state !== "NO_CHANGE") {
       // In any other state no values are set, and the app's defaults apply.
       const entries = state === "UPDATE" ? [...(answer.object("entries", undefined) ?? [])] : [];
-      fresh = {
+      newConfig = {
         values: Object.fromEntries(entries.map(([key, value]) => [key, String(value)])),
         etag: headers.etag ?? "*",
         version: answer.text("templateVersion", "0"),
         fetchedAt: clock.now(),
       };
     }
-    await store.change((all) => void all.set(cloud.projectId, fresh));
-    if (JSON.stringify(fresh.values) !== JSON.stringify(old.values)) context.emit("remoteConfig", fresh.values);
-    return fresh;
+    await store.change((all) => void all.set(cloud.projectId, newConfig));
+    if (JSON.stringify(newConfig.values) !== JSON.stringify(storedConfig.values))
+      context.emit("remoteConfig", newConfig.values);
+    return newConfig;
   }
 
-  const refresh = () => {
-    fetching ??= fetchNow().finally(() => {
+  const fetchOnce = () => {
+    fetching ??= fetchConfig().finally(() => {
       fetching = undefined;
     });
     return fetching;
@@ -89,11 +91,11 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
     let text = "";
     const request = async () => {
       const cloud = getCloudConfig(context);
-      const { fid, token } = await installation();
+      const { fid, token } = await getInstallation();
       text = "";
       return {
         method: "POST" as const,
-        url: `${namespaceAt("firebaseremoteconfigrealtime.googleapis.com")}:streamFetchInvalidations?key=${cloud.apiKey}`,
+        url: `${getNamespaceUrl("firebaseremoteconfigrealtime.googleapis.com")}:streamFetchInvalidations?key=${cloud.apiKey}`,
         headers: { "x-goog-api-key": cloud.apiKey, "x-goog-firebase-installations-auth": token },
         body: {
           project: cloud.projectId,
@@ -101,27 +103,27 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
           appId: cloud.appId,
           sdkVersion,
           appInstanceId: fid,
-          lastKnownVersionNumber: (await held()).version,
+          lastKnownVersionNumber: (await readStoredConfig()).version,
         },
       };
     };
-    const take = (part: string) => {
+    const handleData = (part: string) => {
       text += part;
       for (let end = text.indexOf("}"); end >= 0; end = text.indexOf("}")) {
-        const told = readJson(text.slice(text.indexOf("{"), end + 1)) as JsonObject;
+        const message = readJson(text.slice(text.indexOf("{"), end + 1)) as JsonObject;
         text = text.slice(end + 1);
-        const version = told.text("latestTemplateVersionNumber", "");
-        if (version) unawaited(catchUp(Number(version)), "remote configuration");
+        const version = message.text("latestTemplateVersionNumber", "");
+        if (version) unawaited(fetchVersion(Number(version)), "remote configuration");
       }
     };
-    await client.keepStreamOpen(request, stop.signal, take);
+    await client.keepStreamOpen(request, stop.signal, handleData);
   }
 
   /** Loads the values until they have this version. Some servers get a new version seconds after its announcement. */
-  async function catchUp(version: number) {
+  async function fetchVersion(version: number) {
     for (let tries = 0; tries < 4 && !stop.signal.aborted; tries++) {
       if (tries > 0) await setTimeout(tries * 2000, undefined, { ref: false });
-      if (Number((await refresh()).version) >= version) return;
+      if (Number((await fetchOnce()).version) >= version) return;
     }
   }
 
@@ -138,11 +140,11 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
     async fetch(minimumAgeSeconds) {
       getCloudConfig(context);
       listenOnce();
-      const { fetchedAt, values } = await held();
-      return clock.since(fetchedAt) < minimumAgeSeconds * 1000 ? values : (await refresh()).values;
+      const { fetchedAt, values } = await readStoredConfig();
+      return clock.since(fetchedAt) < minimumAgeSeconds * 1000 ? values : (await fetchOnce()).values;
     },
     async values() {
-      return (await held()).values;
+      return (await readStoredConfig()).values;
     },
   };
 }

@@ -70,10 +70,10 @@ export async function resolveHost(
     .replace(/^\[|\]$/g, "")
     .replace(/\.$/, "")
     .toLowerCase();
-  const ours = localNames[name];
-  if (ours) {
-    const [address = "127.0.0.1", own] = ours.split(":");
-    return { address, addresses: [{ address, family: 4 }], port: Number(own ?? port) };
+  const localAddress = localNames[name];
+  if (localAddress) {
+    const [address = "127.0.0.1", localPort] = localAddress.split(":");
+    return { address, addresses: [{ address, family: 4 }], port: Number(localPort ?? port) };
   }
   const addresses = isIP(name)
     ? [{ address: name, family: isIP(name) }]

@@ -30,7 +30,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const notice = (id: number, at: number, title = `n${id}`, purpose = "war"): ScheduledNotification => ({
+const createNotification = (id: number, at: number, title = `n${id}`, purpose = "war"): ScheduledNotification => ({
   purpose,
   id,
   at,
@@ -39,7 +39,7 @@ const notice = (id: number, at: number, title = `n${id}`, purpose = "war"): Sche
   payload: `300-${id}`,
   channel: { id: "Manual war medium", name: "Manual war medium", description: "" },
 });
-const alarm = (id: string, at: number): Alarm => ({
+const createAlarm = (id: string, at: number): Alarm => ({
   id,
   at,
   kind: "alarm",
@@ -52,11 +52,11 @@ const pendingIds = async () => (await device.notifications.pending()).map(({ id 
 
 test("shows notifications in order of time, without cancelled or rescheduled ones", async () => {
   const { notifications } = device;
-  await notifications.schedule(notice(666, noon + 3 * minute, "release"));
-  await notifications.schedule(notice(666, noon + 2 * minute, "chat", "chat"));
-  await notifications.schedule(notice(7, noon + minute, "cancelled"));
-  await notifications.schedule(notice(8, noon + minute, "old plan"));
-  await notifications.schedule(notice(8, noon + 9 * minute, "new plan"));
+  await notifications.schedule(createNotification(666, noon + 3 * minute, "release"));
+  await notifications.schedule(createNotification(666, noon + 2 * minute, "chat", "chat"));
+  await notifications.schedule(createNotification(7, noon + minute, "cancelled"));
+  await notifications.schedule(createNotification(8, noon + minute, "old plan"));
+  await notifications.schedule(createNotification(8, noon + 9 * minute, "new plan"));
   await notifications.cancel("war", 7);
   expect(await pendingIds()).toEqual([666, 666, 8]);
   clock.step(5 * minute);
@@ -68,7 +68,7 @@ test("shows notifications in order of time, without cancelled or rescheduled one
 
 test("shows a notification on time without a jump of the clock", async () => {
   clock.reset();
-  await device.notifications.schedule(notice(1, clock.now() + 60));
+  await device.notifications.schedule(createNotification(1, clock.now() + 60));
   await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
   expect((await device.notifications.shown())[0]!.lateMs).toBe(0);
 });
@@ -80,30 +80,30 @@ test("doesn't miss a notification that becomes due during a check", async () => 
     let now = at - looks - 1;
     const passing = vi.spyOn(clock, "now").mockImplementation(() => now++);
     onTestFinished(() => passing.mockRestore());
-    await device.notifications.schedule(notice(looks, at));
+    await device.notifications.schedule(createNotification(looks, at));
     await vi.waitFor(async () => expect(await titles()).toContain(`n${looks}`));
   }
 });
 
 test("delivers what was missed while the host was stopped once, and marks it as late", async () => {
-  await device.notifications.schedule(notice(1, noon + minute));
-  await device.alarms.set(alarm("travel", noon + minute));
+  await device.notifications.schedule(createNotification(1, noon + minute));
+  await device.alarms.set(createAlarm("travel", noon + minute));
   await device.end();
 
   await start(noon + 2 * minute);
-  const told: string[] = [];
-  device.on("notification.shown", ({ title, lateMs }) => told.push(`${title} ${lateMs / minute}`));
+  const shownTitles: string[] = [];
+  device.on("notification.shown", ({ title, lateMs }) => shownTitles.push(`${title} ${lateMs / minute}`));
   void device.alarms;
-  await vi.waitFor(() => expect(told).toEqual(["n1 1", "Alarm 1"]));
+  await vi.waitFor(() => expect(shownTitles).toEqual(["n1 1", "Alarm 1"]));
   await vi.waitFor(async () => expect(await device.alarms.pending()).toEqual([]));
   await device.end();
 
   await start(noon + 3 * minute);
-  device.on("notification.shown", ({ title }) => told.push(title));
+  device.on("notification.shown", ({ title }) => shownTitles.push(title));
   void device.alarms;
-  await device.notifications.schedule(notice(2, noon + 4 * minute));
+  await device.notifications.schedule(createNotification(2, noon + 4 * minute));
   clock.step(minute);
-  await vi.waitFor(() => expect(told).toEqual(["n1 1", "Alarm 1", "n2"]));
+  await vi.waitFor(() => expect(shownTitles).toEqual(["n1 1", "Alarm 1", "n2"]));
   expect(await titles()).toEqual(["n1", "Alarm", "n2"]);
 });
 
@@ -126,7 +126,7 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   clock.stopAt(noon);
   const offsets: number[] = [];
   device.on("clock", ({ offset }) => offsets.push(offset));
-  await device.notifications.schedule(notice(1, noon + 4 * minute));
+  await device.notifications.schedule(createNotification(1, noon + 4 * minute));
   await device.http.request({ url: `${api}/user/` });
   await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
   // A response that is some seconds old doesn't change the clock. One with a time minutes earlier does.
@@ -148,7 +148,7 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
 });
 
 test("shows nothing too early if the computer's clock is hours ahead at the start", async () => {
-  await device.notifications.schedule(notice(1, noon + 180 * minute));
+  await device.notifications.schedule(createNotification(1, noon + 180 * minute));
   await device.end();
   await start(noon + 300 * minute);
   const ask = vi.fn(async () => clock.stopAt(noon + minute));
@@ -164,16 +164,16 @@ test("shows nothing too early if the computer's clock is hours ahead at the star
 
 test("refuses a time in the past, but accepts one that has only just passed", async () => {
   for (const at of [noon - minute, Number.NaN]) {
-    await expect(device.notifications.schedule(notice(1, at))).rejects.toMatchObject({ kind: "refused" });
-    await expect(device.alarms.set(alarm("a", at))).rejects.toMatchObject({ kind: "refused" });
+    await expect(device.notifications.schedule(createNotification(1, at))).rejects.toMatchObject({ kind: "refused" });
+    await expect(device.alarms.set(createAlarm("a", at))).rejects.toMatchObject({ kind: "refused" });
   }
-  await device.notifications.schedule(notice(2, noon - 20));
+  await device.notifications.schedule(createNotification(2, noon - 20));
   await vi.waitFor(async () => expect(await titles()).toEqual(["n2"]));
 });
 
 test("shows an alarm as a ringing notification and removes it when the alarm is cancelled", async () => {
-  await device.alarms.set(alarm("travel", noon + minute));
-  await device.alarms.set(alarm("loot_alarm_4_3", noon + minute));
+  await device.alarms.set(createAlarm("travel", noon + minute));
+  await device.alarms.set(createAlarm("loot_alarm_4_3", noon + minute));
   await device.alarms.cancel("travel");
   clock.step(minute);
   await vi.waitFor(async () => {

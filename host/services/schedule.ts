@@ -71,8 +71,8 @@ export class Schedule {
    * Sets the handler for due entries of this kind. `maxAheadMs` is how far ahead an entry can be planned. One that is
    * further ahead was planned before the clock was set back, and is due at once.
    */
-  setHandler<T>(kind: string, deliver: Deliver<T>, mostAheadMs: (what: T) => number = () => Number.POSITIVE_INFINITY) {
-    this._handlers.set(kind, { deliver, maxAheadMs: mostAheadMs });
+  setHandler<T>(kind: string, deliver: Deliver<T>, maxAheadMs: (what: T) => number = () => Number.POSITIVE_INFINITY) {
+    this._handlers.set(kind, { deliver, maxAheadMs });
     this._check();
   }
 
@@ -143,18 +143,19 @@ export class Schedule {
    * entry would in fact come too early.
    */
   private async _checkClock(isLate: boolean) {
-    const machine = Date.now();
-    const isSetBack = machine < this._checkedAt - minSetBackMs;
-    this._checkedAt = machine;
-    const asked = isLate || isSetBack ? getBackgroundWork(this._context).requestGameTime?.() : undefined;
-    if (asked) await withTimeout(asked, gameTimeoutMs, new Error("The game doesn't tell the time")).catch(logFailure);
+    const computerTime = Date.now();
+    const wasSetBack = computerTime < this._checkedAt - minSetBackMs;
+    this._checkedAt = computerTime;
+    const gameRequest = isLate || wasSetBack ? getBackgroundWork(this._context).requestGameTime?.() : undefined;
+    if (gameRequest)
+      await withTimeout(gameRequest, gameTimeoutMs, new Error("The game doesn't tell the time")).catch(logFailure);
   }
 
   private async _deliverOne(key: string, planned: ScheduledEntry) {
     this._delivered.add(planned);
     try {
-      const passed = clock.now() - planned.at;
-      await this._handlers.get(planned.kind)!.deliver(planned.what as never, passed > maxOnTimeDelayMs ? passed : 0);
+      const delayMs = clock.now() - planned.at;
+      await this._handlers.get(planned.kind)!.deliver(planned.what as never, delayMs > maxOnTimeDelayMs ? delayMs : 0);
     } catch (error) {
       log(`${planned.kind}: ${errorText(error)}`, "host");
     }

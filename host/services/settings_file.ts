@@ -44,15 +44,16 @@ const canBeStored = (value: unknown): value is SettingValue =>
  * the file.
  */
 function applyChanges(values: Values, changes: Iterable<readonly [string, unknown]>): boolean {
-  let leavesSecret = false;
+  let hasOldSecret = false;
   for (const [key, value] of changes) {
-    const former = values.get(key);
-    const isSecret = value === undefined || (secretSettings.has(key) && value !== former);
-    leavesSecret ||= isSecret && (typeof former === "string" || Array.isArray(former)) && former.length > 0;
+    const formerValue = values.get(key);
+    const isSecret = value === undefined || (secretSettings.has(key) && value !== formerValue);
+    hasOldSecret ||=
+      isSecret && (typeof formerValue === "string" || Array.isArray(formerValue)) && formerValue.length > 0;
     if (value === undefined) values.delete(key);
     else values.set(key, value);
   }
-  return leavesSecret;
+  return hasOldSecret;
 }
 
 /**
@@ -127,16 +128,16 @@ class SettingsFile implements SettingsStore {
 
   private async _runQueue() {
     while (this._queue.length > 0) {
-      const reads = this._queue[0]?.changes.length === 0;
-      const end = this._queue.findIndex(({ changes }) => (changes.length === 0) !== reads);
-      const works = this._queue.splice(0, end < 0 ? this._queue.length : end);
+      const isRead = this._queue[0]?.changes.length === 0;
+      const endIndex = this._queue.findIndex(({ changes }) => (changes.length === 0) !== isRead);
+      const calls = this._queue.splice(0, endIndex < 0 ? this._queue.length : endIndex);
       try {
         this._values ??= await this._load();
-        if (!reads) await this._write(this._values, works);
-        for (const work of works) work.done(this._values);
-        if (!reads) await this._compact(this._values);
+        if (!isRead) await this._write(this._values, calls);
+        for (const work of calls) work.done(this._values);
+        if (!isRead) await this._compact(this._values);
       } catch (error) {
-        for (const work of works) work.fail(error);
+        for (const work of calls) work.fail(error);
       }
     }
     this._isRunning = false;
@@ -151,13 +152,13 @@ class SettingsFile implements SettingsStore {
         .split("\n");
       const values: Values = new Map();
       /** Changes of a batch whose last line hasn't been read yet. */
-      const together: [string, unknown][] = [];
+      const batch: [string, unknown][] = [];
       const unreadable = lines.filter((line) => {
         try {
           const read = line && parseLine(line);
           if (!read) return false;
-          together.push(read.change);
-          if (!read.more && applyChanges(values, together.splice(0))) this._hasOldSecret = true;
+          batch.push(read.change);
+          if (!read.more && applyChanges(values, batch.splice(0))) this._hasOldSecret = true;
           return false;
         } catch {
           return true;
@@ -173,7 +174,7 @@ class SettingsFile implements SettingsStore {
       }
       this._lineCount = lines.length - 1;
       this._addedLength = bytes?.length ?? 0;
-      this._isDamaged = unreadable.length > 0 || together.length > 0 || lines.at(-1) !== "" || lines.length === 1;
+      this._isDamaged = unreadable.length > 0 || batch.length > 0 || lines.at(-1) !== "" || lines.length === 1;
       // An existing file isn't rewritten on opening: a command may read it beside a running host, whose next line would
       // go to the replaced file.
       if (!bytes) await this._compact(values);

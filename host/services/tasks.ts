@@ -17,17 +17,17 @@ interface Task {
 /** Runs named tasks with or without a client, also after a restart. */
 export function createTasks(context: HostContext): BackgroundTasks {
   const schedule = getSchedule(context);
-  const plan = (task: Task, seconds: number) =>
+  const scheduleTask = (task: Task, seconds: number) =>
     schedule.set("task", task.uniqueName, clock.now() + seconds * 1000, task);
 
-  async function run({ taskName, input }: Task) {
+  async function runTask({ taskName, input }: Task) {
     const done = await getBackgroundWork(context).runTask?.(taskName, input);
     if (!done) log(`The task ${taskName} ${done === false ? "failed" : "has no handler"}`, "host");
   }
   const deliver = async (task: Task) => {
     // After a long sleep, a periodic task runs once, not once for each missed time.
-    if (task.everySeconds !== undefined) await plan({ ...task }, task.everySeconds);
-    unawaited(run(task), task.taskName);
+    if (task.everySeconds !== undefined) await scheduleTask({ ...task }, task.everySeconds);
+    unawaited(runTask(task), task.taskName);
   };
   schedule.setHandler("task", deliver, ({ everySeconds = Number.POSITIVE_INFINITY }) => everySeconds * 1000);
 
@@ -35,10 +35,10 @@ export function createTasks(context: HostContext): BackgroundTasks {
     async registerPeriodic(uniqueName, taskName, everySeconds) {
       const known = (await schedule.all<Task>("task")).find(({ name }) => name === uniqueName);
       if (known?.what.everySeconds === everySeconds) return;
-      await plan({ uniqueName, taskName, everySeconds, input: {} }, 0);
+      await scheduleTask({ uniqueName, taskName, everySeconds, input: {} }, 0);
     },
     registerOnce: (uniqueName, taskName, delaySeconds, input = {}) =>
-      plan({ uniqueName, taskName, input }, delaySeconds),
+      scheduleTask({ uniqueName, taskName, input }, delaySeconds),
     cancel: (uniqueName) => schedule.remove("task", uniqueName),
   };
 }

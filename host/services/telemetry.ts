@@ -22,8 +22,8 @@ export function createTelemetry(context: HostContext): Telemetry {
   const client = new CloudClient(context);
   const properties: Record<string, { value: string }> = {};
   /** Log lines for the next crash report. */
-  let lines: string[] = [];
-  let writing: Promise<unknown> = Promise.resolve();
+  let logLines: string[] = [];
+  let lastWrite: Promise<unknown> = Promise.resolve();
 
   async function append(kind: string, text: string) {
     const folder = join(context.folder, "host");
@@ -32,9 +32,9 @@ export function createTelemetry(context: HostContext): Telemetry {
     if (((await stat(path).catch(() => null))?.size ?? 0) > maxBytes) await rename(path, `${path}.old`);
     await appendToFile(path, `${clock.date().toISOString()} ${kind} ${redactSecrets(text)}\n`);
   }
-  const note = (kind: string, text: string) => {
-    writing = writing.then(() => append(kind, text)).catch(() => undefined);
-    return writing as Promise<void>;
+  const appendInOrder = (kind: string, text: string) => {
+    lastWrite = lastWrite.then(() => append(kind, text)).catch(() => undefined);
+    return lastWrite as Promise<void>;
   };
   const post = (url: string, body: JsonWritable) =>
     client.send({ url, body }).then(
@@ -44,7 +44,7 @@ export function createTelemetry(context: HostContext): Telemetry {
 
   async function event(name: string, params: Record<string, string | number> = {}) {
     if (!cloud) return;
-    if (cloud.local) return note("event", `${name} ${JSON.stringify(params)}`);
+    if (cloud.local) return appendInOrder("event", `${name} ${JSON.stringify(params)}`);
     if (!cloud.analyticsSecret || !cloud.measurementId) return;
     const query = new URLSearchParams({ measurement_id: cloud.measurementId, api_secret: cloud.analyticsSecret });
     const clean = Object.entries(params).map(([key, value]) => [
@@ -64,18 +64,18 @@ export function createTelemetry(context: HostContext): Telemetry {
     screen: (name) => event("screen_view", { screen_name: name }),
     async userProperty(name, value) {
       properties[name] = { value };
-      if (cloud?.local) await note("property", `${name} ${value}`);
+      if (cloud?.local) await appendInOrder("property", `${name} ${value}`);
     },
     async crashLine(text) {
-      lines = [...lines, redactSecrets(text)].slice(-maxLogLines);
+      logLines = [...logLines, redactSecrets(text)].slice(-maxLogLines);
     },
     async crashReport(error, stack, reason) {
       if (!cloud) return;
       const message = redactSecrets(
-        [stack.includes(error) ? stack : `${error}\n${stack}`, reason, ...lines].join("\n"),
+        [stack.includes(error) ? stack : `${error}\n${stack}`, reason, ...logLines].join("\n"),
       );
-      lines = [];
-      if (cloud.local) return note("crash", message);
+      logLines = [];
+      if (cloud.local) return appendInOrder("crash", message);
       await post(
         `https://clouderrorreporting.googleapis.com/v1beta1/projects/${cloud.projectId}/events:report?key=${cloud.apiKey}`,
         { serviceContext: { service: "kuvo", version: page.version }, message },

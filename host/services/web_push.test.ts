@@ -28,18 +28,22 @@ let host: TestPlatform;
 let server: PushServer;
 let browsers: Map<string, TestSubscriber>;
 /** Pushes that the browsers have received. */
-let read: { to: string; headers: ReceivedPush["headers"]; notice: WebNotification & { takenBack: string[] } }[];
+let receivedPushes: {
+  to: string;
+  headers: ReceivedPush["headers"];
+  notice: WebNotification & { takenBack: string[] };
+}[];
 /** The push service's next responses. Without any, it responds with 201. */
-let answers: (PushResponse | Promise<PushResponse>)[];
+let pushResponses: (PushResponse | Promise<PushResponse>)[];
 let desktop: TestDesktop | undefined;
 
 beforeEach(async () => {
   host = await testPlatform();
-  [browsers, read, answers, desktop] = [new Map(), [], [], undefined];
+  [browsers, receivedPushes, pushResponses, desktop] = [new Map(), [], [], undefined];
   server = await startPushServer(certificates, ({ path, headers, body }) => {
     const to = path.slice(1);
-    read.push({ to, headers, notice: browsers.get(to)!.decrypt(body) });
-    return answers.shift() ?? [201];
+    receivedPushes.push({ to, headers, notice: browsers.get(to)!.decrypt(body) });
+    return pushResponses.shift() ?? [201];
   });
   setDefaultCACertificates([...trusted, server.certificate]);
 });
@@ -52,7 +56,7 @@ afterEach(async () => {
 });
 
 /** Simulates a user who opens the app in this browser. Returns a function that closes the app. */
-function open(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["alertsShownIn"]>> = "page") {
+function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["alertsShownIn"]>> = "page") {
   host.signedInIds.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
   return host.handleRequest("alertsShownIn", async () => seesAlerts);
@@ -60,16 +64,16 @@ function open(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["alertsS
 
 async function subscribe(...ids: string[]) {
   for (const id of ids) {
-    const close = open(id);
+    const close = openApp(id);
     browsers.set(id, new TestSubscriber(`${server.url}/${id}`));
     await host.webPush.subscribe(browsers.get(id)!.subscription, `${id}'s key`);
     close();
   }
 }
 
-const alert = (title: string, more: Partial<Notification> = {}) =>
+const showAlert = (title: string, more: Partial<Notification> = {}) =>
   host.notifications.show({ purpose: "test", id: 1, title, body: "", channel, ...more });
-const told = () => read.map(({ to, notice }) => `${to}: ${notice.title}`).sort();
+const getPushedTitles = () => receivedPushes.map(({ to, notice }) => `${to}: ${notice.title}`).sort();
 
 const all = ["computer", "phone", "tablet"];
 test.each([
@@ -91,26 +95,26 @@ test.each([
     startBackground(host.context, host, () => undefined);
   }
   await subscribe(...all);
-  const close = page && open(page[0], page[1]);
+  const close = page && openApp(page[0], page[1]);
   const reached = (title: string) => {
-    const pushed = read.filter(({ notice }) => notice.title === title).map(({ to }) => to);
+    const pushed = receivedPushes.filter(({ notice }) => notice.title === title).map(({ to }) => to);
     return [
       ...pushed,
       ...(desktop?.notifications ?? []).filter((one) => one.title === title).map(() => "desktop"),
     ].sort();
   };
-  await alert("Energy");
+  await showAlert("Energy");
   await vi.waitFor(() => expect(reached("Energy")).toEqual([...expected].sort()));
   // Each device gets its pushes in order. Once the second alert has arrived, the first one can't arrive again.
   close?.();
-  await alert("Nerve", { id: 2 });
+  await showAlert("Nerve", { id: 2 });
   await vi.waitFor(() => expect(reached("Nerve")).toHaveLength(3));
   expect(reached("Energy")).toEqual([...expected].sort());
 });
 
 test("needs no subscription of the computer's browser if the desktop shows notifications", async () => {
   const waysOf = (id: string) => {
-    open(id);
+    openApp(id);
     return host.webPush.ways();
   };
   expect(await waysOf("phone")).toMatchObject({ atComputer: false });
@@ -127,53 +131,53 @@ test("needs no subscription of the computer's browser if the desktop shows notif
 
 test("encrypts pushes for the browser, and replaces undelivered ones for the same notification", async () => {
   await subscribe("phone");
-  await alert("Energy", { id: 7, body: "x".repeat(5000), payload: "energy" });
-  await alert("E", { id: 7, body: " ", channel: { ...channel, id: "silent", sound: false } });
-  await alert("Nerve", { id: 8 });
-  await vi.waitFor(() => expect(read).toHaveLength(3));
-  const [long, discreet] = read.map(({ notice }) => notice);
+  await showAlert("Energy", { id: 7, body: "x".repeat(5000), payload: "energy" });
+  await showAlert("E", { id: 7, body: " ", channel: { ...channel, id: "silent", sound: false } });
+  await showAlert("Nerve", { id: 8 });
+  await vi.waitFor(() => expect(receivedPushes).toHaveLength(3));
+  const [long, discreet] = receivedPushes.map(({ notice }) => notice);
   expect(long).toMatchObject({ title: "Energy", silent: false, tag: "test 7", data: { purpose: "test", id: 7 } });
   expect(discreet).toMatchObject({ title: "E", body: " ", silent: true, tag: "test 7" });
-  const [first, second, other] = read.map(({ headers }) => headers.topic);
+  const [first, second, other] = receivedPushes.map(({ headers }) => headers.topic);
   expect([second === first, other === first]).toEqual([true, false]);
-  expect(read[0]!.headers).toMatchObject({ urgency: "high", ttl: expect.stringMatching(/^3[56]\d\d$/) });
+  expect(receivedPushes[0]!.headers).toMatchObject({ urgency: "high", ttl: expect.stringMatching(/^3[56]\d\d$/) });
 });
 
 test("doesn't send a cancelled notification, and removes it from the browser with the next push", async () => {
   await subscribe("phone");
   const busy = Promise.withResolvers<PushResponse>();
-  answers.push(busy.promise);
-  await alert("Energy");
-  await vi.waitFor(() => expect(told()).toEqual(["phone: Energy"]));
+  pushResponses.push(busy.promise);
+  await showAlert("Energy");
+  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["phone: Energy"]));
   await host.notifications.cancel("test", 1);
   busy.resolve([429, { "retry-after": "1" }]);
-  await alert("Nerve", { id: 2 });
-  await vi.waitFor(() => expect(told()).toEqual(["phone: Energy", "phone: Nerve"]));
-  expect(read[1]!.notice.takenBack).toEqual(["test 1"]);
+  await showAlert("Nerve", { id: 2 });
+  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["phone: Energy", "phone: Nerve"]));
+  expect(receivedPushes[1]!.notice.takenBack).toEqual(["test 1"]);
 });
 
 test("retries after an error of one push service without delaying others, and stops when a browser is gone", async () => {
   await subscribe("phone", "tablet");
-  answers.push(new Promise<never>(() => undefined));
-  await alert("Energy");
-  await vi.waitFor(() => expect(told()).toEqual(["phone: Energy", "tablet: Energy"]));
+  pushResponses.push(new Promise<never>(() => undefined));
+  await showAlert("Energy");
+  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["phone: Energy", "tablet: Energy"]));
 
   await subscribe("watch");
-  answers.push([503, { "retry-after": "1" }]);
-  await alert("Nerve");
-  await vi.waitFor(() => expect(told().filter((one) => one.endsWith("Nerve"))).toHaveLength(3));
-  answers.push([410]);
-  await alert("Life");
-  await vi.waitFor(() => expect(told().filter((one) => one.endsWith("Life"))).toHaveLength(2));
-  await alert("Drugs");
-  await vi.waitFor(() => expect(told().filter((one) => one.endsWith("Drugs"))).toHaveLength(1));
+  pushResponses.push([503, { "retry-after": "1" }]);
+  await showAlert("Nerve");
+  await vi.waitFor(() => expect(getPushedTitles().filter((one) => one.endsWith("Nerve"))).toHaveLength(3));
+  pushResponses.push([410]);
+  await showAlert("Life");
+  await vi.waitFor(() => expect(getPushedTitles().filter((one) => one.endsWith("Life"))).toHaveLength(2));
+  await showAlert("Drugs");
+  await vi.waitFor(() => expect(getPushedTitles().filter((one) => one.endsWith("Drugs"))).toHaveLength(1));
 });
 
 test("accepts a new push address only from the browser's own service worker", async () => {
   await subscribe("phone", "tablet");
-  answers.push([410], [410]);
-  await alert("Energy");
-  await vi.waitFor(() => expect(told()).toEqual(["phone: Energy", "tablet: Energy"]));
+  pushResponses.push([410], [410]);
+  await showAlert("Energy");
+  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["phone: Energy", "tablet: Energy"]));
   const renew = (key: string, to: string, url = server.url) => {
     const next = new TestSubscriber(`${url}/${to}`);
     browsers.set(to, next);
@@ -184,20 +188,20 @@ test("accepts a new push address only from the browser's own service worker", as
   expect(await renew("a guess", "stranger")).toBeNull();
   expect(await renew("phone's key", "plain", "http://127.0.0.1")).toBeNull();
   expect(await renew("phone's key", "next")).not.toBeNull();
-  await alert("Nerve", { id: 2 });
-  await vi.waitFor(() => expect(told()).toEqual(["next: Nerve", "phone: Energy", "tablet: Energy"]));
+  await showAlert("Nerve", { id: 2 });
+  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["next: Nerve", "phone: Energy", "tablet: Energy"]));
 });
 
 test("reports a push service that refuses a push, and follows no redirects", async () => {
   await subscribe("phone");
-  answers.push([307, { location: `${server.url}/tablet` }]);
-  await alert("Energy");
-  open("phone", null);
+  pushResponses.push([307, { location: `${server.url}/tablet` }]);
+  await showAlert("Energy");
+  openApp("phone", null);
   const { subscription } = browsers.get("phone")!;
   await vi.waitFor(async () => expect(await host.webPush.subscribe(subscription)).toBe(false));
-  await alert("Nerve");
+  await showAlert("Nerve");
   await vi.waitFor(async () => expect(await host.webPush.subscribe(subscription)).toBe(true));
-  expect(told()).toEqual(["phone: Energy", "phone: Nerve"]);
+  expect(getPushedTitles()).toEqual(["phone: Energy", "phone: Nerve"]);
   const { keys } = subscription;
   await expect(host.webPush.subscribe({ endpoint: "http://127.0.0.1/", keys })).rejects.toThrow("no push service");
 });
@@ -205,13 +209,15 @@ test("reports a push service that refuses a push, and follows no redirects", asy
 test("sends nothing to a signed-out browser, even after it signs in again", async () => {
   await subscribe("phone", "tablet");
   host.signedInIds.delete("phone");
-  await alert("Energy");
-  await vi.waitFor(() => expect(told()).toEqual(["tablet: Energy"]));
+  await showAlert("Energy");
+  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["tablet: Energy"]));
   await getWebPushes(host.context).removeSignedOut();
   host.signedInIds.add("phone");
-  await alert("Nerve");
-  await vi.waitFor(() => expect(told()).toEqual(["tablet: Energy", "tablet: Nerve"]));
+  await showAlert("Nerve");
+  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["tablet: Energy", "tablet: Nerve"]));
   await subscribe("phone");
-  await alert("Life", { id: 2 });
-  await vi.waitFor(() => expect(told()).toEqual(["phone: Life", "tablet: Energy", "tablet: Life", "tablet: Nerve"]));
+  await showAlert("Life", { id: 2 });
+  await vi.waitFor(() =>
+    expect(getPushedTitles()).toEqual(["phone: Life", "tablet: Energy", "tablet: Life", "tablet: Nerve"]),
+  );
 });

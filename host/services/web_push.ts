@@ -128,17 +128,17 @@ export class WebPushes implements WebPush {
         waiting.set(tag, one);
         continue;
       }
-      const line: PushQueue = new Map([[tag, one]]);
-      this._queues.set(id, line);
-      unawaited(this._sendQueue(id, line), "push");
+      const queue: PushQueue = new Map([[tag, one]]);
+      this._queues.set(id, queue);
+      unawaited(this._sendQueue(id, queue), "push");
     }
   }
 
   async removeSignedOut() {
-    const isOut = (id: string) => !this._context.isSignedIn(id);
-    if (![...(await this._subscribers.read()).keys()].some(isOut)) return;
+    const isSignedOut = (id: string) => !this._context.isSignedIn(id);
+    if (![...(await this._subscribers.read()).keys()].some(isSignedOut)) return;
     await this._subscribers.change((all) => {
-      for (const id of [...all.keys()].filter(isOut)) all.delete(id);
+      for (const id of [...all.keys()].filter(isSignedOut)) all.delete(id);
     });
   }
 
@@ -201,13 +201,13 @@ export class WebPushes implements WebPush {
     );
     const signal = AbortSignal.any([this._ended.signal, AbortSignal.timeout(requestTimeoutMs)]);
     // Follows no redirects, as they could lead to any address.
-    const answer = await fetch(endpoint, { ...request, redirect: "manual", signal }).catch(logFailure);
-    if (!answer) return 0;
-    const { status, ok, headers } = answer;
-    const said = (await answer.text().catch(() => "")).slice(0, 300);
+    const response = await fetch(endpoint, { ...request, redirect: "manual", signal }).catch(logFailure);
+    if (!response) return 0;
+    const { status, ok, headers } = response;
+    const responseText = (await response.text().catch(() => "")).slice(0, 300);
     if (ok) return "taken";
     if (status === 404 || status === 410) return "gone";
-    log(`push: ${status} ${said}`, "host");
+    log(`push: ${status} ${responseText}`, "host");
     const isBusy = status === 429 || status >= 500;
     return isBusy ? Math.min(Number(headers.get("retry-after")) * 1000 || 0, maxAgeMs) : "refused";
   }
@@ -217,9 +217,9 @@ export class WebPushes implements WebPush {
       const secure = getSecureStore(this._context);
       const stored = await secure.get(keysName);
       if (stored !== null) return JSON.parse(stored);
-      const fresh = createKeys();
-      await secure.set(keysName, JSON.stringify(fresh));
-      return fresh;
+      const createdKeys = createKeys();
+      await secure.set(keysName, JSON.stringify(createdKeys));
+      return createdKeys;
     })().catch((error) => {
       this._keys = undefined;
       throw error;

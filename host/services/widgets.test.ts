@@ -58,14 +58,14 @@ async function openWidget(word: WidgetMessage) {
   return page;
 }
 const main = { widget: "HomeWidgetZendraKuvo", opened: true } as const;
-const upToDate = { main_layout_visibility: true, reloading: false };
-const planned = async () => (await getSchedule(app.context).all("task")).map(({ name }) => name).sort();
+const updatedValues = { main_layout_visibility: true, reloading: false };
+const readScheduledTasks = async () => (await getSchedule(app.context).all("task")).map(({ name }) => name).sort();
 
 test("updates a widget until it is removed, even while none is open", async () => {
   const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
   const page = await openWidget(main);
-  await vi.waitFor(() => expect(page.news?.values).toMatchObject(upToDate));
-  await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
+  await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
+  await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   page.close();
   for (let passed = 3; passed <= 15; passed += 3) {
     // Waits for a refresh in progress without starting another one.
@@ -76,12 +76,12 @@ test("updates a widget until it is removed, even while none is open", async () =
     expect(ask.mock.calls.length).toBe(Number(before[0]) + 1);
   }
   await app.widgets.remove("HomeWidgetZendraKuvo");
-  await vi.waitFor(async () => expect(await planned()).toEqual([]));
+  await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
 });
 
 test("sends one request when several tasks are due after the computer has slept", async () => {
   await openWidget(main);
-  await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
+  await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   await fetchAndPersistWidgetData(true);
   const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
   clock.step(60 * minute);
@@ -91,13 +91,13 @@ test("sends one request when several tasks are due after the computer has slept"
 
 test("stops updating a widget that was closed for a day, and continues when it opens again", async () => {
   const page = await openWidget(main);
-  await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
+  await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   clock.step(1500 * minute);
   expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
   page.close();
   await vi.waitFor(() => expect(server.clients.size).toBe(0));
   clock.step(1500 * minute);
-  await vi.waitFor(async () => expect(await planned()).toEqual([]));
+  await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
   const again = await openWidget({ ...main, opened: false });
   await vi.waitFor(() => expect(again.news?.isPlaced).toBe(true));
   expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
@@ -105,8 +105,8 @@ test("stops updating a widget that was closed for a day, and continues when it o
 
 test("refreshes once after repeated taps on the reload link, and ignores other links", async () => {
   const page = await openWidget(main);
-  await vi.waitFor(async () => expect(await planned()).toHaveLength(5));
-  await vi.waitFor(() => expect(page.news?.values).toMatchObject(upToDate));
+  await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
+  await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
   const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
   page.say({ link: "kuvoWidget://life:box:clicked" });
   page.say({ link: "kuvoWidget://reload_clicked" });
@@ -131,12 +131,12 @@ test("doesn't bring back a removed widget when its page reloads", async () => {
 test("shows the current player's values, and drops late ones of the former player", async () => {
   const page = await openWidget(main);
   const shown = () => page.news?.values ?? {};
-  await vi.waitFor(() => expect(shown()).toMatchObject(upToDate));
+  await vi.waitFor(() => expect(shown()).toMatchObject(updatedValues));
   const { player, money } = shown();
   await signIn("KuvoLocalPlayer4");
   await vi.waitFor(() => expect(shown().player).not.toBe(player));
   expect(shown().money).not.toBe(money);
-  await vi.waitFor(() => expect(shown()).toMatchObject(upToDate));
+  await vi.waitFor(() => expect(shown()).toMatchObject(updatedValues));
   expect(shown().money).not.toBe(money);
 
   const held = Promise.withResolvers<void>();
@@ -162,7 +162,7 @@ test("tries another API key of the same player at once", async () => {
   await the("SettingsProvider").loaded;
   await homeWidgets.onStarted!();
   const page = await openWidget(main);
-  await vi.waitFor(() => expect(page.news?.values).toMatchObject(upToDate));
+  await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
   const user = the("UserController");
   user.setUserDetails({ ...user.basic!, userApiKey: "TheirOtherKey" });
   await vi.waitFor(() => expect(page.news?.values.error_message).toBe("API error: incorrect Key"));

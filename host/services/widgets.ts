@@ -92,11 +92,11 @@ export class HomeScreen implements HomeWidgets {
    * Handles the socket of an open widget, which gets every change of the values. Widgets can only send a `WidgetMessage`.
    */
   acceptSocket(socket: WebSocket) {
-    const beat = setInterval(() => socket.send("null"), widgetHeartbeatMs).unref();
+    const heartbeatTimer = setInterval(() => socket.send("null"), widgetHeartbeatMs).unref();
     socket.on("error", () => socket.terminate());
     socket.on("message", (data) => unawaited(this._handleMessage(socket, String(data)), "widget"));
     socket.on("close", () => {
-      clearInterval(beat);
+      clearInterval(heartbeatTimer);
       const name = this._openWidgets.get(socket);
       this._openWidgets.delete(socket);
       if (name) unawaited(this._recordOpen(name, false), "widget");
@@ -104,17 +104,17 @@ export class HomeScreen implements HomeWidgets {
   }
 
   private async _handleMessage(socket: WebSocket, text: string) {
-    const word = JSON.parse(text) as WidgetMessage;
-    if ("link" in word) {
-      await onWidgetInteractivityCallback(word.link);
+    const message = JSON.parse(text) as WidgetMessage;
+    if ("link" in message) {
+      await onWidgetInteractivityCallback(message.link);
       return;
     }
-    const name = widgetNames.find((one) => one === word.widget);
+    const name = widgetNames.find((one) => one === message.widget);
     if (!name) return;
-    if (word.isInstalled) this._isOnHomeScreen = true;
+    if (message.isInstalled) this._isOnHomeScreen = true;
     const wasPlaced = (await this.placed()).includes(name);
     if (socket.readyState === socket.OPEN) this._openWidgets.set(socket, name);
-    await this._recordOpen(name, word.opened);
+    await this._recordOpen(name, message.opened);
     await this._sendUpdates();
     if (!wasPlaced) await syncBackgroundRefreshWithWidgetInstallation();
   }
@@ -131,8 +131,8 @@ export class HomeScreen implements HomeWidgets {
     const { gameSite, buildNumber } = this._clientConfig;
     const [seen, values] = [await this._lastOpenAt.read(), Object.fromEntries(await this._values.read())];
     for (const [socket, name] of this._openWidgets) {
-      const news: WidgetUpdate = { isPlaced: seen.has(name), values, gameSite, buildNumber };
-      socket.send(JSON.stringify(news));
+      const update: WidgetUpdate = { isPlaced: seen.has(name), values, gameSite, buildNumber };
+      socket.send(JSON.stringify(update));
     }
   }
 }

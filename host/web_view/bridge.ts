@@ -47,9 +47,14 @@ export function answerHandlerCalls(context: HostContext, page: Page, settle: str
     const handlerCall = { name, args, origin, url, isMainFrame: frame === page.targetId };
     let reply: string;
     try {
-      if (isTooMuch) throw new Error("Too much at once: wait for the answers");
+      if (isTooMuch) throw new Error("Too many open calls: wait for their results");
       if (!page.viewId || !context.isClientConnected()) throw new Error("The app isn't open");
-      const value = await context.requestFromClient("webView.handler", [page.viewId, handlerCall], handlerTimeoutMs, null);
+      const value = await context.requestFromClient(
+        "webView.handler",
+        [page.viewId, handlerCall],
+        handlerTimeoutMs,
+        null,
+      );
       reply = `true, ${JSON.stringify(value ?? null)}`;
     } catch (error) {
       reply = `false, ${JSON.stringify(errorText(error))}`;

@@ -162,7 +162,7 @@ export class Chromium {
 
   /** Finds the page to which a frame belongs, by the frame's id. */
   findPageOfFrame(frame: string): Page | undefined {
-    return this.pages.get(frame) ?? [...this.pages.values()].find(({ frameUrls: frames }) => frames.has(frame));
+    return this.pages.get(frame) ?? [...this.pages.values()].find(({ frameUrls }) => frameUrls.has(frame));
   }
 
   /**

@@ -51,7 +51,8 @@ export function forwardConsole(session: Session, tell: (news: PageEvent) => void
     const text = whole.slice(0, maxLineLength);
     waiting.push({ level, text });
     waitingLength += text.length;
-    while (waiting.length > maxWaitingLines || waitingLength > maxWaitingLength) waitingLength -= waiting.shift()!.text.length;
+    while (waiting.length > maxWaitingLines || waitingLength > maxWaitingLength)
+      waitingLength -= waiting.shift()!.text.length;
     if (isSendScheduled) return;
     isSendScheduled = true;
     setTimeout(send, batchDelayMs);

@@ -87,9 +87,9 @@ function isPartitionedForSite(url: URL, { partitionKey, domain, path, secure }: 
 }
 const isHttps = ({ protocol }: URL) => protocol === "https:";
 
-export async function getCookies({ helperSession: helper, browser }: Chromium, url: string): Promise<Cookie[]> {
+export async function getCookies({ helperSession, browser }: Chromium, url: string): Promise<Cookie[]> {
   const [open, all] = await Promise.all([
-    helper.send("Network.getCookies", { urls: [url] }),
+    helperSession.send("Network.getCookies", { urls: [url] }),
     browser.send("Storage.getCookies"),
   ]);
   const cookies = [...open.cookies, ...all.cookies.filter((cookie) => isPartitionedForSite(new URL(url), cookie))];
@@ -125,7 +125,7 @@ export async function setCookie(chromium: Chromium, url: string, { expiresMs, pa
 }
 
 /** Deletes a cookie. A partitioned cookie of the same name is a different one. */
-export async function deleteCookie({ helperSession: helper }: Chromium, url: string, cookie: Omit<Cookie, "value">) {
+export async function deleteCookie({ helperSession }: Chromium, url: string, cookie: Omit<Cookie, "value">) {
   const { name, domain, path, partition } = cookie;
-  await helper.send("Network.deleteCookies", { url, name, domain, path, partitionKey: partition });
+  await helperSession.send("Network.deleteCookies", { url, name, domain, path, partitionKey: partition });
 }

@@ -140,7 +140,8 @@ export class Documents {
   }
 
   private _listen(session: Session) {
-    const findWorldById = (id: number) => [...this._worlds].find((world) => world.session === session && world.id === id);
+    const findWorldById = (id: number) =>
+      [...this._worlds].find((world) => world.session === session && world.id === id);
     session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, origin, name, auxData } }) => {
       this._worlds.add({
         session,

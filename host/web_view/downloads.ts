@@ -88,14 +88,14 @@ export class Downloads {
       };
       const name = makeSafeFileName(suggestedFilename);
       const { viewId: view } = page;
-      const tell = (news: PageEvent) => this._context.emit("webView", { view, ...news } as WebViewEvent);
+      const emit = (news: PageEvent) => this._context.emit("webView", { view, ...news } as WebViewEvent);
       this._runningDownloads.set(guid, {
-        emit: tell,
+        emit,
         name,
         reportedAt: 0,
         maxBytes: byTap ? maxBytes.byTap : maxBytes.withoutTap,
       });
-      tell({ is: "download", id: guid, url, name, mime, length, byTap });
+      emit({ is: "download", id: guid, url, name, mime, length, byTap });
     });
     browser.on("Browser.downloadProgress", ({ guid, receivedBytes, totalBytes, state }) => {
       unawaited(this._onProgress(guid, receivedBytes, totalBytes, state), "download");
@@ -114,7 +114,9 @@ export class Downloads {
    */
   private async _deleteUnknownFiles(folder: string) {
     const files = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile());
-    const unknownFiles = files.map(({ name }) => name).filter((name) => !this._runningDownloads.has(getDownloadId(name)));
+    const unknownFiles = files
+      .map(({ name }) => name)
+      .filter((name) => !this._runningDownloads.has(getDownloadId(name)));
     for (const name of unknownFiles.filter((one) => this._unknownIds.has(getDownloadId(one)))) {
       this.cancel(getDownloadId(name));
       await rm(join(folder, name), { force: true });
@@ -141,7 +143,7 @@ export class Downloads {
   ) {
     const running = this._runningDownloads.get(id);
     if (!running) return;
-    const { emit: tell, name } = running;
+    const { emit, name } = running;
     clearTimeout(running.silenceTimer);
     if (state === "inProgress") {
       running.silenceTimer = setTimeout(() => this.cancel(id), maxSilenceMs);
@@ -160,7 +162,7 @@ export class Downloads {
         this.cancel(id);
         return;
       }
-      tell({ is: "downloadProgress", id, received, total, state: "running" });
+      emit({ is: "downloadProgress", id, received, total, state: "running" });
       return;
     }
     this._runningDownloads.delete(id);
@@ -170,14 +172,14 @@ export class Downloads {
     if (received > running.maxBytes) running.failureReason = tooLargeReason;
     if (state === "canceled" || running.failureReason) {
       await rm(saved, { force: true });
-      tell({ is: "downloadProgress", id, received, total, state: "failed", reason: running.failureReason });
+      emit({ is: "downloadProgress", id, received, total, state: "failed", reason: running.failureReason });
       return;
     }
     // Uses a new folder, so that two files can have the same name.
     const file = `downloads/${randomUUID()}/${name}`;
     makePrivateFolder(join(this._folder, file, ".."));
     await rename(saved, join(this._folder, file));
-    tell({ is: "downloadProgress", id, received, total: received, state: "done", file });
+    emit({ is: "downloadProgress", id, received, total: received, state: "done", file });
   }
 
   /** Reports to the client when a web page asks for files. If the user chooses none, the page needs no answer. */
@@ -212,7 +214,7 @@ export class Downloads {
 
   async giveFiles(page: Page, chooser: string, uploads: Upload[]) {
     const backendNodeId = Number(chooser);
-    if (!Number.isInteger(backendNodeId)) throw new PlatformError("missing", "There is no such chooser");
+    if (!Number.isInteger(backendNodeId)) throw new PlatformError("missing", "This file chooser doesn't exist");
     const files = uploads.map((upload) => this._getUploadPath(upload));
     if (files.length > 0) await page.session.send("DOM.setFileInputFiles", { files, backendNodeId });
   }

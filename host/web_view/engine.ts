@@ -100,7 +100,7 @@ export class Engine {
   }
 
   async create(id: string, options: NewView) {
-    if (this.views.has(id)) throw new PlatformError("refused", "There is a view of this name already");
+    if (this.views.has(id)) throw new PlatformError("refused", "A view with this id already exists");
     const view = new View(id, options.settings, () => this.start(), this._toHttps);
     view.isOutsideTabs = options.isApart === true;
     view.onNewPage = this._notifyPageListeners;
@@ -235,7 +235,13 @@ export class Engine {
       views.map(async (view) => {
         const { page } = view;
         const shouldFreeze = this._isViewPaused(view);
-        if (!page || page.isClosed || page.isLost || page.isFrozen === shouldFreeze || (shouldFreeze && page.shouldFinishLoading))
+        if (
+          !page ||
+          page.isClosed ||
+          page.isLost ||
+          page.isFrozen === shouldFreeze ||
+          (shouldFreeze && page.shouldFinishLoading)
+        )
           return;
         page.isFrozen = shouldFreeze;
         await page.session.send("Page.setWebLifecycleState", { state: shouldFreeze ? "frozen" : "active" });

@@ -203,7 +203,8 @@ export class Input {
     await this._lastTap;
     // Waits for earlier keys. Calls of page scripts take another way to the page and would overtake them, e.g. "cut"
     // the "select all" before it.
-    const isKeyboardInput = request.is === "key" || request.is === "compose" || (request.is === "insert" && !request.replace);
+    const isKeyboardInput =
+      request.is === "key" || request.is === "compose" || (request.is === "insert" && !request.replace);
     if (!isKeyboardInput) await this._lastKey.catch(() => undefined);
     switch (request.is) {
       case "key":
@@ -232,7 +233,7 @@ export class Input {
         await page.callPageScript("blur", [], this.focusedWorld);
         return;
       case "select": {
-        const { place: world, point } = await page.locateInPressedFrame(request.x, request.y);
+        const { world, point } = await page.locateInPressedFrame(request.x, request.y);
         await page.callPageScript("moveSelectionEdge", [request.edge, ...point], world);
         return;
       }

@@ -36,12 +36,12 @@ export interface LaunchedChromium {
 /** Size of pages until the client shows one, in CSS pixels: that of a phone. */
 export const initialPageSize = { width: 412, height: 780, ratio: 1.5 };
 
-function buildArguments({ profileFolder: folder, proxyPort, userAgent: agent }: LaunchOptions): string[] {
+function buildArguments({ profileFolder, proxyPort, userAgent }: LaunchOptions): string[] {
   const isRoot = process.getuid?.() === 0;
   return [
     "--headless=new",
     "--remote-debugging-pipe",
-    `--user-data-dir=${folder}`,
+    `--user-data-dir=${profileFolder}`,
     "--no-startup-window",
     // Keeps session cookies after a restart. Doesn't restore tabs.
     "--restore-last-session",
@@ -75,7 +75,7 @@ function buildArguments({ profileFolder: folder, proxyPort, userAgent: agent }: 
     `--proxy-server=socks5://127.0.0.1:${proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
-    ...(agent === null ? [] : [`--user-agent=${agent}`]),
+    ...(userAgent === null ? [] : [`--user-agent=${userAgent}`]),
     // Chromium refuses to run as root with its sandbox.
     ...(isRoot ? ["--no-sandbox"] : []),
   ];

@@ -33,7 +33,11 @@ export class NewWindows {
       return false;
     }
     const taken = new Promise<boolean>((done) => this._pendingWindows.set(page.targetId, done));
-    const windowRequest = { windowId: page.targetId, url: url?.slice(0, maxUrlLength) ?? null, byTap: page.isOpenedByTap };
+    const windowRequest = {
+      windowId: page.targetId,
+      url: url?.slice(0, maxUrlLength) ?? null,
+      byTap: page.isOpenedByTap,
+    };
     const isWanted = await this._context.requestFromClient(
       "webView.createWindow",
       [opener.viewId, windowRequest],

@@ -137,7 +137,7 @@ export class Page {
   private _unusedActionTimes: number[];
   /** The last navigation that the app started. `isStep`: whether it goes through the history. */
   private _lastAppNavigation = { isStep: false };
-  private _lastOtherProgramReport = { touchedAt: -1, at: 0 };
+  private _lastOtherProgramReport = { lastUserActionAt: -1, at: 0 };
   private readonly _context: HostContext;
   private readonly _fields: PageFields;
   /** The document in which the user last pressed a finger or mouse button. */
@@ -307,10 +307,10 @@ export class Page {
   async locateInPressedFrame(
     x: number,
     y: number,
-  ): Promise<{ place: ScriptWorld | undefined; point: [x: number, y: number] }> {
+  ): Promise<{ world: ScriptWorld | undefined; point: [x: number, y: number] }> {
     const world = this.pressedFrame;
     const point = world && (await this._fields.toFramePoint(world, x, y));
-    return point ? { place: world, point } : { place: undefined, point: [x, y] };
+    return point ? { world, point } : { world: undefined, point: [x, y] };
   }
 
   /** Makes all documents report their whole state again, for a connection that has just begun to show the page. */
@@ -398,14 +398,14 @@ export class Page {
    * seconds, as several events announce the same link and a page may retry in a loop.
    */
   reportOtherProgramUrl(url: string, isMainFrame: boolean) {
-    const { lastUserActionAt: touchedAt } = this;
+    const { lastUserActionAt } = this;
     const now = Date.now();
     if (
-      touchedAt === this._lastOtherProgramReport.touchedAt &&
+      lastUserActionAt === this._lastOtherProgramReport.lastUserActionAt &&
       now - this._lastOtherProgramReport.at < minOtherProgramIntervalMs
     )
       return;
-    this._lastOtherProgramReport = { touchedAt, at: now };
+    this._lastOtherProgramReport = { lastUserActionAt, at: now };
     this.onOtherProgramUrl?.(url, isMainFrame);
   }
 
@@ -460,10 +460,10 @@ export class Page {
       if (this._hasDocument) this.emit({ is: "loadStop", url: this.url });
       if (this._lastAppNavigation.isStep) this._setNavigatedByApp(false);
       this._setShouldFinishLoading(false);
-      const { documentNumber: document } = this;
+      const { documentNumber } = this;
       // Documents that the engine itself creates, such as error pages, don't report when they are drawn.
       setTimeout(() => {
-        if (this.documentNumber === document && this.paintedAt === undefined) this._setPainted(Date.now());
+        if (this.documentNumber === documentNumber && this.paintedAt === undefined) this._setPainted(Date.now());
       }, maxFirstPaintMs).unref();
     });
   }

@@ -39,7 +39,7 @@ export class PageFields {
   private readonly _frameBoxes = new Map<ScriptWorld, FrameBox>();
   private _reportCount = 0;
   /** The document that has the focus. `focus`: its own number for this focus. */
-  private _focused: { place: ScriptWorld; focus: number } | undefined;
+  private _focused: { world: ScriptWorld; focus: number } | undefined;
   private _focusNumber = 0;
   private _focusLossTimer: NodeJS.Timeout | undefined;
   /** The document whose selected text has handles and a menu in the client. */
@@ -57,7 +57,7 @@ export class PageFields {
     // Ignores errors, as the document or its frame may be gone by now.
     if (news.is === "closedPart") this._page.documents.openClosedShadowRoot(world).catch(() => undefined);
     else if (news.is === "resized")
-      this._page.callPageScript("scrollToFocusedField", [], this._focused?.place).catch(() => undefined);
+      this._page.callPageScript("scrollToFocusedField", [], this._focused?.world).catch(() => undefined);
     else if (news.is === "focus") this._onFocusChange(world, news.field);
     else if (news.is === "fields") {
       this._fieldsByWorld.set(world, news);
@@ -72,7 +72,7 @@ export class PageFields {
     this._fieldsByWorld.delete(world);
     this._frameBoxes.delete(world);
     if (hadFields) unawaited(this._reportFields(), "fields");
-    if (this._focused?.place === world) this._onFocusChange(world, null);
+    if (this._focused?.world === world) this._onFocusChange(world, null);
     if (this._selectedWorld !== world) return;
     this._selectedWorld = undefined;
     this._page.onViewerMessage?.({ is: "selection", selection: null }, world);
@@ -87,7 +87,7 @@ export class PageFields {
 
   private get _mainFields() {
     const [world, news] = [...this._fieldsByWorld].findLast(([one]) => this._isMainFrame(one)) ?? [];
-    return world && news && { place: world, ...news };
+    return world && news && { world, ...news };
   }
 
   private async _measureFrame(world: ScriptWorld) {
@@ -131,13 +131,13 @@ export class PageFields {
     );
     const { is, scrollX, scrollY } = main;
     const fields = [...main.fields, ...inside.filter(({ width, height }) => width > 0 && height > 0)];
-    this._page.onViewerMessage?.({ is, scrollX, scrollY, fields: fields.slice(0, maxFields) }, main.place);
+    this._page.onViewerMessage?.({ is, scrollX, scrollY, fields: fields.slice(0, maxFields) }, main.world);
   }
 
   private _onFocusChange(world: ScriptWorld, field: FocusedTextField | null) {
     const before = this._focused;
     // Ignores a document that reports its lost focus after another one has got the focus.
-    if (!field && before && before.place !== world) return;
+    if (!field && before && before.world !== world) return;
     clearTimeout(this._focusLossTimer);
     if (!field) {
       const tell = () => {
@@ -148,8 +148,8 @@ export class PageFields {
       else tell();
       return;
     }
-    if (before?.place !== world || before.focus !== field.focus) this._focusNumber++;
-    this._focused = { place: world, focus: field.focus };
+    if (before?.world !== world || before.focus !== field.focus) this._focusNumber++;
+    this._focused = { world, focus: field.focus };
     const news = { is: "focus", field: { ...field, focus: this._focusNumber } } as const;
     if (this._isMainFrame(world)) this._page.onViewerMessage?.(news, world);
     else unawaited(this._reportFromFrame(news, world), "focus");
@@ -168,6 +168,6 @@ export class PageFields {
       tell({ is: "selection", selection: { ...news.selection, start: move(start), end: move(end) } });
     } else if (news.is !== "focus") tell(news);
     // Skips the focus if another document has got it meanwhile.
-    else if (this._focused?.place === world) tell({ is: "focus", field: news.field && move(news.field) });
+    else if (this._focused?.world === world) tell({ is: "focus", field: news.field && move(news.field) });
   }
 }

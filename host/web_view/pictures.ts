@@ -376,7 +376,8 @@ class PictureConnection {
     clearTimeout(this._pictureTimer);
     this._pictureTimer = setTimeout(
       () => {
-        if (this._screencast !== screencast || this._lastFrameSeconds * 1000 > since || attempt >= maxScreencastStarts) return;
+        if (this._screencast !== screencast || this._lastFrameSeconds * 1000 > since || attempt >= maxScreencastStarts)
+          return;
         this._restartScreencast(screencast, screencast.isReduced);
         this._expectPicture(screencast, attempt + 1);
       },
@@ -385,15 +386,15 @@ class PictureConnection {
     this._pictureTimer.unref();
   }
 
-  private _startScreencast({ page, shownView: shown, isReduced: isQuick }: Screencast) {
+  private _startScreencast({ page, shownView, isReduced }: Screencast) {
     this._unacknowledgedFrames = [];
     this._lastDrawnNumber = this._lastPictureNumber;
     this._lastFrameSeconds = 0;
-    const { width, height } = shown;
+    const { width, height } = shownView;
     page.session.post("Page.startScreencast", {
       format: "jpeg",
       maxFramesInFlight: 2,
-      ...(isQuick
+      ...(isReduced
         ? {
             quality: 60,
             maxWidth: Math.round(width * this._scrollingPixelRatio),
@@ -486,7 +487,10 @@ class PictureConnection {
     const now = performance.now();
     const maxPicturesInTransit = 2 + Math.min(6, Math.floor(this._roundTripMs / 16));
     const isFollowing = now - Math.max(this._lastInputAt, this._lastScrollAt) < fullSpeedMs;
-    while (this._unacknowledgedFrames.length > 0 && this._lastPictureNumber - this._lastDrawnNumber < maxPicturesInTransit) {
+    while (
+      this._unacknowledgedFrames.length > 0 &&
+      this._lastPictureNumber - this._lastDrawnNumber < maxPicturesInTransit
+    ) {
       const wait = isFollowing ? 0 : this._lastAcknowledgedAt + idlePictureIntervalMs - now;
       if (wait > 0) {
         this._acknowledgeTimer = setTimeout(() => this._acknowledgeFrames(), wait);
@@ -521,19 +525,19 @@ class PictureConnection {
     const { page, input } = screencast;
     const verdict = await screencast.presses.verdict;
     if (typeof verdict === "string") return;
-    const { place: world, point } = await page.locateInPressedFrame(x + verdict.dx, y + verdict.dy);
+    const { world, point } = await page.locateInPressedFrame(x + verdict.dx, y + verdict.dy);
     if (byMouse) {
       const hit = page.isNavigating ? page.lastHit : await page.callPageScript("getHitAt", point, world);
       if (hit) this._sendNews({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
       return;
     }
-    const { gestureNumber: gesture, focusedWorld: focused } = input;
+    const { gestureNumber, focusedWorld } = input;
     const held = await page.callPageScript("handleLongPress", point, world);
-    if (held?.takes) input.cancelTouch(gesture);
-    const isFocusInOtherDocument = focused && focused.frameId !== (world?.frameId ?? page.targetId);
+    if (held?.takes) input.cancelTouch(gestureNumber);
+    const isFocusInOtherDocument = focusedWorld && focusedWorld.frameId !== (world?.frameId ?? page.targetId);
     // Removes the focus from a field in another document, as copying would otherwise still use that field.
     if (isFocusInOtherDocument && held?.takes && held.hit.type === 0 && !held.editable)
-      await page.callPageScript("blur", [], focused);
+      await page.callPageScript("blur", [], focusedWorld);
     if (held) this._sendNews({ is: "held", view, x, y, ...held });
   }
 

@@ -208,8 +208,8 @@ export class ProtocolConnection {
     const id = Number(/^{"id":(\d+)/.exec(head)?.[1]);
     const call = this._pendingCalls.get(id);
     this._pendingCalls.delete(id);
-    call?.fail(new PlatformError("other", "The answer is too large"));
-    log(`Passed over ${/"method":"([\w.]+)"/.exec(head)?.[1] ?? "an answer"}: too large`, "browser");
+    call?.fail(new PlatformError("other", "The response is too large"));
+    log(`Skipped ${/"method":"([\w.]+)"/.exec(head)?.[1] ?? "a response"}: too large`, "browser");
   }
 }
 

@@ -84,7 +84,7 @@ export class Requests {
     const { requestId, request } = event;
     if (page) {
       this._onDocumentRequest(page, event).catch((error) => {
-        log(`A move was let through: ${errorText(error)}`, "browser");
+        log(`A navigation was allowed after an error: ${errorText(error)}`, "browser");
         this._chromium.browser.post("Fetch.continueRequest", { requestId });
       });
       return;
@@ -236,7 +236,12 @@ export class Requests {
   private async _findLogin(page: Page, loginArea: { host: string; realm: string }) {
     const known = this.logins.takeDropped(loginArea);
     if (known || !page.loginAllowance.tryAcquire()) return known;
-    const login = await this._context.requestFromClient("webView.login", [page.viewId, loginArea], loginTimeoutMs, null);
+    const login = await this._context.requestFromClient(
+      "webView.login",
+      [page.viewId, loginArea],
+      loginTimeoutMs,
+      null,
+    );
     if (login) this.logins.add({ ...loginArea, ...login });
     return login;
   }

@@ -45,6 +45,6 @@ export const pageScriptsSource = `if (globalThis.${messageBindingName} && !Objec
   const guard = window === top && (${tapGuard})(tools, (${layoutHistory})(tools, (${tapTargets})(tools)));
   (${documentEvents})(${maxUrlLength}, tools);
   const touch = (${touch})(tools);
-  const other = { ...(${fields})(tools, touch.tellSelection), ...(${pickers})(tools), ...(${styles})(tools), ...(${search})(tools) };
+  const other = { ...(${fields})(tools, touch.reportSelection), ...(${pickers})(tools), ...(${styles})(tools), ...(${search})(tools) };
   globalThis.kuvo = { ...touch, ...other, ...guard };
 }`;

@@ -148,26 +148,26 @@ test("keeps newer clipboard content when a late text arrives, and offers to copy
   };
   vi.stubGlobal("navigator", { clipboard: { write } });
   onTestFinished(() => void vi.unstubAllGlobals());
-  const asked = recordToasts((toast) => toast);
+  const tapRequests = recordToasts((toast) => toast);
   const { copyText: copy } = createBrowserDevice();
   let arrive = (_: string) => {};
-  const late = () =>
+  const createLateText = () =>
     new Promise<string>((done) => {
       arrive = done;
     });
 
-  const first = copy(late());
+  const first = copy(createLateText());
   arrive("receipt");
   await first;
   expect(clipboard).toBe("receipt");
-  expect(asked).toEqual([]);
+  expect(tapRequests).toEqual([]);
 
-  const second = copy(late());
+  const second = copy(createLateText());
   await copy("an address");
   arrive("another receipt");
-  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  await vi.waitFor(() => expect(tapRequests).toHaveLength(1));
   expect(clipboard).toBe("an address");
-  asked[0]!.action!.run();
+  tapRequests[0]!.action!.run();
   await second;
   expect(clipboard).toBe("another receipt");
 });

@@ -15,13 +15,13 @@ function parseSafeUrl(url: string): URL | undefined {
 
 const doubleTapMs = 1000;
 const questionSeconds = 30;
-let hideQuestion: (() => void) | undefined;
+let hideTapRequest: (() => void) | undefined;
 /**
  * Shows a toast with a button, for actions that browsers allow only right after a tap. Replaces the former question.
  */
 function askForTap(text: string, button: string, run: () => void) {
-  hideQuestion?.();
-  hideQuestion = showToast({ text, seconds: questionSeconds, action: { text: button, run } });
+  hideTapRequest?.();
+  hideTapRequest = showToast({ text, seconds: questionSeconds, action: { text: button, run } });
 }
 
 const createBlob = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
@@ -63,84 +63,84 @@ function copyWithTextField(text: string): boolean {
 
 /** Gives access to the clipboard, sounds, screen and files of the user's device, as far as the browser allows. */
 export function createBrowserDevice(): ClientDevice {
-  const player = new Audio();
-  const wasHeard = new AbortController();
+  const audioPlayer = new Audio();
+  const soundPlayed = new AbortController();
   /** iPhones only play a sound without a tap if the audio player was loaded or played during an earlier tap. */
-  const makeReady = () => {
-    if (player.paused) player.load();
+  const prepareAudioPlayer = () => {
+    if (audioPlayer.paused) audioPlayer.load();
   };
   for (const tap of ["click", "touchend"]) {
-    window.addEventListener(tap, makeReady, { capture: true, signal: wasHeard.signal });
+    window.addEventListener(tap, prepareAudioPlayer, { capture: true, signal: soundPlayed.signal });
   }
-  const dark = matchMedia("(prefers-color-scheme: dark)");
-  let lock: WakeLockSentinel | undefined;
-  let wanted = false;
+  const darkColorScheme = matchMedia("(prefers-color-scheme: dark)");
+  let wakeLock: WakeLockSentinel | undefined;
+  let isScreenKeptOn = false;
   let navigationUI: FullscreenNavigationUI = "hide";
-  let isToFill = false;
-  const emptyScreen = () => {
+  let isFullScreenWanted = false;
+  const leaveFullScreen = () => {
     if (document.fullscreenElement) document.exitFullscreen().catch(() => undefined);
   };
-  const fill = () => {
+  const enterFullScreen = () => {
     document.documentElement
       .requestFullscreen?.({ navigationUI })
       // A slow phone may grant full screen after the user has already switched it off.
-      .then(() => isToFill || emptyScreen())
+      .then(() => isFullScreenWanted || leaveFullScreen())
       .catch(() => undefined);
   };
 
   /** Number of times that the user may have copied something, in this or another program. */
-  let copies = 0;
-  const count = () => {
-    copies++;
+  let copyCount = 0;
+  const countCopy = () => {
+    copyCount++;
   };
-  for (const type of ["copy", "cut"]) document.addEventListener(type, count, { capture: true });
-  window.addEventListener("blur", count);
+  for (const type of ["copy", "cut"]) document.addEventListener(type, countCopy, { capture: true });
+  window.addEventListener("blur", countCopy);
 
-  let justSaved: string | Uint8Array | undefined;
+  let lastSavedContent: string | Uint8Array | undefined;
   const sounds = new Map<string, string>();
-  const addressOfSound = (asset: string) => `/sounds/alerts/${encodeURIComponent(asset.split("/").at(-1) ?? "")}`;
+  const getSoundUrl = (asset: string) => `/sounds/alerts/${encodeURIComponent(asset.split("/").at(-1) ?? "")}`;
 
-  const holdScreen = async () => {
+  const updateWakeLock = async () => {
     if (!("wakeLock" in navigator)) return false;
-    if (wanted && (!lock || lock.released)) lock = await navigator.wakeLock.request("screen");
+    if (isScreenKeptOn && (!wakeLock || wakeLock.released)) wakeLock = await navigator.wakeLock.request("screen");
     // The lock may no longer be wanted when the browser grants it.
-    if (!wanted) await lock?.release();
-    return wanted;
+    if (!isScreenKeptOn) await wakeLock?.release();
+    return isScreenKeptOn;
   };
   // Browsers release the lock while the app is hidden.
   document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "visible" && wanted) holdScreen().catch(() => undefined);
+    if (document.visibilityState === "visible" && isScreenKeptOn) updateWakeLock().catch(() => undefined);
   });
 
   return {
     async copyText(text) {
-      const before = ++copies;
-      const isNewest = () => copies === before;
+      const copyNumber = ++copyCount;
+      const isNewest = () => copyCount === copyNumber;
       if (await writeToClipboard(text, isNewest)) return;
-      const isLate = !isNewest();
-      const known = await text;
+      const hasNewerCopy = !isNewest();
+      const resolvedText = await text;
       await new Promise<void>((done, fail) => {
         const refuse = () => fail(new Error("The browser doesn't let the app copy"));
-        const run = () => void writeToClipboard(known).then((isWritten) => (isWritten ? done() : refuse()));
-        const kept = isLate ? ". What you copied since is still there." : "";
-        askForTap(`Your text is ready${kept}`, "Copy", run);
+        const run = () => void writeToClipboard(resolvedText).then((isWritten) => (isWritten ? done() : refuse()));
+        const newerCopyNote = hasNewerCopy ? ". What you copied since is still there." : "";
+        askForTap(`Your text is ready${newerCopyNote}`, "Copy", run);
         // If the user has copied something else since, ignoring the question isn't an error.
-        if (!isLate) setTimeout(refuse, questionSeconds * 1000);
+        if (!hasNewerCopy) setTimeout(refuse, questionSeconds * 1000);
       });
     },
     async readClipboard() {
       return (await navigator.clipboard?.readText().catch(() => null)) ?? null;
     },
     playSound(asset) {
-      const address = addressOfSound(asset);
-      player.src = sounds.get(address) ?? address;
-      player.play().then(
-        () => wasHeard.abort(),
+      const address = getSoundUrl(asset);
+      audioPlayer.src = sounds.get(address) ?? address;
+      audioPlayer.play().then(
+        () => soundPlayed.abort(),
         () => undefined,
       );
     },
     async preloadSounds(assets) {
-      const missing = assets.map(addressOfSound).filter((address) => !sounds.has(address));
+      const missing = assets.map(getSoundUrl).filter((address) => !sounds.has(address));
       await Promise.all(
         missing.map(async (address) => {
           const reply = await fetch(address);
@@ -155,25 +155,25 @@ export function createBrowserDevice(): ClientDevice {
       navigator.vibrate?.([0, ...pattern]);
     },
     async keepScreenOn(on) {
-      wanted = on;
-      return holdScreen().catch(() => false);
+      isScreenKeptOn = on;
+      return updateWakeLock().catch(() => false);
     },
     canOpenUrl: (url) => parseSafeUrl(url) !== undefined,
     openExternally(url) {
       const address = parseSafeUrl(url);
       if (!address) return false;
-      const isPage = /^https?:$/.test(address.protocol);
+      const isWebPage = /^https?:$/.test(address.protocol);
       const open = () => {
         // With "noopener", `window.open` wouldn't reveal whether the browser blocked the window.
         const opened = window.open(address, "_blank");
         if (!opened) return false;
         opened.opener = null;
-        if (!isPage) closeOnReturn(opened);
+        if (!isWebPage) closeOnReturn(opened);
         return true;
       };
       // Browsers don't count a tap on a notification as user input, and some forget a tap within a second.
       if (navigator.userActivation?.isActive === false || !open()) {
-        askForTap(isPage ? `Open ${address.host}?` : `Open another app for "${address.protocol}"?`, "Open", open);
+        askForTap(isWebPage ? `Open ${address.host}?` : `Open another app for "${address.protocol}"?`, "Open", open);
       }
       return true;
     },
@@ -185,10 +185,10 @@ export function createBrowserDevice(): ClientDevice {
     },
     async saveFile(name, content, type) {
       // Ignores the second tap of a double tap.
-      if (content === justSaved) return;
-      justSaved = content;
+      if (content === lastSavedContent) return;
+      lastSavedContent = content;
       setTimeout(() => {
-        justSaved = undefined;
+        lastSavedContent = undefined;
       }, doubleTapMs);
       const link = document.createElement("a");
       link.href = URL.createObjectURL(createBlob(content, type));
@@ -223,7 +223,7 @@ export function createBrowserDevice(): ClientDevice {
         }
       });
     },
-    getColorScheme: () => (dark.matches ? "dark" : "light"),
+    getColorScheme: () => (darkColorScheme.matches ? "dark" : "light"),
     closeKeyboard() {
       // Buttons have no keyboard. A focused button keeps the focus, for users who navigate with the Tab key.
       const { activeElement: field } = document;
@@ -236,18 +236,18 @@ export function createBrowserDevice(): ClientDevice {
       else await orientation?.lock?.("portrait").catch(() => undefined);
     },
     setFullScreen(on, keepNavigation) {
-      document.removeEventListener("pointerup", fill);
+      document.removeEventListener("pointerup", enterFullScreen);
       navigationUI = keepNavigation ? "show" : "hide";
-      isToFill = on;
+      isFullScreenWanted = on;
       if (!on) {
-        emptyScreen();
+        leaveFullScreen();
         return;
       }
       // On a desktop, the app would cover all other windows.
       if (!matchMedia("(pointer: coarse)").matches) return;
       // Browsers allow full screen only after a tap. A long press counts as one when the finger lifts.
-      if (navigator.userActivation?.isActive) fill();
-      else document.addEventListener("pointerup", fill, { once: true });
+      if (navigator.userActivation?.isActive) enterFullScreen();
+      else document.addEventListener("pointerup", enterFullScreen, { once: true });
     },
     requestHighRefreshRate: async () => false,
     getRefreshRateInfo: async () => ({ currentRefreshRate: await measureRefreshRate() }),

@@ -124,13 +124,13 @@ export class BrowserNotifications implements DeviceNotifications {
 
   /** Updates the state. Calls run one after the other, so that the last one decides. */
   private _updateState(): Promise<void> {
-    const look = async () => {
+    const update = async () => {
       const state = await this._findState();
       // While the browser subscribes again, the state stays "on".
       if (state.is !== "while open" || !this.isOn) this.state.set(state);
       if (state.is === "while open") this.state.set(await this._subscribe());
     };
-    this._lastUpdate = this._lastUpdate.catch(() => undefined).then(look);
+    this._lastUpdate = this._lastUpdate.catch(() => undefined).then(update);
     return this._lastUpdate;
   }
 
@@ -168,17 +168,17 @@ export class BrowserNotifications implements DeviceNotifications {
       const host = await this._webPush.promise;
       const { key } = await host.ways();
       if (key !== null) {
-        const late = new Error("There is no push service");
+        const timeoutError = new Error("There is no push service");
         const subscription = await withTimeout(
           subscribeToPush(key, this._worker!.pushManager),
           subscribeTimeoutMs,
-          late,
+          timeoutError,
         );
-        const isWelcome = await host.subscribe(
+        const isAccepted = await host.subscribe(
           subscription.toJSON() as BrowserSubscription,
           await this._prepareWorker(subscription),
         );
-        if (!isWelcome) return { is: "while open", why: pushRefusedReason };
+        if (!isAccepted) return { is: "while open", why: pushRefusedReason };
       }
       return { is: "on" };
     } catch (error) {
@@ -210,8 +210,8 @@ async function subscribeToPush(key: string, manager: PushManager): Promise<PushS
 /** Returns the tap that the service worker has stored. Null: there is none, or it is too old. */
 async function readStoredTap(): Promise<NotificationResponse | null> {
   // `caches` only exists where service workers are supported.
-  const left = await globalThis.caches?.match(tapCacheKey);
-  if (!left) return null;
-  const { at, response } = await left.json();
+  const storedTap = await globalThis.caches?.match(tapCacheKey);
+  if (!storedTap) return null;
+  const { at, response } = await storedTap.json();
   return Date.now() - at < maxTapAgeMs ? response : null;
 }

@@ -156,9 +156,9 @@ export class HostConnection {
     this._connect();
     const { config } = await this._firstWelcome;
     this._settingsCache = new SettingsCache(this._createService("settings") as SettingsStore);
-    const made = new Map<string, unknown>([["settings", this._settingsCache]]);
-    if (config.cloudPush) made.set("push", new BrowserPush(this._createService("push") as Push, config.cloudPush));
-    const own = {
+    const services = new Map<string, unknown>([["settings", this._settingsCache]]);
+    if (config.cloudPush) services.set("push", new BrowserPush(this._createService("push") as Push, config.cloudPush));
+    const clientMembers = {
       config,
       clientDevice: this._options.clientDevice,
       on: <T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void) => {
@@ -175,12 +175,12 @@ export class HostConnection {
         protocols: [this._token, this._clientId],
       }),
     };
-    return new Proxy(own, {
+    return new Proxy(clientMembers, {
       get: (target, name) => {
         // The platform must not have a method "then", or `await` would treat it as a promise.
         if (typeof name !== "string" || name in target || name === "then") return Reflect.get(target, name);
-        if (!made.has(name)) made.set(name, this._createService(name as keyof HostServices));
-        return made.get(name);
+        if (!services.has(name)) services.set(name, this._createService(name as keyof HostServices));
+        return services.get(name);
       },
     }) as unknown as Platform;
   }
@@ -274,7 +274,7 @@ export class HostConnection {
     service: string,
     method: string,
     args: unknown[],
-    now = isConnected(this.state.value),
+    canSend = isConnected(this.state.value),
   ): Promise<unknown> {
     return new Promise((done, fail) => {
       // Web views end with their host, so calls to a restarted host can't reach them.
@@ -288,12 +288,12 @@ export class HostConnection {
         fail(new PlatformError("refused", "That is too much at once"));
         return;
       }
-      const limit = getTimeoutMs(service, method, args);
-      const timer = Number.isFinite(limit)
+      const timeoutMs = getTimeoutMs(service, method, args);
+      const timer = Number.isFinite(timeoutMs)
         ? setTimeout(() => {
             this._pendingCalls.delete(number);
             fail(new PlatformError("timeout", `${service}.${method} took too long`));
-          }, limit)
+          }, timeoutMs)
         : undefined;
       const call: Call = {
         frame,
@@ -310,7 +310,7 @@ export class HostConnection {
         },
       };
       this._pendingCalls.set(number, call);
-      if (now) this._sendBytes(frame);
+      if (canSend) this._sendBytes(frame);
     });
   }
 
@@ -470,43 +470,43 @@ export class HostConnection {
     }
   }
 
-  private async _handleRequest(number: number, question: string, args: unknown[]) {
-    let answer: unknown[];
+  private async _handleRequest(number: number, requestName: string, args: unknown[]) {
+    let response: unknown[];
     try {
-      const handler = this._requestHandlers.get(question);
-      if (!handler) throw new PlatformError("unsupported", `There is no handler for ${question}`);
-      answer = [number, true, await handler(...(args as never[]))];
+      const handler = this._requestHandlers.get(requestName);
+      if (!handler) throw new PlatformError("unsupported", `There is no handler for ${requestName}`);
+      response = [number, true, await handler(...(args as never[]))];
     } catch (error) {
-      answer = [number, false, serializeError(error)];
+      response = [number, false, serializeError(error)];
     }
-    await this._call(answerService, "give", answer).catch((error) =>
+    await this._call(answerService, "give", response).catch((error) =>
       this._call(answerService, "give", [number, false, serializeError(error)]),
     );
   }
 
-  /** Sets the app's clock. `now` corrects it if this device's clock differs from the host's. */
+  /** Sets the app's clock. `canSend` corrects it if this device's clock differs from the host's. */
   private _setClock({ offset, now }: PlatformEvents["clock"]) {
-    const skew = now - Date.now();
-    clock.setOffset(offset + (Math.abs(skew) > maxIgnoredClockDifferenceMs ? skew : 0));
+    const clockDifferenceMs = now - Date.now();
+    clock.setOffset(offset + (Math.abs(clockDifferenceMs) > maxIgnoredClockDifferenceMs ? clockDifferenceMs : 0));
   }
 
   private _onWelcome(welcome: Welcome) {
     this._retryPauseMs = minRetryPauseMs;
     this._reportUse();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
-    const before = this._welcome;
-    const isNewHost = before !== undefined && before.run !== welcome.run;
+    const previousWelcome = this._welcome;
+    const isNewHost = previousWelcome !== undefined && previousWelcome.run !== welcome.run;
     this._welcome = welcome;
     // The host numbers messages of a new session from 1.
     if (!welcome.resumed) this._lastMessageNumber = 0;
-    if (before && (isNewHost || !welcome.resumed || welcome.missed || this._mustReload)) {
-      const isOurs = isNewHost || welcome.resumed;
-      unawaited(this._prepareReload(isOurs && this.state.value === "lost"), "restart");
+    if (previousWelcome && (isNewHost || !welcome.resumed || welcome.missed || this._mustReload)) {
+      const hasNewestSettings = isNewHost || welcome.resumed;
+      unawaited(this._prepareReload(hasNewestSettings && this.state.value === "lost"), "restart");
       return;
     }
     this.state.set("open");
     for (const { frame } of this._pendingCalls.values()) this._sendBytes(frame);
-    if (!before) this._resolveWelcome(welcome);
+    if (!previousWelcome) this._resolveWelcome(welcome);
   }
 
   /**
@@ -515,11 +515,11 @@ export class HostConnection {
    */
   private async _prepareReload(isOurs: boolean) {
     this._mustReload = true;
-    const changes = isOurs ? (this._settingsCache?.getUnconfirmedChanges() ?? []) : [];
-    const old = [...this._pendingCalls].filter(([, { isRepeatable }]) => !isOurs || !isRepeatable);
-    for (const [number] of old) this._pendingCalls.delete(number);
+    const unsavedChanges = isOurs ? (this._settingsCache?.getUnconfirmedChanges() ?? []) : [];
+    const unrepeatableCalls = [...this._pendingCalls].filter(([, { isRepeatable }]) => !isOurs || !isRepeatable);
+    for (const [number] of unrepeatableCalls) this._pendingCalls.delete(number);
     await Promise.allSettled(
-      changes.map(([key, value]) =>
+      unsavedChanges.map(([key, value]) =>
         value === undefined
           ? this._call("settings", "remove", [key], true)
           : this._call("settings", "put", [key, value], true),
@@ -530,7 +530,7 @@ export class HostConnection {
     this.state.set(isOurs ? "restarted" : "overtaken");
     // Updates the storage state, as a full disk may only have concerned the former host.
     if (isOurs) unawaited(this._call("storage", "tell", []), "storage");
-    for (const [, call] of old) call.fail(new PlatformError("gone", "The host was started anew"));
+    for (const [, call] of unrepeatableCalls) call.fail(new PlatformError("gone", "The host was started anew"));
   }
 
   private _deactivate(state: "elsewhere" | "refused") {

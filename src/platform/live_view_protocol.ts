@@ -291,13 +291,13 @@ export function decodePicture(message: ArrayBuffer): Picture & { jpeg: Uint8Arra
 export function getFieldRect(
   field: VisibleTextField,
   measured: { scrollX: number; scrollY: number },
-  now: Pick<Picture, "pageScale" | "scrollX" | "scrollY">,
+  picture: Pick<Picture, "pageScale" | "scrollX" | "scrollY">,
 ): Rect {
   const { width, height } = field;
   if (field.fixed) return { x: field.x, y: field.y, width, height };
   return {
-    x: field.x - (now.scrollX - measured.scrollX) * now.pageScale,
-    y: field.y - (now.scrollY - measured.scrollY) * now.pageScale,
+    x: field.x - (picture.scrollX - measured.scrollX) * picture.pageScale,
+    y: field.y - (picture.scrollY - measured.scrollY) * picture.pageScale,
     width,
     height,
   };

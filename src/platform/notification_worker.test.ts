@@ -11,7 +11,7 @@ test("repeats a failed report of the browser's next push address", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const listeners = new Map<string, (event: WorkerEvent) => void>();
-  const told: string[] = [];
+  const requests: string[] = [];
   runInNewContext(readFileSync(join(import.meta.dirname, "../../public/notices_worker.js"), "utf8"), {
     AbortSignal,
     setTimeout,
@@ -19,8 +19,8 @@ test("repeats a failed report of the browser's next push address", async () => {
     caches: { match: async () => ({ arrayBuffer: async () => new ArrayBuffer(1), text: async () => "key" }) },
     registration: { scope: "https://localhost/", pushManager: { subscribe: async () => ({ endpoint: "next" }) } },
     fetch: async (path: string, { body }: { body: string }) => {
-      told.push(`${path} ${body}`);
-      if (told.length === 1) throw new Error("Nobody answers");
+      requests.push(`${path} ${body}`);
+      if (requests.length === 1) throw new Error("Nobody answers");
       return { ok: true, status: 200 };
     },
   });
@@ -29,6 +29,6 @@ test("repeats a failed report of the browser's next push address", async () => {
   });
   await vi.advanceTimersByTimeAsync(300_000);
   await work;
-  const news = '/push/renewed {"endpoint":"next"}';
-  expect(told).toEqual([news, news]);
+  const expectedRequest = '/push/renewed {"endpoint":"next"}';
+  expect(requests).toEqual([expectedRequest, expectedRequest]);
 });

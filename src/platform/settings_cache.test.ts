@@ -3,7 +3,7 @@ import { SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore, SettingValue } from "./stores.ts";
 
 /** A simulated host that answers calls in their order, but only when `answer` is called. */
-function slowHost(stored: Record<string, SettingValue> = {}) {
+function createSlowHost(stored: Record<string, SettingValue> = {}) {
   const values = new Map<string, unknown>(Object.entries(stored));
   const calls: string[] = [];
   const answers: (() => void)[] = [];
@@ -43,7 +43,7 @@ function slowHost(stored: Record<string, SettingValue> = {}) {
 }
 
 test("answers reads from memory, including earlier changes", async () => {
-  const host = slowHost({ a: 1, b: 2 });
+  const host = createSlowHost({ a: 1, b: 2 });
   const cache = new SettingsCache(host.store);
   const early = [cache.get("a"), cache.put("a", 5), cache.get("a"), cache.remove("b"), cache.all()];
   await host.answer();
@@ -52,7 +52,7 @@ test("answers reads from memory, including earlier changes", async () => {
 });
 
 test("sends changes at once and in order, without waiting for answers", async () => {
-  const host = slowHost({ a: 0 });
+  const host = createSlowHost({ a: 0 });
   const cache = new SettingsCache(host.store);
   const read = cache.get("a");
   const done: string[] = [];
@@ -73,7 +73,7 @@ test("sends changes at once and in order, without waiting for answers", async ()
 });
 
 test("keeps changes that the host couldn't store, for the next host", async () => {
-  const host = slowHost({ a: 1 });
+  const host = createSlowHost({ a: 1 });
   const cache = new SettingsCache(host.store);
   void cache.get("a");
   await host.answer();
@@ -87,7 +87,7 @@ test("keeps changes that the host couldn't store, for the next host", async () =
 });
 
 test("rejects only the refused change and goes back to the stored values", async () => {
-  const host = slowHost({ a: 1 });
+  const host = createSlowHost({ a: 1 });
   const cache = new SettingsCache(host.store);
   void cache.get("a");
   await host.answer();
@@ -107,7 +107,7 @@ test("rejects only the refused change and goes back to the stored values", async
 });
 
 test("keeps the order of a restored backup and other changes", async () => {
-  const host = slowHost({ a: 1 });
+  const host = createSlowHost({ a: 1 });
   const cache = new SettingsCache(host.store);
   const work = [cache.put("a", 2), cache.putAll([["a", 3]]), cache.put("a", 4)];
   const read = cache.get("a");

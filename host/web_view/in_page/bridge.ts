@@ -32,7 +32,8 @@ export function bridge(
         const id = ++lastCallId;
         const text = stringify({ id, name: String(name), args });
         const size = text.length + minCallSize;
-        if (unansweredSize > 0 && unansweredSize + size > maxUnansweredSize) throw new Error("Too much at once: wait for the answers");
+        if (unansweredSize > 0 && unansweredSize + size > maxUnansweredSize)
+          throw new Error("Too many open calls: wait for their results");
         unansweredSize += size;
         calls.set(id, { done, fail, size });
         send(text);

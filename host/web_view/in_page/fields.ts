@@ -5,7 +5,7 @@ import type { Tools } from "./tools.ts";
 /** Reports the editable fields of the document, and the field that has the focus. */
 export function fields(
   tools: Tools,
-  tellSelection: () => void,
+  reportSelection: () => void,
 ): Pick<InPage, "reportAll" | "scrollToFocusedField" | "setCaret" | "blur" | "pasteText"> & {
   /** Returns the element whose closed shadow root may have the focus, so that the host can open it. */
   findClosedHost(): Element | null;
@@ -24,7 +24,8 @@ export function fields(
     unshadowed,
   } = tools;
   const page = unshadowed(document);
-  const uncorrectedFields = "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
+  const uncorrectedFields =
+    "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
   const getFieldKind = (field: HTMLElement): TextFieldType => {
     const element = unshadowed(field);
     return {
@@ -94,7 +95,11 @@ export function fields(
   let focusNumber = 0;
   const focusReporter = tools.createReporter();
   const describeField = (element: HTMLElement): FocusedTextField => {
-    const common = { focus: focusNumber, ...toBoxRect(unshadowed(element).getBoundingClientRect()), ...getFieldKind(element) };
+    const common = {
+      focus: focusNumber,
+      ...toBoxRect(unshadowed(element).getBoundingClientRect()),
+      ...getFieldKind(element),
+    };
     const drawn = getEditContext(element);
     if (drawn) {
       const [start, end] = [drawn.selectionStart, drawn.selectionEnd].sort((one, other) => one - other);
@@ -156,7 +161,8 @@ export function fields(
   listen("focusin", onFocusIn);
   // "focus": in a frame that is editable as a whole, only the window gets the focus. "keyup": many pages reformat a
   // number only when its key is released.
-  for (const event of ["focus", "blur", "input", "keyup", "selectionchange"] as const) listen(event, scheduleFocusReport);
+  for (const event of ["focus", "blur", "input", "keyup", "selectionchange"] as const)
+    listen(event, scheduleFocusReport);
   /**
    * Writes formatted text to the engine's clipboard. Pasted from there, the text loses any scripts, as in every
    * browser.
@@ -192,7 +198,7 @@ export function fields(
       focusReporter.forget();
       reportFields();
       reportFocus();
-      tellSelection();
+      reportSelection();
     },
     scrollToFocusedField: scrollToField,
     findClosedHost: () => closedHost,

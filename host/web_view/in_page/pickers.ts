@@ -76,12 +76,14 @@ export function pickers({
       if (list !== lastPickerNumber || !(openElement instanceof HTMLSelectElement)) return;
       const before = [...openElement.selectedOptions].map(({ index }) => index);
       if (before.join() === chosen.join()) return;
-      if (openElement.multiple) for (const option of openElement.options) option.selected = chosen.includes(option.index);
+      if (openElement.multiple)
+        for (const option of openElement.options) option.selected = chosen.includes(option.index);
       else openElement.selectedIndex = chosen[0] ?? -1;
       dispatchChange(openElement);
     },
     setPickerValue(picker, value) {
-      if (picker !== lastPickerNumber || !(openElement instanceof HTMLInputElement) || openElement.value === value) return;
+      if (picker !== lastPickerNumber || !(openElement instanceof HTMLInputElement) || openElement.value === value)
+        return;
       openElement.value = value;
       dispatchChange(openElement);
     },

@@ -5,7 +5,8 @@ import type { Tools } from "./tools.ts";
 export function search({ unshadowed }: Tools): Pick<InPage, "containsText"> {
   const page = unshadowed(document);
   /** Removes case, accents and repeated spaces from a text, which the engine's search ignores as well. */
-  const normalizeText = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").toLowerCase();
+  const normalizeText = (text: string) =>
+    text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").toLowerCase();
   return {
     containsText(text) {
       const wanted = normalizeText(text);

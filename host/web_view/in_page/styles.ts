@@ -24,7 +24,9 @@ export function styles({ listen, unshadowed }: Tools): Pick<InPage, "setTextZoom
   };
   listen("compositionstart", ({ target }) => {
     if (!(target instanceof Element) || !isLight(target)) return;
-    outlineSheet ??= addStyleSheet(":focus { text-shadow: 0 0 1px #000, 0 0 1px #000, 0 0 2px #000, 0 0 2px #000 !important }");
+    outlineSheet ??= addStyleSheet(
+      ":focus { text-shadow: 0 0 1px #000, 0 0 1px #000, 0 0 2px #000, 0 0 2px #000 !important }",
+    );
     outlineSheet.disabled = false;
   });
   listen("compositionend", () => {

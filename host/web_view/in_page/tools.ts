@@ -39,7 +39,9 @@ export function tools(binding: string) {
 
   const isTextField = (element: Element | null): element is TextField =>
     element instanceof HTMLTextAreaElement ||
-    (element instanceof HTMLInputElement && !nonTextTypes.includes(element.type) && !pickerTypes.includes(element.type));
+    (element instanceof HTMLInputElement &&
+      !nonTextTypes.includes(element.type) &&
+      !pickerTypes.includes(element.type));
   /**
    * Returns the object into which the engine writes if an editor draws its own text. Null: the element is no such
    * editor.

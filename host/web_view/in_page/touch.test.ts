@@ -99,13 +99,13 @@ test("offers to paste after a long press on a field, even if there is nothing to
     extend(document, { elementFromPoint: () => field });
     finger.handleLongPress(1, 1);
     // The engine reports the new position of the caret a moment later.
-    finger.tellSelection();
+    finger.reportSelection();
     return field;
   };
   const field = rest("name");
   expect(told.at(-1)).toMatchObject({ is: "selection", selection: { editable: true, isEmpty: true } });
   field.value = "pasted";
-  finger.tellSelection();
+  finger.reportSelection();
   expect(told.at(-1)).toEqual({ is: "selection", selection: null });
   // A word that stayed selected while the user was in another document gets its menu back.
   rest("name");

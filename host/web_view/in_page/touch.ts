@@ -13,7 +13,7 @@ export function touch(tools: Tools): Pick<
   | "hideSelectionHandles"
   | "copySelection"
 > & {
-  tellSelection(): void;
+  reportSelection(): void;
 } {
   const {
     tell,
@@ -73,7 +73,7 @@ export function touch(tools: Tools): Pick<
     const path = event.composedPath();
     if (pasteTarget) {
       pasteTarget = undefined;
-      tellSelection();
+      reportSelection();
     }
     if (event.isTrusted) tell({ is: "pressed", hit: describeHit(path[0] as Element | null) });
   });
@@ -187,11 +187,12 @@ export function touch(tools: Tools): Pick<
     return toBoxRect({ left: textLeft, top, width: 0, height: below - top });
   };
   const selectionReporter = tools.createReporter();
-  const tellSelection = () => {
+  const reportSelection = () => {
     if (!isSelectedByTouch) return;
     const selection = page.getSelection();
     const field = getFocusedField();
-    const currentPasteTarget = field && pasteTarget?.field === field && pasteTarget.text === getText(field) ? pasteTarget : null;
+    const currentPasteTarget =
+      field && pasteTarget?.field === field && pasteTarget.text === getText(field) ? pasteTarget : null;
     if (field && (currentPasteTarget || (isTextField(field) && field.selectionStart !== field.selectionEnd))) {
       const isEmpty = currentPasteTarget?.isEmpty === true;
       const { x, y, width, height } = toBoxRect(unshadowed(field).getBoundingClientRect());
@@ -214,8 +215,8 @@ export function touch(tools: Tools): Pick<
     const end = toBoxRect({ left: last.right, top: last.top, width: 0, height: last.height });
     selectionReporter.tell({ is: "selection", selection: { start, end, editable: field !== null } });
   };
-  listen("selectionchange", tellSelection);
-  listen("scrollend", tellSelection);
+  listen("selectionchange", reportSelection);
+  listen("scrollend", reportSelection);
 
   /**
    * Offers to paste after a long press on an editable element without a word under the finger, such as an empty field.
@@ -281,12 +282,13 @@ export function touch(tools: Tools): Pick<
   };
 
   return {
-    tellSelection,
+    reportSelection,
     getHitAt: (x, y) => describeHit(findElementAt(...pointAt(x, y))),
     handleLongPress(x, y) {
       const point = pointAt(x, y);
       const element = findElementAt(...point);
-      if (finger?.isKept || !isMenuAllowed(element, ...point)) return { hit: describeHit(null), editable: false, takes: false };
+      if (finger?.isKept || !isMenuAllowed(element, ...point))
+        return { hit: describeHit(null), editable: false, takes: false };
       const hit = describeHit(element);
       const editable = isEditable(element);
       let takes = editable || hit.type !== 0;
@@ -298,7 +300,7 @@ export function touch(tools: Tools): Pick<
         if (isEditable(element)) offerPaste(element, ...point);
         // Reports the selection in any case. The engine reports only changes, and a word that was still selected would
         // get no menu.
-        tellSelection();
+        reportSelection();
       }
       return { hit, editable, takes };
     },

@@ -298,11 +298,11 @@ export class PictureState {
   }
 
   private _updateShownDocument() {
-    const { _nextDocument: coming, _seen: seen } = this;
-    if (!coming || seen.picture < coming.from) return;
+    const { _nextDocument, _seen } = this;
+    if (!_nextDocument || _seen.picture < _nextDocument.from) return;
     this._nextDocument = null;
-    seen.document = coming.document;
-    this._isNavigatedByApp = coming.isLed;
+    _seen.document = _nextDocument.document;
+    this._isNavigatedByApp = _nextDocument.isLed;
   }
 
   /**
@@ -312,7 +312,8 @@ export class PictureState {
   private _onMissed({ isScrolling }: NewsOf<"missed">) {
     this._typing?.discardWaitingText();
     const gesture = performance.now();
-    if (isScrolling || this.isBeingReplaced || !this.hasPicture || gesture - this._missedToastAt < missedToastMs) return;
+    if (isScrolling || this.isBeingReplaced || !this.hasPicture || gesture - this._missedToastAt < missedToastMs)
+      return;
     this._missedToastAt = gesture;
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedToastMs / 1000 });
   }
@@ -450,7 +451,10 @@ export class PictureState {
     const wasStill = !gesture.moved && !gesture.several && this._fingers.size === 0;
     // On a busy device, the end of a touch may be reported before the timer for the long press fires.
     if (wasStill && !gesture.rested && event.timeStamp - gesture.time >= longPressMs) this._onLongPress();
-    this._sendTouch("end", gesture.rested ? Math.max(event.timeStamp, gesture.time + longPressMs + 1) : event.timeStamp);
+    this._sendTouch(
+      "end",
+      gesture.rested ? Math.max(event.timeStamp, gesture.time + longPressMs + 1) : event.timeStamp,
+    );
     if (wasStill && !gesture.rested) this._openKeyboardAt(gesture);
   }
 

@@ -267,7 +267,9 @@ test("deletes text before a line of an editor or before a box of a code with a p
   const there = { focus: 1, value: "7", maxLength: 1, readOnly: false };
   const isLeftToBrowser = [1, 0].map((caret) => {
     typing.followPageField({ ...kind, ...place, ...there, focus: 2 - caret, start: caret, end: caret });
-    return hiddenField.dispatchEvent(new KeyboardEvent("keydown", { key: "Backspace", bubbles: true, cancelable: true }));
+    return hiddenField.dispatchEvent(
+      new KeyboardEvent("keydown", { key: "Backspace", bubbles: true, cancelable: true }),
+    );
   });
   expect(isLeftToBrowser).toEqual([true, false]);
   expect(sent).toMatchObject([{ is: "key", type: "down", key: "Backspace" }]);

@@ -386,7 +386,12 @@ export class Typing {
     if (!change) return;
     const { text, replace } = change;
     const isAtCaret = replace.start === previousCaret.start && replace.end === previousCaret.end;
-    if (text === "" && previousCaret.start === previousCaret.end && replace.end === previousCaret.end && replace.end - replace.start === 1) {
+    if (
+      text === "" &&
+      previousCaret.start === previousCaret.end &&
+      replace.end === previousCaret.end &&
+      replace.end - replace.start === 1
+    ) {
       this._sendKeyPress("Backspace", "Backspace", 8);
     } else if (text === "\n" && isAtCaret) {
       this._sendKeyPress("Enter", "Enter", 13);
