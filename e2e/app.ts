@@ -39,7 +39,7 @@ interface Options {
   size?: { width: number; height: number };
   folder?: string;
   args?: string[];
-  /** What the player has set before. */
+  /** Settings that the user has changed before the test. */
   settings?: Record<string, SettingValue>;
 }
 

@@ -12,7 +12,7 @@ test("updates the dashboard through a day of events, and delivers each alert in 
   const pass = (seconds: number) => controlGame(folder, "clock", { step: seconds });
   const become = async (change: object) => {
     await controlGame(folder, "player", { player: "MaraQuill", ...change });
-    // Long enough for the dashboard to refresh itself.
+    // Passes the time after which the dashboard refreshes itself.
     await pass(20);
   };
 

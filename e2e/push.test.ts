@@ -93,7 +93,7 @@ test.skipIf(!firefoxProgram)(
     await player.tap({ role: "button", name: "Use the local game's key" });
     await player.waitFor(shows, "ZENDRA API USER LOADED");
     await controlGame(app.folder, "player", { player: "MaraQuill", energy: 140 });
-    // Long enough for the dashboard to refresh itself.
+    // Passes the time after which the dashboard refreshes itself.
     await controlGame(app.folder, "clock", { step: 20 });
     await player.tap({ role: "button", name: "Menu" });
     await player.tap({ role: "link", name: "Profile" });

@@ -1566,7 +1566,7 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
     document.title = "t".repeat(1_000_000);`,
   );
   await waitForResult(id, "refused", 221);
-  // The other calls wait until these are answered.
+  // The client gets 50 calls at once. The others wait until these are answered.
   await vi.waitFor(() => expect(calls).toHaveBeenCalledTimes(50));
   await vi.waitFor(() => expect(windows.length).toBeGreaterThanOrEqual(10));
   await waitForEvent(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);

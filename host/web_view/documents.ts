@@ -95,7 +95,7 @@ export class Documents {
     const [left = 0, , end = 0] = model.border;
     const scale = (end - left) / model.width;
     const seen = { x, y, width: right - x, height: bottom - y };
-    // The position is still relative to the outermost document of this session.
+    // Adds the position of the session's outermost document, to which the values so far are relative.
     const around = this._frameSessions.get(holder);
     if (!around) return { x, y, scale, visibleRect: seen };
     const outer = await this.measureFrame(around.frame, holder);

@@ -136,7 +136,7 @@ export class Requests {
       if (target && needsOtherProgram(target)) {
         refuse();
         page.reportOtherProgramUrl(target, true);
-        // Closes a tab that was opened only for such a URL, as it would stay empty.
+        // Closes a tab that was opened only for another program's URL, as it would stay empty.
         if (page.opener && page.isStillBlank) page.emit({ is: "closeWindow" });
         return;
       }

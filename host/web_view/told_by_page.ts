@@ -1,7 +1,7 @@
 import type { LiveViewEvent, Rect } from "../../src/platform/live_view_protocol.ts";
 import type { HitResult } from "../../src/platform/web_views.ts";
 
-/** Position and scale of a document in its surroundings. */
+/** Position and scale of a document inside the box or the document that shows it. */
 export interface DocumentPosition {
   x: number;
   y: number;
@@ -85,7 +85,7 @@ export interface InPage {
   /** Sets the caret or selection in the focused field. */
   setCaret(start: number, end: number): void;
   blur(): void;
-  /** Copies or cuts the selection. False: only the engine's own command can do that here. */
+  /** Copies or cuts the selection. Returns false where only the engine's own command can do that. */
   copySelection(cut: boolean): boolean;
   /**
    * Pastes into the focused field. Returns "done" if the web page handled it, "text" if the host has to insert the

@@ -53,7 +53,7 @@ export function touch(tools: Tools): Pick<
     return { type: url === null ? 0 : 7, extra: url, url };
   };
   /**
-   * Whether none of these elements can scroll up or reacts to a finger that moves down. Pulling down may then refresh
+   * Whether no element of the path can scroll up or reacts to a finger that moves down. Pulling down may then refresh
    * the page.
    */
   const canPullDown = (path: EventTarget[]) => {

@@ -151,7 +151,7 @@ export class PageReader {
   }
 }
 
-/** Builds the script that reads all due values. Addresses with and without a final "#" are treated as equal. */
+/** Builds the script that reads all needed values. Addresses with and without a final "#" are treated as equal. */
 const createReadScript = (due: readonly TrackedQuery[], url: string) => `(() => {
   const bare = (address) => address.replace(/#$/, "");
   if (bare(location.href) !== bare(${JSON.stringify(url)})) return null;

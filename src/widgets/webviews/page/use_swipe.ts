@@ -3,7 +3,10 @@ import { preventScrollDuringSwipe } from "../../common/use_card_swipe.ts";
 
 const minSwipeDistance = 40;
 
-/** Returns handlers for swipes on a bar. Sideways: −1 is to the left, 1 to the right. */
+/**
+ * Returns event handlers that detect swipes on a bar. `onSideways` gets −1 for a swipe to the left and 1 for one to the
+ * right.
+ */
 export function useSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: (() => void) | undefined) {
   const start = useRef<{ x: number; y: number } | null>(null);
   const swiped = useRef(false);

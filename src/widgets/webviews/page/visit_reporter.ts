@@ -44,7 +44,7 @@ export class VisitReporter {
     this._historyStep = isStep ? { from, to, passedUrls: via, hasArrived: false } : null;
   }
 
-  /** Called when the web page itself opens an address. A step that hasn't led anywhere ends. */
+  /** Called when the web page itself opens an address. Ends a history step whose page never loaded. */
   onPageNavigation() {
     this._historyStep = null;
   }

@@ -183,7 +183,7 @@ export class WebViewFullState implements ToolPage {
     return getGamePage(this.currentUrl, this._pageHeading);
   }
 
-  // Coming and going
+  // Creation and disposal
 
   connectHandlers(controller: WebViewController) {
     controller.onEvent = this._onEvent;
@@ -440,7 +440,7 @@ export class WebViewFullState implements ToolPage {
     return this._reader.query(question);
   }
 
-  // What the tab manager asks
+  // Called by the tab manager
 
   async runScript(source: string): Promise<unknown> {
     return this.controller?.view.evaluate(source).catch((error) => {

@@ -28,7 +28,7 @@ function runFinderScript(source: string): string[] | undefined {
 
 /** Finds the items on the city's map and calculates their total value. */
 export class CityFinder {
-  /** In the order of the map; null while unknown. */
+  /** The items on the map, in the map's order; null while unknown. */
   items: readonly Item[] | null = null;
   /** Whether the items' names and values couldn't be fetched from the game. */
   isPriceRequestFailed = false;
@@ -53,7 +53,7 @@ export class CityFinder {
       { autoBind: true },
     );
     this._stopReactions = [
-      // Starts at once if the city page was already open before the app was reloaded.
+      // Starts the time limit for the map, also if the city page was already open before the app was reloaded.
       reaction(
         () => page.game?.name === "city" && this.isEnabled,
         (isLooking) => isLooking && this._startTimeout(),
@@ -61,7 +61,7 @@ export class CityFinder {
       ),
       // Fetches the values again if the user enters an API key while the page is open.
       reaction(() => [this._foundIds.value, the("UserController").isApiKeyValid], this.fetchValues),
-      // Runs when the map is there, as one from before a reload of the app may still show the rings.
+      // Shows or hides the rings, also on a map that still has them from before a reload of the app.
       reaction(
         () => (this._foundIds.value ? this.isHidden || !this.isEnabled : null),
         (hidden) => {

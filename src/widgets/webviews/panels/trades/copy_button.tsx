@@ -20,7 +20,7 @@ function copyAmount(amount: number) {
 }
 
 interface Props {
-  /** Undefined while unknown. */
+  /** The amount to copy; undefined while unknown. */
   amount: number | undefined;
   caption?: string;
 }

@@ -75,7 +75,7 @@ const TradeTotals = observer(({ trade }: Props) => {
 });
 
 interface TotalProps {
-  /** Undefined while unknown. */
+  /** One side of the trade; undefined while unknown. */
   side: TradeSide | undefined;
 }
 

@@ -11,7 +11,7 @@ import { PageDialog } from "../../../common/page_dialog.tsx";
 import { DistributionDialog } from "./distribution_dialog.tsx";
 import { getSpouseName, type VaultView } from "./vault_view.ts";
 
-/** Sets whose money it is, changes that or forgets it. */
+/** Shows how a shared vault's money is divided, and lets the user set, change or delete that. */
 const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
   const [openDialog, setOpenDialog] = useState<"" | "shares" | "reset">("");
   const { state, newestTransaction: newest } = vault;
