@@ -3,9 +3,9 @@
 import { readdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { join } from "node:path";
-import { build, install, ownNode, root, run, translateHost } from "./set_up.mjs";
+import { buildClient, compileHost, installPackages, ownNode, root, run } from "./set_up.mjs";
 
-const inOwnNode = "--in-own-node";
+const ownNodeFlag = "--in-own-node";
 
 async function measure(wanted) {
   const rows = [["", "measured", "aim"]];
@@ -31,9 +31,9 @@ async function measure(wanted) {
 }
 
 const args = process.argv.slice(2);
-if (args[0] === inOwnNode) await measure(args.slice(1));
+if (args[0] === ownNodeFlag) await measure(args.slice(1));
 else {
-  const code = (await install()) || (await build());
-  if (code === 0) await translateHost();
-  process.exitCode = code || (await run(ownNode, [join(root, "scripts", "bench.mjs"), inOwnNode, ...args]));
+  const code = (await installPackages()) || (await buildClient());
+  if (code === 0) await compileHost();
+  process.exitCode = code || (await run(ownNode, [join(root, "scripts", "bench.mjs"), ownNodeFlag, ...args]));
 }

@@ -16,24 +16,24 @@ const layers = [
   "pages",
 ].map((name) => `src/${name}/`);
 /** Folders whose files may import each other's types in a circle, and why. */
-const knowEachOther = {
+const allowedTypeCycles = {
   "sandbox/": "each subject changes the world, whose type consists of the subjects' data",
 };
 /** The user interface and its libraries, which only run in the client. */
-const forThePage = /^(react|react-dom|mobx|mobx-react-lite|@mui\/.*|@emotion\/.*|src\/(widgets|pages)\/.*)$/;
+const clientOnly = /^(react|react-dom|mobx|mobx-react-lite|@mui\/.*|@emotion\/.*|src\/(widgets|pages)\/.*)$/;
 /** Code that background work uses and that must therefore load in Node.js. */
 const runsInHost = /^(host|sandbox|src\/(utils|platform|models|config|services|providers\/api))\//;
 /** Whether a file is exempt from the rules: tests, and scripts that run in the game's web pages. */
-const isFree = (file) => /\.test\.tsx?$|(^|\/)testing\.ts$|^host\/web_view\/in_page\/|\.user\.js$/.test(file);
+const isExempt = (file) => /\.test\.tsx?$|(^|\/)testing\.ts$|^host\/web_view\/in_page\/|\.user\.js$/.test(file);
 
 const files = ["src", "host", "sandbox"].flatMap((folder) =>
   readdirSync(join(root, folder), { recursive: true })
     .map((name) => join(folder, name).replaceAll("\\", "/"))
-    .filter((name) => /\.tsx?$/.test(name) && !isFree(name)),
+    .filter((name) => /\.tsx?$/.test(name) && !isExempt(name)),
 );
 
 /** Returns a file's imports: other files by their path from the root, packages by their name. */
-function importsOf(file) {
+function getImports(file) {
   const text = readFileSync(join(root, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, "");
   const found = text.matchAll(
     /^(?:import|export)\b(\s+type\b)?[^"'`;]*?["']([^"']+)["'];|\bimport\(\s*["']([^"']+)["']/gm,
@@ -45,7 +45,7 @@ function importsOf(file) {
   });
 }
 
-const imports = new Map(files.map((file) => [file, importsOf(file)]));
+const imports = new Map(files.map((file) => [file, getImports(file)]));
 const faults = [];
 
 for (const folder of new Set(files.flatMap((file) => /^src\/[^/]+\//.exec(file) ?? []))) {
@@ -62,7 +62,7 @@ for (const [file, all] of imports) {
     if (layer >= 0 && above > layer && !isLazy) fault("a layer must not import from a higher one");
     if (file.startsWith("src/") && /^(host|sandbox)\//.test(to))
       fault("client code must not import from the host or the local game");
-    if (runsInHost.test(file) && forThePage.test(to) && !isType && !isLazy) fault("this file also runs in the host");
+    if (runsInHost.test(file) && clientOnly.test(to) && !isType && !isLazy) fault("this file also runs in the host");
     const other = /^src\/pages\/[^/]+\//.exec(to)?.[0];
     if (feature && other && feature !== other && !isLazy)
       fault("features must not import each other; move shared code to a lower layer");
@@ -74,19 +74,19 @@ for (const [file, all] of imports) {
  * the others.
  */
 const places = new Map();
-const open = [];
+const openFiles = [];
 function visit(file) {
   const place = { index: places.size, low: places.size, isOpen: true };
   places.set(file, place);
-  open.push(file);
-  const isMeant = Object.keys(knowEachOther).some((folder) => file.startsWith(folder));
+  openFiles.push(file);
+  const isMeant = Object.keys(allowedTypeCycles).some((folder) => file.startsWith(folder));
   for (const { to, isType, isLazy } of imports.get(file)) {
     if (isLazy || !imports.has(to) || (isType && isMeant)) continue;
     const next = places.get(to) ?? visit(to);
     if (next.isOpen) place.low = Math.min(place.low, next.low);
   }
   if (place.low === place.index) {
-    const circle = open.splice(open.indexOf(file));
+    const circle = openFiles.splice(openFiles.indexOf(file));
     for (const one of circle) places.get(one).isOpen = false;
     if (circle.length > 1) faults.push(`These files import each other in a circle: ${circle.join(", ")}`);
   }

@@ -11,31 +11,31 @@ import { root } from "./set_up.mjs";
 const api = new API({ cwd: root });
 const page = api.parseConfigFile(join(root, "tsconfig.page.json"));
 /** Files that the engine loads by name. The text of everything that they export runs in web pages. */
-const enginesOwn = globSync("host/**/in_page/*.ts", { cwd: root })
+const engineScripts = globSync("host/**/in_page/*.ts", { cwd: root })
   .filter((name) => !name.endsWith(".test.ts"))
   .map((name) => join(root, name));
-const program = api.createProgram([...page.fileNames, ...enginesOwn], page.options);
+const program = api.createProgram([...page.fileNames, ...engineScripts], page.options);
 const { checker, languageService } = program.getProject();
 
 const faults = new Set();
-function fault(node, text) {
+function reportFault(node, text) {
   const file = node.getSourceFile();
   const line = file.text.slice(0, node.getStart()).split("\n").length;
   faults.add(`${relative(root, file.fileName)}:${line}: ${text}`);
 }
 
-function each(node, look) {
-  if (look(node) !== false) node.forEachChild((child) => each(child, look));
+function visitNodes(node, look) {
+  if (look(node) !== false) node.forEachChild((child) => visitNodes(child, look));
 }
 
-const isBrowsers = (declaration) => /\/lib\.[^/]*\.d\.ts$/.test(declaration.path);
+const isBuiltIn = (declaration) => /\/lib\.[^/]*\.d\.ts$/.test(declaration.path);
 function isFunction(type) {
   if (type.flags & TypeFlags.Primitive) return false;
   const known = type.getNonNullableType().getApparentType();
   return known.getCallSignatures().length > 0 || known.getSymbol()?.name === "Function";
 }
 
-const usesOf = (name) =>
+const findUses = (name) =>
   languageService
     .getReferencedSymbolsForNode(name, name.getStart())
     .flatMap(({ references }) => references.map((one) => one.resolve()));
@@ -71,8 +71,8 @@ function follow(node) {
       break;
     default:
       // An object with a `toString` method of its own is checked where that method creates the text.
-      if (checker.getTypeAtLocation(node).getProperty("toString")?.declarations.every(isBrowsers) !== false) {
-        fault(
+      if (checker.getTypeAtLocation(node).getProperty("toString")?.declarations.every(isBuiltIn) !== false) {
+        reportFault(
           node,
           "a function is converted to text here, but this check can't tell which one: refer to it by its name",
         );
@@ -83,7 +83,7 @@ function follow(node) {
 function followSymbol(found) {
   const symbol = found && found.flags & SymbolFlags.Alias ? checker.getAliasedSymbol(found) : found;
   for (const declaration of symbol?.declarations ?? []) {
-    if (!isBrowsers(declaration)) followDeclaration(declaration.resolve());
+    if (!isBuiltIn(declaration)) followDeclaration(declaration.resolve());
   }
 }
 
@@ -104,11 +104,11 @@ function followDeclaration(node) {
       followArguments(node);
       break;
     case Kind.MethodDeclaration:
-      fault(node, "the text of a method isn't a valid function: write it as `name: function`");
+      reportFault(node, "the text of a method isn't a valid function: write it as `name: function`");
       break;
     default:
       followed.add(node);
-      for (const use of usesOf(node.name)) followProperty(use.parent);
+      for (const use of findUses(node.name)) followProperty(use.parent);
   }
 }
 
@@ -123,7 +123,7 @@ function followArguments(parameter) {
   const { parent: owner } = parameter;
   const place = owner.parameters.indexOf(parameter);
   const name = owner.name ?? (owner.parent.kind === Kind.VariableDeclaration ? owner.parent.name : undefined);
-  for (const use of name ? usesOf(name) : [owner]) {
+  for (const use of name ? findUses(name) : [owner]) {
     const { kind, expression: called, arguments: given } = use.parent;
     if (kind !== Kind.CallExpression) continue;
     if (called === use) {
@@ -142,37 +142,37 @@ function followArguments(parameter) {
  * templates are sentences.
  */
 const mayHoldScripts = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
-const becomeText = [];
+const stringified = [];
 for (const name of page.fileNames.filter(mayHoldScripts)) {
-  each(program.getSourceFile(name), (node) => {
-    if (node.kind === Kind.TemplateSpan) becomeText.push(node.expression);
+  visitNodes(program.getSourceFile(name), (node) => {
+    if (node.kind === Kind.TemplateSpan) stringified.push(node.expression);
     if (node.kind !== Kind.CallExpression) return;
     const { expression: called, arguments: given } = node;
-    if (called.text === "String") becomeText.push(...given);
+    if (called.text === "String") stringified.push(...given);
     if (called.kind === Kind.PropertyAccessExpression && called.name.text === "toString") {
-      becomeText.push(called.expression);
+      stringified.push(called.expression);
     }
   });
 }
-for (const [place, type] of checker.getTypeAtLocation(becomeText).entries()) {
-  if (isFunction(type)) follow(becomeText[place]);
+for (const [place, type] of checker.getTypeAtLocation(stringified).entries()) {
+  if (isFunction(type)) follow(stringified[place]);
 }
-for (const name of enginesOwn) {
+for (const name of engineScripts) {
   const exported = checker.getExportsOfModule(checker.getSymbolAtLocation(program.getSourceFile(name)));
   for (const symbol of exported) if (symbol.flags & SymbolFlags.Value) followSymbol(symbol);
 }
 
-const whyNot = "whose text alone runs in web pages";
+const reason = "whose text alone runs in web pages";
 const needsHelper = ({ kind, flags }) =>
   (kind === Kind.VariableDeclarationList && (flags & NodeFlags.Using) === NodeFlags.Using) ||
   [Kind.JsxElement, Kind.JsxSelfClosingElement, Kind.JsxFragment].includes(kind);
 
 /** Returns the names that a function uses, except those of types, properties and its own declarations. */
-function namesIn(script) {
+function getUsedNames(script) {
   const names = [];
-  each(script, (node) => {
+  visitNodes(script, (node) => {
     if (isTypeNode(node)) return false;
-    if (needsHelper(node)) fault(node, `the build puts a helper for this outside the function, ${whyNot}`);
+    if (needsHelper(node)) reportFault(node, `the build puts a helper for this outside the function, ${reason}`);
     if (node.kind !== Kind.Identifier) return;
     const { parent } = node;
     const isUse =
@@ -184,21 +184,21 @@ function namesIn(script) {
 
 for (const script of scripts) {
   const file = script.getSourceFile();
-  const names = namesIn(script);
+  const names = getUsedNames(script);
   const symbols = checker.getSymbolAtLocation(names);
   for (const [place, name] of names.entries()) {
     const isShort = name.parent.kind === Kind.ShorthandPropertyAssignment;
     const symbol = isShort ? checker.getShorthandAssignmentValueSymbol(name.parent) : symbols[place];
     const isThere = (declaration) => {
-      if (isBrowsers(declaration)) return true;
+      if (isBuiltIn(declaration)) return true;
       const node = declaration.resolve();
       return node.getSourceFile() === file && node.pos >= script.pos && node.end <= script.end;
     };
     // Names of the language itself, such as `undefined`, have no declaration.
     if (!symbol || (symbol.declarations.length > 0 && !symbol.declarations.some(isThere))) {
-      fault(
+      reportFault(
         name,
-        `"${name.text}" stands outside the function, ${whyNot}: move it inside, or hand it over as an argument`,
+        `"${name.text}" stands outside the function, ${reason}: move it inside, or hand it over as an argument`,
       );
     }
   }

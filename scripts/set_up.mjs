@@ -19,7 +19,7 @@ export const npm = /\.c?js$/.test(process.env.npm_execpath ?? "")
   : [isWindows ? "npm.cmd" : "npm"];
 
 /** Returns the exit code of an ended program. Explains a SIGKILL, which systems send when the memory is full. */
-export function codeOf(code, signal) {
+export function getExitCode(code, signal) {
   if (signal === "SIGKILL") {
     process.stderr.write(
       "Zendra Kuvo was ended from outside (SIGKILL). Systems do that when the memory is full: close other programs, then start it again.\n",
@@ -38,7 +38,7 @@ export function run(command, args, options = {}) {
       process.stderr.write(`${command} can't be started (${error.code})\n`);
       done(127);
     });
-    child.on("exit", (code, signal) => done(codeOf(code, signal)));
+    child.on("exit", (code, signal) => done(getExitCode(code, signal)));
   });
 }
 
@@ -60,7 +60,7 @@ export function startHost(args, stdio, forNode = []) {
 const parent = process.ppid;
 
 /** Calls `act` when this script is stopped, so that the programs it has started can be stopped too. */
-export function whenStopped(act) {
+export function onStop(act) {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => act(signal));
   // npm runs this script through a shell. A SIGTERM may end only that shell, and this process then gets another parent.
   if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && act("SIGTERM"), 300).unref();
@@ -93,7 +93,7 @@ function canInstall() {
 }
 
 /** Installs the packages if some are missing or outdated. Returns an exit code. */
-export async function install() {
+export async function installPackages() {
   if (isInstalled()) return 0;
   if (!canInstall()) {
     process.stderr.write(
@@ -116,7 +116,7 @@ export async function install() {
 }
 
 const hostSources = ["host", "sandbox", "src", "package-lock.json"];
-const pageSources = [
+const clientSources = [
   "src",
   "public",
   "index.html",
@@ -127,7 +127,7 @@ const pageSources = [
 ];
 
 /** Returns a hash that changes whenever one of these files changes. */
-function stateOf(sources) {
+function hashSources(sources) {
   const hash = createHash("sha256");
   const add = (path) => {
     const { size, mtimeMs } = statSync(path);
@@ -149,9 +149,9 @@ function stateOf(sources) {
  * Compiles the host's TypeScript if it has changed. A host that compiles its own code keeps 20 MB of memory for that
  * until it ends, which may take weeks.
  */
-export async function translateHost() {
+export async function compileHost() {
   const stamp = join(hostCache, ".translated");
-  const state = stateOf(hostSources);
+  const state = hashSources(hostSources);
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return;
   // With --help, the host loads all its code and then ends.
   await new Promise((done) => startHost(["--help"], "ignore").on("error", done).on("exit", done));
@@ -163,9 +163,9 @@ export async function translateHost() {
 }
 
 /** Builds the client if its sources have changed. Returns an exit code. */
-export async function build() {
+export async function buildClient() {
   const stamp = inRoot("dist", ".built");
-  const state = stateOf(pageSources);
+  const state = hashSources(clientSources);
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return 0;
   const code = await run(ownNode, [inRoot("node_modules", "vite", "bin", "vite.js"), "build", "--logLevel", "warn"]);
   if (code === 0) writeFileSync(stamp, state);

@@ -3,13 +3,13 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { build, install, ownNode, root, run, whenStopped } from "./set_up.mjs";
+import { buildClient, installPackages, onStop, ownNode, root, run } from "./set_up.mjs";
 
-const tool = (...path) => join(root, "node_modules", ...path);
-const stop = new AbortController();
-whenStopped(() => stop.abort());
-const node = (...args) => run(ownNode, args, { signal: stop.signal });
-const secondTries = join(root, "scripts", "second_tries.mjs");
+const getToolPath = (...path) => join(root, "node_modules", ...path);
+const abortController = new AbortController();
+onStop(() => abortController.abort());
+const node = (...args) => run(ownNode, args, { signal: abortController.signal });
+const secondTryReporter = join(root, "scripts", "second_tries.mjs");
 /** Temporary folder of this run, which is deleted at its end: tests may write files after their own clean-up. */
 const temporary = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
 process.env.TMPDIR = temporary;
@@ -22,11 +22,11 @@ async function vitest(name, ...args) {
     "--silent=passed-only",
     "--reporter=default",
     "--reporter=json",
-    `--reporter=${secondTries}`,
+    `--reporter=${secondTryReporter}`,
     `--outputFile.json=${report}`,
   ];
-  const code = await node(tool("vitest", "vitest.mjs"), "run", ...args, ...output);
-  if (stop.signal.aborted) return code;
+  const code = await node(getToolPath("vitest", "vitest.mjs"), "run", ...args, ...output);
+  if (abortController.signal.aborted) return code;
   const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, "utf8"));
   tests.passed += numPassedTests;
   tests.failed += numFailedTests;
@@ -37,25 +37,25 @@ async function vitest(name, ...args) {
 async function checkTypes() {
   const codes = [];
   for (const part of ["page", "host", "test"]) {
-    codes.push(await node(tool("typescript", "bin", "tsc"), "-p", join(root, `tsconfig.${part}.json`)));
+    codes.push(await node(getToolPath("typescript", "bin", "tsc"), "-p", join(root, `tsconfig.${part}.json`)));
   }
   return codes.find((code) => code !== 0) ?? 0;
 }
 
 const steps = {
-  install,
+  install: installPackages,
   Chromium: () => node(join(root, "scripts", "chromium.mjs"), "--for-tests"),
   types: checkTypes,
-  lint: () => node(tool("@biomejs", "biome", "bin", "biome"), "check", "--error-on-warnings"),
+  lint: () => node(getToolPath("@biomejs", "biome", "bin", "biome"), "check", "--error-on-warnings"),
   imports: () => node(join(root, "scripts", "imports.mjs")),
   "page scripts": () => node(join(root, "scripts", "page_scripts.mjs")),
   "unused code": () => node(join(root, "scripts", "unused.mjs")),
   "unit tests": () => vitest("unit"),
-  build,
+  build: buildClient,
   "browser tests": () => vitest("browser", "--config", "vitest.e2e.ts"),
 };
 
-let first = 0;
+let firstFailedCode = 0;
 const times = [];
 for (const [name, step] of Object.entries(steps)) {
   process.stdout.write(`\n== ${name}\n`);
@@ -65,13 +65,13 @@ for (const [name, step] of Object.entries(steps)) {
     return 1;
   });
   times.push(`${name} ${((performance.now() - started) / 1000).toFixed(1)} s${code === 0 ? "" : " FAILED"}`);
-  first ||= code;
+  firstFailedCode ||= code;
   // Without the packages, no other step works.
-  if ((name === "install" && code !== 0) || stop.signal.aborted) break;
+  if ((name === "install" && code !== 0) || abortController.signal.aborted) break;
 }
 // After an abort, Chromium processes still write files for a moment.
-if (stop.signal.aborted) await new Promise((done) => setTimeout(done, 3000));
+if (abortController.signal.aborted) await new Promise((done) => setTimeout(done, 3000));
 rmSync(temporary, { recursive: true, force: true, maxRetries: 20 });
 process.stdout.write(`\n${times.join("\n")}\n\n`);
 process.stdout.write(`${tests.passed} passed, ${tests.failed} failed, ${tests.skipped} skipped\n`);
-process.exitCode = first;
+process.exitCode = firstFailedCode;

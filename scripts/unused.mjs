@@ -42,15 +42,15 @@ const kept = {
   "src/widgets/webviews/panels/crimes/commit_crime.ts": "oncomplete onerror",
 };
 /** Whether a file is a program of its own or is loaded by name. */
-const isStarted = (file) => /^(host|sandbox)\/main\.ts$|^host\/commands\/|\/in_page\//.test(file);
+const isEntryFile = (file) => /^(host|sandbox)\/main\.ts$|^host\/commands\/|\/in_page\//.test(file);
 
 const files = ["src", "host", "sandbox"]
   .flatMap((folder) => readdirSync(join(root, folder), { recursive: true }).map((name) => join(folder, name)))
   .map((name) => name.replaceAll("\\", "/"))
   .filter((name) => /\.tsx?$/.test(name) && !/\.test\.tsx?$/.test(name));
-const blank = (comment) => comment.replace(/[^\n]/g, " ");
-const textOf = (file) => readFileSync(join(root, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, blank);
-const texts = new Map(files.map((file) => [file, textOf(file)]));
+const blankOut = (comment) => comment.replace(/[^\n]/g, " ");
+const readCode = (file) => readFileSync(join(root, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, blankOut);
+const texts = new Map(files.map((file) => [file, readCode(file)]));
 /** Files in which unused names are searched. Helpers of tests aren't, but may be the only ones that use a name. */
 const searched = files.filter((file) => !/(^|\/)testing(_\w+)?\.ts$/.test(file));
 const unused = [];
@@ -58,20 +58,20 @@ const unused = [];
 // Files and exports
 
 /** HTML pages and package.json refer to source files too. */
-const starts = readdirSync(root).filter((name) => /\.html$|^package\.json$/.test(name));
-const usersOf = new Map();
-for (const file of [...files, ...starts]) {
-  for (const [, name] of (texts.get(file) ?? textOf(file)).matchAll(/["'`]([\w./-]+\.tsx?)["'`]/g)) {
+const entryFiles = readdirSync(root).filter((name) => /\.html$|^package\.json$/.test(name));
+const importersByFile = new Map();
+for (const file of [...files, ...entryFiles]) {
+  for (const [, name] of (texts.get(file) ?? readCode(file)).matchAll(/["'`]([\w./-]+\.tsx?)["'`]/g)) {
     const used = posix.join(dirname(file), name).replace(/^\//, "");
-    if (used !== file) usersOf.set(used, [...(usersOf.get(used) ?? []), file]);
+    if (used !== file) importersByFile.set(used, [...(importersByFile.get(used) ?? []), file]);
   }
 }
 const names = new Map(files.map((file) => [file, Map.groupBy(texts.get(file).match(/[\w$]+/g) ?? [], (name) => name)]));
 const exported = /^export (?:abstract |async )?(?:const|let|function\*?|class|interface|type) (\w+)/gm;
-for (const file of searched.filter((file) => !isStarted(file))) {
-  const users = usersOf.get(file) ?? [];
+for (const file of searched.filter((file) => !isEntryFile(file))) {
+  const users = importersByFile.get(file) ?? [];
   if (users.length === 0) unused.push({ file, name: "the whole file" });
-  if (users.length === 0 || users.some((user) => starts.includes(user))) continue;
+  if (users.length === 0 || users.some((user) => entryFiles.includes(user))) continue;
   for (const [, name] of texts.get(file).matchAll(exported)) {
     const isUsed = names.get(file).get(name).length > 1 || users.some((user) => names.get(user).has(name));
     if (!isUsed) unused.push({ file, name });
@@ -119,7 +119,7 @@ const program = api.createProgram(
 );
 const { checker } = program.getProject();
 /** Adds to each place the declarations to which its name refers. */
-function look(all) {
+function resolveDeclarations(all) {
   for (const [file, inFile] of Map.groupBy(all, (place) => place.file)) {
     const positions = inFile.map(({ at }) => at);
     const symbols = checker.getSymbolAtPosition(join(root, file), positions);
@@ -127,22 +127,22 @@ function look(all) {
   }
 }
 /** Returns the declarations of the member behind a destructured variable, as in `const { name } = object`. */
-function takenFrom(variable) {
+function getDestructuredMember(variable) {
   const { parent, propertyName, name } = variable.resolve();
   return checker.getTypeAtLocation(parent).getProperty((propertyName ?? name).text)?.declarations ?? [];
 }
-const idOf = ({ path, index }) => `${path} ${index}`;
-look(members);
+const getDeclarationId = ({ path, index }) => `${path} ${index}`;
+resolveDeclarations(members);
 /** Members by declaration. Overloads share one, as do a getter and its setter. */
 const byId = Map.groupBy(
-  members.flatMap((member) => member.declarations.map((one) => ({ id: idOf(one), member }))),
+  members.flatMap((member) => member.declarations.map((one) => ({ id: getDeclarationId(one), member }))),
   ({ id }) => id,
 );
 
-function use({ name, declarations, isMember }) {
+function markUsed({ name, declarations, isMember }) {
   const taken = declarations.filter(({ kind }) => kind === Kind.BindingElement);
-  for (const declaration of taken.length > 0 ? taken.flatMap(takenFrom) : declarations) {
-    const all = byId.get(idOf(declaration)) ?? [];
+  for (const declaration of taken.length > 0 ? taken.flatMap(getDestructuredMember) : declarations) {
+    const all = byId.get(getDeclarationId(declaration)) ?? [];
     for (const { member } of all) member.isUsed = true;
     const meant = all[0]?.member;
     // An object with all required members of an interface may be used through that interface.
@@ -159,8 +159,8 @@ for (let count = 2, next = []; ; count *= 4) {
   const open = [...places].filter(([name]) => byName.get(name).some(({ isUsed }) => !isUsed));
   next = open.flatMap(([, all]) => all.splice(0, count));
   if (next.length === 0) break;
-  look(next);
-  for (const place of next) if (byName.get(place.name).some(({ isUsed }) => !isUsed)) use(place);
+  resolveDeclarations(next);
+  for (const place of next) if (byName.get(place.name).some(({ isUsed }) => !isUsed)) markUsed(place);
 }
 api.close();
 unused.push(...members.filter(({ isUsed }) => !isUsed));

@@ -123,7 +123,7 @@ const isWarBetween = (world: World, one: Player, opponent: Player) =>
     return start <= world.now() && !end && ids.includes(one.faction) && ids.includes(opponent.faction);
   });
 
-/** Returns the attacks behind the hospital stays that the clock has caused. */
+/** Returns attacks that didn't come from a user's action, but from the daily routine of the other players. */
 function getClockAttacks(world: World): Attack[] {
   return world.state.players.flatMap((player, index) => {
     // Players without a faction are left out, because only factions' lists show these attacks.

@@ -1,10 +1,10 @@
 import Dialog from "@mui/material/Dialog";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import FFScouterInfoPage from "./ffscouter_info_page.tsx";
-import type { KeySetupAsked } from "./ffscouter_info_page_state.ts";
+import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
 
 /** The page as a dialog sees it: over everything. */
-export default function FFScouterInfoDialog(asked: KeySetupAsked) {
+export default function FFScouterInfoDialog(props: FFScouterInfoPageProps) {
   const { close } = useOpenPage();
   return (
     <Dialog
@@ -13,7 +13,7 @@ export default function FFScouterInfoDialog(asked: KeySetupAsked) {
       onClose={() => close()}
       slotProps={{ paper: { "aria-label": "FFScouter", sx: { borderRadius: 0 } } }}
     >
-      <FFScouterInfoPage {...asked} />
+      <FFScouterInfoPage {...props} />
     </Dialog>
   );
 }

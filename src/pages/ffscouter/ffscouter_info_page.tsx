@@ -8,7 +8,7 @@ import { FormSection } from "../../widgets/common/form.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import "./ffscouter.css";
-import { FFScouterInfoPageState, type KeySetupAsked } from "./ffscouter_info_page_state.ts";
+import { type FFScouterInfoPageProps, FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 import { KeySetup, SiteLink } from "./key_setup.tsx";
 
 const terms = [
@@ -19,7 +19,7 @@ const terms = [
   "You can remove your API key at any time by deleting or pausing it in the Zendra API Settings page. Your private information will be deleted at the next update attempt.",
 ];
 
-const policy = [
+const dataPolicy = [
   ["Player ID", "Stored forever, visible to general public"],
   ["Battle Stats", "Stored until account deletion, owners only"],
   ["BSS Private", "Stored until account deletion, owners only"],
@@ -29,24 +29,24 @@ const policy = [
   ["Personal Stats", "Stored until deletion, AI training only"],
 ];
 
-const scrollAfterMs = 300;
+const scrollDelayMs = 300;
 
 /** What the battle-score service is; the player agrees to it here and sets up a key for it. */
-const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: KeySetupAsked) => {
+const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterInfoPageProps) => {
   const { close } = useOpenPage();
   const [state] = useState(() => new FFScouterInfoPageState({ openKeySetup, isUnregistered, close: () => close() }));
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => state.dispose, [state]);
   useEffect(() => {
     if (!openKeySetup) return;
-    const show = () => {
+    const scrollToKeySetup = () => {
       // Above the registration stands which key it is.
-      const [place, block] = isUnregistered
+      const [selector, block] = isUnregistered
         ? ([".k-setup li + li", "center"] as const)
         : ([".k-setup", "start"] as const);
-      content.current?.querySelector(place)?.scrollIntoView({ behavior: "smooth", block });
+      content.current?.querySelector(selector)?.scrollIntoView({ behavior: "smooth", block });
     };
-    const timer = window.setTimeout(show, scrollAfterMs);
+    const timer = window.setTimeout(scrollToKeySetup, scrollDelayMs);
     return () => window.clearTimeout(timer);
   }, [openKeySetup, isUnregistered]);
 
@@ -55,18 +55,18 @@ const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: KeySetupAs
       <div className="k-scouter">
         <div ref={content}>
           <div className="k-form">
-            <About />
+            <AboutSection />
             <FormSection title="Key setup">
               <KeySetup state={state} />
             </FormSection>
-            <Conditions />
+            <TermsAndDataPolicy />
           </div>
         </div>
         {the("SettingsProvider").ffScouterEnabledStatus !== 1 && (
           <div className="k-consent">
             <Button
               variant="contained"
-              loading={state.about.enabling}
+              loading={state.keyStatus.enabling}
               onClick={() => unawaited(state.acceptAndEnable(), "enable FFScouter")}
             >
               Accept & Enable FFScouter
@@ -78,7 +78,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: KeySetupAs
   );
 });
 
-const About = () => (
+const AboutSection = () => (
   <FormSection title="About">
     <p>
       FFScouter is a free tool designed to help estimate the difficulty and battle stats of your opponents. Using this
@@ -95,7 +95,7 @@ const About = () => (
   </FormSection>
 );
 
-const Conditions = () => (
+const TermsAndDataPolicy = () => (
   <>
     <FormSection title="Terms and conditions">
       <p>By using FFScouter you agree to the following:</p>
@@ -109,12 +109,12 @@ const Conditions = () => (
     </FormSection>
     <FormSection title="Data policy">
       <dl className="k-policy">
-        {policy.map(([what, how]) => [
-          <dt key={what}>
-            <b>{what}</b>
+        {dataPolicy.map(([dataKind, retention]) => [
+          <dt key={dataKind}>
+            <b>{dataKind}</b>
           </dt>,
-          <dd key={`${what} `} className="k-quiet">
-            {how}
+          <dd key={`${dataKind} `} className="k-quiet">
+            {retention}
           </dd>,
         ])}
       </dl>
@@ -131,7 +131,7 @@ const Conditions = () => (
         <i>Limited and Full keys also work, but Custom is recommended.</i>
       </p>
     </FormSection>
-    <Integration />
+    <IntegrationSection />
     <hr />
     {platform().config.localGame && (
       <p style={{ textAlign: "center" }}>FFScouter is developed by InesCalloway [2439595]</p>
@@ -142,7 +142,7 @@ const Conditions = () => (
   </>
 );
 
-const Integration = () => (
+const IntegrationSection = () => (
   <FormSection title="Zendra Kuvo integration">
     <p>
       <b>Prefer FFScouter battle score</b>

@@ -10,25 +10,25 @@ import { recordToasts } from "../../utils/testing.ts";
 import { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 
 const mainKey = "MainKey123456789";
-const ownKey = "OwnKey1234567890";
+const dedicatedKey = "OwnKey1234567890";
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
 let user: UserController;
-let asked: string[];
+let requestedEndpoints: string[];
 let toasts: string[];
 /** What the service says, by the end of its address. */
-let answers: Record<string, () => { status?: number; [member: string]: unknown }>;
+let responses: Record<string, () => { status?: number; [member: string]: unknown }>;
 const close = vi.fn();
 
 beforeEach(async () => {
   platform = await testPlatform();
-  asked = [];
-  answers = { "check-key": () => ({ is_registered: true }), register: () => ({ message: "Welcome!" }) };
+  requestedEndpoints = [];
+  responses = { "check-key": () => ({ is_registered: true }), register: () => ({ message: "Welcome!" }) };
   const request = async ({ url }: { url: string }) => {
-    const what = /([\w-]+)(\?|$)/.exec(new URL(url).pathname)![1]!;
-    asked.push(what);
-    const { status = 200, ...reply } = answers[what]!();
+    const endpoint = /([\w-]+)(\?|$)/.exec(new URL(url).pathname)![1]!;
+    requestedEndpoints.push(endpoint);
+    const { status = 200, ...reply } = responses[endpoint]!();
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(reply)) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
@@ -42,42 +42,42 @@ afterEach(async () => {
   await platform.end();
 });
 
-const open = (openKeySetup = false) => new FFScouterInfoPageState({ openKeySetup, close });
+const openPage = (openKeySetup = false) => new FFScouterInfoPageState({ openKeySetup, close });
 const storedKey = async () =>
   (await prefs.getAlternativeFFScouterKeyEnabled()) ? prefs.getAlternativeFFScouterKey() : null;
 
 test("a new key is checked, registered, saved, and then used", async () => {
-  const page = open();
+  const page = openPage();
   expect(page.keySetupExpanded).toBe(true);
-  answers["check-key"] = () => ({ is_registered: false });
-  page.edit(` ${ownKey} `);
+  responses["check-key"] = () => ({ is_registered: false });
+  page.editKey(` ${dedicatedKey} `);
   await page.checkKey();
-  expect([page.about.registered, await storedKey()]).toEqual([false, null]);
+  expect([page.keyStatus.registered, await storedKey()]).toEqual([false, null]);
   await page.registerKey();
-  expect(page.about).toMatchObject({ registered: true, registeredNow: true, savedAsAlternative: true });
-  expect([await storedKey(), user.alternativeFFScouterKey]).toEqual([ownKey, ownKey]);
+  expect(page.keyStatus).toMatchObject({ registered: true, registeredNow: true, savedAsAlternative: true });
+  expect([await storedKey(), user.alternativeFFScouterKey]).toEqual([dedicatedKey, dedicatedKey]);
   await page.acceptAndEnable();
   expect([settings.ffScouterEnabledStatus, close.mock.calls.length]).toEqual([1, 1]);
-  expect(asked).toEqual(["check-key", "register"]);
+  expect(requestedEndpoints).toEqual(["check-key", "register"]);
 
-  const again = open();
-  expect([again.keySetupExpanded, again.key, again.alternativeKey]).toEqual([false, ownKey, "dedicated"]);
-  expect(open(true).keySetupExpanded).toBe(true);
+  const again = openPage();
+  expect([again.keySetupExpanded, again.key, again.alternativeKey]).toEqual([false, dedicatedKey, "dedicated"]);
+  expect(openPage(true).keySetupExpanded).toBe(true);
 });
 
 test.each(["checkKey", "registerKey", "acceptAndEnable"] as const)(
   "who types on, or leaves, during %s gets no key stored that wasn't checked",
-  async (ask) => {
-    for (const goOn of [
-      (page: FFScouterInfoPageState) => page.edit("OwnKey12"),
+  async (method) => {
+    for (const interrupt of [
+      (page: FFScouterInfoPageState) => page.editKey("OwnKey12"),
       ({ dispose }: FFScouterInfoPageState) => dispose(),
     ]) {
-      const page = open();
-      page.edit(ownKey);
-      const asking = page[ask]();
-      goOn(page);
+      const page = openPage();
+      page.editKey(dedicatedKey);
+      const asking = page[method]();
+      interrupt(page);
       await asking;
-      expect(page.about).toMatchObject({ checking: false, registering: false, enabling: false, registered: null });
+      expect(page.keyStatus).toMatchObject({ checking: false, registering: false, enabling: false, registered: null });
       expect([await storedKey(), settings.ffScouterEnabledStatus, toasts.length]).toEqual([null, -1, 0]);
     }
   },
@@ -85,9 +85,9 @@ test.each(["checkKey", "registerKey", "acceptAndEnable"] as const)(
 
 test("who comes because the key in use isn't registered can register just that one", async () => {
   const page = new FFScouterInfoPageState({ openKeySetup: true, isUnregistered: true, close });
-  expect([page.key, page.about.registered, page.keySetupExpanded]).toEqual([mainKey, false, true]);
+  expect([page.key, page.keyStatus.registered, page.keySetupExpanded]).toEqual([mainKey, false, true]);
   await page.registerKey();
-  expect([page.about.registeredNow, asked, await storedKey()]).toEqual([true, ["register"], null]);
+  expect([page.keyStatus.registeredNow, requestedEndpoints, await storedKey()]).toEqual([true, ["register"], null]);
 });
 
 test.each([false, true])(
@@ -95,9 +95,9 @@ test.each([false, true])(
   async (leaves) => {
     settings.ffScouterEnabledStatus = 1;
     const { players } = new FFScouterFlightsController();
-    answers["player-flights"] = () => ({ status: 401, code: 6, error: "Unknown key" });
+    responses["player-flights"] = () => ({ status: 401, code: 6, error: "Unknown key" });
     expect(await players.fetch(5)).toBeNull();
-    answers["player-flights"] = () => ({ player_id: 5 });
+    responses["player-flights"] = () => ({ player_id: 5 });
     const page = new FFScouterInfoPageState({ isUnregistered: true, close });
     const registration = page.registerKey();
     if (leaves) page.dispose();
@@ -111,30 +111,34 @@ test.each([
   [6, "Key is invalid. Please check and try again."],
   [3, "The service's own words"],
 ])("a registration refused with %i says so", async (code, registerError) => {
-  answers.register = () => ({ status: 400, code, error: "The service's own words" });
-  const page = open();
-  page.edit(ownKey);
+  responses.register = () => ({ status: 400, code, error: "The service's own words" });
+  const page = openPage();
+  page.editKey(dedicatedKey);
   await page.registerKey();
-  expect([page.about.registerError, page.about.registered, await storedKey()]).toEqual([registerError, null, null]);
+  expect([page.keyStatus.registerError, page.keyStatus.registered, await storedKey()]).toEqual([
+    registerError,
+    null,
+    null,
+  ]);
 });
 
 test("the main key is never stored as another one", async () => {
-  answers.register = () => ({ status: 400, code: 8, error: "known" });
-  const page = open();
-  page.edit(mainKey);
+  responses.register = () => ({ status: 400, code: 8, error: "known" });
+  const page = openPage();
+  page.editKey(mainKey);
   await page.checkKey();
   await page.registerKey();
-  expect([page.isSameAsMainKey, page.about.registered, await storedKey()]).toEqual([true, true, null]);
+  expect([page.isSameAsMainKey, page.keyStatus.registered, await storedKey()]).toEqual([true, true, null]);
 });
 
 test.each([
   ["no key", "", () => ({}), 1, null, ""],
   ["half a key", "Own", () => ({}), 1, null, ""],
   ["the main key", mainKey, () => ({}), 1, null, ""],
-  ["a registered key", ownKey, () => ({ is_registered: true }), 1, ownKey, "FFScouter key saved."],
+  ["a registered key", dedicatedKey, () => ({ is_registered: true }), 1, dedicatedKey, "FFScouter key saved."],
   [
     "an unregistered key",
-    ownKey,
+    dedicatedKey,
     () => ({ is_registered: false }),
     -1,
     null,
@@ -142,7 +146,7 @@ test.each([
   ],
   [
     "a service that is down",
-    ownKey,
+    dedicatedKey,
     () => {
       throw new PlatformError("timeout", "");
     },
@@ -151,9 +155,9 @@ test.each([
     "Request timed out",
   ],
 ])("the player agrees with %s in the field", async (_, key, answer, status, stored, toast) => {
-  answers["check-key"] = answer;
-  const page = open();
-  page.edit(key);
+  responses["check-key"] = answer;
+  const page = openPage();
+  page.editKey(key);
   page.keySetupExpanded && page.toggleKeySetup();
   await page.acceptAndEnable();
   expect([settings.ffScouterEnabledStatus, close.mock.calls.length]).toEqual([status, status === 1 ? 1 : 0]);

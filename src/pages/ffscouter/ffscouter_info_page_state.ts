@@ -7,7 +7,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** What is known of the key in the field; an edit forgets all of it. */
-const unknownKey = () => ({
+const createKeyStatus = () => ({
   checking: false,
   registering: false,
   /** "Accept & Enable" waits for its check. */
@@ -21,10 +21,10 @@ const unknownKey = () => ({
   registerError: "",
 });
 
-const toast = (text: string, color: keyof typeof toastColors) =>
+const showKeyToast = (text: string, color: keyof typeof toastColors) =>
   showToast({ text, subject: "FFScouter key", color: toastColors[color], seconds: 4 });
 
-export interface KeySetupAsked {
+export interface FFScouterInfoPageProps {
   openKeySetup?: boolean;
   /** The service has just said that it doesn't know the key in use. */
   isUnregistered?: boolean;
@@ -35,15 +35,15 @@ export class FFScouterInfoPageState {
   /** What the field holds. */
   key = "";
   keySetupExpanded: boolean;
-  about = unknownKey();
+  keyStatus = createKeyStatus();
   private readonly _close: () => void;
 
-  constructor({ openKeySetup = false, isUnregistered = false, close }: KeySetupAsked & { close(): void }) {
+  constructor({ openKeySetup = false, isUnregistered = false, close }: FFScouterInfoPageProps & { close(): void }) {
     const user = the("UserController");
     if (user.alternativeFFScouterKeyEnabled) this.key = user.enteredKeys.alternativeFFScouterKey;
     if (isUnregistered) {
       this.key = user.alternativeFFScouterKey.trim();
-      this.about.registered = false;
+      this.keyStatus.registered = false;
     }
     this.keySetupExpanded = openKeySetup || this.alternativeKey !== "dedicated";
     this._close = close;
@@ -67,104 +67,107 @@ export class FFScouterInfoPageState {
     return enteredKeys.alternativeFFScouterKey === apiKey.trim() ? "same as the main key" : "dedicated";
   }
 
-  edit(text: string) {
+  editKey(text: string) {
     this.key = text.trim().slice(0, 16);
-    this.about = unknownKey();
+    this.keyStatus = createKeyStatus();
   }
   toggleKeySetup() {
     this.keySetupExpanded = !this.keySetupExpanded;
   }
   agreeToPolicy(agreed: boolean) {
-    this.about.agreedToPolicy = agreed;
+    this.keyStatus.agreedToPolicy = agreed;
   }
   /** An answer that comes after this changes nothing. */
   dispose() {
-    this.about = unknownKey();
+    this.keyStatus = createKeyStatus();
   }
 
   async checkKey() {
-    const { key, about } = this;
-    this._learn({ checking: true, checkError: "" });
+    const { key, keyStatus } = this;
+    this._updateKeyStatus({ checking: true, checkError: "" });
     const result = await FFScouterComm.checkKey(key);
-    if (about !== this.about) return;
-    if (result.success) this._learn({ checking: false, registered: result.data.isRegistered });
-    else this._learn({ checking: false, checkError: result.errorMessage });
-    if (about.registered) this._useRegistered(key);
+    if (keyStatus !== this.keyStatus) return;
+    if (result.success) this._updateKeyStatus({ checking: false, registered: result.data.isRegistered });
+    else this._updateKeyStatus({ checking: false, checkError: result.errorMessage });
+    if (keyStatus.registered) this._saveRegisteredKey(key);
   }
 
   async registerKey() {
-    const { key, about } = this;
-    this._learn({ registering: true, registerError: "" });
+    const { key, keyStatus } = this;
+    this._updateKeyStatus({ registering: true, registerError: "" });
     const result = await FFScouterComm.registerKey(key);
-    if (about !== this.about) {
+    if (keyStatus !== this.keyStatus) {
       // The service knows it all the same.
       if (result.success) onKeyRegistered();
       return;
     }
-    this._learn({ registering: false });
+    this._updateKeyStatus({ registering: false });
     if (result.success || result.errorCode === errorCodes.alreadyRegistered) {
-      this._learn({ registered: true, registeredNow: result.success });
+      this._updateKeyStatus({ registered: true, registeredNow: result.success });
     } else {
-      this._learn({ registerError: refusals[result.errorCode ?? 0] ?? result.errorMessage });
+      this._updateKeyStatus({ registerError: registrationErrorTexts[result.errorCode ?? 0] ?? result.errorMessage });
       return;
     }
-    this._useRegistered(key);
+    this._saveRegisteredKey(key);
   }
 
   saveAsAlternativeKey() {
-    this._save(this.key);
+    this._saveAlternativeKey(this.key);
   }
 
   /** Records the player's consent. A key that isn't registered yet is brought there first. */
   async acceptAndEnable() {
-    const { key, about } = this;
-    if (this.keyLooksValid && !this.isSameAsMainKey && !about.savedAsAlternative) {
-      this._learn({ enabling: true });
+    const { key, keyStatus } = this;
+    if (this.keyLooksValid && !this.isSameAsMainKey && !keyStatus.savedAsAlternative) {
+      this._updateKeyStatus({ enabling: true });
       const result = await FFScouterComm.checkKey(key);
-      if (about !== this.about) return;
-      this._learn({ enabling: false });
+      if (keyStatus !== this.keyStatus) return;
+      this._updateKeyStatus({ enabling: false });
       if (!result.success) {
-        toast(result.errorMessage, "red");
+        showKeyToast(result.errorMessage, "red");
       } else {
-        this._learn({ registered: result.data.isRegistered });
+        this._updateKeyStatus({ registered: result.data.isRegistered });
         if (!result.data.isRegistered) {
           this._showKeySetup();
-          toast("Your FFScouter key isn't registered yet. Complete step 2 below to register it first.", "orange");
+          showKeyToast(
+            "Your FFScouter key isn't registered yet. Complete step 2 below to register it first.",
+            "orange",
+          );
           return;
         }
-        this._useRegistered(key);
+        this._saveRegisteredKey(key);
       }
     }
     the("SettingsProvider").ffScouterEnabledStatus = 1;
     this._close();
   }
 
-  private _learn(news: Partial<ReturnType<typeof unknownKey>>) {
-    Object.assign(this.about, news);
+  private _updateKeyStatus(changes: Partial<ReturnType<typeof createKeyStatus>>) {
+    Object.assign(this.keyStatus, changes);
   }
   private _showKeySetup() {
     this.keySetupExpanded = true;
   }
 
   /** The main key needs no saving: the service gets it anyway while it has none of its own. */
-  private _useRegistered(key: string) {
+  private _saveRegisteredKey(key: string) {
     onKeyRegistered();
     if (this.isSameAsMainKey) return;
-    this._save(key);
-    toast("FFScouter key saved. Zendra Kuvo will use it instead of your main key.", "green");
+    this._saveAlternativeKey(key);
+    showKeyToast("FFScouter key saved. Zendra Kuvo will use it instead of your main key.", "green");
   }
 
-  private _save(key: string) {
+  private _saveAlternativeKey(key: string) {
     const user = the("UserController");
     user.alternativeFFScouterKeyEnabled = true;
     user.alternativeFFScouterKey = key;
     unawaited(prefs.setAlternativeFFScouterKeyEnabled(true), "FFScouter key");
     unawaited(prefs.setAlternativeFFScouterKey(key), "FFScouter key");
-    this.about.savedAsAlternative = true;
+    this.keyStatus.savedAsAlternative = true;
   }
 }
 
-const refusals: Record<number, string> = {
+const registrationErrorTexts: Record<number, string> = {
   [errorCodes.tooManyAttempts]: "Too many attempts. Please wait and try again.",
   [errorCodes.keyNotRegistered]: "Key is invalid. Please check and try again.",
 };

@@ -26,25 +26,25 @@ import { FFScouterPageState } from "./ffscouter_page_state.ts";
 import { FinderCard } from "./finder_card.tsx";
 import { FinderFilters } from "./finder_filters.tsx";
 
-const openInfo = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), "FFScouter");
+const openInfoPage = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), "FFScouter");
 
 /** Finds people whom the player can beat, as the battle-score service sees it. */
 const FFScouterPage = observer(() => {
   const { ffScouterEnabledStatusRemoteConfig: isAllowed, ffScouterEnabledStatus } = the("SettingsProvider");
-  if (isAllowed && ffScouterEnabledStatus === 1) return <Finder key={the("UserController").playerId} />;
+  if (isAllowed && ffScouterEnabledStatus === 1) return <TargetFinder key={the("UserController").playerId} />;
   return (
     <PageFrame title="FFScouter" actions={<InfoButton />}>
-      {isAllowed ? <Consent /> : <Closed />}
+      {isAllowed ? <EnablePrompt /> : <DeactivatedMessage />}
     </PageFrame>
   );
 });
 export default FFScouterPage;
 
-const InfoButton = ({ open = openInfo }: { open?(): void }) => (
+const InfoButton = ({ open = openInfoPage }: { open?(): void }) => (
   <IconButton path={mdiInformationOutline} label="About FFScouter" caption="About" onTap={open} />
 );
 
-const Closed = () => (
+const DeactivatedMessage = () => (
   <section className="k-none">
     <Icon path={mdiCloudOffOutline} size="xl" />
     <b className="k-big">FFScouter temporarily deactivated</b>
@@ -52,18 +52,18 @@ const Closed = () => (
   </section>
 );
 
-const Consent = () => (
+const EnablePrompt = () => (
   <section className="k-none">
     <Icon path={mdiShieldOutline} size="xl" />
     <b className="k-big">FFScouter is not enabled</b>
     <p>Please review the information, terms and data policy before enabling FFScouter</p>
-    <Button variant="contained" startIcon={<Icon path={mdiInformationOutline} />} onClick={openInfo}>
+    <Button variant="contained" startIcon={<Icon path={mdiInformationOutline} />} onClick={openInfoPage}>
       Review & Enable
     </Button>
   </section>
 );
 
-const Finder = observer(() => {
+const TargetFinder = observer(() => {
   const [state] = useState(() => new FFScouterPageState());
   useEffect(() => state.dispose, [state]);
   useOnLeaveTab(state.stopRefreshing);
@@ -72,15 +72,15 @@ const Finder = observer(() => {
       title="FFScouter"
       actions={
         <>
-          {state.targets.length > 0 && <RefreshAll state={state} />}
-          <InfoButton open={() => unawaited(state.showInfo(), "FFScouter")} />
+          {state.targets.length > 0 && <RefreshAllButton state={state} />}
+          <InfoButton open={() => unawaited(state.openInfoPage(), "FFScouter")} />
         </>
       }
     >
       {state.isLoaded ? (
         <>
           <FinderFilters state={state} />
-          <Results state={state} />
+          <SearchResults state={state} />
         </>
       ) : (
         <Loading />
@@ -94,9 +94,9 @@ interface Props {
 }
 
 /** While it runs it tells how far it is, and a tap ends it. */
-const RefreshAll = observer(({ state }: Props) => {
-  const run = state.refreshingAll;
-  const isNoticed = useCanCancel(run);
+const RefreshAllButton = observer(({ state }: Props) => {
+  const run = state.refreshAllRun;
+  const canStop = useCanCancel(run);
   if (!run) {
     return (
       <IconButton
@@ -109,7 +109,7 @@ const RefreshAll = observer(({ state }: Props) => {
   }
   return (
     <span className="k-counted">
-      <IconButton path={mdiStop} label="Stop refreshing" caption="Stop" onTap={() => isNoticed && run.stop()} />
+      <IconButton path={mdiStop} label="Stop refreshing" caption="Stop" onTap={() => canStop && run.stop()} />
       <span className="k-counter">
         {run.doneCount}/{run.totalCount}
       </span>
@@ -117,10 +117,10 @@ const RefreshAll = observer(({ state }: Props) => {
   );
 });
 
-const Results = observer(({ state }: Props) => {
+const SearchResults = observer(({ state }: Props) => {
   const { isSearching, error, targets } = state;
   if (isSearching) return <Loading text="Searching..." />;
-  const found = targets.length > 0 && (
+  const targetCards = targets.length > 0 && (
     <div className="pc-roster" {...layoutPart("movingItems")}>
       {targets.map((target, place) => (
         <FinderCard key={target.playerId ?? `nobody ${place}`} state={state} target={target} />
@@ -137,19 +137,21 @@ const Results = observer(({ state }: Props) => {
               <Button
                 variant="outlined"
                 startIcon={<Icon path={mdiAccountPlusOutline} />}
-                onClick={() => unawaited(state.setUpKey(), "FFScouter")}
+                onClick={() => unawaited(state.openKeySetup(), "FFScouter")}
               >
                 Register Key
               </Button>
             </>
           )}
         </ErrorMessage>
-        {found && <p className="pc-note k-quiet">From your last search:</p>}
-        {found}
+        {targetCards && <p className="pc-note k-quiet">From your last search:</p>}
+        {targetCards}
       </>
     );
   }
   return (
-    found || <EmptyMessage icon={mdiMagnify} text="Set your filters and tap Find Targets to search via FFScouter" />
+    targetCards || (
+      <EmptyMessage icon={mdiMagnify} text="Set your filters and tap Find Targets to search via FFScouter" />
+    )
   );
 });

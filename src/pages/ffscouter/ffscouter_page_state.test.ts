@@ -12,28 +12,30 @@ import { FFScouterPageState } from "./ffscouter_page_state.ts";
 
 let platform: TestPlatform;
 let user: UserController;
-let asked: URLSearchParams;
-let answer: { status?: number; body: unknown };
+let requestParams: URLSearchParams;
+let response: { status?: number; body: unknown };
 let toasts: string[];
 const openBrowserPreference = vi.fn();
 const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 
-const become = (playerId: number) =>
+const signInAs = (playerId: number) =>
   user.setUserDetails({ ...user.basic!, playerId, userApiKey: `SecretKey${playerId}` } as never);
 
 beforeEach(async () => {
   platform = await testPlatform();
-  answer = { body: { targets: [1, 2, 3, 4, 5].map((id) => ({ player_id: id, name: `Otter ${id}`, fair_fight: 2 })) } };
+  response = {
+    body: { targets: [1, 2, 3, 4, 5].map((id) => ({ player_id: id, name: `Otter ${id}`, fair_fight: 2 })) },
+  };
   const request = async ({ url }: { url: string }) => {
-    asked = new URL(url).searchParams;
-    const { status = 200, body } = answer;
+    requestParams = new URL(url).searchParams;
+    const { status = 200, body } = response;
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
   toasts = recordToasts(({ text }) => text);
   const settings = register("SettingsProvider", new SettingsProvider());
   user = register("UserController", new UserController());
-  become(7);
+  signInAs(7);
   settings.ffScouterEnabledStatus = 1;
   const notes = new Map([["4", { note: "Hits back", color: "red" }]]);
   standIn("PlayerNotesController", { getNoteForPlayer: (id: string) => notes.get(id) });
@@ -45,75 +47,77 @@ afterEach(async () => {
   await platform.end();
 });
 
-async function open() {
+async function openPage() {
   const page = new FFScouterPageState();
   await page.loaded;
   return page;
 }
-const idsOf = ({ targets }: FFScouterPageState) => targets.map(({ playerId }) => playerId);
+const getTargetIds = ({ targets }: FFScouterPageState) => targets.map(({ playerId }) => playerId);
 
 test.each([
   ["minLevel", ["0", "101", "", "5.5"], "100", 100],
   ["maxFf", ["0.5", "much"], "7,5", 7.5],
   ["limit", ["51", "-1"], "50", 50],
 ] as const)("%s keeps what was typed, and counts and stays only as far as it can", async (field, bad, good, value) => {
-  const page = await open();
+  const page = await openPage();
   const before = page.filters[field];
   for (const text of bad) {
-    page.type(field, text);
-    expect([page.typed[field], page.isAccepted(field), page.filters[field]]).toEqual([text, false, before]);
+    page.setFieldText(field, text);
+    expect([page.fieldTexts[field], page.isFieldValid(field), page.filters[field]]).toEqual([text, false, before]);
   }
-  page.type(field, good);
-  expect((await open()).filters[field]).toBe(value);
+  page.setFieldText(field, good);
+  expect((await openPage()).filters[field]).toBe(value);
 });
 
 test("a preset leaves the player's own filters out of the question, but doesn't forget them", async () => {
-  const page = await open();
-  page.type("minLevel", "20");
+  const page = await openPage();
+  page.setFieldText("minLevel", "20");
   await page.search();
-  expect([...asked.keys()].join()).toBe("key,minlevel,maxlevel,inactiveonly,minff,maxff,factionless,limit");
-  expect(asked.toString()).toContain("minlevel=20&maxlevel=100&inactiveonly=1&minff=1.00&maxff=3.00&factionless=0");
-  page.choose({ preset: "respect" });
+  expect([...requestParams.keys()].join()).toBe("key,minlevel,maxlevel,inactiveonly,minff,maxff,factionless,limit");
+  expect(requestParams.toString()).toContain(
+    "minlevel=20&maxlevel=100&inactiveonly=1&minff=1.00&maxff=3.00&factionless=0",
+  );
+  page.updateFilters({ preset: "respect" });
   await page.search();
-  expect([...asked].slice(1)).toEqual([
+  expect([...requestParams].slice(1)).toEqual([
     ["preset", "respect"],
     ["limit", "25"],
   ]);
-  expect((await open()).filters).toMatchObject({ preset: "respect", minLevel: 20 });
+  expect((await openPage()).filters).toMatchObject({ preset: "respect", minLevel: 20 });
 });
 
 test("who was found is there again after a reload and a search that failed, but not for another player", async () => {
-  const page = await open();
+  const page = await openPage();
   await page.search();
-  expect([idsOf(page), page.filtersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
-  answer = { status: 401, body: { code: 6, error: "Unknown key" } };
+  expect([getTargetIds(page), page.filtersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
+  response = { status: 401, body: { code: 6, error: "Unknown key" } };
   await page.search();
-  expect([idsOf(page), page.error]).toEqual([[1, 2, 3, 4, 5], { message: "Unknown key", code: 6 }]);
-  expect(idsOf(await open())).toEqual([1, 2, 3, 4, 5]);
+  expect([getTargetIds(page), page.error]).toEqual([[1, 2, 3, 4, 5], { message: "Unknown key", code: 6 }]);
+  expect(getTargetIds(await openPage())).toEqual([1, 2, 3, 4, 5]);
 
-  become(8);
-  expect(idsOf(await open())).toEqual([]);
+  signInAs(8);
+  expect(getTargetIds(await openPage())).toEqual([]);
 });
 
 test("the filters stay open for whoever is typing in them when the answer comes", async () => {
-  const page = await open();
+  const page = await openPage();
   const search = page.search();
-  page.type("limit", "");
+  page.setFieldText("limit", "");
   await search;
-  expect([idsOf(page).length, page.filtersExpanded]).toEqual([5, true]);
+  expect([getTargetIds(page).length, page.filtersExpanded]).toEqual([5, true]);
 });
 
 test("a search that finds nobody says so and forgets whom the last one found", async () => {
-  const page = await open();
+  const page = await openPage();
   await page.search();
-  answer = { body: { targets: [] } };
+  response = { body: { targets: [] } };
   await page.search();
   expect(page.error?.message).toMatch(/^No targets found/);
-  expect(idsOf(await open())).toEqual([]);
+  expect(getTargetIds(await openPage())).toEqual([]);
 });
 
 test("a refresh brings the game's view of each; who can't be read stays as they were", async () => {
-  const page = await open();
+  const page = await openPage();
   await page.search();
   getTarget.mockImplementation(async (id) =>
     id === "2"
@@ -122,7 +126,7 @@ test("a refresh brings the game's view of each; who can't be read stays as they 
   );
   await page.refreshAll();
   expect(toasts).toEqual(["Updated 4 targets (1 failed)"]);
-  const stored = await open();
+  const stored = await openPage();
   expect(stored.targets[0]).toMatchObject({ name: "Otter 1", fairFight: 2, statusState: "Hospital", factionId: 5 });
   expect(stored.targets[1]).toMatchObject({ statusState: null, statusLastUpdated: null });
   await stored.refreshOne(stored.targets[1]!);
@@ -130,31 +134,31 @@ test("a refresh brings the game's view of each; who can't be read stays as they 
 });
 
 test.each([
-  ["another player has come", () => become(8)],
+  ["another player has come", () => signInAs(8)],
   [
     "the page has gone and a new one found nobody",
     async (page: FFScouterPageState) => {
       page.dispose();
-      answer = { body: { targets: [] } };
-      await (await open()).search();
+      response = { body: { targets: [] } };
+      await (await openPage()).search();
     },
   ],
-])("a refresh that ends after %s stores nothing", async (_, goOn) => {
-  const page = await open();
+])("a refresh that ends after %s stores nothing", async (_, interrupt) => {
+  const page = await openPage();
   await page.search();
   const profile = Promise.withResolvers<TargetModel>();
   getTarget.mockReturnValue(profile.promise);
   const run = page.refreshAll();
-  await goOn(page);
+  await interrupt(page);
   profile.resolve(TargetModel.empty());
   await run;
-  expect(idsOf(await open())).toEqual([]);
+  expect(getTargetIds(await openPage())).toEqual([]);
 });
 
 test("an attack goes on down the list, with what is known of each", async () => {
-  const page = await open();
+  const page = await openPage();
   await page.search();
-  await page.attackFrom(page.targets[2]!, "chainLong");
+  await page.startAttackSeriesAt(page.targets[2]!, "chainLong");
   expect(openBrowserPreference).toHaveBeenCalledWith("chainLong", expect.stringMatching(/user2ID=3$/), {
     isChainingBrowser: true,
     chainingPayload: expect.objectContaining({

@@ -13,32 +13,32 @@ import { clock } from "../../utils/clock.ts";
 import { RealNumber, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import type { KeySetupAsked } from "./ffscouter_info_page_state.ts";
-import { estimateOf } from "./target_texts.ts";
+import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
+import { formatEstimate } from "./target_texts.ts";
 
-const whole = /^\d+$/;
-const decimal = /^\d+([.,]\d*)?$/;
-const levels = { form: whole, least: 1, most: 100 };
-const fairFights = { form: decimal, least: 1, most: Number.POSITIVE_INFINITY };
+const integerPattern = /^\d+$/;
+const decimalPattern = /^\d+([.,]\d*)?$/;
+const levelRule = { pattern: integerPattern, min: 1, max: 100 };
+const fairFightRule = { form: decimalPattern, least: 1, most: Number.POSITIVE_INFINITY };
 
 /** What each field takes. */
-const fields = {
-  minLevel: levels,
-  maxLevel: levels,
-  minFf: fairFights,
-  maxFf: fairFights,
-  limit: { form: whole, least: 1, most: 50 },
+const fieldRules = {
+  minLevel: levelRule,
+  maxLevel: levelRule,
+  minFf: fairFightRule,
+  maxFf: fairFightRule,
+  limit: { form: integerPattern, least: 1, most: 50 },
 };
-export type FinderField = keyof typeof fields;
+export type FinderField = keyof typeof fieldRules;
 
-function accepted(field: FinderField, typed: string): number | undefined {
-  const { form, least, most } = fields[field];
+function parseFieldText(field: FinderField, typed: string): number | undefined {
+  const { pattern, min, max } = fieldRules[field];
   const text = typed.trim();
   const value = Number(text.replace(",", "."));
-  return form.test(text) && value >= least && value <= most ? value : undefined;
+  return pattern.test(text) && value >= min && value <= max ? value : undefined;
 }
 
-const textsOf = ({ minLevel, maxLevel, minFf, maxFf, limit }: FFScouterFilters): Record<FinderField, string> => ({
+const formatFilters = ({ minLevel, maxLevel, minFf, maxFf, limit }: FFScouterFilters): Record<FinderField, string> => ({
   minLevel: String(minLevel),
   maxLevel: String(maxLevel),
   minFf: writeJson(new RealNumber(minFf)),
@@ -46,10 +46,10 @@ const textsOf = ({ minLevel, maxLevel, minFf, maxFf, limit }: FFScouterFilters):
   limit: String(limit),
 });
 
-const noneFound = "No targets found matching your criteria. Try adjusting the filters.";
+const noTargetsText = "No targets found matching your criteria. Try adjusting the filters.";
 
 /** Undefined: there is none, or none that can be read. It costs a search to have another. */
-function readSaved<T>(saved: string, read: (text: string) => T): T | undefined {
+function parseSaved<T>(saved: string, read: (text: string) => T): T | undefined {
   try {
     return saved === "" ? undefined : read(saved);
   } catch {
@@ -57,7 +57,10 @@ function readSaved<T>(saved: string, read: (text: string) => T): T | undefined {
   }
 }
 
-const withProfile = (target: FFScouterTarget, { status, lastAction, faction, job }: TargetModel): FFScouterTarget => ({
+const updateFromProfile = (
+  target: FFScouterTarget,
+  { status, lastAction, faction, job }: TargetModel,
+): FFScouterTarget => ({
   ...target,
   statusState: status?.state ?? null,
   statusColor: status?.color ?? null,
@@ -72,10 +75,10 @@ const withProfile = (target: FFScouterTarget, { status, lastAction, faction, job
 });
 
 /** What the search said of them goes along with what the player noted. */
-function opponentOf(target: FFScouterTarget) {
+function toAttackSeriesEntries(target: FFScouterTarget) {
   const { playerId, name, fairFight } = target;
   if (playerId === null) return [];
-  const estimate = estimateOf(target);
+  const estimate = formatEstimate(target);
   const note = [
     estimate && `BS: ${estimate}`,
     fairFight !== null && `FF: ${fairFight.toFixed(2)}`,
@@ -90,14 +93,14 @@ export class FFScouterPageState {
   isLoaded = false;
   filters: FFScouterFilters = FFScouterFilters.empty();
   /** What the fields hold, also what doesn't count. */
-  typed = textsOf(this.filters);
+  fieldTexts = formatFilters(this.filters);
   filtersExpanded = true;
   isSearching = false;
   error: { message: string; code: number | null } | null = null;
   /** In the service's order. */
   targets: readonly FFScouterTarget[] = [];
   /** While all are refreshed. */
-  refreshingAll: RefreshRun | null = null;
+  refreshAllRun: RefreshRun | null = null;
   readonly refresh = new PacedRefresh();
   readonly loaded: Promise<void>;
   private readonly _playerId = the("UserController").playerId;
@@ -110,7 +113,7 @@ export class FFScouterPageState {
         filters: observableRef,
         error: observableRef,
         targets: observableRef,
-        refreshingAll: observableRef,
+        refreshAllRun: observableRef,
         refresh: false,
         loaded: false,
         _playerId: false,
@@ -127,20 +130,20 @@ export class FFScouterPageState {
     this.stopRefreshing();
   }
   stopRefreshing() {
-    this.refreshingAll?.stop();
+    this.refreshAllRun?.stop();
   }
 
-  isAccepted(field: FinderField): boolean {
-    return accepted(field, this.typed[field]) !== undefined;
+  isFieldValid(field: FinderField): boolean {
+    return parseFieldText(field, this.fieldTexts[field]) !== undefined;
   }
 
-  type(field: FinderField, text: string) {
-    this.typed = { ...this.typed, [field]: text };
-    const value = accepted(field, text);
-    if (value !== undefined) this.choose({ [field]: value });
+  setFieldText(field: FinderField, text: string) {
+    this.fieldTexts = { ...this.fieldTexts, [field]: text };
+    const value = parseFieldText(field, text);
+    if (value !== undefined) this.updateFilters({ [field]: value });
   }
 
-  choose(change: Partial<FFScouterFilters>) {
+  updateFilters(change: Partial<FFScouterFilters>) {
     this.filters = { ...this.filters, ...change };
     unawaited(prefs.setFFScouterFilters(writeJson(FFScouterFilters.toJson(this.filters))), "target filters");
   }
@@ -153,7 +156,7 @@ export class FFScouterPageState {
     if (this.isSearching || !mayAskFFScouter()) return;
     this.isSearching = true;
     this.error = null;
-    const { filters, typed } = this;
+    const { filters, fieldTexts } = this;
     const result = await FFScouterComm.getTargets(the("UserController").alternativeFFScouterKey, filters);
     if (this._isClosed) return;
     runInAction(() => {
@@ -162,22 +165,22 @@ export class FFScouterPageState {
       if (!result.success) this.error = { message: result.errorMessage, code: result.errorCode };
       else if (!result.data) this.error = { message: "Failed to fetch targets", code: null };
       else {
-        this.refreshingAll?.stop();
+        this.refreshAllRun?.stop();
         this.targets = result.data;
-        if (result.data.length === 0) this.error = { message: noneFound, code: null };
+        if (result.data.length === 0) this.error = { message: noTargetsText, code: null };
         // Whoever is changing them for the next search goes on.
-        if (filters === this.filters && typed === this.typed) this.filtersExpanded = false;
-        unawaited(this._keepTargets(), "found targets");
+        if (filters === this.filters && fieldTexts === this.fieldTexts) this.filtersExpanded = false;
+        unawaited(this._saveTargets(), "found targets");
       }
     });
   }
 
   /** What the service said of the key may no longer be so afterwards. */
-  async setUpKey() {
-    await this.showInfo({ openKeySetup: true, isUnregistered: true });
+  async openKeySetup() {
+    await this.openInfoPage({ openKeySetup: true, isUnregistered: true });
   }
-  async showInfo(asked: KeySetupAsked = {}) {
-    await the("Navigation").open("FFScouterInfoPage", asked);
+  async openInfoPage(props: FFScouterInfoPageProps = {}) {
+    await the("Navigation").open("FFScouterInfoPage", props);
     if (this.error?.code !== errorCodes.keyNotRegistered) return;
     runInAction(() => {
       this.error = null;
@@ -186,21 +189,21 @@ export class FFScouterPageState {
 
   async refreshOne({ playerId, name }: FFScouterTarget) {
     if (playerId === null) return;
-    const isDone = await this.refresh.refreshOne(playerId, this._ask);
+    const isDone = await this.refresh.refreshOne(playerId, this._refreshTarget);
     if (isDone || this._isClosed) return;
     showToast({ text: `Could not fetch status for ${name ?? playerId}`, color: toastColors.red, seconds: 2 });
   }
 
   async refreshAll() {
-    if (this.refreshingAll) return;
+    if (this.refreshAllRun) return;
     const run = this.refresh.refreshAll(
       this.targets.flatMap(({ playerId }) => playerId ?? []),
-      this._ask,
+      this._refreshTarget,
     );
-    this.refreshingAll = run;
+    this.refreshAllRun = run;
     await run.finished;
     runInAction(() => {
-      this.refreshingAll = null;
+      this.refreshAllRun = null;
     });
     if (run.isStopped) return;
     const failures = run.failedCount > 0 ? ` (${run.failedCount} failed)` : "";
@@ -208,10 +211,10 @@ export class FFScouterPageState {
   }
 
   /** Whoever follows in the list is next. */
-  async attackFrom({ playerId }: FFScouterTarget, tap: "chainShort" | "chainLong") {
+  async startAttackSeriesAt({ playerId }: FFScouterTarget, tap: "chainShort" | "chainLong") {
     if (playerId === null) return;
-    const first = this.targets.findIndex((target) => target.playerId === playerId);
-    const series = this.targets.slice(first).flatMap(opponentOf);
+    const startIndex = this.targets.findIndex((target) => target.playerId === playerId);
+    const series = this.targets.slice(startIndex).flatMap(toAttackSeriesEntries);
     // These are only suggestions: the browser has no list to bring up to date after the attacks.
     await startAttackSeries(series, {
       tap,
@@ -223,33 +226,33 @@ export class FFScouterPageState {
   }
 
   /** The answer goes to wherever the player stands by then. */
-  private async _ask(playerId: number): Promise<ApiError | null> {
+  private async _refreshTarget(playerId: number): Promise<ApiError | null> {
     const profile = await ApiCallsV1.getTarget(String(playerId));
     if (profile instanceof ApiError) return profile;
     // Another search may have found others meanwhile.
     if (!this.targets.some((one) => one.playerId === playerId)) return null;
     runInAction(() => {
-      this.targets = this.targets.map((one) => (one.playerId === playerId ? withProfile(one, profile) : one));
+      this.targets = this.targets.map((one) => (one.playerId === playerId ? updateFromProfile(one, profile) : one));
     });
-    unawaited(this._keepTargets(), "found targets");
+    unawaited(this._saveTargets(), "found targets");
     return null;
   }
 
   /** How fair a fight is depends on who fights: nobody else gets them. */
-  private async _keepTargets() {
+  private async _saveTargets() {
     if (this._isClosed || the("UserController").playerId !== this._playerId) return;
     const { targets } = this;
     await prefs.setFFScouterTargetsCache(targets.length > 0 ? writeJson(targets.map(FFScouterTarget.toJson)) : "");
   }
 
   private async _load() {
-    const filters = readSaved(await prefs.getFFScouterFilters(), (text) =>
+    const filters = parseSaved(await prefs.getFFScouterFilters(), (text) =>
       FFScouterFilters.fromJson(readJsonObject(text)),
     );
-    const targets = readSaved(await prefs.getFFScouterTargetsCache(), (text) => ffScouterTargets.read(readJson(text)));
+    const targets = parseSaved(await prefs.getFFScouterTargetsCache(), (text) => ffScouterTargets.read(readJson(text)));
     runInAction(() => {
       if (filters) this.filters = filters;
-      this.typed = textsOf(this.filters);
+      this.fieldTexts = formatFilters(this.filters);
       this.targets = targets ?? [];
       this.filtersExpanded = this.targets.length === 0;
       this.isLoaded = true;

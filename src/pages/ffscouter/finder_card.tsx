@@ -13,7 +13,7 @@ import { AttackNameButton, FactionMark, PresenceMark, RefreshButton } from "../.
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
 import type { FFScouterPageState } from "./ffscouter_page_state.ts";
-import { agoText, estimateOf, fairFightTone, plightOf, readingText } from "./target_texts.ts";
+import { describeStatus, formatAge, formatEstimate, formatRefreshAge, getFairFightTone } from "./target_texts.ts";
 
 interface Props {
   state: FFScouterPageState;
@@ -25,25 +25,25 @@ export const FinderCard = observer(({ state, target }: Props) => {
   const { playerId, fairFight, lastAction, statusState, lastActionStatus } = target;
   const name = target.name ?? "Unknown";
   const note = the("PlayerNotesController").getNoteForPlayer(String(playerId));
-  const mark = playerId === null ? undefined : state.refresh.statusOf(playerId);
+  const refreshResult = playerId === null ? undefined : state.refresh.statusOf(playerId);
   return (
-    <PlayerCard name={name} refreshResult={mark}>
+    <PlayerCard name={name} refreshResult={refreshResult}>
       <div className="f-card">
         <CardRow position="first">
           <span className="f-who">
             <AttackNameButton
               name={name}
               state={statusState}
-              onAttack={(tap) => unawaited(state.attackFrom(target, tap), "attack")}
+              onAttack={(tap) => unawaited(state.startAttackSeriesAt(target, tap), "attack")}
             />
             <span className="k-t11 k-quiet">[{playerId}]</span>
           </span>
           <span className="pc-end pc-tight">
-            <Colleague target={target} name={name} />
+            <AffiliationMarks target={target} name={name} />
             <span className="pc-level">Lv {target.level ?? "?"}</span>
             <RefreshButton
               name={name}
-              isRunning={mark === "running"}
+              isRunning={refreshResult === "running"}
               onTap={() => unawaited(state.refreshOne(target), "found target")}
             />
             <NoteButton note={note} playerId={String(playerId)} name={target.name ?? ""} />
@@ -54,17 +54,17 @@ export const FinderCard = observer(({ state, target }: Props) => {
         </CardRow>
         <CardRow>
           <span>
-            BS: <b className="k-blue">{estimateOf(target) ?? "N/A"}</b>
+            BS: <b className="k-blue">{formatEstimate(target) ?? "N/A"}</b>
           </span>
           <span>
             FF:{" "}
             {fairFight === null ? (
               <b className="k-quiet">N/A</b>
             ) : (
-              <b className={`k-${fairFightTone(fairFight)}`}>{fairFight.toFixed(2)}</b>
+              <b className={`k-${getFairFightTone(fairFight)}`}>{fairFight.toFixed(2)}</b>
             )}
           </span>
-          {lastAction !== null && <Ago at={lastAction} text={agoText} title="Last action" />}
+          {lastAction !== null && <ElapsedTime at={lastAction} text={formatAge} title="Last action" />}
         </CardRow>
         {(statusState ?? lastActionStatus) !== null && <StatusRow target={target} />}
         {note && <NoteRow note={note} />}
@@ -74,7 +74,7 @@ export const FinderCard = observer(({ state, target }: Props) => {
 });
 
 /** Whom the player would rather not attack: the faction's mark is red for the own one, and only the own company has any. */
-const Colleague = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
+const AffiliationMarks = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
   const { factionId, factionName, companyId, companyName } = target;
   const company = HtmlParser.fix(companyName ?? "Company");
   return (
@@ -91,18 +91,18 @@ const Colleague = observer(({ target, name }: { target: FFScouterTarget; name: s
   );
 });
 
-function Ago({ at, text, title }: { at: number; text(seconds: number): string; title: string }) {
-  const said = useClockValue((now) => text(Math.floor(now / 1000) - at));
+function ElapsedTime({ at, text, title }: { at: number; text(seconds: number): string; title: string }) {
+  const elapsedText = useClockValue((now) => text(Math.floor(now / 1000) - at));
   return (
     <span className="pc-end k-t11 k-quiet" title={title}>
-      {said}
+      {elapsedText}
     </span>
   );
 }
 
 function StatusRow({ target }: { target: FFScouterTarget }) {
-  useClockValue((now) => plightOf(target, Math.floor(now / 1000))[0]);
-  const [text, tone] = plightOf(target, clock.seconds());
+  useClockValue((now) => describeStatus(target, Math.floor(now / 1000))[0]);
+  const [text, tone] = describeStatus(target, clock.seconds());
   const presence = target.lastActionStatus ?? "Offline";
   return (
     <CardRow>
@@ -112,7 +112,7 @@ function StatusRow({ target }: { target: FFScouterTarget }) {
         <span className="k-cut">{text}</span>
       </b>
       {target.statusLastUpdated !== null && (
-        <Ago at={target.statusLastUpdated} text={readingText} title="When this was read" />
+        <ElapsedTime at={target.statusLastUpdated} text={formatRefreshAge} title="When this was read" />
       )}
     </CardRow>
   );

@@ -25,7 +25,7 @@ const modes = [
 
 /** Whom to look for. */
 export const FinderFilters = observer(({ state }: Props) => {
-  const { filtersExpanded: open, filters, choose, isSearching } = state;
+  const { filtersExpanded: open, filters, updateFilters, isSearching } = state;
   const mode = filters.preset ?? "custom";
   const help = modes.find(([id]) => id === mode)?.[2];
   return (
@@ -42,7 +42,7 @@ export const FinderFilters = observer(({ state }: Props) => {
               fullWidth
               aria-label="Mode"
               value={mode}
-              onChange={(_, chosen) => chosen && choose({ preset: chosen === "custom" ? null : chosen })}
+              onChange={(_, chosen) => chosen && updateFilters({ preset: chosen === "custom" ? null : chosen })}
             >
               {modes.map(([id, label]) => (
                 <ToggleButton key={id} value={id}>
@@ -68,12 +68,12 @@ export const FinderFilters = observer(({ state }: Props) => {
                 <FormControlLabel
                   label="Inactive only"
                   control={<Checkbox checked={filters.inactiveOnly} />}
-                  onChange={(_, inactiveOnly) => choose({ inactiveOnly })}
+                  onChange={(_, inactiveOnly) => updateFilters({ inactiveOnly })}
                 />
                 <FormControlLabel
                   label="Factionless only"
                   control={<Checkbox checked={filters.factionless} />}
-                  onChange={(_, factionless) => choose({ factionless })}
+                  onChange={(_, factionless) => updateFilters({ factionless })}
                 />
               </Row>
             </>
@@ -114,9 +114,9 @@ interface FieldProps extends Props {
 /** Red while what it holds doesn't count. */
 const Field = observer(({ state, field, label, of }: FieldProps) => (
   <TextField
-    value={state.typed[field]}
-    error={!state.isAccepted(field)}
-    onChange={(event) => state.type(field, event.target.value)}
+    value={state.fieldTexts[field]}
+    error={!state.isFieldValid(field)}
+    onChange={(event) => state.setFieldText(field, event.target.value)}
     onKeyDown={onEnter(() => unawaited(state.search(), "target finder"))}
     slotProps={{
       htmlInput: {

@@ -23,10 +23,10 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
 import type { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
-import { openSite, serviceSite } from "./open_site.ts";
+import { getFFScouterSite, openWebPageDialog } from "./open_site.ts";
 
 /** Offers a key that can read what the service needs, and no more. */
-const newKeyPage =
+const newKeyPath =
   "preferences.php#tab=api?step=addNewKey&title=FFScouterv3.2" +
   "&user=hof,faction,basic,profile,cooldowns,refills,attacks,battlestats,personalstats" +
   "&faction=members,rankedwarreport,warfare,wars,rankedwars&zendra=rankedwarreport,rankedwars";
@@ -79,7 +79,7 @@ function Step({ number, title, children }: { number: number; title: string; chil
   );
 }
 
-function Said({ tone, icon, children }: { tone: "green" | "orange"; icon: string; children: ReactNode }) {
+function StatusMessage({ tone, icon, children }: { tone: "green" | "orange"; icon: string; children: ReactNode }) {
   return (
     <p className="k-said" style={{ "--t": `var(--${tone})` } as CSSProperties}>
       <Icon path={icon} />
@@ -89,17 +89,17 @@ function Said({ tone, icon, children }: { tone: "green" | "orange"; icon: string
 }
 
 /** It comes below the button that was tapped, which may stand at the screen's lower edge. */
-const show = (line: HTMLElement | null) => line?.scrollIntoView({ behavior: "smooth", block: "nearest" });
+const scrollToMessage = (line: HTMLElement | null) => line?.scrollIntoView({ behavior: "smooth", block: "nearest" });
 
-const Refusal = ({ text }: { text: string }) =>
+const ErrorText = ({ text }: { text: string }) =>
   text && (
-    <p ref={show} className="k-red" role="alert">
+    <p ref={scrollToMessage} className="k-red" role="alert">
       {text}
     </p>
   );
 
 const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { key, isSameAsMainKey, keyLooksValid, about } = state;
+  const { key, isSameAsMainKey, keyLooksValid, keyStatus } = state;
   return (
     <Step number={1} title="Create a dedicated API key">
       <p>
@@ -108,7 +108,7 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
       <Button
         variant="outlined"
         startIcon={<Icon path={mdiOpenInNew} />}
-        onClick={() => openSite("Create API Key", gameUrl(newKeyPage))}
+        onClick={() => openWebPageDialog("Create API Key", gameUrl(newKeyPath))}
       >
         Create FFScouter Key on Zendra
       </Button>
@@ -117,7 +117,7 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
         value={key}
         type={isSameAsMainKey ? "password" : "text"}
         placeholder="Paste your FFScouter API key here"
-        onChange={(event) => state.edit(event.target.value)}
+        onChange={(event) => state.editKey(event.target.value)}
         slotProps={{
           htmlInput: {
             "aria-label": "FFScouter API key",
@@ -126,69 +126,69 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
             ...noAutoCorrect,
             style: { fontFamily: "monospace" },
           },
-          input: { endAdornment: key && <IconButton path={mdiClose} label="Clear" onTap={() => state.edit("")} /> },
+          input: { endAdornment: key && <IconButton path={mdiClose} label="Clear" onTap={() => state.editKey("")} /> },
         }}
       />
       {isSameAsMainKey && (
-        <Said tone="orange" icon={mdiAlertOutline}>
+        <StatusMessage tone="orange" icon={mdiAlertOutline}>
           This is the same API key used by Zendra Kuvo. We recommend creating a separate key for FFScouter to keep your
           main key private. You can still proceed, but consider using a dedicated key.
-        </Said>
+        </StatusMessage>
       )}
-      {keyLooksValid && !isSameAsMainKey && about.registered === null && (
-        <Said tone="green" icon={mdiCheckCircleOutline}>
+      {keyLooksValid && !isSameAsMainKey && keyStatus.registered === null && (
+        <StatusMessage tone="green" icon={mdiCheckCircleOutline}>
           Great! You're using a dedicated key.
-        </Said>
+        </StatusMessage>
       )}
     </Step>
   );
 });
 
 const RegisterStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { key, keyLooksValid, about } = state;
+  const { key, keyLooksValid, keyStatus } = state;
   return (
     <Step number={2} title="Check & register your key">
       {key !== "" && !keyLooksValid && <p className="k-red">Key must be exactly 16 alphanumeric characters.</p>}
-      {keyLooksValid && about.registered === null && (
+      {keyLooksValid && keyStatus.registered === null && (
         <>
           <p>Check if your key is already registered with FFScouter, or register it now.</p>
           <Button
             variant="outlined"
-            loading={about.checking}
+            loading={keyStatus.checking}
             startIcon={<Icon path={mdiMagnify} />}
             onClick={() => unawaited(state.checkKey(), "check key")}
           >
             Check if key is registered
           </Button>
-          <Refusal text={about.checkError} />
+          <ErrorText text={keyStatus.checkError} />
         </>
       )}
-      {about.registered && (
-        <Said tone="green" icon={mdiCheckCircle}>
+      {keyStatus.registered && (
+        <StatusMessage tone="green" icon={mdiCheckCircle}>
           <b>
-            {about.registeredNow
+            {keyStatus.registeredNow
               ? "Key registered successfully with FFScouter!"
               : "This key is already registered with FFScouter. You're all set!"}
           </b>
-        </Said>
+        </StatusMessage>
       )}
-      {about.registered === false && <Registration state={state} />}
+      {keyStatus.registered === false && <RegistrationForm state={state} />}
     </Step>
   );
 });
 
-const Registration = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { about } = state;
+const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState }) => {
+  const { keyStatus } = state;
   const id = useId();
   return (
     <>
-      <Said tone="orange" icon={mdiAlertOutline}>
+      <StatusMessage tone="orange" icon={mdiAlertOutline}>
         This key is not yet registered with FFScouter.
-      </Said>
+      </StatusMessage>
       <div className="k-line">
         <Checkbox
           id={id}
-          checked={about.agreedToPolicy}
+          checked={keyStatus.agreedToPolicy}
           onChange={(_, agreed) => state.agreeToPolicy(agreed)}
           sx={{ m: -1 }}
         />
@@ -199,21 +199,21 @@ const Registration = observer(({ state }: { state: FFScouterInfoPageState }) => 
       </div>
       <Button
         variant="outlined"
-        disabled={!about.agreedToPolicy}
-        loading={about.registering}
+        disabled={!keyStatus.agreedToPolicy}
+        loading={keyStatus.registering}
         startIcon={<Icon path={mdiAccountPlusOutline} />}
         onClick={() => unawaited(state.registerKey(), "register key")}
       >
         Register Key with FFScouter
       </Button>
-      <Refusal text={about.registerError} />
+      <ErrorText text={keyStatus.registerError} />
     </>
   );
 });
 
 const SaveStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { isSameAsMainKey, keyLooksValid, about } = state;
-  if (!keyLooksValid || !about.registered) return null;
+  const { isSameAsMainKey, keyLooksValid, keyStatus } = state;
+  if (!keyLooksValid || !keyStatus.registered) return null;
   return (
     <Step number={3} title="Save key in Zendra Kuvo">
       {isSameAsMainKey ? (
@@ -221,10 +221,10 @@ const SaveStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
           You're using your main Zendra Kuvo key. You can configure an alternative key later in Settings &gt;
           Alternative API Keys.
         </p>
-      ) : about.savedAsAlternative ? (
-        <Said tone="green" icon={mdiCheckCircle}>
+      ) : keyStatus.savedAsAlternative ? (
+        <StatusMessage tone="green" icon={mdiCheckCircle}>
           Saved! FFScouter will use this dedicated key instead of your main Zendra Kuvo key.
-        </Said>
+        </StatusMessage>
       ) : (
         <>
           <p>Save this key as your FFScouter alternative key so Zendra Kuvo uses it instead of your main API key.</p>
@@ -248,7 +248,7 @@ export function SiteLink({ title, children }: { title: string; children: ReactNo
       type="button"
       className="k-tap k-hit k-blue"
       style={{ textDecoration: "underline" }}
-      onClick={() => openSite(title, serviceSite())}
+      onClick={() => openWebPageDialog(title, getFFScouterSite())}
     >
       {children}
     </button>

@@ -3,8 +3,8 @@ import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** The website of the battle-score service. */
-export const serviceSite = (): string => platform().config.services.ffscouter ?? "";
+export const getFFScouterSite = (): string => platform().config.services.ffscouter ?? "";
 
 /** Over the app: what the player has typed into the page below stays. */
-export const openSite = (title: string, url: string) =>
+export const openWebPageDialog = (title: string, url: string) =>
   unawaited(the("Navigation").openDialog("WebPageDialog", { title, url }), title);

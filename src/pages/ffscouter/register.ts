@@ -5,7 +5,7 @@ import type { FFScouterActivityPattern } from "../../providers/ffscouter/activit
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterCacheController } from "../../providers/ffscouter/ffscouter_cache_controller.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
-import type { KeySetupAsked } from "./ffscouter_info_page_state.ts";
+import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
 
 declare module "../../config/registry.ts" {
   interface Known {
@@ -22,9 +22,9 @@ declare module "../../config/pages.ts" {
     /** When somebody lands. */
     FFScouterFlightDialog: { flight: FFScouterFlight };
     /** The same over an open dialog. */
-    FFScouterInfoDialog: KeySetupAsked;
+    FFScouterInfoDialog: FFScouterInfoPageProps;
     /** What the service is, the player's consent to it, and its key. */
-    FFScouterInfoPage: KeySetupAsked;
+    FFScouterInfoPage: FFScouterInfoPageProps;
   }
 }
 

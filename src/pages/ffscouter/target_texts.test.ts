@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { FFScouterTarget } from "../../models/ffscouter/targets.ts";
-import { agoText, plightOf } from "./target_texts.ts";
+import { describeStatus, formatAge } from "./target_texts.ts";
 
 const now = 1_750_000_000;
 const minutes = 60;
@@ -16,13 +16,16 @@ test.each([
   [null, null, "OK", "green"],
 ] as const)("%s for %s seconds reads %s", (statusState, left, text, tone) => {
   const statusUntil = left === null ? null : now + left;
-  expect(plightOf({ ...FFScouterTarget.empty(), statusState, statusUntil }, now)).toEqual([text, tone]);
+  expect(describeStatus({ ...FFScouterTarget.empty(), statusState, statusUntil }, now)).toEqual([text, tone]);
 });
 
 test("a flight is told in the game's words, if it has any", () => {
   const flying = { ...FFScouterTarget.empty(), statusState: "Traveling", statusColor: "blue" };
-  expect(plightOf(flying, now)).toEqual(["Traveling", "blue"]);
-  expect(plightOf({ ...flying, statusDescription: "Traveling to Japan" }, now)).toEqual(["Traveling to Japan", "blue"]);
+  expect(describeStatus(flying, now)).toEqual(["Traveling", "blue"]);
+  expect(describeStatus({ ...flying, statusDescription: "Traveling to Japan" }, now)).toEqual([
+    "Traveling to Japan",
+    "blue",
+  ]);
 });
 
 test.each([
@@ -30,4 +33,4 @@ test.each([
   [61 * minutes, "1h ago"],
   [30 * 24 * 60 * minutes, "30d ago"],
   [45 * 24 * 60 * minutes, "1mo ago"],
-])("%i seconds ago reads %s", (seconds, text) => expect(agoText(seconds)).toBe(text));
+])("%i seconds ago reads %s", (seconds, text) => expect(formatAge(seconds)).toBe(text));

@@ -6,15 +6,15 @@ const minute = 60;
 const hour = 60 * minute;
 const day = 24 * hour;
 
-export const estimateOf = ({ bsEstimateHuman, bsEstimate }: FFScouterTarget): string | null =>
+export const formatEstimate = ({ bsEstimateHuman, bsEstimate }: FFScouterTarget): string | null =>
   bsEstimateHuman || (bsEstimate === null ? null : formatBigNumbers(bsEstimate));
 
 /** The fairer, the more respect an attack brings. */
-export const fairFightTone = (fairFight: number): Tone =>
+export const getFairFightTone = (fairFight: number): Tone =>
   fairFight >= 2 ? "green" : fairFight >= 1.5 ? "orange" : "red";
 
 /** "5m ago", "3h ago", "12d ago", "2mo ago" */
-export function agoText(seconds: number): string {
+export function formatAge(seconds: number): string {
   if (seconds >= 31 * day) return `${Math.floor(seconds / day / 30)}mo ago`;
   if (seconds >= day) return `${Math.floor(seconds / day)}d ago`;
   if (seconds >= hour) return `${Math.floor(seconds / hour)}h ago`;
@@ -22,23 +22,24 @@ export function agoText(seconds: number): string {
 }
 
 /** The same for what was asked of the game, which is never that old. */
-export const readingText = (seconds: number): string =>
-  seconds < minute ? "just now" : seconds >= day ? `${Math.floor(seconds / day)}d ago` : agoText(seconds);
+export const formatRefreshAge = (seconds: number): string =>
+  seconds < minute ? "just now" : seconds >= day ? `${Math.floor(seconds / day)}d ago` : formatAge(seconds);
 
-type Said = [text: string, tone: Tone];
+type StatusText = [text: string, tone: Tone];
 
 /** Whether somebody can be attacked now, as far as it is known. */
-export function plightOf(target: FFScouterTarget, now: number): Said {
+export function describeStatus(target: FFScouterTarget, nowSeconds: number): StatusText {
   const { statusState: state, statusUntil, statusColor, statusDescription } = target;
   const until = statusUntil ?? 0;
-  const left = until - now;
+  const secondsLeft = until - nowSeconds;
   if (state?.includes("Hospital")) {
     if (until < 1) return ["Hospital", "red"];
-    if (left <= 0) return ["Out of hospital", "green"];
-    const minutes = `${Math.floor((left % hour) / minute)}m`;
-    return [`Hospital (${left < hour ? "" : `${Math.floor(left / hour)}h `}${minutes})`, "red"];
+    if (secondsLeft <= 0) return ["Out of hospital", "green"];
+    const minutes = `${Math.floor((secondsLeft % hour) / minute)}m`;
+    return [`Hospital (${secondsLeft < hour ? "" : `${Math.floor(secondsLeft / hour)}h `}${minutes})`, "red"];
   }
-  if (state?.includes("Jail")) return [left > 0 ? `Jail (${Math.floor(left / minute)}m)` : "Jail", "orange"];
+  if (state?.includes("Jail"))
+    return [secondsLeft > 0 ? `Jail (${Math.floor(secondsLeft / minute)}m)` : "Jail", "orange"];
   if (state?.includes("Federal") || state?.includes("Fallen")) return [state, "red"];
   if (statusColor === "blue") return [statusDescription ?? "Traveling", "blue"];
   return ["OK", "green"];

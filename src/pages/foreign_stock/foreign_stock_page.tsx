@@ -39,10 +39,10 @@ import { HiddenStocksDialog } from "./hidden_stocks_dialog.tsx";
 import { StockCard } from "./stock_card.tsx";
 import { StockFilters } from "./stock_filters.tsx";
 import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
-import { ageText, agoText } from "./time_texts.ts";
+import { formatAge, formatAgo } from "./time_texts.ts";
 
 const tourDelayMs = 1000;
-const tour: readonly TourStep[] = [
+const tourSteps: readonly TourStep[] = [
   {
     id: "foreign_flagIcon",
     target: ".fs-flag",
@@ -79,7 +79,7 @@ interface Props {
 const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?: string }) => {
   const [state] = useState(() => new ForeignStockPageState(destinationCountry));
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const [opened, open] = useState<"" | "hidden" | "options">("");
+  const [openedDialog, setOpenedDialog] = useState<"" | "hidden" | "options">("");
   const { close } = useOpenPage<"ForeignStockPage">();
   const choices = the("ForeignStockChoices");
   useEffect(() => {
@@ -87,11 +87,11 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
     unawaited(state.load, "foreign stocks");
     unawaited(the("FirestoreHelper").refresh, "restock alerts");
     unawaited(the("DepartureReminders").reminders.load, "boarding calls");
-    return state.leave;
+    return state.dispose;
   }, [state]);
   useRetries(useIsPageVisible("travel") && state.hasFailed, state.load);
-  const pulled = useMemo(() => ({ current: scroller }), [scroller]);
-  const isShown = state.data !== null;
+  const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
+  const hasData = state.data !== null;
   const hasHidden = choices.hiddenStocks.length + choices.hiddenItemIds.length > 0;
   return (
     <PageFrame
@@ -115,26 +115,30 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
             label="Hidden stocks"
             caption="Hidden"
             disabled={!hasHidden}
-            onTap={() => open("hidden")}
+            onTap={() => setOpenedDialog("hidden")}
           />
-          <IconButton path={mdiCog} label="Options" caption onTap={() => open("options")} />
+          <IconButton path={mdiCog} label="Options" caption onTap={() => setOpenedDialog("options")} />
         </>
       }
       fixedContent={
-        isShown && (
+        hasData && (
           <>
-            <Source state={state} />
-            {state.unanswered && <StaleNotice text={staleTexts[state.unanswered]} />}
+            <DataSourceLine state={state} />
+            {state.failedSource && <StaleNotice text={staleDataTexts[state.failedSource]} />}
           </>
         )
       }
-      footer={isShown && <Foot state={state} />}
+      footer={hasData && <FilterSummary state={state} />}
     >
-      {scroller && <PullToRefresh scroller={pulled} onRefresh={() => unawaited(state.load, "foreign stocks")} />}
-      {isShown && scroller ? (
+      {scroller && <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.load, "foreign stocks")} />}
+      {hasData && scroller ? (
         <>
           <Banners state={state} />
-          <Market state={state} scroller={scroller} onFlag={(shortTap) => close({ flagPressed: true, shortTap })} />
+          <StockList
+            state={state}
+            scroller={scroller}
+            onFlagTap={(shortTap) => close({ flagPressed: true, shortTap })}
+          />
         </>
       ) : state.hasFailed ? (
         <ErrorMessage
@@ -150,25 +154,25 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
       ) : (
         <Loading text="Fetching data..." />
       )}
-      {opened === "hidden" && <HiddenStocksDialog items={state.items} onClose={() => open("")} />}
-      {opened === "options" && <StocksOptionsDialog onClose={() => open("")} />}
+      {openedDialog === "hidden" && <HiddenStocksDialog items={state.items} onClose={() => setOpenedDialog("")} />}
+      {openedDialog === "options" && <StocksOptionsDialog onClose={() => setOpenedDialog("")} />}
     </PageFrame>
   );
 });
 export default ForeignStockPage;
 
-const staleTexts = {
+const staleDataTexts = {
   sources: "The stocks may be older: none of their sources answers.",
   game: "The stocks may be older: the game doesn't answer.",
 };
 
 /** Who told, and how long ago. */
-const Source = observer(({ state: { data, load, isLoading } }: Props) => {
+const DataSourceLine = observer(({ state: { data, load, isLoading } }: Props) => {
   const { source, timestamp } = data!;
-  const age = useClockValue((now) => ageText(now - timestamp * 1000));
+  const age = useClockValue((now) => formatAge(now - timestamp * 1000));
   return (
     <div className="fs-source">
-      <span>Last server update: {agoText(age)}</span>
+      <span>Last server update: {formatAgo(age)}</span>
       <IconButton
         small
         size="s"
@@ -226,17 +230,17 @@ const Banners = observer(({ state }: Props) => {
   );
 });
 
-interface MarketProps extends Props {
+interface StockListProps extends Props {
   scroller: HTMLElement;
-  onFlag(shortTap: boolean): void;
+  onFlagTap(shortTap: boolean): void;
 }
 
-const Market = observer(({ state, scroller, onFlag }: MarketProps) => {
-  const { visible } = state;
-  const hasCards = visible.length > 0;
+const StockList = observer(({ state, scroller, onFlagTap }: StockListProps) => {
+  const { visibleStocks } = state;
+  const hasCards = visibleStocks.length > 0;
   useEffect(() => {
     if (!hasCards) return;
-    const timer = window.setTimeout(() => startGuidedTour(tour), tourDelayMs);
+    const timer = window.setTimeout(() => startGuidedTour(tourSteps), tourDelayMs);
     return () => window.clearTimeout(timer);
   }, [hasCards]);
   if (!hasCards) {
@@ -244,13 +248,13 @@ const Market = observer(({ state, scroller, onFlag }: MarketProps) => {
     return <EmptyMessage icon={mdiFilterVariant} text={text} />;
   }
   return (
-    <CardGrid scroller={scroller} items={visible} idOf={({ key }) => key}>
-      {(stock) => <StockCard state={state} stock={stock} onFlag={onFlag} />}
+    <CardGrid scroller={scroller} items={visibleStocks} idOf={({ key }) => key}>
+      {(stock) => <StockCard state={state} stock={stock} onFlagTap={onFlagTap} />}
     </CardGrid>
   );
 });
 
-const Foot = observer(({ state: { destination } }: Props) => {
+const FilterSummary = observer(({ state: { destination } }: Props) => {
   const {
     countriesText,
     kindsText,
@@ -260,11 +264,11 @@ const Foot = observer(({ state: { destination } }: Props) => {
     hiddenItemIds: blacklisted,
     showAllKinds,
   } = the("ForeignStockChoices");
-  const aside = [
+  const hiddenCountTexts = [
     hidden.length > 0 && formatCount(hidden.length, "hidden stock"),
     blacklisted.length > 0 && formatCount(blacklisted.length, "blacklisted item"),
   ].filter(Boolean);
-  const shown = (
+  const summary = (
     <>
       <p>
         {destination ? "Travel destination: " : "Countries: "}
@@ -278,18 +282,22 @@ const Foot = observer(({ state: { destination } }: Props) => {
           </button>
         )}
       </p>
-      {aside.length > 0 && <p className="k-orange">{aside.join(", ")}</p>}
+      {hiddenCountTexts.length > 0 && <p className="k-orange">{hiddenCountTexts.join(", ")}</p>}
     </>
   );
   if (destination) {
     return (
       <div className="ls-bar">
-        <div>{shown}</div>
+        <div>{summary}</div>
       </div>
     );
   }
   return (
-    <FilterBar sheetLabel="Countries and items" isFiltering={countriesOff.length + kindsOff.length > 0} summary={shown}>
+    <FilterBar
+      sheetLabel="Countries and items"
+      isFiltering={countriesOff.length + kindsOff.length > 0}
+      summary={summary}
+    >
       <StockFilters />
     </FilterBar>
   );

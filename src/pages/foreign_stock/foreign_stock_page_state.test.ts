@@ -13,28 +13,28 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
-import { adviseOn, checkNow, explain, journeyTo } from "./journey.ts";
+import { checkBarsForImmediateDeparture, explainTravelTimes, getJourney, getTravelAdvice } from "./journey.ts";
 
 const start = Date.UTC(2026, 4, 4, 12);
 const minute = 60_000;
-const item = (values: Partial<Item>): Item => ({ ...Item.empty(), ...values });
+const createItem = (values: Partial<Item>): Item => ({ ...Item.empty(), ...values });
 const tea = { id: 5, name: "Tea", quantity: 3, cost: 7000 };
 const bear = { id: 8, name: "Bear / brown", quantity: 0, cost: 500 };
 
 let app: TestApp;
 let catalogue: ItemsById | ApiError;
-let asked: number;
+let catalogueRequestCount: number;
 beforeEach(async () => {
   clock.stopAt(start);
   app = await testApp();
   catalogue = new Map([
-    ["5", item({ marketValue: 10_000, type: "DRUG", circulation: 500 })],
-    ["8", item({ marketValue: 900, type: "PLUSHIE" })],
+    ["5", createItem({ marketValue: 10_000, type: "DRUG", circulation: 500 })],
+    ["8", createItem({ marketValue: 900, type: "PLUSHIE" })],
   ]);
-  asked = 0;
+  catalogueRequestCount = 0;
   standIn("ItemCatalogue", {
     async get() {
-      asked++;
+      catalogueRequestCount++;
       return catalogue;
     },
   });
@@ -50,33 +50,36 @@ afterEach(() => {
   return app.end();
 });
 
-const playerWho = (more: object) =>
+const createUserStatus = (more: object) =>
   BarsStatusCooldownsModel.fromJson(
     readJsonObject(JSON.stringify({ server_time: start / 1000, cooldowns: {}, travel: { timestamp: 0 }, ...more })),
   );
-async function open({ destination = "", own = playerWho({}) } = {}) {
+async function open({ destination = "", own = createUserStatus({}) } = {}) {
   standIn("OwnStatusController", { statusModel: own, fetchStatus: async () => own });
   const page = new ForeignStockPageState(destination);
   await page.load();
   return page;
 }
-const keys = (page: ForeignStockPageState) => page.visible.map(({ key }) => key).join(" ");
+const getVisibleKeys = (page: ForeignStockPageState) => page.visibleStocks.map(({ key }) => key).join(" ");
 
 test("the list follows the player's fee, ticket, order and filters at once", async () => {
   const settings = the("SettingsProvider");
   const choices = the("ForeignStockChoices");
   const page = await open();
   settings.changeForeignStockSellingFee(10);
-  expect([keys(page), page.visible[0]]).toMatchObject(["mex-5 mex-8 jap-5", { value: 2000, profitPerHour: 2308 }]);
+  expect([getVisibleKeys(page), page.visibleStocks[0]]).toMatchObject([
+    "mex-5 mex-8 jap-5",
+    { value: 2000, profitPerHour: 2308 },
+  ]);
   settings.changeTravelTicket("business");
-  expect(page.visible[0]!.profitPerHour).toBe(7500);
+  expect(page.visibleStocks[0]!.profitPerHour).toBe(7500);
   const orders = { country: "jap-5 mex-5 mex-8", name: "mex-8 mex-5 jap-5", quantity: "mex-5 jap-5 mex-8" } as const;
   for (const [sort, order] of Object.entries(orders)) {
     choices.sortBy(sort as keyof typeof orders);
-    expect(keys(page)).toBe(order);
+    expect(getVisibleKeys(page)).toBe(order);
   }
   choices.showKind("Plushies", false);
-  expect(keys(page)).toBe("mex-5 jap-5");
+  expect(getVisibleKeys(page)).toBe("mex-5 jap-5");
 });
 
 test("who looks at the market as Tourism Day begins can carry twice as much from then on", async () => {
@@ -98,34 +101,34 @@ test.each([
   // Who comes home wants to see everything, wherever they fly next.
   ["Zendra", flying, "mex-5 mex-8 jap-5", undefined],
 ])("opened for %o by somebody with %j: %s", async (destination, more, shown, reason = "") => {
-  const page = await open({ destination, own: playerWho(more) });
-  expect(keys(page)).toBe(shown);
+  const page = await open({ destination, own: createUserStatus(more) });
+  expect(getVisibleKeys(page)).toBe(shown);
   expect(page.destination?.reason ?? "").toContain(reason);
   page.dismissDestination();
-  expect(keys(page)).toBe("mex-5 mex-8 jap-5");
+  expect(getVisibleKeys(page)).toBe("mex-5 mex-8 jap-5");
 });
 
 test("who flies to a country that they else leave out sees what it sells", async () => {
   the("ForeignStockChoices").showCountry("JAPAN", false);
-  const page = await open({ own: playerWho(flying) });
-  expect(keys(page)).toBe("jap-5");
+  const page = await open({ own: createUserStatus(flying) });
+  expect(getVisibleKeys(page)).toBe("jap-5");
   page.dismissDestination();
-  expect(keys(page)).toBe("mex-5 mex-8");
+  expect(getVisibleKeys(page)).toBe("mex-5 mex-8");
 });
 
 test("a game that doesn't answer is asked once more, and not at all for who has left", async () => {
   catalogue = new ApiError();
-  const own = playerWho({});
+  const own = createUserStatus({});
   standIn("OwnStatusController", { statusModel: own, fetchStatus: async () => own });
   const [page, left] = [new ForeignStockPageState(), new ForeignStockPageState()];
   const loads = [page.load(), left.load()];
-  await vi.waitFor(() => expect(asked).toBe(2));
-  left.leave();
+  await vi.waitFor(() => expect(catalogueRequestCount).toBe(2));
+  left.dispose();
   await loads[1];
   clock.step(9000);
   ticker.tick();
   await loads[0];
-  expect([asked, page.hasFailed, left.hasFailed]).toEqual([3, true, false]);
+  expect([catalogueRequestCount, page.hasFailed, left.hasFailed]).toEqual([3, true, false]);
 });
 
 test("that the game is asked again is taken back once it has answered", async () => {
@@ -147,15 +150,15 @@ test("an open card learns of its past; a name that would lead elsewhere in the c
   const read = vi.fn(async () => ({ restockElapsed: [60], lastEmpty: 5 }));
   app.cloud.readDocument = read as never;
   const page = await open();
-  for (const key of ["mex-5", "mex-8"]) page.toggle(key);
-  await vi.waitFor(() => expect(page.pastOf("mex-5")).toMatchObject({ average: 60 }));
-  expect([page.pastOf("mex-8"), read.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
+  for (const key of ["mex-5", "mex-8"]) page.toggleCard(key);
+  await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ average: 60 }));
+  expect([page.getHistory("mex-8"), read.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
 
   // It stays while the cloud is away.
   read.mockRejectedValue(new Error("away"));
   await page.load();
   await new Promise(setImmediate);
-  expect([page.pastOf("mex-5"), read.mock.calls.length]).toMatchObject([{ average: 60 }, 2]);
+  expect([page.getHistory("mex-5"), read.mock.calls.length]).toMatchObject([{ average: 60 }, 2]);
 });
 
 test("whoever opens a card right after entering their key has its past once the cloud knows them", async () => {
@@ -166,15 +169,15 @@ test("whoever opens a card right after entering their key has its past once the 
     },
   });
   const page = await open();
-  page.toggle("mex-5");
-  await vi.waitFor(() => expect(page.pastOf("mex-5")).toMatchObject({ average: 60 }));
+  page.toggleCard("mex-5");
+  await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ average: 60 }));
 });
 
 const inJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;
-const at = (minutes: number) => start + minutes * minute;
-const flight = (destination: string, minutes: number) => ({
+const minutesFromStart = (minutes: number) => start + minutes * minute;
+const createFlight = (destination: string, minutes: number) => ({
   destination,
-  timestamp: at(minutes) / 1000,
+  timestamp: minutesFromStart(minutes) / 1000,
   departed: 0,
 });
 test.each([
@@ -184,9 +187,9 @@ test.each([
   ["Mexico", -5, 251, 476, "You are visiting Mexico"],
   ["Japan", 10, 10, 235, "You are flying to Japan"],
 ])("who lands in %s in %i minutes can be in Japan in %i and home in %i", (place, lands, there, back, why) => {
-  const journey = journeyTo("JAPAN", flight(place, lands), start);
-  expect([journey.arrivalAt, journey.returnAt]).toEqual([at(there), at(back)]);
-  expect(explain(journey, inJapan, place).split("\n")[0]).toBe(why);
+  const journey = getJourney("JAPAN", createFlight(place, lands), start);
+  expect([journey.arrivalAt, journey.returnAt]).toEqual([minutesFromStart(there), minutesFromStart(back)]);
+  expect(explainTravelTimes(journey, inJapan, place).split("\n")[0]).toBe(why);
 });
 
 test.each<[number, Partial<StockHistory>, string, string]>([
@@ -195,22 +198,22 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   [0, { average: 3600, lastEmpty: start / 1000 }, "Travel NOW", ""],
   [0, {}, "", ""],
   [20, {}, "Travel NOW", ""],
-  [20, { samples: sells(20, 3600) }, "Caution, depletes at ", ""],
-  [20, { samples: sells(20, 5 * 3600) }, "Travel NOW", "Depletes at "],
-  [20, { samples: sells(20, 30 * 3600) }, "Travel NOW", "Depletes in more than a day"],
+  [20, { samples: createSales(20, 3600) }, "Caution, depletes at ", ""],
+  [20, { samples: createSales(20, 5 * 3600) }, "Travel NOW", "Depletes at "],
+  [20, { samples: createSales(20, 30 * 3600) }, "Travel NOW", "Depletes in more than a day"],
 ])("%i left and %j known: %s", (quantity, known, text, more) => {
   const past = { samples: [], average: 0, reliability: 0, lastEmpty: 0, ...known };
-  const advice = adviseOn(quantity, journeyTo("JAPAN", flight("Zendra", -5), start), past, start);
-  expect([advice.text.startsWith(text), advice.text === "", advice.more.startsWith(more)]).toEqual([
+  const advice = getTravelAdvice(quantity, getJourney("JAPAN", createFlight("Zendra", -5), start), past, start);
+  expect([advice.text.startsWith(text), advice.text === "", advice.detail.startsWith(more)]).toEqual([
     true,
     text === "",
     true,
   ]);
-  expect(advice.leaveAt).toBe(text === "Travel at " ? at(75) : null);
+  expect(advice.leaveAt).toBe(text === "Travel at " ? minutesFromStart(75) : null);
 });
 
 /** So many are gone within that time. */
-function sells(count: number, seconds: number) {
+function createSales(count: number, seconds: number) {
   return [
     { at: 0, quantity: 2 * count },
     { at: seconds, quantity: count },
@@ -218,13 +221,17 @@ function sells(count: number, seconds: number) {
 }
 
 test("what runs full or out before the player is back counts from when the game told it", () => {
-  const own = playerWho({
+  const own = createUserStatus({
     energy: { fulltime: 0 },
     nerve: { fulltime: 440 * 60 },
     cooldowns: { drug: 460 * 60, booster: 60 },
   });
   const now = start + 2 * minute;
-  expect(checkNow(own, journeyTo("JAPAN", flight("Zendra", -5), start), now).map(({ text }) => text)).toEqual([
+  expect(
+    checkBarsForImmediateDeparture(own, getJourney("JAPAN", createFlight("Zendra", -5), start), now).map(
+      ({ text }) => text,
+    ),
+  ).toEqual([
     "- Energy is full",
     "- Nerve will be full 00h 10m before your return",
     "- Drug cooldown OK",

@@ -21,13 +21,13 @@ import { pause } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const retrySeconds = 8;
+const retryDelaySeconds = 8;
 /** The game's word on money is late: it is asked so often after a visit to a vault, with these pauses in between. */
-const vaultPauses = [5, 10, 20];
+const moneyRefreshDelaysSeconds = [5, 10, 20];
 const unknownCirculation = 999_999;
 
 /** What the cloud knows of a stock's past, if anything. */
-export type Past = StockHistory | "none" | "failed";
+export type HistoryResult = StockHistory | "none" | "failed";
 
 export interface Destination {
   country: CountryName;
@@ -36,108 +36,111 @@ export interface Destination {
   reason: string;
 }
 
-const reasons: Record<string, string> = {
+const destinationReasons: Record<string, string> = {
   Traveling: "(you are traveling there)",
   Abroad: "(you are currently there)",
   Hospital: "(you are hospitalised there)",
 };
 
-type Order = (one: PricedStock, other: PricedStock) => number;
-const byText = (one: string, other: string) => (one < other ? -1 : Number(one > other));
+type Comparator = (one: PricedStock, other: PricedStock) => number;
+const compareTexts = (one: string, other: string) => (one < other ? -1 : Number(one > other));
 
 /** The foreign market while its page is open. */
 export class ForeignStockPageState {
   data: StockData | null = null;
   items: ItemsById | null = null;
   /** Who left the last load without an answer; `null`: nobody. The list of an earlier load stays. */
-  unanswered: "sources" | "game" | null = null;
+  failedSource: "sources" | "game" | null = null;
   /** The player wants to see the other countries, too, until they leave. */
   isDestinationDismissed = false;
-  private _opened: readonly string[] = [];
-  private _pasts: ReadonlyMap<string, Past> = new Map();
-  private readonly _given: string;
-  private readonly _left = new AbortController();
-  private _loading: Promise<void> | undefined;
+  private _openCardKeys: readonly string[] = [];
+  private _histories: ReadonlyMap<string, HistoryResult> = new Map();
+  private readonly _requestedCountry: string;
+  private readonly _leaveController = new AbortController();
+  private _loadPromise: Promise<void> | undefined;
 
   /** `destinationCountry`: the player comes from a notice about their flight there. */
   constructor(destinationCountry = "") {
-    this._given = destinationCountry;
-    makeAutoObservable<this, "_opened" | "_pasts" | "_given" | "_left" | "_loading">(
+    this._requestedCountry = destinationCountry;
+    makeAutoObservable<
+      this,
+      "_openCardKeys" | "_histories" | "_requestedCountry" | "_leaveController" | "_loadPromise"
+    >(
       this,
       {
         data: observableRef,
         items: observableRef,
         // Time changes it, too.
         capacity: false,
-        _opened: observableRef,
-        _pasts: observableRef,
-        _given: false,
-        _left: false,
-        _loading: observableRef,
+        _openCardKeys: observableRef,
+        _histories: observableRef,
+        _requestedCountry: false,
+        _leaveController: false,
+        _loadPromise: observableRef,
       },
       { autoBind: true },
     );
   }
 
-  get own() {
+  get userStatus() {
     return the("OwnStatusController").statusModel;
   }
   /** Null: nobody knows where the player is. */
   get flight(): Flight | null {
-    return this.own?.travel ?? null;
+    return this.userStatus?.travel ?? null;
   }
 
   get hasFailed(): boolean {
-    return this.unanswered !== null;
+    return this.failedSource !== null;
   }
 
   /** Slow sources may take half a minute. */
   get isLoading() {
-    return this._loading !== undefined;
+    return this._loadPromise !== undefined;
   }
 
   /** Asks everybody anew; who pulls meanwhile shares the answer. */
   load(): Promise<void> {
-    this._loading ??= this._load().finally(() =>
+    this._loadPromise ??= this._load().finally(() =>
       runInAction(() => {
-        this._loading = undefined;
+        this._loadPromise = undefined;
       }),
     );
-    return this._loading;
+    return this._loadPromise;
   }
 
   private async _load() {
     const settings = the("SettingsProvider");
     await settings.loaded;
-    const [data, items, isOwnKnown] = await Promise.all([
-      fetchStocks(settings.foreignStocksDataProvider, this._left.signal, this.hasFailed),
-      this._askTwice(() => the("ItemCatalogue").get()),
-      this._askTwice(() => this._askOwn()),
+    const [data, items, isUserStatusKnown] = await Promise.all([
+      fetchStocks(settings.foreignStocksDataProvider, this._leaveController.signal, this.hasFailed),
+      this._fetchWithRetry(() => the("ItemCatalogue").get()),
+      this._fetchWithRetry(() => this._fetchUserStatus()),
       the("ForeignStockChoices").loaded,
     ]);
-    if (this._left.signal.aborted) return;
+    if (this._leaveController.signal.aborted) return;
     // The cloud's copy is for bad days: it shows with whatever else is known.
-    const isEnough = data?.source === "cloud" || (items !== null && isOwnKnown !== null);
+    const isEnough = data?.source === "cloud" || (items !== null && isUserStatusKnown !== null);
     runInAction(() => {
-      this.unanswered = data === null ? "sources" : isEnough ? null : "game";
+      this.failedSource = data === null ? "sources" : isEnough ? null : "game";
       if (data && isEnough) this.data = data;
       if (items) this.items = items;
       // By now there is more to tell of them.
-      this._pasts = new Map([...this._pasts].filter(([key]) => this.isOpen(key)));
-      for (const key of this._opened) this._learn(key);
+      this._histories = new Map([...this._histories].filter(([key]) => this.isCardOpen(key)));
+      for (const key of this._openCardKeys) this._loadHistory(key);
     });
   }
 
   /** An older state is good enough. */
-  private async _askOwn(): Promise<true | ApiError> {
+  private async _fetchUserStatus(): Promise<true | ApiError> {
     const own = the("OwnStatusController");
     return (await own.fetchStatus()) || own.statusModel ? true : (own.lastError ?? new ApiError());
   }
 
-  private async _askTwice<T>(ask: () => Promise<T | ApiError>): Promise<T | null> {
-    const first = await ask();
+  private async _fetchWithRetry<T>(fetchOnce: () => Promise<T | ApiError>): Promise<T | null> {
+    const first = await fetchOnce();
     if (!(first instanceof ApiError)) return first;
-    const { signal } = this._left;
+    const { signal } = this._leaveController;
     // After a failure the page says so, and asks again by itself.
     if (signal.aborted || this.hasFailed) return null;
     const about = "stocks and the game";
@@ -148,11 +151,11 @@ export class ForeignStockPageState {
       subject: about,
       isAboutWorkInProgress: true,
     });
-    await pause(retrySeconds, signal);
+    await pause(retryDelaySeconds, signal);
     // It stays until the player looks at the app again, and by then it would no longer be so.
     endNotice();
     if (signal.aborted) return null;
-    const second = await ask();
+    const second = await fetchOnce();
     if (!(second instanceof ApiError)) return second;
     const text = `Zendra API response with error: ${second.zendraErrorDetails}`;
     if (!signal.aborted) showToast({ text, color: toastColors.red, seconds: 4, subject: about });
@@ -160,17 +163,17 @@ export class ForeignStockPageState {
   }
 
   /** Nothing goes on for who isn't there any more. */
-  leave() {
-    this._left.abort();
+  dispose() {
+    this._leaveController.abort();
   }
 
   /** Back from there, they may have money with them. */
-  visitVault() {
+  refreshMoneyAfterVaultVisit() {
     const stop = the("WebViewProvider").browserHasClosedStream.listen(() => {
       stop();
       unawaited(this._refreshMoney, "money for a journey");
     });
-    this._left.signal.addEventListener("abort", stop);
+    this._leaveController.signal.addEventListener("abort", stop);
   }
   private async _refreshMoney() {
     showToast({
@@ -178,9 +181,9 @@ export class ForeignStockPageState {
       seconds: 4,
       isAboutWorkInProgress: true,
     });
-    for (const seconds of vaultPauses) {
-      await pause(seconds, this._left.signal);
-      if (this._left.signal.aborted) return;
+    for (const seconds of moneyRefreshDelaysSeconds) {
+      await pause(seconds, this._leaveController.signal);
+      if (this._leaveController.signal.aborted) return;
       await the("OwnStatusController").fetchStatus();
     }
   }
@@ -188,12 +191,14 @@ export class ForeignStockPageState {
   /** Only this country is shown for now. */
   get destination(): Destination | null {
     if (this.isDestinationDismissed) return null;
-    const status = this.own?.status;
-    const isAuto = this._given === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
-    const name = isAuto ? countryCheck(status.description, status.state) : this._given;
+    const status = this.userStatus?.status;
+    const isAuto = this._requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
+    const name = isAuto ? countryCheck(status.description, status.state) : this._requestedCountry;
     const country = CountryHelper.fromName(name);
     if (country === "ZENDRA") return null;
-    const reason = isAuto ? (reasons[status.state ?? ""] ?? "(you are traveling or abroad)") : "from your travel tap";
+    const reason = isAuto
+      ? (destinationReasons[status.state ?? ""] ?? "(you are traveling or abroad)")
+      : "from your travel tap";
     return { country, name, reason };
   }
   dismissDestination() {
@@ -228,13 +233,13 @@ export class ForeignStockPageState {
   }
 
   /** Those that the player wants to see, in their order. */
-  get visible(): readonly PricedStock[] {
+  get visibleStocks(): readonly PricedStock[] {
     const choices = the("ForeignStockChoices");
     const destination = this.destination?.country;
-    return this.stocks.filter((stock) => choices.isShown(stock, destination)).sort(this._orders[choices.sort]);
+    return this.stocks.filter((stock) => choices.isShown(stock, destination)).sort(this._comparators[choices.sort]);
   }
 
-  private get _orders(): Record<StockSortType, Order> {
+  private get _comparators(): Record<StockSortType, Comparator> {
     const placeOf = ({ country }: PricedStock) => countries.findIndex(([name]) => name === country);
     const { travelTicket } = the("SettingsProvider");
     const now = clock.now();
@@ -242,8 +247,8 @@ export class ForeignStockPageState {
     const arrivals = new Map(countries.map(([to]) => [to, findEarliestTrip(to, flight, travelTicket, now).arrivalAt]));
     return {
       country: (one, other) => placeOf(one) - placeOf(other),
-      name: (one, other) => byText(one.name, other.name),
-      type: (one, other) => byText(one.itemType, other.itemType),
+      name: (one, other) => compareTexts(one.name, other.name),
+      type: (one, other) => compareTexts(one.itemType, other.itemType),
       quantity: (one, other) => other.quantity - one.quantity,
       price: (one, other) => other.cost - one.cost,
       value: (one, other) => other.value - one.value,
@@ -253,31 +258,31 @@ export class ForeignStockPageState {
     };
   }
 
-  isOpen(key: string) {
-    return this._opened.includes(key);
+  isCardOpen(key: string) {
+    return this._openCardKeys.includes(key);
   }
-  toggle(key: string) {
-    const isOpen = this.isOpen(key);
-    this._opened = isOpen ? this._opened.filter((one) => one !== key) : [...this._opened, key];
-    const past = this._pasts.get(key);
-    if (!isOpen && (!past || past === "failed")) this._learn(key);
+  toggleCard(key: string) {
+    const isOpen = this.isCardOpen(key);
+    this._openCardKeys = isOpen ? this._openCardKeys.filter((one) => one !== key) : [...this._openCardKeys, key];
+    const history = this._histories.get(key);
+    if (!isOpen && (!history || history === "failed")) this._loadHistory(key);
   }
 
-  pastOf(key: string): Past | undefined {
-    return this._pasts.get(key);
+  getHistory(key: string): HistoryResult | undefined {
+    return this._histories.get(key);
   }
-  private _learn(key: string) {
+  private _loadHistory(key: string) {
     const stock = this.stocks.find((one) => one.key === key);
-    const set = (past: Past) =>
+    const set = (past: HistoryResult) =>
       runInAction(() => {
         // What was known before a refresh is still true.
-        if (past !== "failed" || !this._pasts.has(key)) this._pasts = new Map(this._pasts).set(key, past);
+        if (past !== "failed" || !this._histories.has(key)) this._histories = new Map(this._histories).set(key, past);
       });
-    if (stock) unawaited(async () => set(await readPast(stock)), "stock history");
+    if (stock) unawaited(async () => set(await fetchHistory(stock)), "stock history");
   }
 }
 
-async function readPast({ countryCode, name }: ReportedStock): Promise<Past> {
+async function fetchHistory({ countryCode, name }: ReportedStock): Promise<HistoryResult> {
   // Nothing is kept under such a name.
   if (name.includes("/")) return "none";
   try {

@@ -23,7 +23,7 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
   useEffect(() => {
     if (isEmpty) onClose();
   }, [isEmpty, onClose]);
-  const row = (key: string, name: string, undo: () => void, country = "") => (
+  const renderRow = (key: string, name: string, undo: () => void, country = "") => (
     <li key={key}>
       {/* The same thing from another country may come under the finger: by its name a second tap is told from the first. */}
       <IconButton path={mdiUndo} label={`Show ${country ? `${name}, ${country}` : name} again`} onTap={undo} />
@@ -45,7 +45,12 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
             {hidden.map((stock) => {
               const { id, name, countryCode } = stock;
               const country = countries.find(([, code]) => code === countryCode?.toLowerCase())?.[2];
-              return row(`${countryCode}-${id}`, name ?? `Item #${id}`, () => choices.unhideStock(stock), country);
+              return renderRow(
+                `${countryCode}-${id}`,
+                name ?? `Item #${id}`,
+                () => choices.unhideStock(stock),
+                country,
+              );
             })}
           </ul>
         </section>
@@ -58,7 +63,7 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
           <ul>
             {blacklisted.map((id) => {
               const name = items?.get(String(id))?.name ?? `Item #${id}`;
-              return row(String(id), `${name} (all countries)`, () => choices.setItemHidden(id, false));
+              return renderRow(String(id), `${name} (all countries)`, () => choices.setItemHidden(id, false));
             })}
           </ul>
         </section>

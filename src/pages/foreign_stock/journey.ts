@@ -11,95 +11,95 @@ import {
 } from "../../services/travel/flights.ts";
 import { getDepletionRate, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
-import { hourAndDayText, hourText } from "./time_texts.ts";
+import { formatHour, formatHourAndDate } from "./time_texts.ts";
 
 /** The way to a stock from where the player is. */
 export interface Journey extends Trip {
   /** Where the player is, or where they are flying to, as seen from the stock. */
-  from: "home" | "here" | "elsewhere";
+  position: "home" | "here" | "elsewhere";
   isFlying: boolean;
   /** From home to there. */
   oneWayMs: number;
 }
 
-export function journeyTo(country: CountryName, flight: Flight, now: number): Journey {
+export function getJourney(country: CountryName, flight: Flight, now: number): Journey {
   const { travelTicket } = the("SettingsProvider");
   const trip = findEarliestTrip(country, flight, travelTicket, now);
   const isHomeward = CountryHelper.fromName(flight.destination) === "ZENDRA";
   return {
     ...trip,
-    from: trip.isThere ? "here" : isHomeward ? "home" : "elsewhere",
+    position: trip.isThere ? "here" : isHomeward ? "home" : "elsewhere",
     isFlying: getLandingTime(flight) > now,
     oneWayMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
   };
 }
 
 /** Who comes back to where they are has the way home and out again before them. */
-const returnOf = ({ from, returnAt: back, oneWayMs }: Journey) => (from === "here" ? back + oneWayMs : back);
+const getReturnAt = ({ position, returnAt: back, oneWayMs }: Journey) => (position === "here" ? back + oneWayMs : back);
 
 /** Why the times of a stock are those that they are; empty at home. */
-export function explain(journey: Journey, { countryFullName }: PricedStock, place: string | null): string {
-  const { from, isFlying, arrivalAt: arrival } = journey;
-  if (from === "home") {
+export function explainTravelTimes(journey: Journey, { countryFullName }: PricedStock, place: string | null): string {
+  const { position, isFlying, arrivalAt: arrival } = journey;
+  if (position === "home") {
     if (!isFlying) return "";
-    const earliest = `${hourText(arrival)} is your earliest possible arrival time to ${countryFullName}`;
+    const earliest = `${formatHour(arrival)} is your earliest possible arrival time to ${countryFullName}`;
     return `You are flying back to Zendra\n\n${earliest} after you land`;
   }
   const where = `You are ${isFlying ? "flying to" : "visiting"} ${place}`;
-  if (from === "here") {
+  if (position === "here") {
     const [it, when] = isFlying ? ["there", "quickly"] : ["here", "now"];
-    const earliest = `${hourText(returnOf(journey))} is your earliest possible return time if you leave ${when}`;
+    const earliest = `${formatHour(getReturnAt(journey))} is your earliest possible return time if you leave ${when}`;
     return `${where}\n\nIf you like it ${it} and would like to come back later, ${earliest}`;
   }
-  const earliest = `${hourText(arrival)} is your earliest possible arrival time to ${countryFullName}`;
+  const earliest = `${formatHour(arrival)} is your earliest possible arrival time to ${countryFullName}`;
   return `${where}\n\n${earliest} after you make your way back to Zendra.`;
 }
 
-export interface Advice {
+export interface TravelAdvice {
   /** Empty: nobody can tell. */
   text: string;
   /** It may be gone before the player is there. */
   isCaution: boolean;
-  more: string;
+  detail: string;
   /** Then the landing meets the next restock. Null: there is nothing to wait for. */
   leaveAt: number | null;
-  thereAt: number;
+  arrivalAt: number;
 }
 
 const dayMs = 86_400_000;
 
 /** When to leave for a stock. */
-export function adviseOn(quantity: number, journey: Journey, past: StockHistory, now: number): Advice {
+export function getTravelAdvice(quantity: number, journey: Journey, history: StockHistory, now: number): TravelAdvice {
   const { arrivalAt: arrival, oneWayMs } = journey;
   const advice = { text: "Travel NOW", isCaution: false, more: "", leaveAt: null, thereAt: arrival };
   if (quantity < 1) {
-    const next = predictRestock(past, now);
+    const next = predictRestock(history, now);
     if (next && arrival <= next.at) {
       const leaveAt = now + Math.floor((next.at - arrival) / 1000) * 1000;
-      return { ...advice, text: `Travel at ${hourAndDayText(leaveAt)}`, leaveAt, thereAt: leaveAt + oneWayMs };
+      return { ...advice, text: `Travel at ${formatHourAndDate(leaveAt)}`, leaveAt, arrivalAt: leaveAt + oneWayMs };
     }
-    return past.average < 1 ? { ...advice, text: "" } : advice;
+    return history.average < 1 ? { ...advice, text: "" } : advice;
   }
-  const rate = getDepletionRate(past);
+  const rate = getDepletionRate(history);
   if (rate === 0) return advice;
-  const empty = now + Math.round(quantity / rate) * 1000;
-  if (empty - now > dayMs) return { ...advice, more: "Depletes in more than a day" };
-  if (arrival > empty) return { ...advice, text: `Caution, depletes at ${hourText(empty)}`, isCaution: true };
-  return { ...advice, more: `Depletes at ${hourText(empty)}` };
+  const soldOutAt = now + Math.round(quantity / rate) * 1000;
+  if (soldOutAt - now > dayMs) return { ...advice, detail: "Depletes in more than a day" };
+  if (arrival > soldOutAt) return { ...advice, text: `Caution, depletes at ${formatHour(soldOutAt)}`, isCaution: true };
+  return { ...advice, detail: `Depletes at ${formatHour(soldOutAt)}` };
 }
 
-export interface Check {
+export interface BarCheck {
   text: string;
   /** Something goes to waste meanwhile. */
-  isWaste: boolean;
+  isWasted: boolean;
 }
 
 const hourMs = 3_600_000;
 
 /** What of the player's bars and cooldowns runs out before they are back. What the game doesn't tell is left out. */
-export function checkBars(own: BarsStatusCooldownsModel, back: number, now: number): Check[] {
-  const { energy, nerve, cooldowns } = own;
-  const told = own.serverTime === null ? now : own.serverTime * 1000;
+export function checkBars(userStatus: BarsStatusCooldownsModel, returnAt: number, now: number): BarCheck[] {
+  const { energy, nerve, cooldowns } = userStatus;
+  const reportedAt = userStatus.serverTime === null ? now : userStatus.serverTime * 1000;
   const rows: [seconds: number | null | undefined, over: string, name: string, later: string][] = [
     [energy?.fulltime, "Energy is full", "Energy", "Energy will be full"],
     [nerve?.fulltime, "Nerve is full", "Nerve", "Nerve will be full"],
@@ -107,15 +107,18 @@ export function checkBars(own: BarsStatusCooldownsModel, back: number, now: numb
     [cooldowns.medical, "No medical cooldown", "Medical cooldown", "Medical cooldown will be over"],
     [cooldowns.booster, "No booster cooldown", "Booster cooldown", "Booster cooldown will be over"],
   ];
-  return rows.flatMap(([seconds, over, name, later]): Check[] => {
+  return rows.flatMap(([seconds, over, name, later]): BarCheck[] => {
     if (seconds === null || seconds === undefined) return [];
-    const at = told + seconds * 1000;
-    if (at >= back) return [{ text: `- ${name} OK`, isWaste: false }];
-    if (seconds === 0 || at < now) return [{ text: `- ${over}`, isWaste: true }];
-    const span = back - at < 25 * hourMs ? formatTimeLeft(back - at) : "more than a day";
-    return [{ text: `- ${later} ${span} before your return`, isWaste: true }];
+    const at = reportedAt + seconds * 1000;
+    if (at >= returnAt) return [{ text: `- ${name} OK`, isWasted: false }];
+    if (seconds === 0 || at < now) return [{ text: `- ${over}`, isWasted: true }];
+    const span = returnAt - at < 25 * hourMs ? formatTimeLeft(returnAt - at) : "more than a day";
+    return [{ text: `- ${later} ${span} before your return`, isWasted: true }];
   });
 }
 
-export const checkNow = (own: BarsStatusCooldownsModel, journey: Journey, now: number): Check[] =>
-  checkBars(own, returnOf(journey), now);
+export const checkBarsForImmediateDeparture = (
+  own: BarsStatusCooldownsModel,
+  journey: Journey,
+  now: number,
+): BarCheck[] => checkBars(own, getReturnAt(journey), now);

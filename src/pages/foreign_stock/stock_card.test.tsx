@@ -26,6 +26,6 @@ test.each([
   standIn("FirestoreHelper", { user: null });
   const state = new ForeignStockPageState();
   state.data = { source: "ovik", timestamp: 0, stocks: [] };
-  render(<StockCard state={state} stock={stock as PricedStock} onFlag={() => undefined} />);
+  render(<StockCard state={state} stock={stock as PricedStock} onFlagTap={() => undefined} />);
   expect(screen.getByText("there", { exact: false }).textContent).toMatch(told);
 });

@@ -26,9 +26,9 @@ import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
-import { explain, journeyTo } from "./journey.ts";
-import { isWatched, StockDetails } from "./stock_details.tsx";
-import { ageText, agoText, hourText } from "./time_texts.ts";
+import { explainTravelTimes, getJourney } from "./journey.ts";
+import { hasRestockAlert, StockDetails } from "./stock_details.tsx";
+import { formatAge, formatAgo, formatHour } from "./time_texts.ts";
 
 export interface StockProps {
   state: ForeignStockPageState;
@@ -36,34 +36,36 @@ export interface StockProps {
 }
 interface Props extends StockProps {
   /** The player wants to fly there. */
-  onFlag(shortTap: boolean): void;
+  onFlagTap(shortTap: boolean): void;
 }
 
 /** One component for all of it: a list of these is drawn anew with each filter. */
-export const StockCard = observer(({ state, stock, onFlag }: Props) => {
+export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
   const choices = the("ForeignStockChoices");
   const { key, name, countryFullName, quantity, lastUpdated } = stock;
   const { flight } = state;
   const { source } = state.data!;
-  const cash = cashFor(state, stock);
+  const cash = getLoadCost(state, stock);
   const title = `${name}, ${countryFullName}`;
   const actions = [
     { path: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => choices.hideStock(stock) },
     { path: mdiPlaylistRemove, label: "Blacklist", color: "#C62828", run: () => choices.setItemHidden(stock.id, true) },
   ];
-  const times = useClockValue((now) => [...timesOf(stock, flight, now), ...ageOf(now - lastUpdated * 1000)].join("|"));
+  const times = useClockValue((now) =>
+    [...formatTravelTimes(stock, flight, now), ...formatDataAge(now - lastUpdated * 1000)].join("|"),
+  );
   const [there, back, at, tone, age = "", ageTone] = times.split("|");
   const leave = (shortTap: boolean) => {
-    if (cash) tellCash(cash);
-    onFlag(shortTap);
+    if (cash) showLoadCostToast(cash);
+    onFlagTap(shortTap);
   };
   return (
     <SwipeCard name={title} startActions={actions}>
       <ExpandableCard
         name={title}
-        isOpen={state.isOpen(key)}
-        onToggle={() => state.toggle(key)}
-        className={isWatched(stock) ? "fs-card fs-watched" : "fs-card"}
+        isOpen={state.isCardOpen(key)}
+        onToggle={() => state.toggleCard(key)}
+        className={hasRestockAlert(stock) ? "fs-card fs-watched" : "fs-card"}
         head={
           <>
             <FlagButton stock={stock} onTap={leave} />
@@ -84,7 +86,7 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
                         path={mdiInformationOutline}
                         label="Why so late?"
                         className="k-orange"
-                        onTap={() => tellWhy(stock, flight)}
+                        onTap={() => showTravelTimesToast(stock, flight)}
                       />
                     )}{" "}
                     {back} <b>{at}</b>
@@ -93,16 +95,16 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
                 <button
                   type="button"
                   className={`k-tap fs-age ${source === "cloud" ? "k-red" : ageTone}`}
-                  aria-label={`Recorded ${agoText(age)}`}
-                  onClick={() => tellAge(age, source)}
+                  aria-label={`Recorded ${formatAgo(age)}`}
+                  onClick={() => showDataAgeToast(age, source)}
                 >
                   <Icon path={mdiClockOutline} />
                   {age === "" ? "now" : age.replace(/minutes?/, "min")}
                 </button>
               </div>
               <div className="fs-row fs-money">
-                {cash && <CashCheck state={state} cash={cash} />}
-                <Figures state={state} stock={stock} />
+                {cash && <CashButton state={state} cash={cash} />}
+                <PriceAndProfit state={state} stock={stock} />
                 <CardMenu name={title} actions={actions} />
               </div>
             </div>
@@ -116,26 +118,29 @@ export const StockCard = observer(({ state, stock, onFlag }: Props) => {
 });
 
 /** When the player can be there, and back. */
-function timesOf({ country }: PricedStock, flight: Flight | null, now: number): string[] {
+function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
-  const { from, isFlying, arrivalAt: arrival, returnAt: back } = journeyTo(country, flight, now);
-  const tone = from === "here" ? "k-green" : from === "elsewhere" || isFlying ? "k-orange" : "";
+  const { position, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
+  const tone = position === "here" ? "k-green" : position === "elsewhere" || isFlying ? "k-orange" : "";
   // For who is there already, the card's details mean by their return that they come to this country once more.
-  const word = from === "here" ? "home" : "back";
-  return [from === "here" && !isFlying ? "LANDED" : hourText(arrival), word, hourText(back), tone];
+  const word = position === "here" ? "home" : "back";
+  return [position === "here" && !isFlying ? "LANDED" : formatHour(arrival), word, formatHour(back), tone];
 }
-const tellWhy = (stock: PricedStock, flight: Flight) =>
-  showToast({ text: explain(journeyTo(stock.country, flight, clock.now()), stock, flight.destination), seconds: 6 });
+const showTravelTimesToast = (stock: PricedStock, flight: Flight) =>
+  showToast({
+    text: explainTravelTimes(getJourney(stock.country, flight, clock.now()), stock, flight.destination),
+    seconds: 6,
+  });
 
 const halfHourMs = 1_800_000;
 
 /** How long ago somebody saw it, and how good that is. */
-function ageOf(ms: number): string[] {
+function formatDataAge(ms: number): string[] {
   const halfHours = ms / halfHourMs;
-  return [ageText(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
+  return [formatAge(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
 }
-function tellAge(age: string, source: StockData["source"]) {
-  const ago = agoText(age);
+function showDataAgeToast(age: string, source: StockData["source"]) {
+  const ago = formatAgo(age);
   if (source !== "cloud") {
     showToast({ text: `${providerNames[source]} data recorded ${ago}`, color: toastColors.blue });
     return;
@@ -170,40 +175,47 @@ function FlagButton({ stock: { country, countryFullName }, onTap }: FlagProps) {
 }
 
 /** How the player's cash compares with what a full load costs. */
-interface Cash {
-  has: number;
+interface LoadCost {
+  cashOnHand: number;
   total: number;
   missing: number;
   stock: PricedStock;
   /** "19 Plush Turtle" */
-  load: string;
+  loadText: string;
 }
 
 /** Null: nobody knows what they have. */
-function cashFor({ own, capacity }: ForeignStockPageState, stock: PricedStock): Cash | null {
-  const has = own?.moneyOnhand ?? null;
-  if (has === null) return null;
+function getLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: PricedStock): LoadCost | null {
+  const cashOnHand = userStatus?.moneyOnhand ?? null;
+  if (cashOnHand === null) return null;
   const total = capacity * stock.cost;
-  return { has, total, missing: Math.max(0, total - has), stock, load: `${formatInteger(capacity)} ${stock.name}` };
+  return {
+    cashOnHand,
+    total,
+    missing: Math.max(0, total - cashOnHand),
+    stock,
+    loadText: `${formatInteger(capacity)} ${stock.name}`,
+  };
 }
-function tellCash({ total, missing, load }: Cash) {
-  const need = `${formatDollars(total)} necessary to buy ${load}`;
+function showLoadCostToast({ total, missing, loadText }: LoadCost) {
+  const need = `${formatDollars(total)} necessary to buy ${loadText}`;
   const text = missing ? `You DO NOT HAVE the ${need}. Add another ${formatDollars(missing)}` : `You HAVE the ${need}`;
   showToast({ text, color: missing ? toastColors.red : toastColors.green, seconds: 4 });
 }
 
-function CashCheck({ state, cash }: { state: ForeignStockPageState; cash: Cash }) {
-  const { has, total, missing, stock, load } = cash;
+function CashButton({ state, cash }: { state: ForeignStockPageState; cash: LoadCost }) {
+  const { cashOnHand, total, missing, stock, loadText } = cash;
   if (!missing) {
-    const text = `You have the ${formatDollars(total)} necessary to buy ${load}`;
+    const text = `You have the ${formatDollars(total)} necessary to buy ${loadText}`;
     const tell = () => showToast({ text, color: toastColors.green, seconds: 4 });
     return <IconButton path={mdiCashCheck} label={text} className="k-green fs-cash" onTap={tell} />;
   }
   const fetchMoney = async () => {
-    if (await the("Navigation").openDialog("TravelMoneyDialog", { missing, total })) state.visitVault();
+    if (await the("Navigation").openDialog("TravelMoneyDialog", { missing, total }))
+      state.refreshMoneyAfterVaultVisit();
   };
   const tell = () => {
-    const affordable = Math.floor(has / stock.cost);
+    const affordable = Math.floor(cashOnHand / stock.cost);
     const can = affordable === 0 ? "cannot buy a single" : `can only buy ${formatInteger(affordable)}`;
     const text = `You ${can} ${stock.name} with the money you have.
 
@@ -211,13 +223,14 @@ You need ${formatDollars(missing)} more (a total of ${formatDollars(total)}) to 
     const action = { text: "Open Vault", run: () => unawaited(fetchMoney, "vault") };
     showToast({ text, color: toastColors.orange, seconds: 6, action, subject: "money for a journey" });
   };
-  const label = `You need ${formatDollars(missing)} more to buy ${load}`;
+  const label = `You need ${formatDollars(missing)} more to buy ${loadText}`;
   return <IconButton path={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={tell} />;
 }
 
-const signed = (value: number) => `${value > 0 ? "+" : "-"}$${formatProfit(Math.abs(value)).replace(/\.0$/, "")}`;
+const formatSignedAmount = (value: number) =>
+  `${value > 0 ? "+" : "-"}$${formatProfit(Math.abs(value)).replace(/\.0$/, "")}`;
 
-function Figures({ state: { capacity, items }, stock }: StockProps) {
+function PriceAndProfit({ state: { capacity, items }, stock }: StockProps) {
   const { id, cost, value, profitPerHour } = stock;
   return (
     <>
@@ -227,8 +240,8 @@ function Figures({ state: { capacity, items }, stock }: StockProps) {
       </span>
       {items?.has(String(id)) && (
         <span className={`fs-figures ${value > 0 ? "k-green" : "k-red"}`}>
-          <b>{signed(value)}</b>
-          <small>({signed(profitPerHour * capacity)}/hour)</small>
+          <b>{formatSignedAmount(value)}</b>
+          <small>({formatSignedAmount(profitPerHour * capacity)}/hour)</small>
         </span>
       )}
     </>

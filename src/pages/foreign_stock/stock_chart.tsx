@@ -4,19 +4,19 @@ import { LineChart } from "@mui/x-charts/LineChart";
 import { memo } from "react";
 import { findRestocks, getRecentSamples, type StockSample } from "../../services/travel/restocks.ts";
 import { formatInteger } from "../../utils/numbers.ts";
-import { hourText } from "./time_texts.ts";
+import { formatHour } from "./time_texts.ts";
 
-function captionOf(samples: readonly StockSample[], isCut: boolean): string {
+function getCaption(samples: readonly StockSample[], isCut: boolean): string {
   if (samples.length < 2) return "Chart: recent stock history";
   const minutes = Math.floor((samples.at(-1)!.at - samples[0]!.at) / 60);
   const span = minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h`;
   return isCut ? `Chart: last ${span}` : `Chart: ${span} of recent history`;
 }
 
-const hourOf = (at: number) => hourText(at * 1000).replace(/ \w+$/, "");
+const formatAxisTime = (at: number) => formatHour(at * 1000).replace(/ \w+$/, "");
 
 /** Times below the chart, at equal distances. The first and the last end at its edges, where they are whole. */
-function Times({ from, to }: { from: number; to: number }) {
+function TimeAxisLabels({ from, to }: { from: number; to: number }) {
   const { left, top, width, height } = useDrawingArea();
   const parts = from === to ? [0] : width < 280 ? [0, 0.5, 1] : [0, 0.25, 0.5, 0.75, 1];
   return parts.map((part) => (
@@ -28,7 +28,7 @@ function Times({ from, to }: { from: number; to: number }) {
       fontSize={11}
       fill="currentColor"
     >
-      {hourOf(from + (to - from) * part)}
+      {formatAxisTime(from + (to - from) * part)}
     </text>
   ));
 }
@@ -37,11 +37,11 @@ function Times({ from, to }: { from: number; to: number }) {
 const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) => {
   const { samples, isCut } = getRecentSamples(all);
   if (samples.length === 0) return null;
-  const most = Math.max(1, ...samples.map(({ quantity }) => quantity));
-  const isGone = (place: number) => samples[place]?.quantity === 0;
+  const maxQuantity = Math.max(1, ...samples.map(({ quantity }) => quantity));
+  const isSoldOut = (place: number) => samples[place]?.quantity === 0;
   return (
     <figure className="fs-chart">
-      <figcaption>{captionOf(samples, isCut)}</figcaption>
+      <figcaption>{getCaption(samples, isCut)}</figcaption>
       <LineChart
         height={180}
         hideLegend
@@ -60,7 +60,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
           },
           {
             id: "gone",
-            data: samples.map((_, place) => (isGone(place) ? 0 : null)),
+            data: samples.map((_, place) => (isSoldOut(place) ? 0 : null)),
             color: "var(--red)",
             showMark: false,
             curve: "linear",
@@ -75,14 +75,14 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
             min: samples[0]!.at,
             max: samples.at(-1)!.at,
             position: "none",
-            valueFormatter: (at: number) => hourText(at * 1000),
+            valueFormatter: (at: number) => formatHour(at * 1000),
           },
         ]}
         yAxis={[
           {
             // The ground is a line of the chart, too.
-            min: -most / 80,
-            max: most * 1.1,
+            min: -maxQuantity / 80,
+            max: maxQuantity * 1.1,
             disableLine: true,
             disableTicks: true,
             width: 36,
@@ -93,7 +93,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
           },
         ]}
       >
-        <Times from={samples[0]!.at} to={samples.at(-1)!.at} />
+        <TimeAxisLabels from={samples[0]!.at} to={samples.at(-1)!.at} />
         {findRestocks(samples).map(({ at }) => (
           <ChartsReferenceLine key={at} x={at} lineStyle={{ stroke: "var(--green)", strokeDasharray: "4 4" }} />
         ))}

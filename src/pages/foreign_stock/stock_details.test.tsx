@@ -25,7 +25,7 @@ test("a boarding call can be cancelled also once its stock is back", async () =>
   const statusModel = BarsStatusCooldownsModel.fromJson(readJsonObject(JSON.stringify(atHome)));
   standIn("OwnStatusController", { statusModel });
   standIn("FirestoreHelper", { user: null });
-  vi.spyOn(ForeignStockPageState.prototype, "pastOf").mockReturnValue(readStockHistory({}));
+  vi.spyOn(ForeignStockPageState.prototype, "getHistory").mockReturnValue(readStockHistory({}));
   const departure = { country: "JAPAN", itemId: 5, itemName: "Tea", departureTime: clock.now() + 3_600_000 } as const;
   const departures = the("DepartureReminders");
   departures.setPlannedDeparture(departure, 0);
@@ -58,7 +58,7 @@ test("the player is told that restock alerts are off only while an alert is set 
     return new Promise<boolean>((done) => stored.push(done));
   });
   standIn("FirestoreHelper", { user, updateActiveRestockAlerts });
-  vi.spyOn(ForeignStockPageState.prototype, "pastOf").mockReturnValue(readStockHistory({}));
+  vi.spyOn(ForeignStockPageState.prototype, "getHistory").mockReturnValue(readStockHistory({}));
   render(<StockDetails state={new ForeignStockPageState()} stock={stock as PricedStock} />);
 
   const tapAll = async (times: number) => {

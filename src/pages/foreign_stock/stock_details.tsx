@@ -20,8 +20,17 @@ import { lazyView } from "../../widgets/common/lazy_view.tsx";
 import { CardErrorMessage, Skeleton } from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
-import { type Advice, adviseOn, type Check, checkBars, checkNow, explain, type Journey, journeyTo } from "./journey.ts";
-import { hourAndDaysText, hourAndDayText } from "./time_texts.ts";
+import {
+  type BarCheck,
+  checkBars,
+  checkBarsForImmediateDeparture,
+  explainTravelTimes,
+  getJourney,
+  getTravelAdvice,
+  type Journey,
+  type TravelAdvice,
+} from "./journey.ts";
+import { formatHourAndDate, formatHourAndRelativeDay } from "./time_texts.ts";
 
 const StockChart = lazyView(() => import("./stock_chart.tsx"));
 
@@ -32,7 +41,7 @@ interface Props {
 
 /** When to fly for it, and how it came and went of late. */
 export const StockDetails = observer(({ state, stock }: Props) => {
-  const past = state.pastOf(stock.key);
+  const past = state.getHistory(stock.key);
   if (!past) return <Skeleton rows={4} />;
   if (past === "none") {
     return (
@@ -46,27 +55,27 @@ export const StockDetails = observer(({ state, stock }: Props) => {
   }
   return (
     <>
-      <Plans state={state} stock={stock} past={past} />
+      <TravelPlan state={state} stock={stock} past={past} />
       <StockChart samples={past.samples} />
-      <Line name="Depletion rate">{soldText(past)}</Line>
+      <DetailLine name="Depletion rate">{formatDepletionRate(past)}</DetailLine>
       <RestockAlert stock={stock} />
     </>
   );
 });
 
-function soldText(past: StockHistory): string {
+function formatDepletionRate(past: StockHistory): string {
   const rate = Math.floor(getDepletionRate(past) * 3600);
   return rate > 0 ? `${formatInteger(rate)}/hour` : "unknown";
 }
 
-const Line = ({ name, tone = "", children }: { name: string; tone?: string; children: ReactNode }) => (
+const DetailLine = ({ name, tone = "", children }: { name: string; tone?: string; children: ReactNode }) => (
   <p className="fs-line">
     {name}: <b className={tone}>{children}</b>
   </p>
 );
 
 /** From so many percent on. */
-const reliabilities = [
+const reliabilityLevels = [
   [80, "high", "k-green"],
   [66, "medium-high", "k-green"],
   [33, "medium", "k-orange"],
@@ -75,55 +84,55 @@ const reliabilities = [
 
 const weekMs = 7 * 86_400_000;
 
-function restockText(past: StockHistory, now: number): string {
+function formatNextRestock(past: StockHistory, now: number): string {
   const next = predictRestock(past, now);
   if (!next || next.at - now > weekMs) return "unknown";
-  return next.isOverdue ? "anytime soon" : hourAndDaysText(next.at);
+  return next.isOverdue ? "anytime soon" : formatHourAndRelativeDay(next.at);
 }
 
-const Plans = observer(({ state, stock, past }: Props & { past: StockHistory }) => {
+const TravelPlan = observer(({ state, stock, past }: Props & { past: StockHistory }) => {
   // Nothing of it is told by the second.
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
-  const { own, flight } = state;
+  const { userStatus, flight } = state;
   const { average, reliability } = past;
-  const [, reliable, tone] = reliabilities.find(([from]) => reliability >= from)!;
-  const journey = flight && journeyTo(stock.country, flight, now);
-  const advice = journey && adviseOn(stock.quantity, journey, past, now);
-  const isHome = journey?.from === "home" && !journey.isFlying;
+  const [, reliable, tone] = reliabilityLevels.find(([from]) => reliability >= from)!;
+  const journey = flight && getJourney(stock.country, flight, now);
+  const advice = journey && getTravelAdvice(stock.quantity, journey, past, now);
+  const isHome = journey?.position === "home" && !journey.isFlying;
   return (
     <>
       {journey && advice && (
         <div className="fs-advice">
           {isHome ? (
-            <AtHome stock={stock} advice={advice} />
+            <DepartureAdvice stock={stock} advice={advice} />
           ) : (
             <div className="k-line">
-              <p className="fs-why k-grow">{explain(journey, stock, flight.destination)}</p>
-              <BoardingCall stock={stock} leaveAt={null} />
+              <p className="fs-why k-grow">{explainTravelTimes(journey, stock, flight.destination)}</p>
+              <DepartureReminderButton stock={stock} leaveAt={null} />
             </div>
           )}
-          {advice.more && <p>{advice.more}</p>}
+          {advice.detail && <p>{advice.detail}</p>}
         </div>
       )}
       {stock.quantity === 0 && (
-        <Line name="Next restock might happen at" tone={average > 0 ? tone : ""}>
-          {restockText(past, now)}
-        </Line>
+        <DetailLine name="Next restock might happen at" tone={average > 0 ? tone : ""}>
+          {formatNextRestock(past, now)}
+        </DetailLine>
       )}
-      <Line name="Average restock time">{average < 1 ? "unknown" : formatTimeLeft(average * 1000)}</Line>
+      <DetailLine name="Average restock time">{average < 1 ? "unknown" : formatTimeLeft(average * 1000)}</DetailLine>
       {average > 0 && (
-        <Line name="Reliability" tone={tone}>
+        <DetailLine name="Reliability" tone={tone}>
           {reliable}
-        </Line>
+        </DetailLine>
       )}
-      {own && journey && the("SettingsProvider").showBarsCooldownAnalysis && (
+      {userStatus && journey && the("SettingsProvider").showBarsCooldownAnalysis && (
         <>
-          <Checks title="immediate departure" checks={checkNow(own, journey, now)} />
+          <BarCheckList title="immediate departure" checks={checkBarsForImmediateDeparture(userStatus, journey, now)} />
           {isHome && advice?.leaveAt && (
-            <Checks
-              title={`delayed departure: ${hourAndDayText(advice.leaveAt)}`}
-              checks={wastes(checkBars(own, delayedReturn(journey, advice.leaveAt), now))}
+            <BarCheckList
+              title={`delayed departure: ${formatHourAndDate(advice.leaveAt)}`}
+              checks={filterWasted(checkBars(userStatus, getDelayedReturnAt(journey, advice.leaveAt), now))}
             />
           )}
         </>
@@ -132,36 +141,36 @@ const Plans = observer(({ state, stock, past }: Props & { past: StockHistory }) 
   );
 });
 
-const delayedReturn = ({ oneWayMs }: Journey, leaveAt: number) => leaveAt + 2 * oneWayMs;
-const wastes = (checks: Check[]) => checks.filter(({ isWaste }) => isWaste);
+const getDelayedReturnAt = ({ oneWayMs }: Journey, leaveAt: number) => leaveAt + 2 * oneWayMs;
+const filterWasted = (checks: BarCheck[]) => checks.filter(({ isWasted }) => isWasted);
 
-const Checks = ({ title, checks }: { title: string; checks: Check[] }) => (
+const BarCheckList = ({ title, checks }: { title: string; checks: BarCheck[] }) => (
   <div className="fs-checks">
     <p className="k-quiet">Bars/cooldowns ({title}):</p>
-    {checks.map(({ text, isWaste }) => (
-      <p key={text} className={isWaste ? "k-orange" : "k-green"}>
+    {checks.map(({ text, isWasted }) => (
+      <p key={text} className={isWasted ? "k-orange" : "k-green"}>
         {text}
       </p>
     ))}
-    {!checks.some(({ isWaste }) => isWaste) && <p className="k-green">No affectation</p>}
+    {!checks.some(({ isWasted }) => isWasted) && <p className="k-green">No affectation</p>}
   </div>
 );
 
-const AtHome = ({ stock, advice }: { stock: PricedStock; advice: Advice }) => {
-  const { text, isCaution, leaveAt, thereAt } = advice;
+const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: TravelAdvice }) => {
+  const { text, isCaution, leaveAt, arrivalAt } = advice;
   return (
     <div className="k-line">
       <div className="k-grow">
         {text && <b className={`fs-lead ${isCaution ? "k-orange" : ""}`}>{text}</b>}
-        <p className="fs-there">You will be there at {hourAndDayText(thereAt)}</p>
+        <p className="fs-there">You will be there at {formatHourAndDate(arrivalAt)}</p>
       </div>
-      <BoardingCall stock={stock} leaveAt={leaveAt} />
+      <DepartureReminderButton stock={stock} leaveAt={leaveAt} />
     </div>
   );
 };
 
 /** One that is set can be cancelled, also when there is nothing to wait for any more: it may be an alarm at night. */
-const BoardingCall = observer(({ stock, leaveAt }: { stock: PricedStock; leaveAt: number | null }) => {
+const DepartureReminderButton = observer(({ stock, leaveAt }: { stock: PricedStock; leaveAt: number | null }) => {
   const { country, id: itemId, name: itemName } = stock;
   const isSet = the("DepartureReminders").reminders.isSet(getDepartureReminderId({ country, itemId }));
   if (leaveAt === null && !isSet) return null;
@@ -187,10 +196,10 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
     if (on) requestNotificationPermission();
     const isDone = await alerts.updateActiveRestockAlerts({ [key]: on ? clock.now() : null });
     // By now the player may have switched it off again.
-    if (!isDone || !on || !isWatched(stock)) return;
+    if (!isDone || !on || !hasRestockAlert(stock)) return;
     if (alerts.user?.foreignRestockNotification) {
       const toast = { text: `Restock alert for ${stock.name} set`, color: toastColors.green, seconds: 5 };
-      showAlertSetToast("notification", toast, async () => isWatched(stock));
+      showAlertSetToast("notification", toast, async () => hasRestockAlert(stock));
       return;
     }
     const restocks = {
@@ -208,12 +217,12 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
       <SwitchRow
         label={<b>Restock alert (auto)</b>}
         help={`Get notified whenever ${stock.name} is restocked in ${stock.countryFullName}`}
-        value={isWatched(stock)}
+        value={hasRestockAlert(stock)}
         onChange={(on) => unawaited(change(on), "restock alert")}
       />
     </div>
   );
 });
 
-export const isWatched = (stock: PricedStock): boolean =>
+export const hasRestockAlert = (stock: PricedStock): boolean =>
   getStockAlertName(stock) in (the("FirestoreHelper").user?.restockActiveAlerts ?? {});

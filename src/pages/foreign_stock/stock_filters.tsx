@@ -17,20 +17,20 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { Flag } from "../../widgets/travel/flag.tsx";
 
-const icons: Record<StockKind, string> = {
+const kindIcons: Record<StockKind, string> = {
   Flowers: mdiFlower,
   Plushies: mdiTeddyBear,
   Drugs: mdiPill,
   "OC Items": mdiTools,
   Others: mdiDotsHorizontal,
 };
-const names = new Map(countries.map(([country, , name]) => [country, name]));
+const countryNames = new Map(countries.map(([country, , name]) => [country, name]));
 
 /** Which countries and kinds of items the list has. */
 export const StockFilters = observer(() => {
   const choices = the("ForeignStockChoices");
   const { isAlphabetical, hiddenCountries: countriesOff, hiddenKinds: kindsOff } = choices;
-  const turn = () => {
+  const toggleCountryOrder = () => {
     choices.toggleCountryOrder();
     const text = isAlphabetical ? "Showing countries by flight time" : "Showing countries alphabetically";
     showToast({ text, subject: "order of countries" });
@@ -39,7 +39,7 @@ export const StockFilters = observer(() => {
     <div className="fs-filters">
       <div className="k-line">
         <h2 className="k-grow">Countries</h2>
-        <button type="button" className="k-tap fs-turn" onClick={turn}>
+        <button type="button" className="k-tap fs-turn" onClick={toggleCountryOrder}>
           <Icon path={isAlphabetical ? mdiSortAlphabeticalAscending : mdiSortClockAscendingOutline} />
           {isAlphabetical ? "Alphabetical" : "By flight time"}
         </button>
@@ -51,7 +51,7 @@ export const StockFilters = observer(() => {
             isOn={!countriesOff.includes(country)}
             onChange={(isShown) => choices.showCountry(country, isShown)}
           >
-            <Flag country={names.get(country)!} width={26} />
+            <Flag country={countryNames.get(country)!} width={26} />
             {getShortName(country)}
           </FilterToggle>
         ))}
@@ -68,7 +68,7 @@ export const StockFilters = observer(() => {
             isOn={!kindsOff.includes(kind)}
             onChange={(isShown) => choices.showKind(kind, isShown)}
           >
-            <Icon path={icons[kind]} />
+            <Icon path={kindIcons[kind]} />
             {kind}
           </FilterToggle>
         ))}

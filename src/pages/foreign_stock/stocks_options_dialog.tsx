@@ -22,7 +22,7 @@ const providers = [
   ["ovik", "Ovik"],
   ["prometheus", "Prometheus"],
 ] as const;
-const mostCarried = 44;
+const maxCapacity = 44;
 
 /** How the player travels, and what the market's cards show. */
 export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) => {
@@ -49,8 +49,8 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
         label="Auto-filter by destination"
         help="While traveling to or staying in a foreign country, show only that country's stocks automatically"
       />
-      <Capacity />
-      <Fee />
+      <CapacitySetting />
+      <SellingFeeSetting />
       <SelectRow
         label="Ticket"
         help="Affects all travel time-based calculations"
@@ -71,11 +71,11 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
   );
 });
 
-const Capacity = observer(() => {
+const CapacitySetting = observer(() => {
   const settings = the("SettingsProvider");
   const capacity = settings.stockCapacity;
   const change = (count: number) => {
-    settings.stockCapacity = Math.min(mostCarried, Math.max(1, count));
+    settings.stockCapacity = Math.min(maxCapacity, Math.max(1, count));
   };
   return (
     <>
@@ -84,7 +84,7 @@ const Capacity = observer(() => {
         <IconButton
           path={mdiPlus}
           label="One more"
-          disabled={capacity >= mostCarried}
+          disabled={capacity >= maxCapacity}
           onTap={() => change(capacity + 1)}
         />
       </FormRow>
@@ -92,7 +92,7 @@ const Capacity = observer(() => {
         <Slider
           value={capacity}
           min={1}
-          max={mostCarried}
+          max={maxCapacity}
           aria-label="Capacity"
           onChange={(_, count) => change(count as number)}
         />
@@ -102,7 +102,7 @@ const Capacity = observer(() => {
   );
 });
 
-const Fee = observer(() => {
+const SellingFeeSetting = observer(() => {
   const settings = the("SettingsProvider");
   const [text, setText] = useState(String(settings.foreignStockSellingFee));
   const change = (typed: string) => {

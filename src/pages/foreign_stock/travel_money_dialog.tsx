@@ -43,16 +43,16 @@ export default function TravelMoneyDialog({ missing, total }: Props) {
         </LinkButton>
       ))}
       <div className="fs-amounts">
-        <Amount name="Total" amount={total} />
-        <Amount name="Missing" amount={missing} />
+        <CopyAmountButton name="Total" amount={total} />
+        <CopyAmountButton name="Missing" amount={missing} />
       </div>
     </KuvoDialog>
   );
 }
 
-function Amount({ name, amount }: { name: string; amount: number }) {
-  const said = { text: `${name} amount copied to clipboard!`, color: toastColors.green, seconds: 4 };
-  const copy = () => copyText(String(amount), said);
+function CopyAmountButton({ name, amount }: { name: string; amount: number }) {
+  const copiedToast = { text: `${name} amount copied to clipboard!`, color: toastColors.green, seconds: 4 };
+  const copy = () => copyText(String(amount), copiedToast);
   return (
     <button type="button" className="k-tap" onClick={() => unawaited(copy, "amount")}>
       <b>

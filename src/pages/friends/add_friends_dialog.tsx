@@ -16,58 +16,58 @@ import { addById, cancelFriendsImport } from "../../widgets/player_lists/add_by_
 
 /** Puts one player into the friends list, or a whole faction. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
-  const running = the("FriendsProvider").factionImport;
-  const faction = usePlayerIdField();
-  const [byPlayer, setByPlayer] = useState(false);
+  const runningImport = the("FriendsProvider").factionImport;
+  const idField = usePlayerIdField();
+  const [usesMemberId, setUsesMemberId] = useState(false);
   const submit = async () => {
-    const id = faction.read();
+    const id = idField.read();
     if (id === null) return;
     // It goes on when the dialog is gone.
-    const outcome = await addById(byPlayer ? "friendsByMember" : "friendsByFaction", id);
+    const outcome = await addById(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
     showToast(outcome);
-    if (outcome.color !== toastColors.red) faction.clear(id);
+    if (outcome.color !== toastColors.red) idField.clear(id);
   };
-  const begin = () => unawaited(submit, "import faction");
+  const startImport = () => unawaited(submit, "import faction");
   const close = () => {
-    if (running) cancelFriendsImport();
+    if (runningImport) cancelFriendsImport();
     onClose();
   };
   return (
     <KuvoDialog
       badge={{ path: mdiAccountMultiplePlus }}
-      title={running ? "Importing friends" : "Add to Friends"}
+      title={runningImport ? "Importing friends" : "Add to Friends"}
       dismissible={false}
       onClose={close}
       actions={
         <>
-          {running ? (
-            <Button disabled={running.isCancelled} onClick={cancelFriendsImport}>
-              {running.isCancelled ? "Cancelling..." : "Cancel"}
+          {runningImport ? (
+            <Button disabled={runningImport.isCancelled} onClick={cancelFriendsImport}>
+              {runningImport.isCancelled ? "Cancelling..." : "Cancel"}
             </Button>
           ) : (
-            <Button onClick={begin}>Import</Button>
+            <Button onClick={startImport}>Import</Button>
           )}
           <Button onClick={close}>Close</Button>
         </>
       }
     >
-      {running ? (
-        <Progress of={running} />
+      {runningImport ? (
+        <ImportProgress of={runningImport} />
       ) : (
         <div className="fr-add">
-          <AddOne />
+          <AddFriendForm />
           <hr />
           <b>From faction</b>
           <div className="k-line fr-field">
             <PlayerIdField
-              label={byPlayer ? "Insert user ID" : "Insert faction ID"}
-              {...faction.field}
-              onSubmit={begin}
+              label={usesMemberId ? "Insert user ID" : "Insert faction ID"}
+              {...idField.field}
+              onSubmit={startImport}
             />
             <IconButton
-              path={byPlayer ? mdiAccountGroup : mdiAccount}
-              label={byPlayer ? "Insert a faction's ID instead" : "Insert a member's ID instead"}
-              onTap={() => setByPlayer(!byPlayer)}
+              path={usesMemberId ? mdiAccountGroup : mdiAccount}
+              label={usesMemberId ? "Insert a faction's ID instead" : "Insert a member's ID instead"}
+              onTap={() => setUsesMemberId(!usesMemberId)}
             />
           </div>
           <p className="k-help">Press the icon to the right to switch between faction ID or player ID input</p>
@@ -77,19 +77,19 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   );
 });
 
-function AddOne() {
-  const typed = usePlayerIdField();
+function AddFriendForm() {
+  const idField = usePlayerIdField();
   const [isBusy, run] = useRequestWithToast();
   const submit = async () => {
-    const id = typed.read();
-    if (id !== null && (await run(() => addById("friends", id)))) typed.clear(id);
+    const id = idField.read();
+    if (id !== null && (await run(() => addById("friends", id)))) idField.clear(id);
   };
   const add = () => !isBusy && unawaited(submit, "new friend");
   return (
     <>
       <b>Individual</b>
       <div className="k-line fr-field">
-        <PlayerIdField label="Insert friend ID" {...typed.field} onSubmit={add} />
+        <PlayerIdField label="Insert friend ID" {...idField.field} onSubmit={add} />
         <Button variant="contained" loading={isBusy} onClick={add}>
           Add
         </Button>
@@ -98,11 +98,13 @@ function AddOne() {
   );
 }
 
-const Progress = observer(({ of: { message, processedCount: current, memberCount: total } }: { of: FactionImport }) => (
-  <div className="fr-progress" role="status">
-    <FillBar fraction={current / total} color="#4CAF50" size="l" label="Import" className={total > 0 ? "" : "k-run"}>
-      {total > 0 && `${current} / ${total}`}
-    </FillBar>
-    <p className="k-cut">{message}</p>
-  </div>
-));
+const ImportProgress = observer(
+  ({ of: { message, processedCount: current, memberCount: total } }: { of: FactionImport }) => (
+    <div className="fr-progress" role="status">
+      <FillBar fraction={current / total} color="#4CAF50" size="l" label="Import" className={total > 0 ? "" : "k-run"}>
+        {total > 0 && `${current} / ${total}`}
+      </FillBar>
+      <p className="k-cut">{message}</p>
+    </div>
+  ),
+);

@@ -24,7 +24,7 @@ import {
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 
 /** Opens a page of the game; held, it opens as the player likes long taps to. */
-const leadsTo = (path: string) => ({
+const createLinkActions = (path: string) => ({
   onTap: () => openLink(gameUrl(path)),
   onLongPress: () => openLink(gameUrl(path), "long"),
 });
@@ -34,14 +34,14 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
   const playerId = friend.playerId!;
   const name = friend.name ?? `[${playerId}]`;
   const { hasFaction, faction } = friend;
-  const mark = list.refresh.statusOf(playerId);
+  const refreshResult = list.refresh.statusOf(playerId);
   const remove = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
   const refresh = async () => {
     if (!(await list.update(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
     <SwipeCard name={name} startActions={[remove]}>
-      <PlayerCard name={name} refreshResult={mark}>
+      <PlayerCard name={name} refreshResult={refreshResult}>
         <CardRow position="first">
           <LinkButton path={`profiles.php?XID=${playerId}`} className="pc-name">
             <Icon path={mdiEyeOutline} label="Profile of" />
@@ -56,12 +56,12 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
             <IconButton
               path={mdiSwapHorizontal}
               label={`Trade with ${name}`}
-              {...leadsTo(`trade.php#step=start&userID=${playerId}`)}
+              {...createLinkActions(`trade.php#step=start&userID=${playerId}`)}
             />
             <IconButton
               path={mdiEmailOutline}
               label={`Write to ${name}`}
-              {...leadsTo(`messages.php#/p=compose&XID=${playerId}`)}
+              {...createLinkActions(`messages.php#/p=compose&XID=${playerId}`)}
             />
           </span>
         </CardRow>
@@ -84,7 +84,11 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
           <LastActionMark lastAction={friend.lastAction} label="Action:" />
           <span className="pc-end fr-low">
             <PlainDataAge at={friend.lastUpdated} />
-            <RefreshButton name={name} isRunning={mark === "running"} onTap={() => unawaited(refresh, "friend")} />
+            <RefreshButton
+              name={name}
+              isRunning={refreshResult === "running"}
+              onTap={() => unawaited(refresh, "friend")}
+            />
           </span>
         </CardRow>
         <CardRow position="last">

@@ -23,10 +23,10 @@ const FriendsPage = observer(() => {
   const friends = the("FriendsProvider");
   const { list, currentSort, sortTargets } = friends;
   const search = useNameSearch("Friends", friends);
-  const [opened, open] = useState<"" | "add" | "wipe">("");
+  const [openedDialog, setOpenedDialog] = useState<"" | "add" | "wipe">("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   useEffect(() => analytics.screen("friends"), []);
-  const close = () => open("");
+  const close = () => setOpenedDialog("");
   const wipe = async () => {
     close();
     // One that the page before this one had begun would fill the list again.
@@ -51,7 +51,7 @@ const FriendsPage = observer(() => {
               run: () => unawaited(sortTargets(sort), "sort friends"),
             }))}
           />
-          <IconButton path={mdiDeleteOutline} label="Wipe" caption onTap={() => open("wipe")} />
+          <IconButton path={mdiDeleteOutline} label="Wipe" caption onTap={() => setOpenedDialog("wipe")} />
           <IconButton
             path={mdiContentSaveOutline}
             label="Backup"
@@ -62,12 +62,12 @@ const FriendsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <ListActions list={list} pastVerb="updated" onAdd={() => open("add")} />
+        <ListActions list={list} pastVerb="updated" onAdd={() => setOpenedDialog("add")} />
         {search.note}
       </div>
-      {list.isLoaded && scroller ? <Roster scroller={scroller} /> : <Loading />}
-      {opened === "add" && <AddFriendsDialog onClose={close} />}
-      {opened === "wipe" && (
+      {list.isLoaded && scroller ? <FriendList scroller={scroller} /> : <Loading />}
+      {openedDialog === "add" && <AddFriendsDialog onClose={close} />}
+      {openedDialog === "wipe" && (
         <ConfirmDialog
           title="Wipe friends list"
           confirmLabel="Wipe"
@@ -85,7 +85,7 @@ const FriendsPage = observer(() => {
 });
 export default FriendsPage;
 
-const Roster = observer(({ scroller }: { scroller: HTMLElement }) => {
+const FriendList = observer(({ scroller }: { scroller: HTMLElement }) => {
   const { list, filteredFriends: shown } = the("FriendsProvider");
   if (list.players.length === 0) return <EmptyMessage icon={mdiAccountMultiple} text="Your friends list is empty." />;
   if (shown.length === 0) {

@@ -11,16 +11,16 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 
-const sizes = { "/widgets": 360, "/widgets/short": 130, "/widgets/war": 100 };
-type Path = keyof typeof sizes;
+const windowHeights = { "/widgets": 360, "/widgets/short": 130, "/widgets/war": 100 };
+type WidgetPath = keyof typeof windowHeights;
 
 /** In a small window of its own, whose taps lead back to this one. */
-function openHere(path: Path) {
+function openWidgetWindow(path: WidgetPath) {
   window.name = "zendra-kuvo";
-  window.open(path, path, `popup,width=412,height=${sizes[path]}`);
+  window.open(path, path, `popup,width=412,height=${windowHeights[path]}`);
 }
 
-const copied = { text: "Copied. It works once, within ten minutes.", color: toastColors.green, seconds: 5 };
+const copiedToast = { text: "Copied. It works once, within ten minutes.", color: toastColors.green, seconds: 5 };
 
 function QrCode({ text }: { text: string }) {
   const { data, size } = encode(text, { border: 2 });
@@ -36,16 +36,16 @@ function QrCode({ text }: { text: string }) {
 export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
   const { close } = useOpenPage();
   const isWar = widget === "HomeWidgetRankedWar";
-  const [path, setPath] = useState<Path>(isWar ? "/widgets/war" : "/widgets");
-  const [way, setWay] = useState<URL | null>();
+  const [path, setPath] = useState<WidgetPath>(isWar ? "/widgets/war" : "/widgets");
+  const [signInUrl, setSignInUrl] = useState<URL | null>();
   useEffect(() => {
-    const ask = async () => setWay(new URL(await platform().device.newWayIn()));
-    ask().catch(() => setWay(null));
+    const loadSignInUrl = async () => setSignInUrl(new URL(await platform().device.newWayIn()));
+    loadSignInUrl().catch(() => setSignInUrl(null));
   }, []);
-  const address = way && `${way.origin}${path}${way.hash}`;
-  const isReached = way && way.hostname !== "localhost";
+  const widgetUrl = signInUrl && `${signInUrl.origin}${path}${signInUrl.hash}`;
+  const isReachableByPhone = signInUrl && signInUrl.hostname !== "localhost";
   const open = () => {
-    openHere(path);
+    openWidgetWindow(path);
     close();
   };
   return (
@@ -74,25 +74,25 @@ export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
           </ToggleButtonGroup>
         )}
         <p>It is a small page of its own. Leave it open beside your work, or add it to a phone's home screen.</p>
-        {isReached && <QrCode text={address!} />}
-        {isReached && (
+        {isReachableByPhone && <QrCode text={widgetUrl!} />}
+        {isReachableByPhone && (
           <p className="k-quiet">
             Scan this with your phone and choose "Add to home screen" in its browser's menu. The code works once, within
             ten minutes, and also lets that phone into your app.
           </p>
         )}
-        {way && !isReached && (
+        {signInUrl && !isReachableByPhone && (
           <p className="k-quiet">
             For a widget on your phone, start Zendra Kuvo with{" "}
             <code style={{ whiteSpace: "nowrap" }}>--listen 0.0.0.0</code>. Then a code to scan stands here.
           </p>
         )}
-        {address && (
-          <Button variant="outlined" onClick={() => unawaited(copyText(address, copied), "widget's address")}>
+        {widgetUrl && (
+          <Button variant="outlined" onClick={() => unawaited(copyText(widgetUrl, copiedToast), "widget's address")}>
             Copy address
           </Button>
         )}
-        {way === null && <p role="status">Your computer can't be reached.</p>}
+        {signInUrl === null && <p role="status">Your computer can't be reached.</p>}
       </div>
     </KuvoDialog>
   );

@@ -16,27 +16,27 @@ declare module "../../config/pages.ts" {
 }
 
 /** Widgets are drawn by pages of their own, which hear from the host alone how the player likes them. */
-function tellLooks() {
+function saveWidgetSettingsOnChange() {
   const settings = the("SettingsProvider");
   autorun(() => {
-    const looks = {
+    const widgetSettings = {
       darkMode: settings.appwidgetDarkMode,
       removeShortcutsOneRowLayout: settings.appwidgetRemoveShortcutsOneRowLayout,
       money_enabled: settings.appwidgetMoneyEnabled,
       cooldown_tap_opens_browser: settings.appwidgetCooldownTapOpenBrowser,
       racing_tap_opens_browser: settings.appwidgetRacingTapOpenBrowser,
     };
-    unawaited(platform().widgets.save(looks), "widgets");
+    unawaited(platform().widgets.save(widgetSettings), "widgets");
   });
 }
 
 /** The host asks the game with the key that is stored. */
-async function followKey() {
+async function syncWidgetsWithKey() {
   await the("UserController").profileSaved;
   await platform().widgets.sync();
 }
 
-async function greetFirstWidget() {
+async function explainFirstWidget() {
   if ((await prefs.getAppwidgetExplanationShown()) || !(await platform().widgets.isInstalled())) return;
   const show = async () => {
     await the("Navigation").openDialog("AppwidgetExplanationDialog", {});
@@ -52,15 +52,15 @@ export const homeWidgets: Feature = {
     PlaceWidgetDialog: () => import("./place_widget_dialog.tsx"),
   },
   async onStarted() {
-    tellLooks();
+    saveWidgetSettingsOnChange();
     // The widgets may say what the game has against a key until the same player enters another.
     reaction(
       () => the("UserController").apiKey,
-      () => unawaited(followKey, "widgets"),
+      () => unawaited(syncWidgetsWithKey, "widgets"),
     );
     await platform().widgets.sync();
-    await greetFirstWidget();
+    await explainFirstWidget();
   },
   onResumed: () => platform().widgets.sync(),
-  onPlayerChanged: followKey,
+  onPlayerChanged: syncWidgetsWithKey,
 };
