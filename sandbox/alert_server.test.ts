@@ -13,15 +13,15 @@ let cloud: TestCloud;
 let world: World;
 let server: AlertServer;
 let mara: Player;
-let told: string[];
+let sentAlerts: string[];
 beforeEach(async () => {
   clock.stopAt(Date.UTC(2026, 4, 4, 12, 0, 0));
   cloud = await startCloud();
   world = new World({ clock, file: join(cloud.folder, "world.json") });
   ({ mara } = getMainPlayers(world));
   server = new AlertServer(world, cloud.state);
-  told = [];
-  cloud.state.push = async (_, { notification }) => told.push(`${notification?.title}: ${notification?.body}`) > 0;
+  sentAlerts = [];
+  cloud.state.push = async (_, { notification }) => sentAlerts.push(`${notification?.title}: ${notification?.body}`) > 0;
 });
 afterEach(async () => {
   server.stop();
@@ -30,23 +30,23 @@ afterEach(async () => {
 });
 
 const on = { booleanValue: true };
-const wants = (fields: object) =>
+const setPlayerDocument = (fields: object) =>
   cloud.state.documents.change((all) => {
     const known = { apiKey: { stringValue: mara.key }, ...fields };
     all.set("players/uid", { fields: known, createTime: "", updateTime: "" });
   });
 async function later(seconds: number) {
   clock.step(seconds * 1000);
-  told = [];
+  sentAlerts = [];
   await server.sendDueAlerts();
-  return told;
+  return sentAlerts;
 }
 
 test("sends each enabled alert once, with a short text for users who want discreet ones", async () => {
   setBar(world, mara, "energy", 0);
   const now = world.now();
   mara.plight = { flight: { from: "Zendra", to: "Japan", departed: now, arrives: now + 3600 } };
-  await wants({ energyNotification: on, travelNotification: on, hospitalNotification: on });
+  await setPlayerDocument({ energyNotification: on, travelNotification: on, hospitalNotification: on });
   expect(await later(1)).toEqual([]);
   expect(await later(3550)).toEqual(["Travel: You are about to land in Japan!"]);
   expect(await later(86_400)).toEqual(["Energy: Your energy is full!"]);
@@ -54,14 +54,14 @@ test("sends each enabled alert once, with a short text for users who want discre
   expect(await later(7200)).toEqual(["Travel: You have landed in Zendra!"]);
   mara.plight = { hospital: { until: world.now() + 600, place: "Zendra", details: "" } };
   expect(await later(1)).toEqual(["Hospital: You are in hospital!"]);
-  await wants({ hospitalNotification: on, discrete: on });
+  await setPlayerDocument({ hospitalNotification: on, discrete: on });
   expect(await later(600)).toEqual(["H: Out"]);
   expect(await later(600)).toEqual([]);
 });
 
 test("leaves out excluded kinds of events and foreign stocks that the player doesn't watch", async () => {
   const eventsFilter = { arrayValue: { values: [{ stringValue: "trades" }] } };
-  await wants({ eventsNotification: on, eventsFilter });
+  await setPlayerDocument({ eventsNotification: on, eventsFilter });
   await later(1);
   addEvent(world, mara, "<b>Piet</b> waves");
   addEvent(world, mara, "A trade is over");
@@ -71,17 +71,17 @@ test("leaves out excluded kinds of events and foreign stocks that the player doe
 
   const watched = { mapValue: { fields: { "jap-Plush Crane": { integerValue: "1" } } } };
   const restocks = { foreignRestockNotification: on, restockActiveAlerts: watched };
-  await wants(restocks);
-  const came = new Set<string>();
-  for (let n = 0; n < 200; n++) for (const text of await later(600)) came.add(text);
-  expect([...came]).toEqual(["Foreign stock: Plush Crane has come in"]);
+  await setPlayerDocument(restocks);
+  const restockedNames = new Set<string>();
+  for (let n = 0; n < 200; n++) for (const text of await later(600)) restockedNames.add(text);
+  expect([...restockedNames]).toEqual(["Foreign stock: Plush Crane has come in"]);
 
-  await wants({ ...restocks, foreignRestockNotificationOnlyCurrentCountry: on });
-  const comeWhileIn = async (to: string) => {
+  await setPlayerDocument({ ...restocks, foreignRestockNotificationOnlyCurrentCountry: on });
+  const hasRestockIn = async (to: string) => {
     mara.plight = { flight: { from: "Zendra", to, departed: 0, arrives: 1 } };
     let n = 0;
     for (let times = 0; times < 100; times++) n += (await later(600)).length;
     return n > 0;
   };
-  expect([await comeWhileIn("Mexico"), await comeWhileIn("Japan")]).toEqual([false, true]);
+  expect([await hasRestockIn("Mexico"), await hasRestockIn("Japan")]).toEqual([false, true]);
 });

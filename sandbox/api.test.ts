@@ -111,8 +111,8 @@ test("returns responses that the app's records can read, for each player at any 
     ["/v2/market/12/itemmarket", MarketItemMarketResponse.fromJson],
   ];
   // Some records log errors instead of throwing them.
-  const complaints: string[] = [];
-  const stop = onLog(({ text }) => complaints.push(text));
+  const loggedErrors: string[] = [];
+  const stop = onLog(({ text }) => loggedErrors.push(text));
   for (const hours of [0, 1, 9, 26, 50, 400]) {
     clock.stopAt(start + hours * 3_600_000);
     for (const player of [1, 2, 3, 4, 5]) {
@@ -124,7 +124,7 @@ test("returns responses that the app's records can read, for each player at any 
     }
   }
   stop();
-  expect(complaints).toEqual([]);
+  expect(loggedErrors).toEqual([]);
   clock.stopAt(start);
   for (const [address, read] of [
     ["/faction/?selections=attacks", FactionAttacksModel.fromJson],
@@ -169,10 +169,10 @@ test("returns the same data about a player in different responses", () => {
     const profile = OtherProfileAdapter.fromJson(ask(`/v2/user?selections=profile,personalstats&id=${player.id}`));
     const stats = profile.personalStats!;
     const steps = [2_000, 25_000, 250_000, 2_500_000, 25_000_000, 250_000_000];
-    const band = ["< 2k", "2k - 25k", "20k - 250k", "200k - 2.5M", "2M - 25M", "20M - 250M", "> 200M"];
+    const statsRanges = ["< 2k", "2k - 25k", "20k - 250k", "200k - 2.5M", "2M - 25M", "20M - 250M", "> 200M"];
     const total = getTotalStats(player);
     expect(StatsCalculator.calculateStats(stats.criminalOffenses, profile.level, stats.networth, profile.rank)).toBe(
-      band[steps.filter((step) => total >= step).length],
+      statsRanges[steps.filter((step) => total >= step).length],
     );
     if (!player.faction) continue;
     const member = FactionModel.fromJson(ask(`/faction/${player.faction}?selections=`)).members.get(String(player.id));

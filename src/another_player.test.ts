@@ -42,11 +42,11 @@ function placesOf(texts: readonly string[]): string[] {
 
 test("clears everything about the previous player after another one signs in, and keeps their lists", async () => {
   const user = the("UserController");
-  const chosen = the("SettingsProvider");
-  await Promise.all([chosen.loaded, user.loadPreferences()]);
+  const settingsProvider = the("SettingsProvider");
+  await Promise.all([settingsProvider.loaded, user.loadPreferences()]);
   const mara = await signIn(app.game.key);
   const address = "mara@quill.example";
-  const marks = [mara.name!, app.game.key, address];
+  const personalTexts = [mara.name!, app.game.key, address];
   await app.cloud.signInAnonymously();
   await the("FirestoreHelper").uploadUsersProfileDetail(user.basic!);
   await the("GameCalendar").load();
@@ -57,7 +57,7 @@ test("clears everything about the previous player after another one signs in, an
   await the("SpiesController").fetchSpies();
   await fetchNaturalNerves("ovik");
   await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(address, "kuvo");
-  chosen.ffScouterEnabledStatus = 1;
+  settingsProvider.ffScouterEnabledStatus = 1;
   await FFScouterComm.registerKey(user.apiKey);
   const attacked = the("AttacksProvider").attacks.find(({ targetId }) => targetId !== "")!.targetId;
   const targets = the("TargetsProvider");
@@ -65,11 +65,11 @@ test("clears everything about the previous player after another one signs in, an
   expect(added).toMatchObject({ success: true });
   await the("FFScouterCacheController").ensureFresh([Number(attacked)]);
   expect(targets.targets[0]!.respectGain).not.toBe(-1);
-  const sees = () => [
+  const getLoadedData = () => [
     the("SpiesController").lists.ovik.spies.length > 0,
     the("FFScouterCacheController").hasFresh(Number(attacked)),
   ];
-  expect([sees(), placesOf(marks).length > 9]).toEqual([[true, true], true]);
+  expect([getLoadedData(), placesOf(personalTexts).length > 9]).toEqual([[true, true], true]);
 
   const secure = getSecureStore(app.context);
   expect(await secure.get("kuvo_nativePasswordHash")).not.toBeNull();
@@ -88,7 +88,7 @@ test("clears everything about the previous player after another one signs in, an
   const stored = async (): Promise<Record<string, unknown>> => Object.fromEntries(await app.settings.all());
   const before = await stored();
   const piet = await signIn("KuvoLocalPlayer4");
-  expect([sees(), placesOf(marks)]).toEqual([[false, false], []]);
+  expect([getLoadedData(), placesOf(personalTexts)]).toEqual([[false, false], []]);
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(piet.playerId));
   const after = await stored();
   await drainFcmInbox();

@@ -1,14 +1,14 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { WidgetUpdate, WidgetValues } from "./platform/home_widgets.ts";
 
-let line: Line;
+let socket: Line;
 class Line {
   static readonly OPEN = 1;
   readonly readyState = Line.OPEN;
   onmessage: ((event: { data: string }) => void) | undefined;
   readonly send = vi.fn();
   constructor() {
-    line = this;
+    socket = this;
   }
   tell(buildNumber: string, values: WidgetValues = {}) {
     const isPlaced = Object.keys(values).length > 0;
@@ -38,23 +38,23 @@ async function openWidget() {
 test("reloads an open widget after an update of the app", async () => {
   const reload = vi.spyOn(location, "reload").mockReturnValue(undefined);
   await openWidget();
-  line.tell("1");
-  line.tell("1");
+  socket.tell("1");
+  socket.tell("1");
   expect(document.body.textContent).toContain("You have removed this widget");
   expect(reload).not.toHaveBeenCalled();
-  line.tell("2");
+  socket.tell("2");
   expect(reload).toHaveBeenCalledOnce();
 });
 
 test("requests new values every 30 seconds while the widget shows an error", async () => {
   await openWidget();
   const asksInAMinute = (values: WidgetValues) => {
-    line.send.mockClear();
+    socket.send.mockClear();
     for (let second = 0; second < 60; second++) {
-      line.tell("1", values);
+      socket.tell("1", values);
       vi.advanceTimersByTime(1000);
     }
-    return line.send.mock.calls.length;
+    return socket.send.mock.calls.length;
   };
   const error_message = "API error: no connection";
   expect(asksInAMinute({ error_layout_visibility: true, error_message })).toBe(2);

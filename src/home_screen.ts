@@ -175,9 +175,9 @@ function drawContent(): ElementContent[] {
   if (!latestUpdate) return [drawNote(connectionState === "lost" ? hostUnreachableText : "")];
   const { values, isPlaced } = latestUpdate;
   if (!isPlaced) return [drawNote("You have removed this widget.", "Place it again", restoreWidget)];
-  const hasFigures = isWar ? values.rw_widget_visibility !== undefined : values.status !== undefined;
+  const hasValues = isWar ? values.rw_widget_visibility !== undefined : values.status !== undefined;
   const error = connectionState === "lost" ? hostUnreachableText : getErrorText(latestUpdate);
-  if (!hasFigures || values.player === 0)
+  if (!hasValues || values.player === 0)
     return [error ? drawNote(error, "Refresh", actions.reload) : drawNote("Asking the game...")];
   const isShort = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
   const figures = isWar ? createRankedWarWidget(latestUpdate) : createMainWidget(latestUpdate, isShort, actions);

@@ -24,7 +24,7 @@ import { ignoreAccidentalTaps } from "./utils/accidental_taps.ts";
 import { type BackRequest, listenToBack } from "./utils/back_gesture.ts";
 import { loadFile, preloadFiles, reloadMissingStyles } from "./utils/load_file.ts";
 import { errorText, log } from "./utils/log.ts";
-import { startTicking } from "./utils/ticking.ts";
+import { startTicker } from "./utils/start_ticker.ts";
 import { setToastRenderer, showToast, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { ConnectionNotice } from "./widgets/common/connection_notice.tsx";
@@ -73,7 +73,7 @@ async function main() {
 
   setPlatform(await link.connect());
   register("HostConnection", link);
-  startTicking();
+  startTicker();
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);
 

@@ -3,7 +3,7 @@ import type { TimeFormatSetting, TimeZoneSetting } from "../../src/models/clock_
 import type { IconKey } from "../../src/models/profile/zendra_icons.ts";
 import { Shortcut } from "../../src/models/shortcuts/shortcut.ts";
 import type { WidgetValues } from "../../src/platform/home_widgets.ts";
-import { countryCheck, getTravelDirection, homeCity } from "../../src/services/places.ts";
+import { countryCheck, getTravelDirection, homeCity } from "../../src/services/player_location.ts";
 import { getShortcutAddress } from "../../src/services/shortcut_address.ts";
 import { TimeFormatter } from "../../src/services/time_formatter.ts";
 import { formatTimeLeft, getLandingTime } from "../../src/services/travel/flights.ts";

@@ -10,7 +10,7 @@ import {
   type ScheduledNotification,
   type ShownNotification,
 } from "../../src/platform/notifications.ts";
-import { getBodyWithLateness } from "../../src/services/late_notifications.ts";
+import { addLatenessToBody } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
@@ -224,7 +224,7 @@ export class NotificationTray implements Notifications {
   /** Shows the notification on the computer's desktop. Without a desktop, sends it to the computer's browser. */
   private async _showOnComputer(one: ShownNotification) {
     const { desktop, openApp } = getBackgroundWork(this._context);
-    const desktopNotification = await desktop?.show(one.title, getBodyWithLateness(one), one.live !== undefined);
+    const desktopNotification = await desktop?.show(one.title, addLatenessToBody(one), one.live !== undefined);
     if (!desktopNotification) return getWebPushes(this._context).send(one, ({ isOnHostComputer: isHere }) => isHere);
     if (!(await this._isStillShown(one))) return desktopNotification.close();
     const key = getKey(one.purpose, one.id);

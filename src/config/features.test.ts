@@ -8,31 +8,31 @@ afterEach(() => {
   clearRegistry();
 });
 
-const started: string[] = [];
-const controller = (name: string) => () => ({ onInit: () => started.push(name) }) as never;
+const startedNames: string[] = [];
+const createController = (name: string) => () => ({ onInit: () => startedNames.push(name) }) as never;
 
 test("starts controllers in a fixed order, and creates providers only when they are needed", () => {
-  started.length = 0;
+  startedNames.length = 0;
   addFeatures([
-    { controllers: { ChainStatusController: controller("chain"), SpiesController: controller("spies") } },
-    { controllers: { UserController: controller("user") }, pages: { ForeignStockPage: async () => null as never } },
+    { controllers: { ChainStatusController: createController("chain"), SpiesController: createController("spies") } },
+    { controllers: { UserController: createController("user") }, pages: { ForeignStockPage: async () => null as never } },
     { providers: { FirestoreHelper: () => ({ is: "here" }) as never } },
   ]);
   expect(hasPage("ForeignStockPage")).toBe(true);
-  expect(started).toEqual([]);
+  expect(startedNames).toEqual([]);
   startControllers();
-  expect(started).toEqual(["user", "spies", "chain"]);
+  expect(startedNames).toEqual(["user", "spies", "chain"]);
   expect(find("FirestoreHelper")).toEqual({ is: "here" });
 });
 
 test("calls the hook of every feature, even if an earlier one fails", async () => {
-  const heard: unknown[] = [];
+  const receivedValues: unknown[] = [];
   const broken: Feature = {
     onConfigured() {
       throw new Error("broken");
     },
   };
-  addFeatures([broken, { onConfigured: (values) => void heard.push(values) }]);
+  addFeatures([broken, { onConfigured: (values) => void receivedValues.push(values) }]);
   await notifyFeatures("onConfigured", { a: "1" });
-  expect(heard).toEqual([{ a: "1" }]);
+  expect(receivedValues).toEqual([{ a: "1" }]);
 });

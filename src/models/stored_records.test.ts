@@ -15,7 +15,7 @@ const now = new Date(2026, 4, 6, 7, 8, 9, 10);
 beforeEach(() => clock.stopAt(now.getTime()));
 afterEach(() => clock.reset());
 
-const rewrite = <T>(kind: RecordType<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
+const readAndWrite = <T>(kind: RecordType<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
 
 const profileReply = `"rank":"Elite","level":42,"gender":"Male","property":"Castle","signup":"2019-01-14 19:38:48",
   "awards":1,"friends":2,"enemies":3,"forum_posts":4,"karma":5,"age":6,"role":"Civilian","donator":0,"player_id":7,
@@ -30,7 +30,7 @@ const profileReply = `"rank":"Elite","level":42,"gender":"Male","property":"Cast
 
 test("keeps the microseconds of a date", () => {
   const signup = (text: string) =>
-    rewrite(OwnProfileExtended, `{"signup":"${text}"}`).split('"signup":')[1]?.slice(1, 27);
+    readAndWrite(OwnProfileExtended, `{"signup":"${text}"}`).split('"signup":')[1]?.slice(1, 27);
   expect(signup("2019-01-14 19:38:48.123456")).toBe("2019-01-14T19:38:48.123456");
   expect(signup("2019-01-14 19:38:48.1234")).toBe("2019-01-14T19:38:48.123400");
 });
@@ -114,9 +114,9 @@ function storedMember() {
 }
 
 test.each(cases)("stores %s in its own format, and writes the same again after reading", (_, kind, reply, stored) => {
-  expect(rewrite(kind, reply)).toBe(stored);
+  expect(readAndWrite(kind, reply)).toBe(stored);
   clock.step(60_000);
-  expect(rewrite(kind, stored)).toBe(stored);
+  expect(readAndWrite(kind, stored)).toBe(stored);
 });
 
 test("keeps the user's own data about targets and faction members", () => {

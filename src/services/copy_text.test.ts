@@ -6,11 +6,11 @@ import { copyText } from "./copy_text.ts";
 test("shows an error instead of the success message when the browser refuses to copy", async () => {
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
-  const said = recordToasts((toast) => toast);
+  const toasts = recordToasts((toast) => toast);
   const copy = vi.spyOn(platform.clientDevice, "copyText").mockRejectedValueOnce(new Error("refused"));
   expect(await copyText("7", { text: "Copied!", isAboutBrowser: true })).toBe(false);
-  expect(said).toMatchObject([{ text: "Your browser doesn't let the app copy", isAboutBrowser: true }]);
+  expect(toasts).toMatchObject([{ text: "Your browser doesn't let the app copy", isAboutBrowser: true }]);
   copy.mockResolvedValueOnce();
   expect(await copyText("7", { text: "Copied!" })).toBe(true);
-  expect(said.at(-1)).toEqual({ text: "Copied!" });
+  expect(toasts.at(-1)).toEqual({ text: "Copied!" });
 });

@@ -2,8 +2,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { ListSaver } from "./list_saver.ts";
 
 test("saves pending changes when the client closes, even during an earlier write", () => {
-  const leaving: (() => void)[] = [];
-  vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaving.push(run));
+  const leaveListeners: (() => void)[] = [];
+  vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaveListeners.push(run));
   onTestFinished(() => void vi.unstubAllGlobals());
   const written: string[] = [];
   let list = "first";
@@ -15,6 +15,6 @@ test("saves pending changes when the client closes, even during an earlier write
   list = "second";
   void writer.saveNow();
   expect(written).toEqual(["first"]);
-  for (const leave of leaving) leave();
+  for (const leave of leaveListeners) leave();
   expect(written).toEqual(["first", "second"]);
 });

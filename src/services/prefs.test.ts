@@ -21,16 +21,16 @@ afterEach(async () => {
   stopLog();
   await platform.end();
 });
-const stored = (key: string) => platform.settings.get(key);
+const getStoredValue = (key: string) => platform.settings.get(key);
 
 test("reads the default of every setting, then its stored value", async () => {
   const keys = Object.keys(defaultSettings) as SettingKey[];
   // Each value is different, so that two settings with the same accessor name would be noticed.
-  const values = keys.map((key, place): [SettingKey, SettingValue] => {
+  const values = keys.map((key, index): [SettingKey, SettingValue] => {
     const missing = defaultSettings[key];
     if (typeof missing === "boolean") return [key, !missing];
-    if (typeof missing === "number") return [key, 1000 + place];
-    return [key, typeof missing === "string" ? `${place}` : [`${place}`]];
+    if (typeof missing === "number") return [key, 1000 + index];
+    return [key, typeof missing === "string" ? `${index}` : [`${index}`]];
   });
   const readAll = () =>
     Promise.all(keys.map(async (key): Promise<[SettingKey, unknown]> => [key, await getPlainAccessors(key).read()]));
@@ -67,9 +67,9 @@ test.each([
     prefs.getAppwidgetExplanationShown,
     true,
   ],
-])("stores %s under its own key", async (key, set, get, value) => {
-  await set();
-  expect([await stored(key), await get()]).toEqual([value, value]);
+])("stores %s under its own key", async (key, setSetting, getSetting, value) => {
+  await setSetting();
+  expect([await getStoredValue(key), await getSetting()]).toEqual([value, value]);
 });
 
 test("returns the default for a value of another type and logs an error", async () => {
@@ -117,7 +117,7 @@ test("stores the floating button's actions by their index", async () => {
     "closeCurrentTab",
   ]);
   await prefs.setFabButtonActions(["closeBrowser", "back"]);
-  expect(await stored("kuvo_fabButtonActions")).toEqual(["6", "1"]);
+  expect(await getStoredValue("kuvo_fabButtonActions")).toEqual(["6", "1"]);
   await platform.settings.put("kuvo_fabButtonActions", ["5", "x", "9"]);
   expect(await prefs.getFabButtonActions()).toEqual(["closeCurrentTab", "home"]);
 
@@ -126,7 +126,7 @@ test("stores the floating button's actions by their index", async () => {
     "closeCurrentTab",
   ]);
   await prefs.setFabDoubleTapAction("reload");
-  expect([await stored("kuvo_fabDoubleTapAction"), await prefs.getFabDoubleTapAction()]).toEqual([3, "reload"]);
+  expect([await getStoredValue("kuvo_fabDoubleTapAction"), await prefs.getFabDoubleTapAction()]).toEqual([3, "reload"]);
   await platform.settings.put("kuvo_fabDoubleTapAction", 7);
   expect(await prefs.getFabDoubleTapAction()).toBe("home");
 });
@@ -136,9 +136,9 @@ test("derives the site for trade prices from the older switch until the user cho
   await platform.settings.put("kuvo_zendraExchangeActive", false);
   expect(await prefs.getTradePriceProvider()).toBe("none");
   await prefs.setTradePriceProvider("zendraExchange");
-  expect(await stored("kuvo_zendraExchangeActive")).toBe(true);
+  expect(await getStoredValue("kuvo_zendraExchangeActive")).toBe(true);
   await prefs.setTradePriceProvider("zendraW3b");
-  expect([await prefs.getTradePriceProvider(), await stored("kuvo_zendraExchangeActive")]).toEqual([
+  expect([await prefs.getTradePriceProvider(), await getStoredValue("kuvo_zendraExchangeActive")]).toEqual([
     "zendraW3b",
     false,
   ]);
@@ -164,12 +164,12 @@ test.each([
     ["", "[]", '{"a":1}'],
   ],
   ["kuvo_iosAlarmMetadata", prefs.getIosAlarmMetadata, '{"a":1}', new Map(), new Map(), ["x", "[]"]],
-])("reads the JSON of %s, and returns the default for damaged text", async (key, get, text, value, missing, broken) => {
+])("reads the JSON of %s, and returns the default for damaged text", async (key, getSetting, text, value, missing, broken) => {
   await platform.settings.put(key, text);
-  expect(await get()).toEqual(value);
+  expect(await getSetting()).toEqual(value);
   for (const one of broken) {
     await platform.settings.put(key, one);
-    expect(await get()).toEqual(missing);
+    expect(await getSetting()).toEqual(missing);
   }
 });
 
@@ -181,7 +181,7 @@ test("removes the details of one alarm, and writes nothing for an unknown id", a
     ]),
   );
   await prefs.removeIosAlarmMetadata("7");
-  expect(await stored("kuvo_iosAlarmMetadata")).toBe('{"8":{}}');
+  expect(await getStoredValue("kuvo_iosAlarmMetadata")).toBe('{"8":{}}');
   const write = vi.spyOn(platform.settings, "put");
   await prefs.removeIosAlarmMetadata("7");
   expect(write).not.toHaveBeenCalled();
@@ -206,7 +206,7 @@ test("converts settings that are stored in another form", async () => {
   expect(await prefs.getUserScriptsList()).toBe("[]");
 
   await prefs.setLastExecutionTime("removeUnusedTabs", 5);
-  expect(await stored("kuvo_periodic_removeUnusedTabs")).toBe(5);
+  expect(await getStoredValue("kuvo_periodic_removeUnusedTabs")).toBe(5);
   await prefs.removeLastExecutionTime();
   expect(await prefs.getLastExecutionTime("removeUnusedTabs")).toBe(0);
 });
@@ -223,7 +223,7 @@ test("restores the war settings, and uses the defaults for damaged ones", async 
   };
   await prefs.setWarSettings(changed);
   expect(await prefs.getWarSettings()).toEqual(changed);
-  expect(await stored("kuvo_warSettings")).toContain('"secondarySortForOkay":21');
+  expect(await getStoredValue("kuvo_warSettings")).toContain('"secondarySortForOkay":21');
   await platform.settings.put("kuvo_warSettings", '{"weightLife":0.5}');
   expect(await prefs.getWarSettings()).toEqual({ ...first, weightLife: 0.5 });
   for (const text of ["not JSON", '{"secondarySortForOkay":22}']) {

@@ -37,10 +37,10 @@ test("logs debug messages always, and shows them only to users who enabled them"
 
 test("sends crash reports without secrets once the cloud is ready, and only logs a failure to send", async () => {
   const sent: string[][] = [];
-  let works = true;
-  const take = async (...said: string[]) => {
-    if (!works) throw new Error("no line");
-    sent.push(said);
+  let isAvailable = true;
+  const take = async (...texts: string[]) => {
+    if (!isAvailable) throw new Error("no line");
+    sent.push(texts);
   };
   Object.defineProperty(platform, "telemetry", { value: { crashLine: take, crashReport: take } });
   keepOutOfLogs("hidden-key");
@@ -48,7 +48,7 @@ test("sends crash reports without secrets once the cloud is ready, and only logs
   runFlags.cloudServicesReady = true;
   logErrorToCrashlytics("Reading hidden-key", "broke at hidden-key", "its stack");
   await expect.poll(() => sent).toEqual([["Reading ***"], ["broke at ***", "its stack"]]);
-  works = false;
+  isAvailable = false;
   logErrorToCrashlytics("Later", "x");
   await expect.poll(() => lines).toEqual(["Failed to log to Crashlytics: no line"]);
 });

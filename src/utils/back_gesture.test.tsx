@@ -17,14 +17,14 @@ test("Escape goes back unless the focus is in a text field", () => {
       ))}
     </>,
   );
-  const goesBack = (label: string) => {
+  const countBackPresses = (label: string) => {
     onBack.mockClear();
     fireEvent.keyDown(screen.getByLabelText(label), { key: "Escape" });
     return onBack.mock.calls.length;
   };
-  const went = Object.fromEntries(["textarea", ...Object.keys(fields)].map((label) => [label, goesBack(label)]));
+  const backCounts = Object.fromEntries(["textarea", ...Object.keys(fields)].map((label) => [label, countBackPresses(label)]));
   cleanup();
-  expect(went).toEqual({ textarea: 0, ...fields });
+  expect(backCounts).toEqual({ textarea: 0, ...fields });
 });
 
 test("Escape closes an open sheet, also when the focus is in the list beside it", () => {

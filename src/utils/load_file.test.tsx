@@ -6,11 +6,11 @@ afterEach(() => document.body.replaceChildren());
 test("preloads two files at a time and continues after a failed one", () => {
   document.body.innerHTML = '<link rel="ahead">'.repeat(5);
   const links = [...document.querySelectorAll("link")];
-  const asked = () => links.filter(({ rel }) => rel === "modulepreload").length;
+  const countPreloads = () => links.filter(({ rel }) => rel === "modulepreload").length;
   preloadFiles();
-  expect(asked()).toBe(2);
+  expect(countPreloads()).toBe(2);
   links[1]!.dispatchEvent(new Event("error"));
-  expect(asked()).toBe(3);
+  expect(countPreloads()).toBe(3);
   for (const link of links) link.dispatchEvent(new Event("load"));
-  expect(asked()).toBe(5);
+  expect(countPreloads()).toBe(5);
 });

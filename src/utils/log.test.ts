@@ -14,7 +14,7 @@ test("removes a secret from log texts in all its encoded forms", () => {
 });
 
 test("keeps a password that is a common word in log texts, but removes its encoded form", () => {
-  for (const word of ["password", "Email", "2026", "GAME"]) keepOutOfLogs(word);
+  for (const commonWord of ["password", "Email", "2026", "GAME"]) keepOutOfLogs(commonWord);
   const refusal = "Email or password incorrect on 2026-01-02 at the GAME. Basic information";
   expect(redactSecrets(refusal)).toBe(refusal);
   expect(redactSecrets(`Sent ${base64("password")}, Basic dXNlcjpwYXNz`)).toBe("Sent ***, Basic ***");

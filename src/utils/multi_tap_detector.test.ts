@@ -7,37 +7,37 @@ test.each([
   ["three in a row without waiting", [0, 150, 300], [3]],
   ["two apart", [0, 600], [1, 1]],
   ["a fourth tap as a new series", [0, 100, 200, 300], [3, 1]],
-])("counts %s", (_, taps, told) => {
+])("counts %s", (_, taps, expectedCounts) => {
   vi.useFakeTimers();
-  const heard: number[] = [];
+  const reportedCounts: number[] = [];
   const detector = new MultiTapDetector();
   let now = 0;
   for (const tap of taps) {
     vi.advanceTimersByTime(tap - now);
     now = tap;
-    detector.onTap((count) => heard.push(count));
+    detector.onTap((count) => reportedCounts.push(count));
   }
   vi.advanceTimersByTime(1000);
   vi.useRealTimers();
-  expect(heard).toEqual(told);
+  expect(reportedCounts).toEqual(expectedCounts);
 });
 
 test.each([
   ["a double tap", [0, 200], [2]],
   ["two taps apart", [0, 500], [1, 1]],
   ["a double tap and another one", [0, 200, 700], [2, 1]],
-])("%s is counted correctly on a device that delivers the taps late", (_, taps, told) => {
+])("%s is counted correctly on a device that delivers the taps late", (_, taps, expectedCounts) => {
   vi.useFakeTimers();
-  const heard: number[] = [];
+  const reportedCounts: number[] = [];
   const detector = new MultiTapDetector();
   const start = performance.now();
   for (const [place, tap] of taps.entries()) {
     // Time passes, but no timer fires before the waiting taps are delivered.
     if (place > 0) vi.spyOn(performance, "now").mockReturnValue(start + 2000 * place);
-    detector.onTap((count) => heard.push(count), start + tap);
+    detector.onTap((count) => reportedCounts.push(count), start + tap);
   }
   vi.advanceTimersByTime(1000);
   vi.restoreAllMocks();
   vi.useRealTimers();
-  expect(heard).toEqual(told);
+  expect(reportedCounts).toEqual(expectedCounts);
 });

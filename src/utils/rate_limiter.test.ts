@@ -4,11 +4,11 @@ import { RateLimiter } from "./rate_limiter.ts";
 test("allows a burst of actions, then one per interval, and a full burst again after a pause", () => {
   const now = vi.spyOn(performance, "now").mockReturnValue(50);
   const allowance = new RateLimiter(3, 1000);
-  const take = () => Array.from({ length: 4 }, () => allowance.tryAcquire());
-  expect(take()).toEqual([true, true, true, false]);
+  const tryFourTimes = () => Array.from({ length: 4 }, () => allowance.tryAcquire());
+  expect(tryFourTimes()).toEqual([true, true, true, false]);
   now.mockReturnValue(1050);
-  expect(take()).toEqual([true, false, false, false]);
+  expect(tryFourTimes()).toEqual([true, false, false, false]);
   now.mockReturnValue(9000);
-  expect(take()).toEqual([true, true, true, false]);
+  expect(tryFourTimes()).toEqual([true, true, true, false]);
   now.mockRestore();
 });

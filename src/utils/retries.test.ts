@@ -11,17 +11,17 @@ test("doubles the pauses up to ten minutes, and starts with a short one after a 
     if (attempts.length === 9) retries.stop();
     else retries.schedule();
   });
-  const pass = (seconds: number) => {
+  const stepSeconds = (seconds: number) => {
     for (let n = 0; n < seconds; n++) {
       clock.step(1000);
       ticker.tick();
     }
   };
   retries.schedule();
-  pass(4000);
+  stepSeconds(4000);
   expect(attempts).toEqual([5, 15, 35, 75, 155, 315, 635, 1235, 1835]);
   retries.schedule();
-  pass(5);
+  stepSeconds(5);
   expect(attempts.at(-1)).toBe(4005);
   clock.reset();
 });

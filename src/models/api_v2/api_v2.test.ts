@@ -11,7 +11,7 @@ import {
   ZendraCalendarResponse,
 } from "./user_responses.ts";
 
-const rewrite = <T>(kind: RecordType<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
+const readAndWrite = <T>(kind: RecordType<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
 
 const links = '"_metadata":{"links":{"next":null,"prev":null}}';
 const listing = (more = "") =>
@@ -41,8 +41,8 @@ test.each<[string, RecordType<unknown>, string, string?]>([
   ["a list", UserListResponse, `{"list":[${["null", "20", '"20"'].map(entry)}],${links}}`],
   ["a crime by its exact key", UserOrganizedCrimeResponse, '{"organized_crime":{}}', '{"organizedCrime":null}'],
 ])("writes %s with every key, and the same again after reading", (_, kind, reply, written = reply) => {
-  expect(rewrite(kind, reply)).toBe(written);
-  expect(rewrite(kind, written)).toBe(written);
+  expect(readAndWrite(kind, reply)).toBe(written);
+  expect(readAndWrite(kind, written)).toBe(written);
 });
 
 test.each<[string, RecordType<unknown>, string]>([

@@ -16,9 +16,9 @@ test("keeps the order of the item catalogue and writes what it read", () => {
   const catalogue = ItemsModel.fromJson(
     readJsonObject(`{"items":{"20":${item('"coverage":{"Head Coverage":25}')},"3":${item('"coverage":null')}}}`),
   );
-  const can = catalogue.items!.get("20")!;
-  expect(can).toMatchObject({ id: null, inventoryOwned: 0, totalValue: 0, type: "ENERGY_DRINK" });
-  Object.assign(can, { id: "20", inventoryOwned: 2, totalValue: 6 });
+  const energyDrink = catalogue.items!.get("20")!;
+  expect(energyDrink).toMatchObject({ id: null, inventoryOwned: 0, totalValue: 0, type: "ENERGY_DRINK" });
+  Object.assign(energyDrink, { id: "20", inventoryOwned: 2, totalValue: 6 });
   expect(writeJson(ItemsModel.toJson(catalogue))).toBe(`{"items":{"20":${item(head)},"3":${item('"coverage":null')}}}`);
 });
 

@@ -5,7 +5,7 @@ import { BattleStat } from "./battle_stats.ts";
 import { OwnProfileMisc, WorkStats } from "./own_profile_misc.ts";
 
 const read = (text: string) => OwnProfileMisc.fromJson(readJsonObject(text));
-const rewrite = (misc: OwnProfileMisc) => writeJson(OwnProfileMisc.toJson(misc));
+const readAndWrite = (misc: OwnProfileMisc) => writeJson(OwnProfileMisc.toJson(misc));
 
 function logged(): string[] {
   const lines: string[] = [];
@@ -71,7 +71,7 @@ test("reads the same values from the old and the new format", () => {
   });
   expect(WorkStats.total(first.workstats)).toBe(60);
   expect(first.jobpoints.companies!.map(({ company }) => company.id)).toEqual([30, 2]);
-  for (const misc of [first, second]) expect(read(rewrite(misc))).toEqual(misc);
+  for (const misc of [first, second]) expect(read(readAndWrite(misc))).toEqual(misc);
 });
 
 test("reads an empty response as an empty record and writes every key", () => {
@@ -84,7 +84,7 @@ test("reads an empty response as an empty record and writes every key", () => {
     effectiveTotal: 0,
   });
   expect(read('{"money":{}}')).toEqual(misc);
-  expect(rewrite(misc)).toBe(
+  expect(readAndWrite(misc)).toBe(
     '{"education":{"complete":[],"current":null},"properties":[],' +
       '"workstats":{"manual_labor":0,"intelligence":0,"endurance":0},' +
       '"battlestats":{"strength":null,"defense":null,"speed":null,"dexterity":null,"total":null},' +
@@ -103,7 +103,7 @@ test("writes market listings and properties unchanged", () => {
     '"_metadata":{"links":{"prev":null,"next":"/user?offset=1"}}}';
   const properties =
     '"properties":[{"id":1,"modifications":[],"staff":[{"type":"Maid","amount":1}],"status":"rented","rented_by":{"id":7}},{}]';
-  const written = rewrite(read(`{${properties},${text}`));
+  const written = readAndWrite(read(`{${properties},${text}`));
   expect(written).toContain(properties);
   expect(written).toContain(text);
 });

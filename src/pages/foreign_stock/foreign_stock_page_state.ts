@@ -9,7 +9,7 @@ import { readAsUser } from "../../providers/cloud/read_as_user.ts";
 import "../../providers/foreign_stocks/stock_choices.ts";
 import { fetchStocks, type StockData } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
-import { countryCheck } from "../../services/places.ts";
+import { countryCheck } from "../../services/player_location.ts";
 import { type Flight, findEarliestTrip } from "../../services/travel/flights.ts";
 import { readStockHistory, type StockHistory } from "../../services/travel/restocks.ts";
 import { getProfit, getProfitPerHour } from "../../services/travel/stock_profit.ts";

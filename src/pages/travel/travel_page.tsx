@@ -18,7 +18,7 @@ import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { analytics } from "../../services/analytics.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import { openTappedLink } from "../../services/open_link.ts";
-import { homeCity } from "../../services/places.ts";
+import { homeCity } from "../../services/player_location.ts";
 import { approachMs, getDepartureCountry, getLandingTime, getTravelStage } from "../../services/travel/flights.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";

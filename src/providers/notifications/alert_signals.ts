@@ -3,7 +3,7 @@ import type { ClientDevice } from "../../platform/client_device.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import { clientTimeoutMs, findReplyAction, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
-import { getBodyWithLateness } from "../../services/late_notifications.ts";
+import { addLatenessToBody } from "../../services/late_notifications.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, type ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -45,7 +45,7 @@ function showNotificationToast(notification: ShownNotification) {
   const open = () => unawaited(the("NotificationTray").handleDeviceTap({ purpose, id }), "notification");
   showToast({
     title: `${title || "Zendra Kuvo"}\n`,
-    text: getBodyWithLateness(notification),
+    text: addLatenessToBody(notification),
     seconds: 6,
     // A newer version of the same notification replaces the toast.
     subject: `notification ${purpose} ${id}`,
@@ -74,7 +74,7 @@ export function signalNotification(notification: ShownNotification) {
   const isLeft = shouldDeviceSignal(device, clientDevice);
   if (device.isOn)
     unawaited(
-      device.show({ ...notification, body: getBodyWithLateness(notification) }, isQuiet || !file || !isLeft),
+      device.show({ ...notification, body: addLatenessToBody(notification) }, isQuiet || !file || !isLeft),
       "device notification",
     );
   if (isQuiet || isLeft) return;

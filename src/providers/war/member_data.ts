@@ -1,6 +1,6 @@
 import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
-import { countryCheck, homeCity } from "../../services/places.ts";
+import { countryCheck, homeCity } from "../../services/player_location.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import type { PlayerNote } from "../notes/player_note.ts";

@@ -1,6 +1,6 @@
 import { isInRange } from "../../models/chaining/range.ts";
 import { type WarRange, WarSettings, type WarSortType, warWeights } from "../../models/chaining/war_settings.ts";
-import { getUnattackableReason, homeCity, isTraveling } from "../../services/places.ts";
+import { getUnattackableReason, homeCity, isTraveling } from "../../services/player_location.ts";
 import { estimateBands, maxFairFight } from "../strength/strength.ts";
 import { getHospitalSecondsLeft, type MemberData } from "./member_data.ts";
 import { isReleased } from "./release_reminders.ts";

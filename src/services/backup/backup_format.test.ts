@@ -12,14 +12,14 @@ import {
   writeBackup,
 } from "./backup_format.ts";
 
-const script = (name: string) => ({
+const createScript = (name: string) => ({
   name,
   enabled: true,
   source: "alert('“ä”')",
   customApiKey: "SecretOfScript",
 });
-const encoded = (list: unknown) => `KUVO_B64:${Buffer.from(JSON.stringify(list)).toString("base64")}`;
-const decoded = (text: unknown) => JSON.parse(Buffer.from(String(text).slice(9), "base64").toString("utf8"));
+const encodeList = (list: unknown) => `KUVO_B64:${Buffer.from(JSON.stringify(list)).toString("base64")}`;
+const decodeList = (text: unknown) => JSON.parse(Buffer.from(String(text).slice(9), "base64").toString("utf8"));
 
 const stored = new Map<string, unknown>([
   ["kuvo_theme", "dark"],
@@ -28,7 +28,7 @@ const stored = new Map<string, unknown>([
   ["kuvo_targetsList", ['{"playerId":7}', "ü"]],
   ["kuvo_appVersion", "12"],
   ["fromAnotherVersion", true],
-  ["kuvo_userScriptsList", encoded([script("One")])],
+  ["kuvo_userScriptsList", encodeList([createScript("One")])],
   ["kuvo_ownDetails", '{"userApiKey":"SecretOfPlayer"}'],
   ["kuvo_webViewSessionCookie", "SecretCookie"],
   ["kuvo_webViewTabs", "SecretTabs"],
@@ -40,7 +40,7 @@ const stored = new Map<string, unknown>([
 test("writes a private backup as base64 of its JSON, with each byte XORed with the key's", () => {
   const file = writeBackup(stored, " Schlüssel ", "private", 5);
   const key = Buffer.from("Schlüssel");
-  const plain = Buffer.from(file, "base64").map((byte, place) => byte ^ key[place % key.length]!);
+  const plain = Buffer.from(file, "base64").map((byte, index) => byte ^ key[index % key.length]!);
   expect(JSON.parse(Buffer.from(plain).toString("utf8"))).toMatchObject({
     kuvo_theme: "dark",
     kuvo_targetsList: ['{"playerId":7}', "ü"],
@@ -51,12 +51,12 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
   });
   expect(inspectBackup(file)).toEqual({ isProtected: true, mode: "private" });
   const { settings: restored, entryCount: count, isUnencrypted } = readBackup(file, "Schlüssel  ");
-  const kept = new Map<string, unknown>([...Object.entries(defaultSettings), ...stored]);
-  expect(count).toBe(kept.size + 4);
-  kept.delete("kuvo_appVersion");
+  const expectedSettings = new Map<string, unknown>([...Object.entries(defaultSettings), ...stored]);
+  expect(count).toBe(expectedSettings.size + 4);
+  expectedSettings.delete("kuvo_appVersion");
   // Values whose type doesn't match their setting aren't restored.
-  for (const [key, start] of Object.entries(playerSettings)) if (typeof start !== "string") kept.delete(key);
-  expect([restored, isUnencrypted]).toEqual([kept, false]);
+  for (const [key, start] of Object.entries(playerSettings)) if (typeof start !== "string") expectedSettings.delete(key);
+  expect([restored, isUnencrypted]).toEqual([expectedSettings, false]);
   for (const wrong of ["", "Schlussel", "x"]) expect(() => readBackup(file, wrong)).toThrow();
   expect(() => writeBackup(stored, "  ", "private", 5)).toThrow("An encryption key is required for private backups");
 });
@@ -72,9 +72,9 @@ test("leaves all secrets out of a shareable backup", () => {
   expect(inspectBackup(file)).toEqual({ isProtected: false, mode: "shareable" });
   const document = JSON.parse(file);
   const { kuvo_userScriptsList: scripts, ...others } = document;
-  expect(JSON.stringify([others, decoded(scripts)])).not.toContain("Secret");
+  expect(JSON.stringify([others, decodeList(scripts)])).not.toContain("Secret");
   expect(others).toMatchObject({ kuvo_theme: "dark", fromAnotherVersion: true, _backup_protection: "none" });
-  expect(decoded(scripts)).toEqual([{ ...script("One"), customApiKey: "" }]);
+  expect(decodeList(scripts)).toEqual([{ ...createScript("One"), customApiKey: "" }]);
   const damaged = new Map([...stored, ["kuvo_userScriptsList", '[{"customApiKey":"Secret"']] as [string, unknown][]);
   expect(writeBackup(damaged, "", "shareable", 5)).not.toMatch(/Secret|userScripts/);
 });
@@ -83,17 +83,17 @@ test.each([
   ["that is shared", { _backup_version: "kuvo-2", _backup_protection: "none", _backup_scope: "shareable" }],
   ["that calls itself private", { _backup_protection: "xor", _backup_scope: "private" }],
   ["of an old version", {}],
-])("keeps the user's own settings and disables the imported scripts for an unencrypted file %s", (_, says) => {
-  const hostile = {
+])("keeps the user's own settings and disables the imported scripts for an unencrypted file %s", (_, metadata) => {
+  const hostileBackup = {
     ...Object.fromEntries([...stored].map(([key, value]) => [key, typeof value === "bigint" ? 1 : value])),
-    ...says,
-    kuvo_userScriptsList: JSON.stringify([script("One"), { exampleCode: 1, source: "x" }]),
+    ...metadata,
+    kuvo_userScriptsList: JSON.stringify([createScript("One"), { exampleCode: 1, source: "x" }]),
     kuvo_alternativeKeysPlayer: 9,
     kuvo_userScriptsGlobalDisableState: '{"One":true}',
     kuvo_showCases: { nested: true },
     kuvo_friendsList: "no list",
   };
-  const { settings: taken, isUnencrypted } = readBackup(JSON.stringify(hostile), "any");
+  const { settings: taken, isUnencrypted } = readBackup(JSON.stringify(hostileBackup), "any");
   const { kuvo_userScriptsList: scripts, ...others } = Object.fromEntries(taken);
   expect(isUnencrypted).toBe(true);
   expect(others).toEqual({
@@ -149,7 +149,7 @@ test.each([
   ["private", { kuvo_userScriptsEnabled: false }, 0],
   ["shareable", {}, 0],
 ] as const)("counts the scripts that run right after restoring a %s backup with %j: %i", (mode, more, count) => {
-  const list = encoded([script("One"), script("Two"), { ...script("Off"), enabled: false }]);
+  const list = encodeList([createScript("One"), createScript("Two"), { ...createScript("Off"), enabled: false }]);
   const file = writeBackup(new Map(Object.entries({ kuvo_userScriptsList: list, ...more })), "key", mode, 5);
   expect(countStartedScripts(readBackup(file, "key"))).toBe(count);
 });

@@ -9,7 +9,7 @@ import { PrefsBackupService } from "./prefs_backup_service.ts";
 let device: TestPlatform;
 afterEach(() => device.end());
 
-const before = {
+const settingsBefore = {
   kuvo_theme: "light",
   kuvo_appVersion: "5",
   kuvo_defaultTimeZone: "local",
@@ -17,13 +17,13 @@ const before = {
 };
 async function scheduled(text: string, key = "") {
   device = await testPlatform();
-  await device.settings.putAll(Object.entries(before));
+  await device.settings.putAll(Object.entries(settingsBefore));
   await prefs.syncBackgroundPrefs();
   await PrefsBackupService.scheduleImport(text, key);
 }
-const now = async () => Object.fromEntries(await device.settings.all());
-const after = {
-  ...before,
+const getSettings = async () => Object.fromEntries(await device.settings.all());
+const settingsAfter = {
+  ...settingsBefore,
   kuvo_theme: "dark",
   kuvo_defaultTimeZone: "zendra",
   kuvo_userScriptsList: "[]",
@@ -38,18 +38,18 @@ const file = JSON.stringify({
 
 test("restores a scheduled backup once, and updates the copies for background work", async () => {
   await scheduled(file);
-  expect(await now()).toEqual(before);
+  expect(await getSettings()).toEqual(settingsBefore);
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(true);
-  expect(await now()).toEqual(after);
+  expect(await getSettings()).toEqual(settingsAfter);
   await prefs.syncBackgroundPrefs();
   expect(await device.keyValue.get("kuvo_defaultTimeZone")).toBe("zendra");
   expect(await device.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
-  const told = recordToasts(({ text }) => text);
+  const toastTexts = recordToasts(({ text }) => text);
   // The client reloads before the user has read the toast.
   expect([await showImportOutcome(), await showImportOutcome()]).toEqual([true, true]);
   const text = expect.stringContaining("User scripts of the file are switched off");
-  expect(told).toEqual([text, text]);
+  expect(toastTexts).toEqual([text, text]);
   clock.step(8000);
   ticker.tick();
   await vi.waitFor(async () => expect(await showImportOutcome()).toBe(false));
@@ -58,29 +58,29 @@ test("restores a scheduled backup once, and updates the copies for background wo
 test("restores all settings or none, whenever the host stops during an import", async () => {
   await scheduled(file);
   /** A host on which only the first `writes` writes reach the disk. */
-  const dyingAfter = (writes: number) => {
-    let left = writes;
-    const mortal = <T extends object>(store: T): T =>
+  const createHostStoppingAfter = (writes: number) => {
+    let remainingWrites = writes;
+    const stopAfterWrites = <T extends object>(store: T): T =>
       new Proxy(store, {
         get: (target, name) => {
           const method = Reflect.get(target, name) as (...given: unknown[]) => unknown;
           if (["get", "all"].includes(String(name))) return method.bind(target);
-          return (...given: unknown[]) => (left-- > 0 ? method.apply(target, given) : new Promise(() => undefined));
+          return (...given: unknown[]) => (remainingWrites-- > 0 ? method.apply(target, given) : new Promise(() => undefined));
         },
       });
-    return { ...device, settings: mortal(device.settings), keyValue: mortal(device.keyValue) };
+    return { ...device, settings: stopAfterWrites(device.settings), keyValue: stopAfterWrites(device.keyValue) };
   };
   const states = [];
   for (let writes = 0; writes < 6; writes++) {
-    void PrefsBackupService.importIfScheduled(dyingAfter(writes));
+    void PrefsBackupService.importIfScheduled(createHostStoppingAfter(writes));
     await vi.waitFor(() => new Promise((done) => setTimeout(done, 20)));
-    const state = await now();
+    const state = await getSettings();
     states.push(state.kuvo_theme);
-    expect([before, after]).toContainEqual(state);
+    expect([settingsBefore, settingsAfter]).toContainEqual(state);
   }
   expect(states).toEqual(["light", "dark", "dark", "dark", "dark", "dark"]);
   await PrefsBackupService.importIfScheduled(device);
-  expect(await now()).toEqual(after);
+  expect(await getSettings()).toEqual(settingsAfter);
   expect(await showImportOutcome()).toBe(true);
 });
 
@@ -88,7 +88,7 @@ test("drops a backup whose upload to the host was interrupted, and reports the f
   await scheduled(file, "SecretKey");
   await device.keyValue.remove("kuvo_shouldRestoreBackup");
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
-  expect(await now()).toEqual(before);
+  expect(await getSettings()).toEqual(settingsBefore);
   expect(await device.keyValue.get("kuvo_pendingBackupKey")).toBeUndefined();
   expect(await device.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
   expect(await device.keyValue.get(importOutcomeKey)).toBe("failed");
@@ -99,7 +99,7 @@ test("ignores an unreadable backup and doesn't try it again", async () => {
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
   expect(await showImportOutcome()).toBe(false);
   expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
-  expect(await now()).toEqual(before);
+  expect(await getSettings()).toEqual(settingsBefore);
 });
 
 test("signs out the previous player when another player's backup is restored", async () => {
@@ -130,7 +130,7 @@ test("signs out the previous player when another player's backup is restored", a
   expect(logsOut).toHaveBeenCalledOnce();
   expect(await device.alarms.pending()).toEqual([]);
   expect(deletes.mock.calls).toEqual([["players", "second"]]);
-  expect(await now()).toMatchObject({
+  expect(await getSettings()).toMatchObject({
     kuvo_alternativeKeysPlayer: 1,
     kuvo_trades: "of the first",
     kuvo_jobAddiction: 4,

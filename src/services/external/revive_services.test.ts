@@ -12,7 +12,7 @@ const profile = OwnProfileExtended.fromJson(
   ),
 );
 const request = { profile, place: "Switzerland", price: "2 Xanax" };
-const unknown = (name: string) => `Error: an unknown error has occurred, please report this to ${name} leadership`;
+const getUnknownError = (name: string) => `Error: an unknown error has occurred, please report this to ${name} leadership`;
 
 let platform: TestPlatform;
 const http = vi.fn();
@@ -23,7 +23,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-const answer = (status: number, body: string) =>
+const respondWith = (status: number, body: string) =>
   http.mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) });
 
 test.each<[ReviveServiceName, string, string]>([
@@ -49,7 +49,7 @@ test.each<[ReviveServiceName, string, string]>([
   ],
   ["combat_ready", "/revive_combat_ready/", `{"userId":"12","userName":"Ann","faction":"Fox","country":"Japan"}`],
 ])("sends the request format of %s", async (name, path, body) => {
-  answer(200, "{}");
+  respondWith(200, "{}");
   await callMedic(name, request);
   const sent = http.mock.calls[0]![0] as HttpRequest;
   expect(new URL(sent.url).pathname).toBe(path);
@@ -65,9 +65,9 @@ test.each<[ReviveServiceName, number, string, boolean, string]>([
   ["uhc", 400, "{}", false, "There was an error contacting UHC"],
   ["wtf", 200, `{"message":"Coming"}`, true, "Coming"],
   ["wtf", 403, `{"message":"Pay first"}`, false, "Pay first"],
-  ["wtf", 500, `{"message":"Oops"}`, false, unknown("WTF")],
+  ["wtf", 500, `{"message":"Oops"}`, false, getUnknownError("WTF")],
   ["combat_ready", 403, `{"message":"No"}`, false, "Your account is blacklisted from Combat Ready"],
-  ["combat_ready", 403, "no", false, unknown("Combat Ready")],
+  ["combat_ready", 403, "no", false, getUnknownError("Combat Ready")],
   ["combat_ready", 200, "{}", true, "Request has been sent to Combat Ready."],
   [
     "midnight",
@@ -77,11 +77,11 @@ test.each<[ReviveServiceName, number, string, boolean, string]>([
     "Request has been sent to Midnight X. Please pay your reviver 2 Xanax.",
   ],
   ["wolverines", 200, `{"contract":true}`, true, "Contract request has been sent to The Wolverines. Thank you!"],
-  ["wolverines", 200, "{}", false, unknown("The Wolverines")],
-  ["wolverines", 404, "", false, unknown("The Wolverines")],
+  ["wolverines", 200, "{}", false, getUnknownError("The Wolverines")],
+  ["wolverines", 404, "", false, getUnknownError("The Wolverines")],
   ["wolverines", 429, "", false, "Error: you have already submitted a request to be revived"],
 ])("reads the response of %s with status %d and body %s", async (name, status, body, done, text) => {
-  answer(status, body);
+  respondWith(status, body);
   const outcome = await callMedic(name, request);
   expect(outcome.isDone).toBe(done);
   expect(outcome.text).toContain(text);

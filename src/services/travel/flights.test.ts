@@ -5,15 +5,15 @@ import { findEarliestTrip, getFlightProgress, getTravelStage } from "./flights.t
 import { TravelTimes } from "./travel_times.ts";
 
 const now = 1_700_000_000;
-const to = (destination: string, seconds: number) => ({ destination, timestamp: now + seconds, departed: now - 600 });
+const createFlight = (destination: string, seconds: number) => ({ destination, timestamp: now + seconds, departed: now - 600 });
 
-test.each<[string, CountryName, ReturnType<typeof to>, TravelTicket, number[]]>([
-  ["from home", "MEXICO", to("Zendra", -9000), "private", [18, 36]],
-  ["on the flight home", "MEXICO", to("Zendra", 600), "private", [28, 46]],
-  ["on the way to another country", "JAPAN", to("Mexico", 600), "standard", [261, 486]],
-  ["in another country", "JAPAN", to("Mexico", -600), "standard", [251, 476]],
-  ["on the way there", "UNITED_KINGDOM", to("United Kingdom", 600), "wlt", [10, 90]],
-  ["already there", "JAPAN", to("Japan", -600), "business", [-10, 68]],
+test.each<[string, CountryName, ReturnType<typeof createFlight>, TravelTicket, number[]]>([
+  ["from home", "MEXICO", createFlight("Zendra", -9000), "private", [18, 36]],
+  ["on the flight home", "MEXICO", createFlight("Zendra", 600), "private", [28, 46]],
+  ["on the way to another country", "JAPAN", createFlight("Mexico", 600), "standard", [261, 486]],
+  ["in another country", "JAPAN", createFlight("Mexico", -600), "standard", [251, 476]],
+  ["on the way there", "UNITED_KINGDOM", createFlight("United Kingdom", 600), "wlt", [10, 90]],
+  ["already there", "JAPAN", createFlight("Japan", -600), "business", [-10, 68]],
 ])("finds the earliest trip %s", (_, country, flight, ticket, minutes) => {
   const { arrivalAt: arrival, returnAt: back } = findEarliestTrip(country, flight, ticket, now * 1000);
   expect([arrival, back].map((time) => (time / 1000 - now) / 60)).toEqual(minutes);
@@ -35,7 +35,7 @@ test("finds a country by its name before its code, and knows both names of the U
 });
 
 test("calculates the finished part of a flight between 0 and 1", () => {
-  const flight = to("Japan", 1200);
+  const flight = createFlight("Japan", 1200);
   const parts = [-1000, 0, 1200, 1300].map((second) => getFlightProgress(flight, (now + second) * 1000));
   expect(parts).toEqual([0, expect.closeTo(1 / 3), 1, 1]);
   expect(getFlightProgress({ ...flight, departed: flight.timestamp }, now * 1000)).toBe(0);
@@ -47,6 +47,6 @@ test.each([
 ] as [string, ...[number, string][]][])(
   "returns the stage of a trip to %s by the seconds until the landing",
   (destination, ...stages) => {
-    expect(stages.map(([left]) => [left, getTravelStage(to(destination, left), now * 1000)])).toEqual(stages);
+    expect(stages.map(([left]) => [left, getTravelStage(createFlight(destination, left), now * 1000)])).toEqual(stages);
   },
 );

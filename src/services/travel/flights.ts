@@ -1,7 +1,7 @@
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
 import { twoDigits } from "../../utils/numbers.ts";
-import { homeCity } from "../places.ts";
+import { homeCity } from "../player_location.ts";
 import { TravelTimes } from "./travel_times.ts";
 
 /**

@@ -4,9 +4,9 @@ import { getProfit, getProfitPerHour } from "./stock_profit.ts";
 import { isTourismDay } from "./tourism_day.ts";
 
 const now = 1_700_000_000_000;
-const ago = (seconds: number) => now / 1000 - seconds;
+const secondsAgo = (seconds: number) => now / 1000 - seconds;
 const history = (average: number, emptyAgo: number) =>
-  readStockHistory({ restockElapsed: [average], lastEmpty: ago(emptyAgo) });
+  readStockHistory({ restockElapsed: [average], lastEmpty: secondsAgo(emptyAgo) });
 
 test.each([
   [[3600, 3600, 3600, 3600, 3600, 7200], 4200, 83],
@@ -73,6 +73,6 @@ test.each([
   ["2026-09-26T10:30:01Z", true],
   ["2026-09-28T10:29:59Z", true],
   ["2026-09-28T10:30:00Z", false],
-])("knows whether %s is in the tourism event: %s", (time, isIt) => {
-  expect(isTourismDay(Date.parse(time))).toBe(isIt);
+])("knows whether %s is in the tourism event: %s", (time, expected) => {
+  expect(isTourismDay(Date.parse(time))).toBe(expected);
 });

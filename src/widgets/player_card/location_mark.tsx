@@ -1,6 +1,6 @@
 import { mdiAirplane, mdiCity, mdiEarth } from "@mdi/js";
 import type { Status } from "../../models/profile/shared_blocks.ts";
-import { countryCheck, getTravelDirection, homeCity, isAtLocation } from "../../services/places.ts";
+import { countryCheck, getTravelDirection, homeCity, isAtLocation } from "../../services/player_location.ts";
 import { getDepartureCountry } from "../../services/travel/flights.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";

@@ -17,7 +17,7 @@ import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { Job, LastAction, SavedFaction, Status } from "../../models/profile/shared_blocks.ts";
 import { noteColorOf } from "../../providers/notes/player_note.ts";
-import { getUnattackableReason } from "../../services/places.ts";
+import { getUnattackableReason } from "../../services/player_location.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";

@@ -7,7 +7,7 @@ import {
   type Patient,
   type ReviveServiceName,
 } from "../../services/external/revive_services.ts";
-import { countryCheck } from "../../services/places.ts";
+import { countryCheck } from "../../services/player_location.ts";
 import { showToastIfInterrupted } from "../../services/reload_client.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";

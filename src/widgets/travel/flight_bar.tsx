@@ -1,7 +1,7 @@
 import { mdiAirplane, mdiSledding } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { ComponentProps, CSSProperties } from "react";
-import { homeCity } from "../../services/places.ts";
+import { homeCity } from "../../services/player_location.ts";
 import { isChristmasPeriod } from "../../services/travel/christmas.ts";
 import { type Flight, formatTimeLeft, getFlightProgress, getLandingTime } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";

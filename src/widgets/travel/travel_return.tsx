@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
-import { homeCity } from "../../services/places.ts";
+import { homeCity } from "../../services/player_location.ts";
 import { type Flight, findEarliestTrip, getLandingTime } from "../../services/travel/flights.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
 

@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import { homeCity } from "../../../services/places.ts";
+import { homeCity } from "../../../services/player_location.ts";
 import { getDepartureCountry, getLandingTime } from "../../../services/travel/flights.ts";
 import { dateAt } from "../../../utils/days.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { countryCheck, getTravelDirection } from "./places.ts";
+import { countryCheck, getTravelDirection } from "./player_location.ts";
 
 test.each([
   ["In Japan", "Abroad", "Japan"],

@@ -4,7 +4,7 @@ import { ticker } from "./clock.ts";
  * Starts the client's ticker. A worker drives it, because browsers slow the timers of hidden pages down to one per
  * minute.
  */
-export function startTicking() {
-  const worker = new Worker(new URL("./beat_worker.ts", import.meta.url), { type: "module" });
+export function startTicker() {
+  const worker = new Worker(new URL("./ticker_worker.ts", import.meta.url), { type: "module" });
   worker.onmessage = () => ticker.tick();
 }
