@@ -21,7 +21,8 @@ beforeEach(async () => {
   ({ mara } = getMainPlayers(world));
   server = new AlertServer(world, cloud.state);
   sentAlerts = [];
-  cloud.state.push = async (_, { notification }) => sentAlerts.push(`${notification?.title}: ${notification?.body}`) > 0;
+  cloud.state.push = async (_, { notification }) =>
+    sentAlerts.push(`${notification?.title}: ${notification?.body}`) > 0;
 });
 afterEach(async () => {
   server.stop();

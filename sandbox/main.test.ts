@@ -160,7 +160,8 @@ test("changes the status of members of both factions at war, and can put a playe
 });
 
 test("sends a beaten boss to hospital, raises the loot level afterwards, and schedules joint attacks", async () => {
-  const fetchBossStatus = async () => (await (await fetch(getUrl(`api/user/15?selections=profile&key=${key}`))).json()).status;
+  const fetchBossStatus = async () =>
+    (await (await fetch(getUrl(`api/user/15?selections=profile&key=${key}`))).json()).status;
   const fetchLootData = async () => (await fetch(getUrl("services/loot/loot"))).json();
   await callControl("player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 20_000 } });
   const until = clock.seconds() + 20_000;
@@ -232,7 +233,12 @@ test("applies each fault as often as requested, and only to matching requests", 
     expect(await fetchUserData("travel")).toHaveProperty("travel");
   }
   await callControl("fault", { on: "selections=travel", after: 2, answer: "empty" });
-  const replies = [await fetchUserData("travel"), await fetchUserData("travel"), await fetchUserData("travel"), await fetchUserData("travel")];
+  const replies = [
+    await fetchUserData("travel"),
+    await fetchUserData("travel"),
+    await fetchUserData("travel"),
+    await fetchUserData("travel"),
+  ];
   expect(replies.map((reply) => "travel" in reply)).toEqual([true, true, false, true]);
   await callControl("fault", { answer: "refuse" });
   await expect(fetchUserData("travel")).rejects.toThrow();

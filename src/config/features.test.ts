@@ -15,7 +15,10 @@ test("starts controllers in a fixed order, and creates providers only when they 
   startedNames.length = 0;
   addFeatures([
     { controllers: { ChainStatusController: createController("chain"), SpiesController: createController("spies") } },
-    { controllers: { UserController: createController("user") }, pages: { ForeignStockPage: async () => null as never } },
+    {
+      controllers: { UserController: createController("user") },
+      pages: { ForeignStockPage: async () => null as never },
+    },
     { providers: { FirestoreHelper: () => ({ is: "here" }) as never } },
   ]);
   expect(hasPage("ForeignStockPage")).toBe(true);

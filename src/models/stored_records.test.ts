@@ -15,7 +15,8 @@ const now = new Date(2026, 4, 6, 7, 8, 9, 10);
 beforeEach(() => clock.stopAt(now.getTime()));
 afterEach(() => clock.reset());
 
-const readAndWrite = <T>(kind: RecordType<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
+const readAndWrite = <T>(kind: RecordType<T>, text: string) =>
+  writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
 
 const profileReply = `"rank":"Elite","level":42,"gender":"Male","property":"Castle","signup":"2019-01-14 19:38:48",
   "awards":1,"friends":2,"enemies":3,"forum_posts":4,"karma":5,"age":6,"role":"Civilian","donator":0,"player_id":7,

@@ -164,14 +164,17 @@ test.each([
     ["", "[]", '{"a":1}'],
   ],
   ["kuvo_iosAlarmMetadata", prefs.getIosAlarmMetadata, '{"a":1}', new Map(), new Map(), ["x", "[]"]],
-])("reads the JSON of %s, and returns the default for damaged text", async (key, getSetting, text, value, missing, broken) => {
-  await platform.settings.put(key, text);
-  expect(await getSetting()).toEqual(value);
-  for (const one of broken) {
-    await platform.settings.put(key, one);
-    expect(await getSetting()).toEqual(missing);
-  }
-});
+])(
+  "reads the JSON of %s, and returns the default for damaged text",
+  async (key, getSetting, text, value, missing, broken) => {
+    await platform.settings.put(key, text);
+    expect(await getSetting()).toEqual(value);
+    for (const one of broken) {
+      await platform.settings.put(key, one);
+      expect(await getSetting()).toEqual(missing);
+    }
+  },
+);
 
 test("removes the details of one alarm, and writes nothing for an unknown id", async () => {
   await prefs._saveIosAlarmMetadata(

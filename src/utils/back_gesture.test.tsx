@@ -22,7 +22,9 @@ test("Escape goes back unless the focus is in a text field", () => {
     fireEvent.keyDown(screen.getByLabelText(label), { key: "Escape" });
     return onBack.mock.calls.length;
   };
-  const backCounts = Object.fromEntries(["textarea", ...Object.keys(fields)].map((label) => [label, countBackPresses(label)]));
+  const backCounts = Object.fromEntries(
+    ["textarea", ...Object.keys(fields)].map((label) => [label, countBackPresses(label)]),
+  );
   cleanup();
   expect(backCounts).toEqual({ textarea: 0, ...fields });
 });

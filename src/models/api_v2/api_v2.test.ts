@@ -11,7 +11,8 @@ import {
   ZendraCalendarResponse,
 } from "./user_responses.ts";
 
-const readAndWrite = <T>(kind: RecordType<T>, text: string) => writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
+const readAndWrite = <T>(kind: RecordType<T>, text: string) =>
+  writeJson(kind.toJson(kind.fromJson(readJsonObject(text))));
 
 const links = '"_metadata":{"links":{"next":null,"prev":null}}';
 const listing = (more = "") =>

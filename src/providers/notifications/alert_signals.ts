@@ -12,7 +12,7 @@ import { ringingAlarmOf } from "./ringing_alarms.ts";
 const standardSound = "alerts/slow_spring_board.wav";
 
 /**
- * Shows a toast while the browser blocks sound, which ends with the first tap on the page. Closes it earlier if
+ * Shows a toast while the browser blocks sound, which ends with the user's first tap in the app. Closes it earlier if
  * `isNeeded` returns false.
  */
 export function showToastWhileSilent(toast: ToastRequest, isNeeded = () => true) {
@@ -28,7 +28,7 @@ export function showToastWhileSilent(toast: ToastRequest, isNeeded = () => true)
 
 let hasShownSoundHint = false;
 
-/** Shows once that browsers block sound until the user taps the page. */
+/** Shows once that browsers block sound until the user taps anywhere in the app. */
 function showSoundHint(sound: string) {
   if (hasShownSoundHint) return;
   hasShownSoundHint = true;
@@ -54,8 +54,8 @@ function showNotificationToast(notification: ShownNotification) {
 }
 
 /**
- * Returns whether the device's own notification should make the sound. A hidden page can't vibrate, and a page can't
- * play sound before the first tap.
+ * Returns whether the device's own notification should make the sound. Browsers allow no vibration while the client is
+ * hidden, and no sound before the user's first tap.
  */
 export const shouldDeviceSignal = (
   { isOn, isClientHidden }: DeviceNotifications,
@@ -66,7 +66,7 @@ export const shouldDeviceSignal = (
 export function signalNotification(notification: ShownNotification) {
   const { clientDevice } = platform();
   const device = the("DeviceNotifications");
-  // The notification arrived while the page was asleep, and the device has shown it already.
+  // The notification arrived while the client was asleep, and the device has shown it already.
   if (device.state.value.is === "on" && clock.now() - notification.shownAt > clientTimeoutMs) return;
   const { sound = true, vibration = [], importance } = notification.channel;
   const isQuiet = importance === "min" || importance === "low";

@@ -16,7 +16,7 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 /** Maximum wait for the user's response to the browser's permission prompt. */
 const maxWaitMs = 30_000;
 
-/** Where an alert appears while no page of the app is open. */
+/** Where an alert appears while no client is open. */
 type AlertPlace = "device" | "computer" | "tray";
 const placeTexts = { device: "on this device", computer: "at your computer", tray: "in the app's tray" };
 

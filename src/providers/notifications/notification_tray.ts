@@ -69,7 +69,7 @@ export class NotificationTray {
         ...hostNotifications.reverse().filter((notification) => early.every(isDifferentFrom(notification))),
       ];
     });
-    // Closes device notifications that were cancelled while no page was open.
+    // Closes device notifications that were cancelled while no client was open.
     unawaited(
       () =>
         find("DeviceNotifications")?.closeUnless(
@@ -133,7 +133,7 @@ export class NotificationTray {
     // Ignores a second tap on "Send" before the host has removed the notification.
     if (this.notifications.every(isDifferentFrom(notification))) return;
     this._setNotifications(this.notifications.filter(isDifferentFrom(notification)));
-    // Sends the message and the dismissal at once, because this page may end at any moment.
+    // Sends the message and the dismissal at once, because the client may close at any moment.
     const sent = the("SendbirdController").sendMessage(getChatUrl(payload), input);
     await Promise.all([sent, notifications.dismiss(purpose, id)]);
   }

@@ -11,7 +11,7 @@ const minNotificationId = 900;
 const maxNotificationId = 990;
 
 /**
- * Shows push messages that arrive while a page is open as notifications. Drops repeated messages, and spreads out
+ * Shows push messages that arrive while a client is open as notifications. Drops repeated messages, and spreads out
  * bursts.
  */
 export class PushReceiver {
@@ -19,14 +19,14 @@ export class PushReceiver {
   private _burstLength = 0;
   private _lastId: number | undefined;
   /**
-   * The highest notification id from before this page was loaded. The host is asked only once, so that simultaneous
+   * The highest notification id from before this client was loaded. The host is asked only once, so that simultaneous
    * messages get different ids.
    */
   private _lastIdBeforeLoad: Promise<number> | undefined;
 
   start() {
     platform().handleRequest("push", async (push, until) => {
-      // The host has already shown this message, because the page was asleep.
+      // The host has already shown this message, because the client was asleep.
       if (clock.now() >= until) return false;
       await this.handlePush(push);
       return true;
@@ -34,7 +34,8 @@ export class PushReceiver {
   }
 
   /**
-   * Resolves when the host has received the notification. If the page ends earlier, the host shows the message itself.
+   * Resolves when the host has received the notification. If the client closes earlier, the host shows the message
+   * itself.
    */
   async handlePush(push: PushMessage) {
     const { data, notification } = push;
@@ -63,14 +64,14 @@ export class PushReceiver {
       await showNotificationBoth(content, id, push.id);
       return;
     }
-    // The host delays the notification, because the user may close the page before its time.
+    // The host delays the notification, because the user may close the client before its time.
     const later = await createNotification(content, id, push.id);
     await platform().notifications.schedule({ ...later, at: now + burst * burstSpacingMs });
   }
 
   /**
-   * Returns the next notification id. Continues after the last page's ids, so that a reload doesn't replace unread
-   * alerts.
+   * Returns the next notification id. Continues after the ids from before a reload, so that new alerts don't replace
+   * unread ones.
    */
   private async _getNextId() {
     this._lastIdBeforeLoad ??= this._loadLastId().catch((error) => {

@@ -50,8 +50,8 @@ function removeFromQueue(queued: QueuedReminder) {
 }
 
 /**
- * Sends a reminder to the host. Keeps it in the queue until the host has confirmed it, so that the next page can send
- * it again if this page ends first.
+ * Sends a reminder to the host. Keeps it in the queue until the host has confirmed it, so that it is sent again after a
+ * reload if the client closes first.
  */
 export async function sendReminder(queued: QueuedReminder) {
   addToQueue(queued);
@@ -66,8 +66,8 @@ export async function sendReminder(queued: QueuedReminder) {
 export const isConnectionLost = () => find("HostConnection")?.state.value === "lost";
 
 /**
- * Queues a reminder that the user sets or cancels while the connection to the host is lost. After a reload, the next
- * page sends it.
+ * Queues a reminder that the user sets or cancels while the connection to the host is lost. The queue survives a
+ * reload.
  */
 export function queueReminder(queued: QueuedReminder) {
   addToQueue(queued);
@@ -99,7 +99,7 @@ async function sendQueuedReminder(queued: QueuedReminder) {
     if (isFailure(error, "timeout") || isFailure(error, "gone")) return;
     errorReason = errorText(error);
   }
-  // Removed only after the response, because the page may end before that.
+  // Removed only after the response, because the client may close before that.
   removeFromQueue(queued);
   if (!isOurs) return;
   const createToast = (text: string, color: number) => ({ text: `${name} ${text}`, about: name, color, seconds: 6 });

@@ -135,7 +135,7 @@ export class Reminders {
     return this._find(subject)[0]?.kind ?? this._source.getPreferredKind?.(subject) ?? "notification";
   }
 
-  /** Loads the reminders from the host, including those that other pages have set. */
+  /** Loads the reminders from the host, including those that other clients have set. */
   async load() {
     const pending = await untilClientLeaves(
       Promise.all([platform().notifications.pending(), platform().alarms.pending()]),
@@ -264,7 +264,7 @@ export class Reminders {
   }
 
   /**
-   * Loads the reminders from the host. If the connection is lost during that, the reminders known to this page are
+   * Loads the reminders from the host. If the connection is lost during that, the reminders known to the client are
    * used.
    */
   private _loadInTime() {

@@ -36,7 +36,7 @@ export class RingingAlarms {
     find("HostConnection")?.state.listen(
       (state) => (state === "elsewhere" || state === "refused") && this._stopRinging(),
     );
-    // Also rings alarms that came due while no page was open, and those that rang before a reload.
+    // Also rings alarms that came due while no client was open, and those that rang before a reload.
     unawaited(async () => (await platform().notifications.shown()).forEach(this._startRinging), "alarm");
   }
 

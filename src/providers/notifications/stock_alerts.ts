@@ -4,7 +4,7 @@ import { drainFcmInbox } from "../../services/background_push.ts";
 import { prefs } from "../../services/prefs.ts";
 
 /**
- * Shows a dialog with stock market alerts that arrived while no page was open or awake. Alerts stay stored until the
+ * Shows a dialog with stock market alerts that arrived while no client was open or awake. Alerts stay stored until the
  * user closes the dialog.
  */
 export class StockAlerts {

@@ -28,7 +28,7 @@ export interface Retal extends OpenRetal {
 }
 
 const updateIntervalSeconds = 20;
-/** If the list is this recent, opening the page doesn't fetch it again. */
+/** If the list is this recent, opening its page doesn't fetch it again. */
 const maxFreshSeconds = 5;
 const detailsRefreshOptions: RefreshOptions = { maxParallel: 4 };
 

@@ -205,7 +205,7 @@ test("updates all players before alerts are enabled again, and reports a failure
   getProfile.mockReturnValueOnce(answer.promise);
   const enabling = stakeouts.enableStakeOuts();
   await waitForPromises();
-  // The setting is saved at once, in case the page is closed now.
+  // The setting is saved at once, in case the client is closed now.
   expect([stakeouts.stakeoutsEnabled, await prefs.getStakeoutsEnabled()]).toEqual([false, true]);
   answer.resolve(createProfile("1"));
   await enabling;

@@ -188,7 +188,7 @@ export class StakeoutsController {
     if (newEvents.length === 0) return;
     log(`[${newEvents.map((kind) => `${now.name} ${kind.getAlertText(now)}`).join(", ")}]`);
     this._showAlert(now, newEvents);
-    // Saves the new state, so that another page of the app doesn't show the same alert again.
+    // Saves the new state, so that another client doesn't show the same alert again.
     unawaited(this.list.save(), "stakeouts");
   }
 

@@ -20,7 +20,7 @@ interface CachedRequest<T> {
   response: Promise<T>;
 }
 
-/** A profile is cached this long, because the user often goes from a profile to the attack page and back. */
+/** A profile is cached this long, because the user often goes from a player's profile to the attack page and back. */
 const profileCacheMs = 60_000;
 /** The user's own statistics are cached longer, because they change little. */
 const ownStatsCacheMs = 600_000;

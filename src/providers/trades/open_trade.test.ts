@@ -78,7 +78,7 @@ test("shows no total while market values are missing, until a retry succeeds", a
   expect([trade.totalsError, trade.sides?.left.total]).toEqual(["", 5]);
   show(createTradeTexts("Teapot x2"));
   const again = trade.fetchMarketValues();
-  // The error message stays during the retry, so that the page doesn't move twice.
+  // The error message stays during the retry, so that the content below doesn't move twice.
   expect([trade.totalsError === "", trade.isMissingValues]).toEqual([false, true]);
   await again;
   expect([trade.sides?.right.total, trade.isMissingValues]).toEqual([500, false]);

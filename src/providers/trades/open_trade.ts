@@ -240,7 +240,7 @@ export class OpenTrade {
   async editPrices(changes: ReadonlyMap<number, number>) {
     const { site, _matchedPrices: matchedPrices, _lastRequest: lastRequest } = this;
     if (!site?.editPrices || !matchedPrices || !lastRequest) throw new Error("There is no receipt for this trade yet.");
-    // Saves the new prices before the site responds. If the page ends first, the next page applies them again.
+    // Saves the new prices before the site responds. If the client closes first, they are applied after its restart.
     const keepWanted = async () => {
       const userPrices = await this._getUserPrices(lastRequest);
       this._userPrices = { of: lastRequest, prices: userPrices };
@@ -249,7 +249,7 @@ export class OpenTrade {
       return wanted;
     };
     try {
-      // Starts both at once, because the page may end or the user may tap again before the saved prices are loaded.
+      // Starts both at once, because the client may close or the user may tap again before the saved prices are loaded.
       const [prices, userPrices] = await this._whileChanging(() =>
         Promise.all([site.editPrices!(matchedPrices.prices, changes), keepWanted()]),
       );

@@ -9,7 +9,7 @@ import { shouldRunAt } from "./match_pattern.ts";
 import { parseHeader, type ScriptHeader, tryParseHeader } from "./script_header.ts";
 import { isNewerVersion } from "./version_model.ts";
 
-/** When a script runs: before the web page's own scripts, or after the page has loaded. */
+/** When a script runs: before the web page's own scripts, or after the web page has loaded. */
 export type UserScriptTime = "start" | "end";
 
 const statuses = ["upToDate", "updateAvailable", "localModified", "noRemote", "error", "updating"] as const;
@@ -250,7 +250,8 @@ export class UserScriptModel implements UserScriptFields {
   }
 
   /**
-   * URL patterns for pages on which the script runs. The default "*" is dropped if the script has "@include" patterns.
+   * URL patterns of the web pages on which the script runs. The default "*" is dropped if the script has "@include"
+   * patterns.
    */
   get urlPatterns() {
     const header = tryParseHeader(this.source);

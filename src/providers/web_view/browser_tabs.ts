@@ -45,7 +45,7 @@ const dayMs = 86_400_000;
 const hourMs = 3_600_000;
 const removalTaskName = "removeUnusedTabs";
 
-/** Returns a random UUID. `crypto.randomUUID` isn't available on pages that were loaded over plain HTTP. */
+/** Returns a random UUID. `crypto.randomUUID` isn't available if the client was loaded over plain HTTP. */
 function createUuid(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(16));
   bytes[6] = (bytes[6]! & 0x0f) | 0x40;
@@ -179,7 +179,7 @@ export class BrowserTabs {
     tab.webView.chatRemovalWhileFullScreen = widget.chatRemovalActive;
   }
 
-  /** Closes a tab. With `calledFromTab`, that is the visible tab, closed by its own page. */
+  /** Closes a tab. With `calledFromTab`, that is the visible tab, closed by its own web page. */
   removeTab({ position, calledFromTab = false }: { position?: number; calledFromTab?: boolean }) {
     const index = calledFromTab ? this.currentTab : (position ?? 0);
     const tab = this.tabList[index];
@@ -240,7 +240,7 @@ export class BrowserTabs {
     showBrowserToast({ text: "Added duplicated tab!", color: toastColors.blue, seconds: 1 });
   }
 
-  /** Creates a new page for a tab whose page doesn't respond. Default: the visible tab. */
+  /** Creates a new web page for a tab whose web page doesn't respond. Default: the visible tab. */
   rebuildUnresponsiveWebView(
     chainingPayload: ChainingPayload | null,
     isChainingBrowser: boolean,
@@ -417,7 +417,7 @@ export class BrowserTabs {
     this.verticalMenuIsOpen = false;
   }
 
-  // URLs and titles. The tab keeps its history when its page is unloaded.
+  // URLs and titles. The tab keeps its history when its web page is unloaded.
 
   areUrlsEquivalent(firstUrl: string, secondUrl: string): boolean {
     return areUrlsEquivalent(firstUrl, secondUrl);
@@ -446,7 +446,7 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  /** Restores the tab after the user chose to stay on a page that asked before leaving. */
+  /** Restores the tab after the user chose to stay on a web page that asked before leaving. */
   reportTabNavigationCanceled(key: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
@@ -461,7 +461,8 @@ export class BrowserTabs {
     const isNew = tab.pageTitle !== title;
     tab.pageTitle = title;
     if (tab !== this._visibleTab) this._pausePage(tab);
-    // Saves only changed titles, because every save writes all tabs, and some pages update their title every second.
+    // Saves only changed titles, because every save writes all tabs, and some web pages update their title every
+    // second.
     if (isNew) this.saveTabs();
   }
 
@@ -509,7 +510,7 @@ export class BrowserTabs {
     return true;
   }
 
-  /** Returns the current URL of the visible page, which may be newer than the tab's. */
+  /** Returns the current URL of the visible web page, which may be newer than the tab's. */
   currentTabUrl(): string | null {
     return this.currentPage?.currentUrl ?? null;
   }
@@ -521,11 +522,11 @@ export class BrowserTabs {
   }
   loadMainTabUrl(url: string) {
     this._isMainTabRequested = true;
-    // Shows the tab first, because that replaces a page that has crashed in the background.
+    // Shows the tab first, because that replaces a web page that has crashed in the background.
     this.activateTab(0);
     this.tabList[0]?.webView?.loadFromExterior(false, url);
   }
-  /** Loads the visible tab's URL again after its page has crashed. */
+  /** Loads the visible tab's URL again after its web page has crashed. */
   reviveUrl(): boolean {
     if (!this._visibleTab?.url) return false;
     this.currentPage?.loadFromExterior(true, this._visibleTab.url);
@@ -575,7 +576,7 @@ export class BrowserTabs {
     if (session === this._disposeCount && this.tabList.length === 0) this.addTab(tab);
   }
 
-  /** Restores the other tabs, and shows the tab that was visible last unless the user has opened another page. */
+  /** Restores the other tabs, and shows the tab that was visible last unless the user has opened another web page. */
   async initialiseSecondary(options: { recallLastSession: boolean; useTabsFullBrowser: boolean }) {
     const session = this._disposeCount;
     const saved = await tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
@@ -596,7 +597,7 @@ export class BrowserTabs {
     });
   }
 
-  /** Closes all pages when the browser's view is removed. The saved tabs stay for the next one. */
+  /** Closes all web pages when the browser's view is removed. The saved tabs stay for the next one. */
   clearOnDispose() {
     this._disposeCount++;
     this.tabsRestored = false;

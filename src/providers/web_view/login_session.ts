@@ -15,7 +15,7 @@ export async function logOutOfGameSite() {
   const { webViews } = platform();
   await webViews.endSession();
   findCreated("WebViewProvider")?.resetGamePages();
-  // Also reloads pages that an earlier run of the client left open in the host.
+  // Also reloads web pages that an earlier run of the client left open in the host.
   const leftoverViews = (await webViews.list()).filter((view) => !hasController(view));
   for (const view of leftoverViews) if (isOnGameSite((await webViews.url(view)) ?? "")) await webViews.reload(view);
 }

@@ -7,13 +7,13 @@ import { RateLimiter } from "../../utils/rate_limiter.ts";
  * loading it again.
  */
 export class TabDetails {
-  /** The options with which the tab's page was created, or will be. */
+  /** The options with which the tab's web page was created, or will be. */
   widget: WebViewFull;
   webView: WebViewPage | null = null;
-  /** Whether the tab's page has reported a URL since it was created. */
+  /** Whether the tab's web page has reported a URL since it was created. */
   initialLoadDone = false;
 
-  /** The URL that the page reported last. */
+  /** The URL that the web page reported last. */
   url: string;
   pageTitle = "";
   /** URLs for the back button, oldest first. */
@@ -24,18 +24,18 @@ export class TabDetails {
   /** When the tab was last shown, or else created, in epoch milliseconds. */
   lastUsedTime = 0;
 
-  /** A locked tab keeps its position. With `isLockFull`, it also stays on its page. */
+  /** A locked tab keeps its position. With `isLockFull`, it also stays on its web page. */
   isLocked = false;
   isLockFull = false;
   customName = "";
   customNameInTitle = false;
   customNameInTab = true;
 
-  /** How often the page was created again because it didn't start. Updated by the page. */
+  /** How often the tab's web page was created again because it didn't start. Updated by `WebViewPage`. */
   recoveryRebuilds = 0;
-  /** Limits how often a crashed page is created again automatically. */
+  /** Limits how often a crashed web page is created again automatically. */
   readonly rebuildLimiter = new RateLimiter(2, 150_000);
-  /** Whether the page lost its renderer while it was in the background. */
+  /** Whether the web page lost its renderer process while it was in the background. */
   webViewUnresponsive = false;
 
   constructor(widget: WebViewFull) {
@@ -49,7 +49,7 @@ export class TabDetails {
   get tabUid() {
     return this.widget.tabUid;
   }
-  /** Id of the page, with which it reports to the tab. Changes whenever the page is created again. */
+  /** Id with which the web page reports to its tab. Changes whenever the web page is created again. */
   get webViewKey() {
     return this.widget.key;
   }

@@ -55,7 +55,8 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
   expect(count).toBe(expectedSettings.size + 4);
   expectedSettings.delete("kuvo_appVersion");
   // Values whose type doesn't match their setting aren't restored.
-  for (const [key, start] of Object.entries(playerSettings)) if (typeof start !== "string") expectedSettings.delete(key);
+  for (const [key, start] of Object.entries(playerSettings))
+    if (typeof start !== "string") expectedSettings.delete(key);
   expect([restored, isUnencrypted]).toEqual([expectedSettings, false]);
   for (const wrong of ["", "Schlussel", "x"]) expect(() => readBackup(file, wrong)).toThrow();
   expect(() => writeBackup(stored, "  ", "private", 5)).toThrow("An encryption key is required for private backups");

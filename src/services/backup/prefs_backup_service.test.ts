@@ -65,7 +65,8 @@ test("restores all settings or none, whenever the host stops during an import", 
         get: (target, name) => {
           const method = Reflect.get(target, name) as (...given: unknown[]) => unknown;
           if (["get", "all"].includes(String(name))) return method.bind(target);
-          return (...given: unknown[]) => (remainingWrites-- > 0 ? method.apply(target, given) : new Promise(() => undefined));
+          return (...given: unknown[]) =>
+            remainingWrites-- > 0 ? method.apply(target, given) : new Promise(() => undefined);
         },
       });
     return { ...device, settings: stopAfterWrites(device.settings), keyValue: stopAfterWrites(device.keyValue) };

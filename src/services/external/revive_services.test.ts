@@ -12,7 +12,8 @@ const profile = OwnProfileExtended.fromJson(
   ),
 );
 const request = { profile, place: "Switzerland", price: "2 Xanax" };
-const getUnknownError = (name: string) => `Error: an unknown error has occurred, please report this to ${name} leadership`;
+const getUnknownError = (name: string) =>
+  `Error: an unknown error has occurred, please report this to ${name} leadership`;
 
 let platform: TestPlatform;
 const http = vi.fn();

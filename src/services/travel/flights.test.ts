@@ -5,7 +5,11 @@ import { findEarliestTrip, getFlightProgress, getTravelStage } from "./flights.t
 import { TravelTimes } from "./travel_times.ts";
 
 const now = 1_700_000_000;
-const createFlight = (destination: string, seconds: number) => ({ destination, timestamp: now + seconds, departed: now - 600 });
+const createFlight = (destination: string, seconds: number) => ({
+  destination,
+  timestamp: now + seconds,
+  departed: now - 600,
+});
 
 test.each<[string, CountryName, ReturnType<typeof createFlight>, TravelTicket, number[]]>([
   ["from home", "MEXICO", createFlight("Zendra", -9000), "private", [18, 36]],
