@@ -3,7 +3,7 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 import FFScouterInfoPage from "./ffscouter_info_page.tsx";
 import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
 
-/** The page as a dialog sees it: over everything. */
+/** Shows the FFScouter info page as a full-screen dialog, for use above other open dialogs. */
 export default function FFScouterInfoDialog(props: FFScouterInfoPageProps) {
   const { close } = useOpenPage();
   return (

@@ -31,7 +31,10 @@ const dataPolicy = [
 
 const scrollDelayMs = 300;
 
-/** What the battle-score service is; the player agrees to it here and sets up a key for it. */
+/**
+ * Explains FFScouter, the service that estimates battle scores, asks for the player's consent, and sets up an API key
+ * for it.
+ */
 const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterInfoPageProps) => {
   const { close } = useOpenPage();
   const [state] = useState(() => new FFScouterInfoPageState({ openKeySetup, isUnregistered, close: () => close() }));
@@ -40,7 +43,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterI
   useEffect(() => {
     if (!openKeySetup) return;
     const scrollToKeySetup = () => {
-      // Above the registration stands which key it is.
+      // Scrolls an unregistered key to the middle, so that the key's field above the registration form is visible, too.
       const [selector, block] = isUnregistered
         ? ([".k-setup li + li", "center"] as const)
         : ([".k-setup", "start"] as const);

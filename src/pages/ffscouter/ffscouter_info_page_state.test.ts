@@ -17,7 +17,7 @@ let settings: SettingsProvider;
 let user: UserController;
 let requestedEndpoints: string[];
 let toasts: string[];
-/** What the service says, by the end of its address. */
+/** Fake responses of the FFScouter service, by the last part of the URL. */
 let responses: Record<string, () => { status?: number; [member: string]: unknown }>;
 const close = vi.fn();
 
@@ -46,7 +46,7 @@ const openPage = (openKeySetup = false) => new FFScouterInfoPageState({ openKeyS
 const storedKey = async () =>
   (await prefs.getAlternativeFFScouterKeyEnabled()) ? prefs.getAlternativeFFScouterKey() : null;
 
-test("a new key is checked, registered, saved, and then used", async () => {
+test("checks and registers a new key before the app saves and uses it", async () => {
   const page = openPage();
   expect(page.keySetupExpanded).toBe(true);
   responses["check-key"] = () => ({ is_registered: false });
@@ -66,7 +66,7 @@ test("a new key is checked, registered, saved, and then used", async () => {
 });
 
 test.each(["checkKey", "registerKey", "acceptAndEnable"] as const)(
-  "who types on, or leaves, during %s gets no key stored that wasn't checked",
+  "stores no key when the player edits it or leaves the page during %s",
   async (method) => {
     for (const interrupt of [
       (page: FFScouterInfoPageState) => page.editKey("OwnKey12"),
@@ -83,7 +83,7 @@ test.each(["checkKey", "registerKey", "acceptAndEnable"] as const)(
   },
 );
 
-test("who comes because the key in use isn't registered can register just that one", async () => {
+test("registers the key in use when the player comes because it isn't registered", async () => {
   const page = new FFScouterInfoPageState({ openKeySetup: true, isUnregistered: true, close });
   expect([page.key, page.keyStatus.registered, page.keySetupExpanded]).toEqual([mainKey, false, true]);
   await page.registerKey();
@@ -91,7 +91,7 @@ test("who comes because the key in use isn't registered can register just that o
 });
 
 test.each([false, true])(
-  "what the service refused to a key it answers as soon as that is registered (left: %s)",
+  "fetches refused data again once the key is registered (player leaves the page meanwhile: %s)",
   async (leaves) => {
     settings.ffScouterEnabledStatus = 1;
     const { players } = new FFScouterFlightsController();
@@ -122,7 +122,7 @@ test.each([
   ]);
 });
 
-test("the main key is never stored as another one", async () => {
+test("never stores the main key as the dedicated key", async () => {
   responses.register = () => ({ status: 400, code: 8, error: "known" });
   const page = openPage();
   page.editKey(mainKey);

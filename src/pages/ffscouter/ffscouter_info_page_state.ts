@@ -6,13 +6,13 @@ import { prefs } from "../../services/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** What is known of the key in the field; an edit forgets all of it. */
+/** Returns the initial status of the API key in the text field. Each edit of the field resets the status. */
 const createKeyStatus = () => ({
   checking: false,
   registering: false,
-  /** "Accept & Enable" waits for its check. */
+  /** Whether "Accept & Enable" is waiting for the key check. */
   enabling: false,
-  /** Null: the service hasn't been asked. */
+  /** Whether FFScouter knows the key; null before the first check. */
   registered: null as boolean | null,
   registeredNow: false,
   savedAsAlternative: false,
@@ -26,13 +26,13 @@ const showKeyToast = (text: string, color: keyof typeof toastColors) =>
 
 export interface FFScouterInfoPageProps {
   openKeySetup?: boolean;
-  /** The service has just said that it doesn't know the key in use. */
+  /** Whether FFScouter has just refused the current key as unregistered. */
   isUnregistered?: boolean;
 }
 
-/** The page where the player agrees to the battle-score service and sets up a key for it. */
+/** State of the page where the player agrees to use FFScouter and sets up an API key for it. */
 export class FFScouterInfoPageState {
-  /** What the field holds. */
+  /** The API key in the text field, saved or not. */
   key = "";
   keySetupExpanded: boolean;
   keyStatus = createKeyStatus();
@@ -56,11 +56,11 @@ export class FFScouterInfoPageState {
   get isSameAsMainKey() {
     return this.key !== "" && this.key === the("UserController").apiKey.trim();
   }
-  /** Stored nowhere yet, neither for the service nor as the main key. */
+  /** Whether the typed key is stored neither as the FFScouter key nor as the main key. */
   get isUnsent() {
     return !this.isSameAsMainKey && this.key !== the("UserController").enteredKeys.alternativeFFScouterKey;
   }
-  /** The stored key for the service, whatever the field holds. */
+  /** What kind of FFScouter key is stored, regardless of the text field. */
   get alternativeKey(): "none" | "dedicated" | "same as the main key" {
     const { alternativeFFScouterKeyEnabled: on, enteredKeys, apiKey } = the("UserController");
     if (!on || enteredKeys.alternativeFFScouterKey === "") return "none";
@@ -77,7 +77,7 @@ export class FFScouterInfoPageState {
   agreeToPolicy(agreed: boolean) {
     this.keyStatus.agreedToPolicy = agreed;
   }
-  /** An answer that comes after this changes nothing. */
+  /** Discards pending requests: a response for an outdated key status is ignored. */
   dispose() {
     this.keyStatus = createKeyStatus();
   }
@@ -97,7 +97,7 @@ export class FFScouterInfoPageState {
     this._updateKeyStatus({ registering: true, registerError: "" });
     const result = await FFScouterComm.registerKey(key);
     if (keyStatus !== this.keyStatus) {
-      // The service knows it all the same.
+      // FFScouter has registered the key, although the player has edited the field or left the page.
       if (result.success) onKeyRegistered();
       return;
     }
@@ -115,7 +115,10 @@ export class FFScouterInfoPageState {
     this._saveAlternativeKey(this.key);
   }
 
-  /** Records the player's consent. A key that isn't registered yet is brought there first. */
+  /**
+   * Stores the player's consent to FFScouter. A valid key in the field is checked first; an unregistered key has to be
+   * registered before consent is stored.
+   */
   async acceptAndEnable() {
     const { key, keyStatus } = this;
     if (this.keyLooksValid && !this.isSameAsMainKey && !keyStatus.savedAsAlternative) {
@@ -149,7 +152,10 @@ export class FFScouterInfoPageState {
     this.keySetupExpanded = true;
   }
 
-  /** The main key needs no saving: the service gets it anyway while it has none of its own. */
+  /**
+   * Saves a registered key as the FFScouter key. The main key isn't saved: it is used anyway when there is no other
+   * key.
+   */
   private _saveRegisteredKey(key: string) {
     onKeyRegistered();
     if (this.isSameAsMainKey) return;

@@ -17,7 +17,7 @@ afterEach(async () => {
   await app.end();
 });
 
-test("a second tap doesn't end the refresh of all whom the search found", async () => {
+test("keeps refreshing all targets when the player taps the refresh button twice", async () => {
   the("SettingsProvider").ffScouterEnabledStatus = 1;
   await prefs.setFFScouterTargetsCache('[{"player_id":5,"name":"Otter"}]');
   vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));

@@ -28,7 +28,7 @@ import { FinderFilters } from "./finder_filters.tsx";
 
 const openInfoPage = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), "FFScouter");
 
-/** Finds people whom the player can beat, as the battle-score service sees it. */
+/** Finds players whom the user can beat, according to FFScouter's battle-score estimates. */
 const FFScouterPage = observer(() => {
   const { ffScouterEnabledStatusRemoteConfig: isAllowed, ffScouterEnabledStatus } = the("SettingsProvider");
   if (isAllowed && ffScouterEnabledStatus === 1) return <TargetFinder key={the("UserController").playerId} />;
@@ -93,7 +93,9 @@ interface Props {
   state: FFScouterPageState;
 }
 
-/** While it runs it tells how far it is, and a tap ends it. */
+/**
+ * Refreshes the status of all targets. During a refresh, the button shows the progress and a tap cancels the refresh.
+ */
 const RefreshAllButton = observer(({ state }: Props) => {
   const run = state.refreshAllRun;
   const canStop = useCanCancel(run);

@@ -58,7 +58,7 @@ test.each([
   ["minLevel", ["0", "101", "", "5.5"], "100", 100],
   ["maxFf", ["0.5", "much"], "7,5", 7.5],
   ["limit", ["51", "-1"], "50", 50],
-] as const)("%s keeps what was typed, and counts and stays only as far as it can", async (field, bad, good, value) => {
+] as const)("keeps the typed text of %s, but applies and stores only valid values", async (field, bad, good, value) => {
   const page = await openPage();
   const before = page.filters[field];
   for (const text of bad) {
@@ -69,7 +69,7 @@ test.each([
   expect((await openPage()).filters[field]).toBe(value);
 });
 
-test("a preset leaves the player's own filters out of the question, but doesn't forget them", async () => {
+test("sends a preset without the custom filters, and keeps the custom filters", async () => {
   const page = await openPage();
   page.setFieldText("minLevel", "20");
   await page.search();
@@ -86,7 +86,7 @@ test("a preset leaves the player's own filters out of the question, but doesn't 
   expect((await openPage()).filters).toMatchObject({ preset: "respect", minLevel: 20 });
 });
 
-test("who was found is there again after a reload and a search that failed, but not for another player", async () => {
+test("keeps found targets after a reload and a failed search, but not for another player", async () => {
   const page = await openPage();
   await page.search();
   expect([getTargetIds(page), page.filtersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
@@ -99,7 +99,7 @@ test("who was found is there again after a reload and a search that failed, but 
   expect(getTargetIds(await openPage())).toEqual([]);
 });
 
-test("the filters stay open for whoever is typing in them when the answer comes", async () => {
+test("keeps the filters open when the response arrives while the player is typing", async () => {
   const page = await openPage();
   const search = page.search();
   page.setFieldText("limit", "");
@@ -107,7 +107,7 @@ test("the filters stay open for whoever is typing in them when the answer comes"
   expect([getTargetIds(page).length, page.filtersExpanded]).toEqual([5, true]);
 });
 
-test("a search that finds nobody says so and forgets whom the last one found", async () => {
+test("shows a message and clears the old targets when a search finds nobody", async () => {
   const page = await openPage();
   await page.search();
   response = { body: { targets: [] } };
@@ -116,7 +116,7 @@ test("a search that finds nobody says so and forgets whom the last one found", a
   expect(getTargetIds(await openPage())).toEqual([]);
 });
 
-test("a refresh brings the game's view of each; who can't be read stays as they were", async () => {
+test("updates each target on refresh and leaves those unchanged that can't be fetched", async () => {
   const page = await openPage();
   await page.search();
   getTarget.mockImplementation(async (id) =>
@@ -155,7 +155,7 @@ test.each([
   expect(getTargetIds(await openPage())).toEqual([]);
 });
 
-test("an attack goes on down the list, with what is known of each", async () => {
+test("starts an attack series at the tapped target, with notes on each player", async () => {
   const page = await openPage();
   await page.search();
   await page.startAttackSeriesAt(page.targets[2]!, "chainLong");

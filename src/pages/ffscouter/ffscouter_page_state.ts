@@ -21,7 +21,7 @@ const decimalPattern = /^\d+([.,]\d*)?$/;
 const levelRule = { pattern: integerPattern, min: 1, max: 100 };
 const fairFightRule = { form: decimalPattern, least: 1, most: Number.POSITIVE_INFINITY };
 
-/** What each field takes. */
+/** Input pattern and allowed range of each filter field. */
 const fieldRules = {
   minLevel: levelRule,
   maxLevel: levelRule,
@@ -48,7 +48,7 @@ const formatFilters = ({ minLevel, maxLevel, minFf, maxFf, limit }: FFScouterFil
 
 const noTargetsText = "No targets found matching your criteria. Try adjusting the filters.";
 
-/** Undefined: there is none, or none that can be read. It costs a search to have another. */
+/** Parses saved JSON. Returns undefined for empty or unreadable text: the player can repeat the search. */
 function parseSaved<T>(saved: string, read: (text: string) => T): T | undefined {
   try {
     return saved === "" ? undefined : read(saved);
@@ -74,7 +74,10 @@ const updateFromProfile = (
   statusLastUpdated: clock.seconds(),
 });
 
-/** What the search said of them goes along with what the player noted. */
+/**
+ * Returns an attack series entry with FFScouter's estimates and the player's own note, or nothing for a target without
+ * id.
+ */
 function toAttackSeriesEntries(target: FFScouterTarget) {
   const { playerId, name, fairFight } = target;
   if (playerId === null) return [];
@@ -87,19 +90,19 @@ function toAttackSeriesEntries(target: FFScouterTarget) {
   return [{ playerId, name: name ?? "", note: note.filter(Boolean).join(" | ") }];
 }
 
-/** One player's search for people to attack, and whom it found. */
+/** State of the FFScouter search page: filters, and the targets found for the current player. */
 export class FFScouterPageState {
-  /** The last search's; until they are loaded there is nothing to change. */
+  /** Whether the saved filters and targets are loaded. The filters can't be edited before. */
   isLoaded = false;
   filters: FFScouterFilters = FFScouterFilters.empty();
-  /** What the fields hold, also what doesn't count. */
+  /** Texts in the filter fields, including invalid input. */
   fieldTexts = formatFilters(this.filters);
   filtersExpanded = true;
   isSearching = false;
   error: { message: string; code: number | null } | null = null;
-  /** In the service's order. */
+  /** Search results, in the order in which FFScouter returns them. */
   targets: readonly FFScouterTarget[] = [];
-  /** While all are refreshed. */
+  /** The running refresh of all targets; null when none is running. */
   refreshAllRun: RefreshRun | null = null;
   readonly refresh = new PacedRefresh();
   readonly loaded: Promise<void>;
@@ -124,7 +127,7 @@ export class FFScouterPageState {
     this.loaded = this._load();
   }
 
-  /** What is on its way changes nothing here any more. */
+  /** Stops refreshing. Responses that arrive later are ignored. */
   dispose() {
     this._isClosed = true;
     this.stopRefreshing();
@@ -161,21 +164,21 @@ export class FFScouterPageState {
     if (this._isClosed) return;
     runInAction(() => {
       this.isSearching = false;
-      // Whom the last search found stays after one that failed.
+      // Keeps the earlier results when a search fails.
       if (!result.success) this.error = { message: result.errorMessage, code: result.errorCode };
       else if (!result.data) this.error = { message: "Failed to fetch targets", code: null };
       else {
         this.refreshAllRun?.stop();
         this.targets = result.data;
         if (result.data.length === 0) this.error = { message: noTargetsText, code: null };
-        // Whoever is changing them for the next search goes on.
+        // Keeps the filters open if the player has changed them during the search.
         if (filters === this.filters && fieldTexts === this.fieldTexts) this.filtersExpanded = false;
         unawaited(this._saveTargets(), "found targets");
       }
     });
   }
 
-  /** What the service said of the key may no longer be so afterwards. */
+  /** Opens the key setup. The "not registered" error is cleared when the player comes back. */
   async openKeySetup() {
     await this.openInfoPage({ openKeySetup: true, isUnregistered: true });
   }
@@ -210,12 +213,12 @@ export class FFScouterPageState {
     showToast({ text: `Updated ${run.updatedCount} targets${failures}` });
   }
 
-  /** Whoever follows in the list is next. */
+  /** Attacks this target and then the targets below in the list. */
   async startAttackSeriesAt({ playerId }: FFScouterTarget, tap: "chainShort" | "chainLong") {
     if (playerId === null) return;
     const startIndex = this.targets.findIndex((target) => target.playerId === playerId);
     const series = this.targets.slice(startIndex).flatMap(toAttackSeriesEntries);
-    // These are only suggestions: the browser has no list to bring up to date after the attacks.
+    // Search results are only suggestions: the browser has no stored list to update after the attacks.
     await startAttackSeries(series, {
       tap,
       skipUpdateAfterAttacks: true,
@@ -225,11 +228,11 @@ export class FFScouterPageState {
     });
   }
 
-  /** The answer goes to wherever the player stands by then. */
+  /** Fetches a player's profile and updates their target, wherever it is in the list by then. */
   private async _refreshTarget(playerId: number): Promise<ApiError | null> {
     const profile = await ApiCallsV1.getTarget(String(playerId));
     if (profile instanceof ApiError) return profile;
-    // Another search may have found others meanwhile.
+    // A new search may have replaced the list during the request.
     if (!this.targets.some((one) => one.playerId === playerId)) return null;
     runInAction(() => {
       this.targets = this.targets.map((one) => (one.playerId === playerId ? updateFromProfile(one, profile) : one));
@@ -238,7 +241,7 @@ export class FFScouterPageState {
     return null;
   }
 
-  /** How fair a fight is depends on who fights: nobody else gets them. */
+  /** Saves the targets, unless another player has signed in: fair-fight values apply to one player only. */
   private async _saveTargets() {
     if (this._isClosed || the("UserController").playerId !== this._playerId) return;
     const { targets } = this;

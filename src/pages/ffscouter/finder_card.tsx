@@ -20,7 +20,7 @@ interface Props {
   target: FFScouterTarget;
 }
 
-/** Somebody whom the search found. A tap anywhere on the card begins the attack. */
+/** Shows a player found by the FFScouter search. A tap anywhere on the card starts the attack. */
 export const FinderCard = observer(({ state, target }: Props) => {
   const { playerId, fairFight, lastAction, statusState, lastActionStatus } = target;
   const name = target.name ?? "Unknown";
@@ -73,7 +73,7 @@ export const FinderCard = observer(({ state, target }: Props) => {
   );
 });
 
-/** Whom the player would rather not attack: the faction's mark is red for the own one, and only the own company has any. */
+/** Marks factions, with the user's own in red, and members of the user's own company, as a warning before an attack. */
 const AffiliationMarks = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
   const { factionId, factionName, companyId, companyName } = target;
   const company = HtmlParser.fix(companyName ?? "Company");

@@ -23,7 +23,7 @@ const modes = [
   ["level", "Level", "Server selects targets matched to your level"],
 ] as const;
 
-/** Whom to look for. */
+/** Filters of the FFScouter search: mode, level, fair fight and number of results. */
 export const FinderFilters = observer(({ state }: Props) => {
   const { filtersExpanded: open, filters, updateFilters, isSearching } = state;
   const mode = filters.preset ?? "custom";
@@ -111,7 +111,7 @@ interface FieldProps extends Props {
   of: string;
 }
 
-/** Red while what it holds doesn't count. */
+/** Number field of the search filters, shown in red while its text is invalid. */
 const Field = observer(({ state, field, label, of }: FieldProps) => (
   <TextField
     value={state.fieldTexts[field]}

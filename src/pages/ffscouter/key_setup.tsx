@@ -25,7 +25,7 @@ import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
 import type { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 import { getFFScouterSite, openWebPageDialog } from "./open_site.ts";
 
-/** Offers a key that can read what the service needs, and no more. */
+/** Page of the game that offers a new API key with exactly the permissions that FFScouter needs. */
 const newKeyPath =
   "preferences.php#tab=api?step=addNewKey&title=FFScouterv3.2" +
   "&user=hof,faction,basic,profile,cooldowns,refills,attacks,battlestats,personalstats" +
@@ -45,7 +45,7 @@ const banners = {
   none: { icon: mdiKeyOutline, tone: "", text: "Set up your FFScouter API key to get started." },
 };
 
-/** Three steps to a key of the service's own. */
+/** Guides the player through creating, registering and saving an API key for FFScouter. */
 export const KeySetup = observer(({ state }: { state: FFScouterInfoPageState }) => {
   const { keySetupExpanded: open, alternativeKey } = state;
   const { icon, tone, text } = banners[alternativeKey];
@@ -88,7 +88,7 @@ function StatusMessage({ tone, icon, children }: { tone: "green" | "orange"; ico
   );
 }
 
-/** It comes below the button that was tapped, which may stand at the screen's lower edge. */
+/** Scrolls a new error message into view: it appears below the tapped button, possibly off the screen. */
 const scrollToMessage = (line: HTMLElement | null) => line?.scrollIntoView({ behavior: "smooth", block: "nearest" });
 
 const ErrorText = ({ text }: { text: string }) =>
@@ -241,7 +241,7 @@ const SaveStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
   );
 });
 
-/** Leads to the service's own website. */
+/** Link to the FFScouter website. */
 export function SiteLink({ title, children }: { title: string; children: ReactNode }) {
   return (
     <button

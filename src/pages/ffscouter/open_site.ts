@@ -2,9 +2,9 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** The website of the battle-score service. */
+/** Returns the URL of the FFScouter website, or "" if none is configured. */
 export const getFFScouterSite = (): string => platform().config.services.ffscouter ?? "";
 
-/** Over the app: what the player has typed into the page below stays. */
+/** Opens a web page in a dialog above the current page, so that the player's typed text isn't lost. */
 export const openWebPageDialog = (title: string, url: string) =>
   unawaited(the("Navigation").openDialog("WebPageDialog", { title, url }), title);

@@ -17,18 +17,18 @@ declare module "../../config/registry.ts" {
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** When somebody is usually online. */
+    /** Shows at which hours a player is usually online. */
     FFScouterActivityDialog: { pattern: FFScouterActivityPattern; name?: string };
-    /** When somebody lands. */
+    /** Shows when a player's flight lands. */
     FFScouterFlightDialog: { flight: FFScouterFlight };
-    /** The same over an open dialog. */
+    /** Shows the FFScouter info page above an open dialog. */
     FFScouterInfoDialog: FFScouterInfoPageProps;
-    /** What the service is, the player's consent to it, and its key. */
+    /** Explains FFScouter, asks for the player's consent, and sets up an API key for it. */
     FFScouterInfoPage: FFScouterInfoPageProps;
   }
 }
 
-/** The outside service that estimates how strong players are, when they are online and when they land. */
+/** FFScouter: an external service that estimates players' strength, online hours and landing times. */
 export const ffscouter: Feature = {
   pages: {
     FFScouterActivityDialog: () => import("../../widgets/ffscouter/ffscouter_activity_dialog.tsx"),
@@ -41,6 +41,6 @@ export const ffscouter: Feature = {
     FFScouterCacheController: () => new FFScouterCacheController(),
     FFScouterFlightsController: () => new FFScouterFlightsController(),
   },
-  // How fair a fight is depends on who fights.
+  // Fair-fight values depend on the attacker, so another player can't use the cached ones.
   onAnotherPlayer: () => the("FFScouterCacheController").clearCache(),
 };

@@ -19,7 +19,7 @@ test.each([
   expect(describeStatus({ ...FFScouterTarget.empty(), statusState, statusUntil }, now)).toEqual([text, tone]);
 });
 
-test("a flight is told in the game's words, if it has any", () => {
+test("describes a flight with the game's own text, if there is one", () => {
   const flying = { ...FFScouterTarget.empty(), statusState: "Traveling", statusColor: "blue" };
   expect(describeStatus(flying, now)).toEqual(["Traveling", "blue"]);
   expect(describeStatus({ ...flying, statusDescription: "Traveling to Japan" }, now)).toEqual([

@@ -9,11 +9,11 @@ const day = 24 * hour;
 export const formatEstimate = ({ bsEstimateHuman, bsEstimate }: FFScouterTarget): string | null =>
   bsEstimateHuman || (bsEstimate === null ? null : formatBigNumbers(bsEstimate));
 
-/** The fairer, the more respect an attack brings. */
+/** Returns the color for a fair-fight value. Higher values earn more respect per attack. */
 export const getFairFightTone = (fairFight: number): Tone =>
   fairFight >= 2 ? "green" : fairFight >= 1.5 ? "orange" : "red";
 
-/** "5m ago", "3h ago", "12d ago", "2mo ago" */
+/** Formats an age in seconds: "5m ago", "3h ago", "12d ago", "2mo ago". */
 export function formatAge(seconds: number): string {
   if (seconds >= 31 * day) return `${Math.floor(seconds / day / 30)}mo ago`;
   if (seconds >= day) return `${Math.floor(seconds / day)}d ago`;
@@ -21,13 +21,13 @@ export function formatAge(seconds: number): string {
   return `${Math.max(0, Math.floor(seconds / minute))}m ago`;
 }
 
-/** The same for what was asked of the game, which is never that old. */
+/** Formats the time since a status was refreshed, in seconds: "just now", "5m ago", "3h ago", "12d ago". */
 export const formatRefreshAge = (seconds: number): string =>
   seconds < minute ? "just now" : seconds >= day ? `${Math.floor(seconds / day)}d ago` : formatAge(seconds);
 
 type StatusText = [text: string, tone: Tone];
 
-/** Whether somebody can be attacked now, as far as it is known. */
+/** Returns a text and color that show whether a target can be attacked now. */
 export function describeStatus(target: FFScouterTarget, nowSeconds: number): StatusText {
   const { statusState: state, statusUntil, statusColor, statusDescription } = target;
   const until = statusUntil ?? 0;

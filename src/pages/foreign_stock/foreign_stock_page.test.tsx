@@ -7,7 +7,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import ForeignStockPage from "./foreign_stock_page.tsx";
 
-test("the market loads by itself once a source answers, and stays while none does", async () => {
+test("reloads by itself until a source answers, and keeps the stocks when a later refresh fails", async () => {
   const app = await testApp();
   const said = recordToasts(({ title = "" }) => title.trim());
   onTestFinished(async () => {
@@ -56,13 +56,13 @@ test("the market loads by itself once a source answers, and stays while none doe
     choices.showKind("Drugs", false);
     choices.hideStock({ id: 5, name: "Tea", countryCode: "jap" } as ReportedStock);
   });
-  // It brings back items only.
+  // "Show all" brings back hidden kinds of items, not hidden countries.
   expect(screen.getByRole("button", { name: "Show all" }).parentElement?.textContent).toMatch(/^Items: /);
   fireEvent.click(screen.getByRole("button", { name: "Hidden stocks" }));
   expect(screen.getByRole("dialog").textContent).toContain("TeaJPN");
 });
 
-test("where no site is configured the player reads that, instead of being asked to try again later", async () => {
+test("explains a missing configuration instead of asking the player to try again later", async () => {
   const app = await testApp();
   const said = recordToasts(({ text }) => text);
   onTestFinished(async () => {

@@ -75,7 +75,7 @@ interface Props {
   state: ForeignStockPageState;
 }
 
-/** What is sold abroad, and whether it pays to fly there. */
+/** Lists items that shops abroad sell, with the profit of a trip to buy each. */
 const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?: string }) => {
   const [state] = useState(() => new ForeignStockPageState(destinationCountry));
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
@@ -166,7 +166,7 @@ const staleDataTexts = {
   game: "The stocks may be older: the game doesn't answer.",
 };
 
-/** Who told, and how long ago. */
+/** Shows the source of the stock data and its age. */
 const DataSourceLine = observer(({ state: { data, load, isLoading } }: Props) => {
   const { source, timestamp } = data!;
   const age = useClockValue((now) => formatAge(now - timestamp * 1000));

@@ -62,7 +62,7 @@ async function open({ destination = "", own = createUserStatus({}) } = {}) {
 }
 const getVisibleKeys = (page: ForeignStockPageState) => page.visibleStocks.map(({ key }) => key).join(" ");
 
-test("the list follows the player's fee, ticket, order and filters at once", async () => {
+test("updates prices, order and filters as soon as a setting changes", async () => {
   const settings = the("SettingsProvider");
   const choices = the("ForeignStockChoices");
   const page = await open();
@@ -82,7 +82,7 @@ test("the list follows the player's fee, ticket, order and filters at once", asy
   expect(getVisibleKeys(page)).toBe("mex-5 jap-5");
 });
 
-test("who looks at the market as Tourism Day begins can carry twice as much from then on", async () => {
+test("doubles the capacity when Tourism Day begins while the page is open", async () => {
   the("SettingsProvider").stockCapacity = 19;
   clock.stopAt(Date.UTC(2026, 8, 26, 10, 30));
   const page = await open();
@@ -98,7 +98,7 @@ test.each([
   ["", flying, "jap-5", "(you are traveling there)"],
   ["", { status: { state: "Hospital", description: "In a Mexican hospital" } }, "mex-5 mex-8", "(you are hospi"],
   ["Mexico", flying, "mex-5 mex-8", "from your travel tap"],
-  // Who comes home wants to see everything, wherever they fly next.
+  // A flight home shows all countries, not only one.
   ["Zendra", flying, "mex-5 mex-8 jap-5", undefined],
 ])("opened for %o by somebody with %j: %s", async (destination, more, shown, reason = "") => {
   const page = await open({ destination, own: createUserStatus(more) });
@@ -108,7 +108,7 @@ test.each([
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8 jap-5");
 });
 
-test("who flies to a country that they else leave out sees what it sells", async () => {
+test("shows a hidden country's stocks while the player flies there", async () => {
   the("ForeignStockChoices").showCountry("JAPAN", false);
   const page = await open({ own: createUserStatus(flying) });
   expect(getVisibleKeys(page)).toBe("jap-5");
@@ -116,7 +116,7 @@ test("who flies to a country that they else leave out sees what it sells", async
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8");
 });
 
-test("a game that doesn't answer is asked once more, and not at all for who has left", async () => {
+test("repeats a failed request to the game once, but not after the page is closed", async () => {
   catalogue = new ApiError();
   const own = createUserStatus({});
   standIn("OwnStatusController", { statusModel: own, fetchStatus: async () => own });
@@ -131,7 +131,7 @@ test("a game that doesn't answer is asked once more, and not at all for who has 
   expect([catalogueRequestCount, page.hasFailed, left.hasFailed]).toEqual([3, true, false]);
 });
 
-test("that the game is asked again is taken back once it has answered", async () => {
+test(`removes the "retrying" message once the game has answered`, async () => {
   const said: string[] = recordToasts(
     ({ text }) => text,
     (text) => said.splice(said.indexOf(text), 1),
@@ -146,7 +146,7 @@ test("that the game is asked again is taken back once it has answered", async ()
   expect([(await loaded).hasFailed, said.length]).toEqual([false, 0]);
 });
 
-test("an open card learns of its past; a name that would lead elsewhere in the cloud isn't asked for", async () => {
+test("loads the stock history of an open card, except for names that aren't valid document ids", async () => {
   const read = vi.fn(async () => ({ restockElapsed: [60], lastEmpty: 5 }));
   app.cloud.readDocument = read as never;
   const page = await open();
@@ -154,14 +154,14 @@ test("an open card learns of its past; a name that would lead elsewhere in the c
   await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ average: 60 }));
   expect([page.getHistory("mex-8"), read.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
 
-  // It stays while the cloud is away.
+  // The loaded history stays when the cloud is unavailable.
   read.mockRejectedValue(new Error("away"));
   await page.load();
   await new Promise(setImmediate);
   expect([page.getHistory("mex-5"), read.mock.calls.length]).toMatchObject([{ average: 60 }, 2]);
 });
 
-test("whoever opens a card right after entering their key has its past once the cloud knows them", async () => {
+test("loads the stock history once the cloud knows a new user", async () => {
   app.cloud.readDocument = () => Promise.reject(new PlatformError("refused", "PERMISSION_DENIED"));
   standIn("AuthRecovery", {
     async userReady() {
@@ -193,7 +193,7 @@ test.each([
 });
 
 test.each<[number, Partial<StockHistory>, string, string]>([
-  // A restock after the earliest landing is worth waiting for.
+  // Waiting for a restock after the earliest possible landing is recommended.
   [0, { average: 5 * 3600, lastEmpty: start / 1000 }, "Travel at ", ""],
   [0, { average: 3600, lastEmpty: start / 1000 }, "Travel NOW", ""],
   [0, {}, "", ""],
@@ -212,7 +212,7 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   expect(advice.leaveAt).toBe(text === "Travel at " ? minutesFromStart(75) : null);
 });
 
-/** So many are gone within that time. */
+/** Returns stock samples in which `count` items are sold within `seconds`. */
 function createSales(count: number, seconds: number) {
   return [
     { at: 0, quantity: 2 * count },
@@ -220,7 +220,7 @@ function createSales(count: number, seconds: number) {
   ];
 }
 
-test("what runs full or out before the player is back counts from when the game told it", () => {
+test("measures bars and cooldowns from the time of the game's response", () => {
   const own = createUserStatus({
     energy: { fulltime: 0 },
     nerve: { fulltime: 440 * 60 },

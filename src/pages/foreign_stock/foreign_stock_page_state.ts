@@ -22,17 +22,17 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const retryDelaySeconds = 8;
-/** The game's word on money is late: it is asked so often after a visit to a vault, with these pauses in between. */
+/** Pauses between refreshes of the player's money after a visit to a vault: the game reports changes late. */
 const moneyRefreshDelaysSeconds = [5, 10, 20];
 const unknownCirculation = 999_999;
 
-/** What the cloud knows of a stock's past, if anything. */
+/** Stock history from the cloud: "none" if nothing is stored, "failed" if the cloud didn't answer. */
 export type HistoryResult = StockHistory | "none" | "failed";
 
 export interface Destination {
   country: CountryName;
   name: string;
-  /** Why only that one is shown. */
+  /** Why only this country is shown, as text for the player. */
   reason: string;
 }
 
@@ -45,13 +45,16 @@ const destinationReasons: Record<string, string> = {
 type Comparator = (one: PricedStock, other: PricedStock) => number;
 const compareTexts = (one: string, other: string) => (one < other ? -1 : Number(one > other));
 
-/** The foreign market while its page is open. */
+/** State of the foreign stock page: loaded stocks, filters, open cards and travel advice. */
 export class ForeignStockPageState {
   data: StockData | null = null;
   items: ItemsById | null = null;
-  /** Who left the last load without an answer; `null`: nobody. The list of an earlier load stays. */
+  /**
+   * The source that failed in the last load: the stock sites or the game. Null after a successful load. Data from an
+   * earlier load stays visible.
+   */
   failedSource: "sources" | "game" | null = null;
-  /** The player wants to see the other countries, too, until they leave. */
+  /** Whether the player has removed the filter for their destination, until they leave the page. */
   isDestinationDismissed = false;
   private _openCardKeys: readonly string[] = [];
   private _histories: ReadonlyMap<string, HistoryResult> = new Map();
@@ -59,7 +62,9 @@ export class ForeignStockPageState {
   private readonly _leaveController = new AbortController();
   private _loadPromise: Promise<void> | undefined;
 
-  /** `destinationCountry`: the player comes from a notice about their flight there. */
+  /**
+   * `destinationCountry`: the country from a tapped travel notification, whose stocks are shown alone. Empty otherwise.
+   */
   constructor(destinationCountry = "") {
     this._requestedCountry = destinationCountry;
     makeAutoObservable<
@@ -70,7 +75,7 @@ export class ForeignStockPageState {
       {
         data: observableRef,
         items: observableRef,
-        // Time changes it, too.
+        // Computed on each access, since the value also depends on the current date.
         capacity: false,
         _openCardKeys: observableRef,
         _histories: observableRef,
@@ -85,7 +90,7 @@ export class ForeignStockPageState {
   get userStatus() {
     return the("OwnStatusController").statusModel;
   }
-  /** Null: nobody knows where the player is. */
+  /** The player's current or last flight; null while their location is unknown. */
   get flight(): Flight | null {
     return this.userStatus?.travel ?? null;
   }
@@ -94,12 +99,12 @@ export class ForeignStockPageState {
     return this.failedSource !== null;
   }
 
-  /** Slow sources may take half a minute. */
+  /** Whether a load is running. Slow stock sites may take half a minute. */
   get isLoading() {
     return this._loadPromise !== undefined;
   }
 
-  /** Asks everybody anew; who pulls meanwhile shares the answer. */
+  /** Reloads stocks, items and the player's status. Calls during a load share its result. */
   load(): Promise<void> {
     this._loadPromise ??= this._load().finally(() =>
       runInAction(() => {
@@ -119,19 +124,19 @@ export class ForeignStockPageState {
       the("ForeignStockChoices").loaded,
     ]);
     if (this._leaveController.signal.aborted) return;
-    // The cloud's copy is for bad days: it shows with whatever else is known.
+    // The cloud's copy of the stocks is the last resort, so it is shown even without the game's data.
     const isEnough = data?.source === "cloud" || (items !== null && isUserStatusKnown !== null);
     runInAction(() => {
       this.failedSource = data === null ? "sources" : isEnough ? null : "game";
       if (data && isEnough) this.data = data;
       if (items) this.items = items;
-      // By now there is more to tell of them.
+      // The history of open cards is loaded again, since there may be new samples.
       this._histories = new Map([...this._histories].filter(([key]) => this.isCardOpen(key)));
       for (const key of this._openCardKeys) this._loadHistory(key);
     });
   }
 
-  /** An older state is good enough. */
+  /** Fetches the player's status. If that fails, an earlier status is good enough. */
   private async _fetchUserStatus(): Promise<true | ApiError> {
     const own = the("OwnStatusController");
     return (await own.fetchStatus()) || own.statusModel ? true : (own.lastError ?? new ApiError());
@@ -141,7 +146,7 @@ export class ForeignStockPageState {
     const first = await fetchOnce();
     if (!(first instanceof ApiError)) return first;
     const { signal } = this._leaveController;
-    // After a failure the page says so, and asks again by itself.
+    // After a failed load, the page shows the error and retries by itself, so no second attempt is needed here.
     if (signal.aborted || this.hasFailed) return null;
     const about = "stocks and the game";
     const endNotice = showToast({
@@ -152,7 +157,7 @@ export class ForeignStockPageState {
       isAboutWorkInProgress: true,
     });
     await pause(retryDelaySeconds, signal);
-    // It stays until the player looks at the app again, and by then it would no longer be so.
+    // Removes the "retrying" message, which otherwise stays until the player looks at the app again.
     endNotice();
     if (signal.aborted) return null;
     const second = await fetchOnce();
@@ -162,12 +167,12 @@ export class ForeignStockPageState {
     return null;
   }
 
-  /** Nothing goes on for who isn't there any more. */
+  /** Cancels requests, retries and money refreshes when the player leaves the page. */
   dispose() {
     this._leaveController.abort();
   }
 
-  /** Back from there, they may have money with them. */
+  /** Refreshes the player's money once they close the browser after a visit to a vault. */
   refreshMoneyAfterVaultVisit() {
     const stop = the("WebViewProvider").browserHasClosedStream.listen(() => {
       stop();
@@ -188,7 +193,7 @@ export class ForeignStockPageState {
     }
   }
 
-  /** Only this country is shown for now. */
+  /** The only country whose stocks are shown, e.g. because the player is flying there; null for all countries. */
   get destination(): Destination | null {
     if (this.isDestinationDismissed) return null;
     const status = this.userStatus?.status;
@@ -205,13 +210,13 @@ export class ForeignStockPageState {
     this.isDestinationDismissed = true;
   }
 
-  /** How many the player carries home. */
+  /** Number of items that the player can carry home; doubled on Tourism Day. */
   get capacity(): number {
     const { stockCapacity } = the("SettingsProvider");
     return isTourismDay(clock.now()) ? 2 * stockCapacity : stockCapacity;
   }
 
-  /** All that is sold abroad, with what it brings. */
+  /** All stocks abroad, with the profit per item and per hour. */
   get stocks(): readonly PricedStock[] {
     const { foreignStockSellingFee: fee, travelTicket } = the("SettingsProvider");
     const price = (stock: ReportedStock): PricedStock => {
@@ -228,11 +233,11 @@ export class ForeignStockPageState {
         profitPerHour: getProfitPerHour(value, minutes),
       };
     };
-    // A site may name something twice.
+    // Removes duplicates: a stock site may list an item twice.
     return [...new Map(this.data?.stocks.map(price).map((stock) => [stock.key, stock])).values()];
   }
 
-  /** Those that the player wants to see, in their order. */
+  /** Stocks that pass the player's filters, in the chosen order. */
   get visibleStocks(): readonly PricedStock[] {
     const choices = the("ForeignStockChoices");
     const destination = this.destination?.country;
@@ -275,7 +280,7 @@ export class ForeignStockPageState {
     const stock = this.stocks.find((one) => one.key === key);
     const set = (past: HistoryResult) =>
       runInAction(() => {
-        // What was known before a refresh is still true.
+        // A failed refresh doesn't discard a history that was loaded before.
         if (past !== "failed" || !this._histories.has(key)) this._histories = new Map(this._histories).set(key, past);
       });
     if (stock) unawaited(async () => set(await fetchHistory(stock)), "stock history");
@@ -283,7 +288,7 @@ export class ForeignStockPageState {
 }
 
 async function fetchHistory({ countryCode, name }: ReportedStock): Promise<HistoryResult> {
-  // Nothing is kept under such a name.
+  // A name with a slash isn't a valid document id in the cloud.
   if (name.includes("/")) return "none";
   try {
     const id = getStockAlertName({ countryCode, name });

@@ -15,7 +15,7 @@ interface Props {
   onClose(): void;
 }
 
-/** Brings back what the player has taken out of the market. */
+/** Lists hidden stocks and blacklisted items, each with a button to show it again. */
 export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
   const choices = the("ForeignStockChoices");
   const { hiddenStocks: hidden, hiddenItemIds: blacklisted } = choices;
@@ -25,7 +25,10 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
   }, [isEmpty, onClose]);
   const renderRow = (key: string, name: string, undo: () => void, country = "") => (
     <li key={key}>
-      {/* The same thing from another country may come under the finger: by its name a second tap is told from the first. */}
+      {/*
+        * The label includes the country. Otherwise a double tap would also restore the next row with the same item:
+        * accidental taps are recognized by the button's label.
+        */}
       <IconButton path={mdiUndo} label={`Show ${country ? `${name}, ${country}` : name} again`} onTap={undo} />
       <span className="k-grow">{name}</span>
       {country && (

@@ -13,12 +13,12 @@ import { getDepletionRate, predictRestock, type StockHistory } from "../../servi
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { formatHour, formatHourAndDate } from "./time_texts.ts";
 
-/** The way to a stock from where the player is. */
+/** A trip from the player's position to a country and back home. */
 export interface Journey extends Trip {
-  /** Where the player is, or where they are flying to, as seen from the stock. */
+  /** Where the player is or is flying to: "here" is the country of the stock, "elsewhere" another foreign country. */
   position: "home" | "here" | "elsewhere";
   isFlying: boolean;
-  /** From home to there. */
+  /** Flight time from home to the country, in milliseconds. */
   oneWayMs: number;
 }
 
@@ -34,10 +34,10 @@ export function getJourney(country: CountryName, flight: Flight, now: number): J
   };
 }
 
-/** Who comes back to where they are has the way home and out again before them. */
+/** Returns the time of arrival back home or, if the player is in the country already, the earliest return to it. */
 const getReturnAt = ({ position, returnAt: back, oneWayMs }: Journey) => (position === "here" ? back + oneWayMs : back);
 
-/** Why the times of a stock are those that they are; empty at home. */
+/** Explains the travel times of a stock if the player isn't at home; otherwise returns "". */
 export function explainTravelTimes(journey: Journey, { countryFullName }: PricedStock, place: string | null): string {
   const { position, isFlying, arrivalAt: arrival } = journey;
   if (position === "home") {
@@ -56,19 +56,19 @@ export function explainTravelTimes(journey: Journey, { countryFullName }: Priced
 }
 
 export interface TravelAdvice {
-  /** Empty: nobody can tell. */
+  /** Main advice, e.g. "Travel NOW". Empty if there isn't enough data. */
   text: string;
-  /** It may be gone before the player is there. */
+  /** Whether the stock may be sold out before the player arrives. */
   isCaution: boolean;
   detail: string;
-  /** Then the landing meets the next restock. Null: there is nothing to wait for. */
+  /** When to take off in order to land at the next restock, in epoch milliseconds. Null if waiting isn't useful. */
   leaveAt: number | null;
   arrivalAt: number;
 }
 
 const dayMs = 86_400_000;
 
-/** When to leave for a stock. */
+/** Recommends when to fly to a stock, based on its sales and restocks. */
 export function getTravelAdvice(quantity: number, journey: Journey, history: StockHistory, now: number): TravelAdvice {
   const { arrivalAt: arrival, oneWayMs } = journey;
   const advice = { text: "Travel NOW", isCaution: false, more: "", leaveAt: null, thereAt: arrival };
@@ -90,13 +90,16 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
 
 export interface BarCheck {
   text: string;
-  /** Something goes to waste meanwhile. */
+  /** Whether a full bar or an idle cooldown is wasted during the trip. */
   isWasted: boolean;
 }
 
 const hourMs = 3_600_000;
 
-/** What of the player's bars and cooldowns runs out before they are back. What the game doesn't tell is left out. */
+/**
+ * Checks which bars fill up and which cooldowns end before the player returns. Values missing from the game's response
+ * are skipped.
+ */
 export function checkBars(userStatus: BarsStatusCooldownsModel, returnAt: number, now: number): BarCheck[] {
   const { energy, nerve, cooldowns } = userStatus;
   const reportedAt = userStatus.serverTime === null ? now : userStatus.serverTime * 1000;

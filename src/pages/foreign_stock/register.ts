@@ -9,20 +9,20 @@ declare module "../../config/registry.ts" {
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** With a country it shows only what is sold there. */
+    /** Lists stocks abroad; with `destinationCountry`, only those of that country. */
     ForeignStockPage: { destinationCountry?: string };
-    /** Where the player keeps money, when some is missing for a journey. */
+    /** Links to the player's vaults when they don't have enough cash for a trip. */
     TravelMoneyDialog: { missing: number; total: number };
   }
   interface DialogResults {
-    /** The player has tapped a flag, to fly there. */
+    /** Result when the player taps a country's flag, which opens the travel agency. */
     ForeignStockPage: { flagPressed: boolean; shortTap: boolean };
-    /** The player went there. */
+    /** Result when the player opens one of the vaults. */
     TravelMoneyDialog: true;
   }
 }
 
-/** What is sold abroad, and whether it pays to fly there. */
+/** Foreign stocks: items that shops abroad sell, and the profit of a trip to buy them. */
 export const foreignStocks: Feature = {
   pages: {
     ForeignStockPage: () => import("./foreign_stock_page.tsx"),

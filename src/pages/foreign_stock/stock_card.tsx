@@ -35,11 +35,14 @@ export interface StockProps {
   stock: PricedStock;
 }
 interface Props extends StockProps {
-  /** The player wants to fly there. */
+  /** Called when the player taps the flag to open the travel agency. */
   onFlagTap(shortTap: boolean): void;
 }
 
-/** One component for all of it: a list of these is drawn anew with each filter. */
+/**
+ * Card of one foreign stock. It is one large component because the whole list is rendered again with each filter
+ * change.
+ */
 export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
   const choices = the("ForeignStockChoices");
   const { key, name, countryFullName, quantity, lastUpdated } = stock;
@@ -117,12 +120,13 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
   );
 });
 
-/** When the player can be there, and back. */
+/** Returns the arrival time, the label and time of the return, and the CSS class of the arrival time. */
 function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
   const { position, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
   const tone = position === "here" ? "k-green" : position === "elsewhere" || isFlying ? "k-orange" : "";
-  // For who is there already, the card's details mean by their return that they come to this country once more.
+  // For a player in the country, the return is a flight home; "back" means a new trip to the country in the card's
+  // details.
   const word = position === "here" ? "home" : "back";
   return [position === "here" && !isFlying ? "LANDED" : formatHour(arrival), word, formatHour(back), tone];
 }
@@ -134,7 +138,7 @@ const showTravelTimesToast = (stock: PricedStock, flight: Flight) =>
 
 const halfHourMs = 1_800_000;
 
-/** How long ago somebody saw it, and how good that is. */
+/** Returns the age of a stock report as text, and its color class: green below half an hour, red from two hours on. */
 function formatDataAge(ms: number): string[] {
   const halfHours = ms / halfHourMs;
   return [formatAge(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
@@ -174,17 +178,17 @@ function FlagButton({ stock: { country, countryFullName }, onTap }: FlagProps) {
   );
 }
 
-/** How the player's cash compares with what a full load costs. */
+/** The player's cash compared with the price of as many items as they can carry. */
 interface LoadCost {
   cashOnHand: number;
   total: number;
   missing: number;
   stock: PricedStock;
-  /** "19 Plush Turtle" */
+  /** Amount and name of the items, e.g. "19 Plush Turtle". */
   loadText: string;
 }
 
-/** Null: nobody knows what they have. */
+/** Returns the cost of a full load, or null if the player's cash is unknown. */
 function getLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: PricedStock): LoadCost | null {
   const cashOnHand = userStatus?.moneyOnhand ?? null;
   if (cashOnHand === null) return null;

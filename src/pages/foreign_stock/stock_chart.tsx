@@ -15,7 +15,10 @@ function getCaption(samples: readonly StockSample[], isCut: boolean): string {
 
 const formatAxisTime = (at: number) => formatHour(at * 1000).replace(/ \w+$/, "");
 
-/** Times below the chart, at equal distances. The first and the last end at its edges, where they are whole. */
+/**
+ * Time labels at equal distances below the chart. The first and last are aligned to its edges so that they aren't cut
+ * off.
+ */
 function TimeAxisLabels({ from, to }: { from: number; to: number }) {
   const { left, top, width, height } = useDrawingArea();
   const parts = from === to ? [0] : width < 280 ? [0, 0.5, 1] : [0, 0.25, 0.5, 0.75, 1];
@@ -33,7 +36,7 @@ function TimeAxisLabels({ from, to }: { from: number; to: number }) {
   ));
 }
 
-/** How much of a stock was left. Sold out, it lies on the ground in red; a dashed line is a restock. */
+/** Chart of a stock's quantity over time. Sold-out periods are red; dashed lines mark restocks. */
 const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) => {
   const { samples, isCut } = getRecentSamples(all);
   if (samples.length === 0) return null;
@@ -64,7 +67,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
             color: "var(--red)",
             showMark: false,
             curve: "linear",
-            // The other line has told already.
+            // Omits the second series from the tooltip: the first already shows the quantity.
             valueFormatter: () => null,
           },
         ]}
@@ -80,7 +83,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
         ]}
         yAxis={[
           {
-            // The ground is a line of the chart, too.
+            // Leaves room below zero, so that the red line of sold-out periods isn't cut off.
             min: -maxQuantity / 80,
             max: maxQuantity * 1.1,
             disableLine: true,

@@ -15,7 +15,7 @@ import { StockDetails } from "./stock_details.tsx";
 
 const stock = { id: 5, name: "Tea", countryCode: "jap", country: "JAPAN", countryFullName: "Japan", quantity: 1 };
 
-test("a boarding call can be cancelled also once its stock is back", async () => {
+test("lets the player cancel a departure reminder after the stock is back", async () => {
   const app = await testApp();
   onTestFinished(async () => {
     cleanup();
@@ -38,7 +38,7 @@ test("a boarding call can be cancelled also once its stock is back", async () =>
   expect(screen.queryByRole("button", { name: "Remind me to leave for Tea" })).toBeNull();
 });
 
-test("the player is told that restock alerts are off only while an alert is set and they are", async () => {
+test("warns that restock alerts are switched off only while an alert is set", async () => {
   const app = await testApp();
   onTestFinished(async () => {
     cleanup();

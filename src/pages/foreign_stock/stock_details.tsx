@@ -39,7 +39,7 @@ interface Props {
   stock: PricedStock;
 }
 
-/** When to fly for it, and how it came and went of late. */
+/** Travel advice, expected restock and sales history of a stock, shown in its open card. */
 export const StockDetails = observer(({ state, stock }: Props) => {
   const past = state.getHistory(stock.key);
   if (!past) return <Skeleton rows={4} />;
@@ -74,7 +74,7 @@ const DetailLine = ({ name, tone = "", children }: { name: string; tone?: string
   </p>
 );
 
-/** From so many percent on. */
+/** Minimum reliability of a restock forecast in percent, with its label and color class. */
 const reliabilityLevels = [
   [80, "high", "k-green"],
   [66, "medium-high", "k-green"],
@@ -91,7 +91,7 @@ function formatNextRestock(past: StockHistory, now: number): string {
 }
 
 const TravelPlan = observer(({ state, stock, past }: Props & { past: StockHistory }) => {
-  // Nothing of it is told by the second.
+  // The texts show minutes, so updating every ten seconds is enough.
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
   const { userStatus, flight } = state;
@@ -169,7 +169,10 @@ const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: Travel
   );
 };
 
-/** One that is set can be cancelled, also when there is nothing to wait for any more: it may be an alarm at night. */
+/**
+ * Button for a reminder to take off. A set reminder can always be cancelled, even if waiting is no longer useful: it
+ * may be an alarm that rings at night.
+ */
 const DepartureReminderButton = observer(({ stock, leaveAt }: { stock: PricedStock; leaveAt: number | null }) => {
   const { country, id: itemId, name: itemName } = stock;
   const isSet = the("DepartureReminders").reminders.isSet(getDepartureReminderId({ country, itemId }));
@@ -195,7 +198,7 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
   const change = async (on: boolean) => {
     if (on) requestNotificationPermission();
     const isDone = await alerts.updateActiveRestockAlerts({ [key]: on ? clock.now() : null });
-    // By now the player may have switched it off again.
+    // The player may have switched the alert off again during the request.
     if (!isDone || !on || !hasRestockAlert(stock)) return;
     if (alerts.user?.foreignRestockNotification) {
       const toast = { text: `Restock alert for ${stock.name} set`, color: toastColors.green, seconds: 5 };

@@ -26,7 +26,7 @@ const kindIcons: Record<StockKind, string> = {
 };
 const countryNames = new Map(countries.map(([country, , name]) => [country, name]));
 
-/** Which countries and kinds of items the list has. */
+/** Toggles that choose which countries and kinds of items the stock list shows. */
 export const StockFilters = observer(() => {
   const choices = the("ForeignStockChoices");
   const { isAlphabetical, hiddenCountries: countriesOff, hiddenKinds: kindsOff } = choices;

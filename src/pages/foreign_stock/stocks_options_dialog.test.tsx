@@ -14,7 +14,7 @@ afterEach(async () => {
   await app.end();
 });
 
-test("what the player chooses here is kept: ticket, source of the data and a fee that can be one", () => {
+test("stores the chosen ticket and data provider, and only valid fees", () => {
   const settings = the("SettingsProvider");
   render(<StocksOptionsDialog onClose={() => undefined} />);
   const choose = (list: number, name: string) => {

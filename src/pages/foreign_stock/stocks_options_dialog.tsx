@@ -11,7 +11,7 @@ import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
-/** As the game names them today. */
+/** Travel tickets with the names that the game uses now, which differ from the stored values. */
 const tickets: readonly (readonly [TravelTicket, string])[] = [
   ["standard", "Standard"],
   ["private", "Airstrip"],
@@ -24,7 +24,7 @@ const providers = [
 ] as const;
 const maxCapacity = 44;
 
-/** How the player travels, and what the market's cards show. */
+/** Options of the foreign stock page: travel ticket, capacity, selling fee, data provider, and what the cards show. */
 export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) => {
   const settings = the("SettingsProvider");
   return (

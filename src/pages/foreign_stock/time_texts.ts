@@ -4,16 +4,16 @@ import { formatCount } from "../../utils/numbers.ts";
 
 const hourMs = 3_600_000;
 
-/** "14:05 LT" */
+/** Formats a time as "14:05 LT". */
 export const formatHour = (ms: number): string => createTimeFormatter(ms).formatHour;
 
-/** "14:05 LT on Mar 07" where that isn't within a day. */
+/** Formats a time as "14:05 LT", or "14:05 LT on Mar 07" if it is more than a day ahead. */
 export const formatHourAndDate = (ms: number): string =>
   Math.floor((ms - clock.now()) / hourMs) > 24
     ? `${formatHour(ms)} on ${createTimeFormatter(ms).formatMonthDay}`
     : formatHour(ms);
 
-/** "14:05 LT today" */
+/** Formats a time with its day, e.g. "14:05 LT today". */
 export const formatHourAndRelativeDay = (ms: number): string =>
   createTimeFormatter(ms).formatHourWithDaysElapsed({ includeToday: true });
 
@@ -23,10 +23,10 @@ const units = [
   [60_000, "minute"],
 ] as const;
 
-/** "3 hours"; empty below a minute. */
+/** Formats a duration in its largest unit, e.g. "3 hours". Returns "" below a minute. */
 export function formatAge(ms: number): string {
   const [size, name] = units.find(([size]) => ms >= size) ?? [];
   return size ? formatCount(Math.floor(ms / size), name) : "";
 }
-/** The same in a sentence. */
+/** Turns a formatted age into "3 hours ago", or "seconds ago" for "". */
 export const formatAgo = (age: string): string => (age === "" ? "seconds ago" : `${age} ago`);

@@ -21,7 +21,7 @@ interface Props {
   total: number;
 }
 
-/** Leads to where the player keeps money, with the amount to take along ready to paste. */
+/** Links to the player's vaults and copies the amount of money that a trip needs. */
 export default function TravelMoneyDialog({ missing, total }: Props) {
   const { close } = useOpenPage<"TravelMoneyDialog">();
   const open = (link: TappedLink) => {

@@ -14,7 +14,7 @@ import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addById, cancelFriendsImport } from "../../widgets/player_lists/add_by_id.ts";
 
-/** Puts one player into the friends list, or a whole faction. */
+/** Adds one player or all members of a faction to the friends list. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   const runningImport = the("FriendsProvider").factionImport;
   const idField = usePlayerIdField();
@@ -22,7 +22,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   const submit = async () => {
     const id = idField.read();
     if (id === null) return;
-    // It goes on when the dialog is gone.
+    // The import continues after the dialog is closed.
     const outcome = await addById(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
     showToast(outcome);
     if (outcome.color !== toastColors.red) idField.clear(id);

@@ -23,7 +23,7 @@ import {
 } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 
-/** Opens a page of the game; held, it opens as the player likes long taps to. */
+/** Returns handlers that open a page of the game, with separate browser settings for a tap and a long press. */
 const createLinkActions = (path: string) => ({
   onTap: () => openLink(gameUrl(path)),
   onLongPress: () => openLink(gameUrl(path), "long"),

@@ -5,7 +5,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
 
-/** All that is stored of a friend, as of the last refresh. */
+/** Shows all stored data of a friend, as of the last refresh. */
 const FriendDetailsPage = observer(({ playerId }: { playerId: number }) => {
   const friend = the("FriendsProvider").list.get(playerId);
   return (

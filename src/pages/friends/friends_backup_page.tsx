@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { PlayersBackupPage } from "../../widgets/kept_players/players_backup_page.tsx";
 
-/** The friends list as a text to keep, and back from it. */
+/** Exports the friends list as text, and imports it again. */
 export default function FriendsBackupPage() {
   const { list, importFriends } = the("FriendsProvider");
   return (

@@ -18,7 +18,7 @@ import { cancelFriendsImport } from "../../widgets/player_lists/add_by_id.ts";
 import { AddFriendsDialog } from "./add_friends_dialog.tsx";
 import { FriendCard } from "./friend_card.tsx";
 
-/** Whom the player trades and flies with. */
+/** The friends list, with search, sorting, refresh, import and backup. */
 const FriendsPage = observer(() => {
   const friends = the("FriendsProvider");
   const { list, currentSort, sortTargets } = friends;
@@ -29,7 +29,7 @@ const FriendsPage = observer(() => {
   const close = () => setOpenedDialog("");
   const wipe = async () => {
     close();
-    // One that the page before this one had begun would fill the list again.
+    // Cancels a running faction import, which would fill the list again. It may have been started before a page reload.
     cancelFriendsImport();
     await list.wipe();
     showToast({ text: "Friends list wiped", color: toastColors.orange });

@@ -16,7 +16,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-/** Whom the player trades and flies with. */
+/** Friends: a list of players whom the user trades and travels with. */
 export const friends: Feature = {
   pages: {
     "section:friends": () => import("./friends_page.tsx"),

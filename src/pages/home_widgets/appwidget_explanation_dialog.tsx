@@ -1,6 +1,6 @@
 import { ExplanationDialog } from "../../widgets/common/explanation_dialog.tsx";
 
-/** Greets the player once they have placed a first widget. */
+/** Shown once, after the player has added their first home-screen widget. */
 export default function AppwidgetExplanationDialog() {
   return (
     <ExplanationDialog

@@ -14,7 +14,7 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 const windowHeights = { "/widgets": 360, "/widgets/short": 130, "/widgets/war": 100 };
 type WidgetPath = keyof typeof windowHeights;
 
-/** In a small window of its own, whose taps lead back to this one. */
+/** Opens a widget in a small popup window. This window gets a name, so that taps in the widget lead back to it. */
 function openWidgetWindow(path: WidgetPath) {
   window.name = "zendra-kuvo";
   window.open(path, path, `popup,width=412,height=${windowHeights[path]}`);
@@ -32,7 +32,7 @@ function QrCode({ text }: { text: string }) {
   );
 }
 
-/** How the player gets the widget on this device or another one. */
+/** Opens a widget on this device, or shows a QR code and a link for another device. */
 export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
   const { close } = useOpenPage();
   const isWar = widget === "HomeWidgetRankedWar";

@@ -10,12 +10,15 @@ import { unawaited } from "../../utils/unawaited.ts";
 declare module "../../config/pages.ts" {
   interface Pages {
     AppwidgetExplanationDialog: object;
-    /** How the player gets a widget on this device or another one. */
+    /** Opens a widget on this device or shows how to add it to another one. */
     PlaceWidgetDialog: { widget: WidgetName };
   }
 }
 
-/** Widgets are drawn by pages of their own, which hear from the host alone how the player likes them. */
+/**
+ * Saves the widgets' settings on the host whenever they change. Widgets are separate web pages that can't access the
+ * app's settings.
+ */
 function saveWidgetSettingsOnChange() {
   const settings = the("SettingsProvider");
   autorun(() => {
@@ -30,7 +33,10 @@ function saveWidgetSettingsOnChange() {
   });
 }
 
-/** The host asks the game with the key that is stored. */
+/**
+ * Updates the widgets after an API key change. The host fetches their data with the stored key, so the key has to be
+ * saved first.
+ */
 async function syncWidgetsWithKey() {
   await the("UserController").profileSaved;
   await platform().widgets.sync();
@@ -45,7 +51,7 @@ async function explainFirstWidget() {
   DialogQueue.enqueue(show, "Appwidget Explanation", 3);
 }
 
-/** The widgets on the player's home screen. */
+/** Home-screen widgets: small web pages with the player's status or the current war. */
 export const homeWidgets: Feature = {
   pages: {
     AppwidgetExplanationDialog: () => import("./appwidget_explanation_dialog.tsx"),
@@ -53,7 +59,7 @@ export const homeWidgets: Feature = {
   },
   async onStarted() {
     saveWidgetSettingsOnChange();
-    // The widgets may say what the game has against a key until the same player enters another.
+    // A new API key refreshes the widgets at once, since they may still show an error about the old key.
     reaction(
       () => the("UserController").apiKey,
       () => unawaited(syncWidgetsWithKey, "widgets"),

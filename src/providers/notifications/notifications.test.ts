@@ -80,7 +80,7 @@ test("gives two alerts that arrive right after loading different ids", async () 
   expect((await platform.notifications.pending()).map(({ id, body }) => [id, body])).toEqual([[902, "two"]]);
 });
 
-test("ignores a push that the host has already shown while the page slept", async () => {
+test("ignores a push that the host has already shown while the client slept", async () => {
   new PushReceiver().start();
   const ask = (until: number) => platform.requestFromClient("push", [createAlertPush("Full"), until], 0, false);
   expect([await ask(startTime), await ask(startTime + 5000)]).toEqual([false, true]);
@@ -294,7 +294,7 @@ test("rings an alarm that came due during a reload, unless that was long ago", a
 });
 
 test.each(["elsewhere", "refused"] as const)(
-  "moves a ringing alarm from a page that is %s to the next page",
+  "moves a ringing alarm from a client that is %s to the next client",
   async (lost) => {
     const state = new ValueStream<ConnectionState>("open");
     standIn("HostConnection", { state });

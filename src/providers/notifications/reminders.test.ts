@@ -74,7 +74,7 @@ test("moves a reminder with its event, keeps it while the time is unknown, and c
   expect([reminders.isSet(123), await getPendingReminders()]).toEqual([false, []]);
 });
 
-test("sends a tapped reminder when the page ends while the host is still busy with another request", async () => {
+test("sends a tapped reminder when the client closes while the host is still busy with another request", async () => {
   const { pending } = platform.notifications;
   platform.notifications.pending = () => new Promise<never>(() => undefined);
   void reminders.syncWithEvents();
@@ -111,7 +111,7 @@ test.each([
 });
 
 test.each([
-  ["reaches the computer from the next page", () => undefined, 1, /notification set for/],
+  ["reaches the computer after a reload", () => undefined, 1, /notification set for/],
   ["can be cancelled again", () => reminders.toggle(123), 0, /notification cancelled!$/],
   ["isn't set once its time is over", () => clock.stopAt(startTime + 31 * minuteMs), 0, /not set: it was due at/],
   [
@@ -139,7 +139,7 @@ test.each([
   expect(await getPendingReminders()).toHaveLength(count);
 });
 
-test("sends a reminder from the next page if the connection was dead without notice", async () => {
+test("sends a reminder after a reload if the connection was dead without notice", async () => {
   stubSessionStorage();
   const { pending, schedule } = platform.notifications;
   const dead = () => new Promise<never>(() => undefined);

@@ -1,6 +1,6 @@
 /**
  * Reminders that the user sets for events: a full bar, a landing, another player's release from hospital. A reminder is
- * a notification, an alarm or a timer. The host stores it and shows it in time, even if no page of the app is open.
+ * a notification, an alarm or a timer. The host stores it and shows it in time, even if no client is open.
  *
  * A page creates one `Reminders` object for each kind of event, which tells when an event happens and which texts the
  * reminder has. `<ReminderButton>` sets and cancels reminders. After each fetch from the game, `syncWithEvents` moves

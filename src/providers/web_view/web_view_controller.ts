@@ -52,11 +52,11 @@ function connectToPlatform() {
   ];
 }
 
-/** Calls that load another page in a view. */
+/** Calls that load another web page in a view. */
 const navigationCalls: readonly (keyof WebViews)[] = ["load", "loadHtml", "goBack", "goForward"];
 /** Calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
 const pendingNavigations = observable.map<string, { count: number; url: string | null }>();
-/** Returns whether a view is about to load another page. User input could still reach the old one. */
+/** Returns whether a view is about to load another web page. Until then, user input would still reach the old one. */
 export const isNavigationPending = (view: string): boolean => (pendingNavigations.get(view)?.count ?? 0) > 0;
 export const getPendingUrl = (view: string): string | null => pendingNavigations.get(view)?.url ?? null;
 

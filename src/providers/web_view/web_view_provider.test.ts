@@ -251,7 +251,7 @@ test("loads a tab when it is shown, and runs only the visible page", async () =>
   browser.reportTabLoadUrl(key, gameUrl("late"));
   expect(copy.url).toBe(gameUrl("x"));
 
-  // The link stays pending until a new page loads it.
+  // The link stays pending until a new web page loads it.
   browser.tabList[0]!.webViewUnresponsive = true;
   browser.loadMainTabUrl(gameUrl("link"));
   expect([getPage(0).currentUrl, browser.currentTab]).toEqual([gameUrl("link"), 0]);

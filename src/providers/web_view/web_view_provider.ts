@@ -81,7 +81,7 @@ export class WebViewProvider {
   private _isSplitActive = false;
   /** Emits when the user returns to the app, because the app's data may be outdated after their actions in the game. */
   readonly browserHasClosedStream = new Broadcast<true>();
-  /** Whether full screen hides the chat on all web pages. Each page applies that when it loads. */
+  /** Whether full screen hides the chat on all web pages. Each web page applies that when it loads. */
   fullScreenChatsRemoved = false;
   /** End of the time in which the developer tools can't be opened, in epoch milliseconds; null if they can. */
   devToolsCooldownEnd: number | null = null;
@@ -328,7 +328,7 @@ export class WebViewProvider {
     }
   }
 
-  // Actions on the visible page, called by other parts of the app.
+  // Actions on the visible web page, called by other parts of the app.
 
   closeWebViewFromOutside() {
     unawaited(() => this._tabs.currentPage?.closeBrowserFromOutside(), "close browser");
@@ -346,8 +346,8 @@ export class WebViewProvider {
     this._showMainTab()?.nextChainAttack();
   }
   /**
-   * Returns the page of the main tab, which is the only one that can run a series of attacks. The menu may have been
-   * opened from another tab.
+   * Returns the web page of the main tab, which is the only tab that can run a series of attacks. The menu may have
+   * been opened from another tab.
    */
   private _showMainTab() {
     this._tabs.activateTab(0);
@@ -360,7 +360,7 @@ export class WebViewProvider {
     for (const page of this._tabs.loadedPages) page.updatePullToRefresh(method);
   }
 
-  /** Shows a warning for a page that is still open. At most one warning every three seconds. */
+  /** Shows a warning for a web page that is still open. At most one warning every three seconds. */
   showEnergyWarningMessage(text: string, key: string) {
     if (!this._tabs.getTabFromKey(key)?.webView || isWithin(energyWarningIntervalMs, this._lastEnergyWarning)) return;
     this._lastEnergyWarning = clock.now();

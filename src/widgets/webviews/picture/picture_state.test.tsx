@@ -28,7 +28,7 @@ function shownPage() {
   );
   onTestFinished(() => void vi.unstubAllGlobals());
   HTMLCanvasElement.prototype.transferControlToOffscreen = () => ({}) as OffscreenCanvas;
-  setPlatform({ hand: createBrowserDevice(), line: () => ({}) } as unknown as Platform);
+  setPlatform({ clientDevice: createBrowserDevice(), socketParams: () => ({}) } as unknown as Platform);
   const element = document.createElement("div");
   Object.defineProperties(element, { clientWidth: { value: 400 }, clientHeight: { value: 600 } });
   const nothing = () => undefined;
