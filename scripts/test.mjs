@@ -9,7 +9,7 @@ const getToolPath = (...path) => join(root, "node_modules", ...path);
 const abortController = new AbortController();
 onStop(() => abortController.abort());
 const node = (...args) => run(ownNode, args, { signal: abortController.signal });
-const secondTryReporter = join(root, "scripts", "second_tries.mjs");
+const secondTryReporter = join(root, "scripts", "second_try_reporter.mjs");
 /** Temporary folder of this run, which is deleted at its end: tests may write files after their own clean-up. */
 const temporary = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
 process.env.TMPDIR = temporary;

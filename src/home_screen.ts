@@ -20,7 +20,7 @@ const maxFailedSockets = 2;
 
 const hostUnreachableText = "Your computer can't be reached.";
 /** Safari loads pages from a host whose certificate it doesn't trust, but refuses WebSockets. */
-const untrustedHostText = "This browser gets no news from your computer. It may have to learn to trust it first.";
+const untrustedHostText = "This browser can't connect to your computer. It may not trust your computer's certificate yet.";
 /** Windows below this height get the short layout. */
 const minTallHeight = 240;
 
@@ -145,13 +145,13 @@ function drawSignInForm(): HTMLElement {
   const enter = async () => {
     const token = await requestToken(field.value).catch(() => undefined);
     if (!token)
-      return actions.showMessage(token === null ? "This address lets nobody in, or no longer." : "Try again later.");
+      return actions.showMessage(token === null ? "This address is wrong or no longer valid." : "Try again later.");
     opened = true;
     setState("connecting");
     await connect();
   };
   const note = drawNote(
-    "This browser isn't let in yet. In the app's settings, “Home screen widget” has an address for it.",
+    "This browser isn't let in yet. The app's settings show an address for it under “Home screen widget”.",
     "Let me in",
     () => void enter(),
   );
@@ -178,7 +178,7 @@ function drawContent(): ElementContent[] {
   const hasValues = isWar ? values.rw_widget_visibility !== undefined : values.status !== undefined;
   const error = connectionState === "lost" ? hostUnreachableText : getErrorText(latestUpdate);
   if (!hasValues || values.player === 0)
-    return [error ? drawNote(error, "Refresh", actions.reload) : drawNote("Asking the game...")];
+    return [error ? drawNote(error, "Refresh", actions.reload) : drawNote("Loading...")];
   const isShort = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
   const figures = isWar ? createRankedWarWidget(latestUpdate) : createMainWidget(latestUpdate, isShort, actions);
   if (!error) return figures;

@@ -110,7 +110,7 @@ test.each([
   [7, "Too many attempts. Please wait and try again."],
   [6, "Key is invalid. Please check and try again."],
   [3, "The service's own words"],
-])("a registration refused with %i says so", async (code, registerError) => {
+])("shows the reason when a registration is refused with error %i", async (code, registerError) => {
   responses.register = () => ({ status: 400, code, error: "The service's own words" });
   const page = openPage();
   page.editKey(dedicatedKey);
@@ -154,7 +154,7 @@ test.each([
     null,
     "Request timed out",
   ],
-])("the player agrees with %s in the field", async (_, key, answer, status, stored, toast) => {
+])("handles the player's consent with %s in the field", async (_, key, answer, status, stored, toast) => {
   responses["check-key"] = answer;
   const page = openPage();
   page.editKey(key);

@@ -143,7 +143,7 @@ test.each([
       await (await openPage()).search();
     },
   ],
-])("a refresh that ends after %s stores nothing", async (_, interrupt) => {
+])("stores nothing when a refresh ends after %s", async (_, interrupt) => {
   const page = await openPage();
   await page.search();
   const profile = Promise.withResolvers<TargetModel>();

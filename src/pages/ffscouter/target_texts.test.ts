@@ -14,7 +14,7 @@ test.each([
   ["Jail", -1, "Jail", "orange"],
   ["Federal", 5, "Federal", "red"],
   [null, null, "OK", "green"],
-] as const)("%s for %s seconds reads %s", (statusState, left, text, tone) => {
+] as const)("describes the status %s with %s seconds left as %s", (statusState, left, text, tone) => {
   const statusUntil = left === null ? null : now + left;
   expect(describeStatus({ ...FFScouterTarget.empty(), statusState, statusUntil }, now)).toEqual([text, tone]);
 });
@@ -33,4 +33,4 @@ test.each([
   [61 * minutes, "1h ago"],
   [30 * 24 * 60 * minutes, "30d ago"],
   [45 * 24 * 60 * minutes, "1mo ago"],
-])("%i seconds ago reads %s", (seconds, text) => expect(formatAge(seconds)).toBe(text));
+])("formats an age of %i seconds as %s", (seconds, text) => expect(formatAge(seconds)).toBe(text));

@@ -100,7 +100,7 @@ test.each([
   ["Mexico", flying, "mex-5 mex-8", "from your travel tap"],
   // A flight home shows all countries, not only one.
   ["Zendra", flying, "mex-5 mex-8 jap-5", undefined],
-])("opened for %o by somebody with %j: %s", async (destination, more, shown, reason = "") => {
+])("opened for %o by a player with %j, shows %s", async (destination, more, shown, reason = "") => {
   const page = await open({ destination, own: createUserStatus(more) });
   expect(getVisibleKeys(page)).toBe(shown);
   expect(page.destination?.reason ?? "").toContain(reason);
@@ -186,7 +186,7 @@ test.each([
   ["Mexico", 10, 261, 486, "You are flying to Mexico"],
   ["Mexico", -5, 251, 476, "You are visiting Mexico"],
   ["Japan", 10, 10, 235, "You are flying to Japan"],
-])("who lands in %s in %i minutes can be in Japan in %i and home in %i", (place, lands, there, back, why) => {
+])("from %s, landing in %i minutes, the player can be in Japan in %i and home in %i", (place, lands, there, back, why) => {
   const journey = getJourney("JAPAN", createFlight(place, lands), start);
   expect([journey.arrivalAt, journey.returnAt]).toEqual([minutesFromStart(there), minutesFromStart(back)]);
   expect(explainTravelTimes(journey, inJapan, place).split("\n")[0]).toBe(why);
@@ -201,7 +201,7 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   [20, { samples: createSales(20, 3600) }, "Caution, depletes at ", ""],
   [20, { samples: createSales(20, 5 * 3600) }, "Travel NOW", "Depletes at "],
   [20, { samples: createSales(20, 30 * 3600) }, "Travel NOW", "Depletes in more than a day"],
-])("%i left and %j known: %s", (quantity, known, text, more) => {
+])("with %i items left and the history %j, the advice is: %s", (quantity, known, text, more) => {
   const past = { samples: [], average: 0, reliability: 0, lastEmpty: 0, ...known };
   const advice = getTravelAdvice(quantity, getJourney("JAPAN", createFlight("Zendra", -5), start), past, start);
   expect([advice.text.startsWith(text), advice.text === "", advice.detail.startsWith(more)]).toEqual([

@@ -14,7 +14,7 @@ test.each([
   ["Japan", /home \d/],
   ["Mexico", /back \d/],
   ["Zendra", /back \d/],
-])("from %s a card doesn't call two different returns the same", async (destination, told) => {
+])("labels the return trip correctly for a player from %s", async (destination, told) => {
   const app = await testApp();
   onTestFinished(async () => {
     cleanup();

@@ -15,7 +15,7 @@ test.each([
   [/^Imported .*, but there were 1 friends that failed to import! Probably repeated/, "red", [7, 100], wrongId, true],
   [/^Import of all 1 friends failed! Probably repeated/, "red", [100], wrongId, true],
   ["Nothing was imported, your list is as it was: no connection", "red", [100], new ApiError(), false],
-] as const)("an import ends with: %s", async (says, color, ids, refusal, leavesField) => {
+] as const)("ends an import with the message: %s", async (says, color, ids, refusal, leavesField) => {
   const app = await testApp();
   const getFriends = vi.spyOn(ApiCallsV1, "getFriends").mockImplementation(async (id) => {
     if (Number(id) > 99) return refusal;

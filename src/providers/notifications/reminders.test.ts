@@ -93,7 +93,7 @@ test("ignores a second tap that comes before the first one has taken effect", as
 
 test.each([
   [
-    "doesn't answer",
+    "doesn't respond",
     () => new Promise<never>(() => undefined),
     /^Release of 123 notification not changed: your computer/,
   ],
@@ -113,9 +113,9 @@ test.each([
 test.each([
   ["reaches the computer after a reload", () => undefined, 1, /notification set for/],
   ["can be cancelled again", () => reminders.toggle(123), 0, /notification cancelled!$/],
-  ["isn't set once its time is over", () => clock.stopAt(startTime + 31 * minuteMs), 0, /not set: it was due at/],
+  ["isn't set if its time is over", () => clock.stopAt(startTime + 31 * minuteMs), 0, /not set: it was due at/],
   [
-    "is none of another player's",
+    "isn't sent for another player",
     () => void standIn("UserController", { playerId: 8 }),
     0,
     /once your computer answers$/,

@@ -17,7 +17,7 @@ const createRaceIcon = (text: string) => ({ icons: { icon17: `Racing - ${text}` 
 
 test.each<[string, ProfileNotification, OwnEventData, number | null | undefined]>([
   ["a full bar", "energy", createEventData(createEnergyBar(85, 7300)), 7300],
-  ["the player's level", "energy", createEventData(createEnergyBar(85, 7300), { energy: 100, nerve: 0 }), 1300],
+  ["a level chosen by the user", "energy", createEventData(createEnergyBar(85, 7300), { energy: 100, nerve: 0 }), 1300],
   ["a level between two steps", "energy", createEventData(createEnergyBar(85, 7300), { energy: 101, nerve: 0 }), 1900],
   [
     "a level already reached waits for the full bar",
@@ -26,13 +26,13 @@ test.each<[string, ProfileNotification, OwnEventData, number | null | undefined]
     7300,
   ],
   ["a level above the bar", "energy", createEventData(createEnergyBar(85, 7300), { energy: 200, nerve: 0 }), 7300],
-  ["above the maximum", "energy", createEventData(createEnergyBar(900, 0)), null],
+  ["energy above the maximum", "energy", createEventData(createEnergyBar(900, 0)), null],
   ["a cooldown", "drugs", createEventData({ cooldowns: { drug: 30, medical: 0, booster: 0 } }), 30],
   ["no cooldown", "medical", createEventData({ cooldowns: { drug: 30, medical: 0, booster: 0 } }), null],
   ["a landing", "travel", createEventData({ travel: { destination: "UAE", timestamp: now + 9, time_left: 9 } }), 9],
-  ["a landing that the game doesn't tell", "travel", createEventData({}), undefined],
-  ["a state that the game doesn't tell", "jail", createEventData({ energy: null }), undefined],
-  ["at large", "jail", createEventData({ status: { state: "Okay" } }), null],
+  ["a landing missing in the response", "travel", createEventData({}), undefined],
+  ["a jail state missing in the response", "jail", createEventData({ energy: null }), undefined],
+  ["a player who isn't in jail", "jail", createEventData({ status: { state: "Okay" } }), null],
   [
     "a past landing",
     "travel",
@@ -40,7 +40,7 @@ test.each<[string, ProfileNotification, OwnEventData, number | null | undefined]
     null,
   ],
   [
-    "a race to come",
+    "an upcoming race",
     "raceStart",
     createEventData(createRaceIcon("Waiting for a race to start - 0 days, 1 hour, 2 minutes and 3 seconds")),
     3723,
@@ -52,7 +52,7 @@ test.each<[string, ProfileNotification, OwnEventData, number | null | undefined]
     null,
   ],
   ["no war", "rankedWar", createEventData({}), null],
-  ["not asked yet", "virus", createEventData({}), undefined],
+  ["a virus that hasn't been fetched yet", "virus", createEventData({}), undefined],
 ])("calculates when an event happens: %s", (_, event, what, seconds) => {
   const due = getEventTime(event, what, now * 1000);
   expect(due && due / 1000 - now).toBe(seconds);

@@ -42,16 +42,16 @@ function createAttacks(...lines: string[]) {
 
 test.each([
   ["an attack of 299 seconds ago", ["7 > 1, 299"], "7 for 1"],
-  ["one of 300", ["7 > 1, 300"], ""],
-  ["a stealthed one", [" > 1, 9"], ""],
-  ["one that failed", ["7 > 1, 9 in vain"], ""],
-  ["the faction's own", ["2 > 7, 9"], ""],
+  ["an attack of 300 seconds ago", ["7 > 1, 300"], ""],
+  ["an anonymous attack", [" > 1, 9"], ""],
+  ["a failed attack", ["7 > 1, 9 in vain"], ""],
+  ["an attack by the faction", ["2 > 7, 9"], ""],
   ["the latest first", ["7 > 1, 90", "8 > 1, 20"], "8 for 280, 7 for 210"],
   ["two by one player", ["7 > 1, 90", "7 > 2, 20"], "7 for 280"],
-  ["avenged", ["7 > 1, 90", "2 > 7, 20"], ""],
-  ["avenged before it happened", ["2 > 7, 90", "7 > 1, 20"], "7 for 280"],
-  ["avenged in vain", ["7 > 1, 90", "2 > 7, 20 in vain"], "7 for 210"],
-  ["a namesake was beaten", ["7 > 1, 90", "2 > 8, 20"], "7 for 210"],
+  ["revenge was successful", ["7 > 1, 90", "2 > 7, 20"], ""],
+  ["an older attack is no revenge", ["2 > 7, 90", "7 > 1, 20"], "7 for 280"],
+  ["revenge failed", ["7 > 1, 90", "2 > 7, 20 in vain"], "7 for 210"],
+  ["revenge on another player of the same name", ["7 > 1, 90", "2 > 8, 20"], "7 for 210"],
 ])("lists players who can be hit back: %s", (_, lines, expected) => {
   const open = findOpenRetals(createAttacks(...lines), ownFactionId, now);
   expect(open.map(({ playerId, expiresAt }) => `${playerId} for ${expiresAt - now}`).join(", ")).toBe(expected);

@@ -114,9 +114,9 @@ const createOfflineAction = (seconds: number) => ({
 const allEnabled = Object.fromEntries(stakeoutKinds.map(({ enabledField }) => [enabledField, true]));
 test.each<[string, Partial<Stakeout>, BasicProfileModel, string[]]>([
   ["out of hospital", {}, createProfile("1"), ["P1 is now OK!"]],
-  ["it was so before", { okayLast: true }, createProfile("1"), []],
+  ["no change", { okayLast: true }, createProfile("1"), []],
   [
-    "two at once",
+    "two events at once",
     { ...allEnabled, hospitalLast: false },
     createProfile("1", "Hospital", { revivable: 1 }),
     ["P1 has been hospitalized! P1 is now revivable!"],
@@ -143,7 +143,12 @@ test.each<[string, Partial<Stakeout>, BasicProfileModel, string[]]>([
     [],
   ],
   ["an hour ago", { lastFetch: startTime + 2000 - 60 * minuteMs }, createProfile("1"), ["P1 is now OK!"]],
-  ["longer ago than the player cares", { lastFetch: startTime + 1999 - 60 * minuteMs }, createProfile("1"), []],
+  [
+    "last fetch longer ago than the user's limit",
+    { lastFetch: startTime + 1999 - 60 * minuteMs },
+    createProfile("1"),
+    [],
+  ],
 ])("the player hears what has come true, once: %s", async (_, before, profile, news) => {
   await startController(createStoredStakeout("1", before));
   getProfile.mockResolvedValue(profile);

@@ -24,7 +24,7 @@ test.each<[string, Partial<SideTexts>, number, string?]>([
   ["a name that looks like a count", { items: ["Box x Two x3", "Box x Two"] }, 40],
   ["shares", { shares: ["FHG x10 at $12.50 ($125)", "TCP x2 at $1,234.56 ($2,469)"] }, 2_594],
   ["shares without cents", { shares: ["FHG x10 at $12 ($120)"] }, 120],
-  ["what nobody knows the worth of", { items: ["Riddle x2", "Teapot"], shares: ["FHG"] }, 250, "Riddle, FHG"],
+  ["items of unknown value", { items: ["Riddle x2", "Teapot"], shares: ["FHG"] }, 250, "Riddle, FHG"],
   ["a home", { properties: ["Private Island (4,225 happiness)"] }, 0],
 ])("adds up a side with %s, and lists items without a value", (_, texts, total, unvalued = "") => {
   const read = parseSide(texts);

@@ -15,12 +15,16 @@ const knownRow = createRow(24, 7, "+1", "1,000");
 
 test.each<[string, VaultRowTexts[], [number, number] | null]>([
   ["nothing new", [knownRow], [600, 400]],
-  ["both", [createRow(26, 8, "-400", "1,600"), createRow(25, 7, "+1,000", "2,000"), knownRow], [1600, 0]],
+  [
+    "transactions by both players",
+    [createRow(26, 8, "-400", "1,600"), createRow(25, 7, "+1,000", "2,000"), knownRow],
+    [1600, 0],
+  ],
   // Every player except the user counts as the spouse. A name may contain the user's id.
-  ["somebody else", [{ ...createRow(25, 77, "+5", "1,005"), who: "7 [77]" }, knownRow], [600, 405]],
+  ["a transaction by another player", [{ ...createRow(25, 77, "+5", "1,005"), who: "7 [77]" }, knownRow], [600, 405]],
   ["a sum that doesn't fit", [createRow(25, 7, "+1,000", "2,001"), knownRow], null],
   ["an amount that can't be read", [createRow(25, 7, "+a lot", "2,000"), knownRow], null],
-  ["the known one has left the list", [createRow(25, 7, "+1,000", "2,000")], null],
+  ["the saved transaction is missing", [createRow(25, 7, "+1,000", "2,000")], null],
   ["a page from before the last visit", [createRow(23, 7, "+1", "999")], [600, 400]],
   ["another vault", [createRow(23, 7, "+1", "5,000")], null],
 ])("calculates the shares from transactions: %s", (_, rows, shares) => {

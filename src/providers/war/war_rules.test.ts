@@ -103,7 +103,7 @@ const noQuickFilters: QuickFilters = {
   travelingFilterStatus: 0,
 };
 test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
-  ["nothing but who is lost", {}, {}, "home abroad flying swiss"],
+  ["no filter, without unreachable members", {}, {}, "home abroad flying swiss"],
   ["okay", { okayRedFilterStatus: 1 }, {}, "home abroad flying"],
   ["red", { okayRedFilterStatus: 2 }, {}, "swiss"],
   ["away", { travelingFilterStatus: 1 }, {}, "abroad flying swiss"],

@@ -26,7 +26,7 @@ const restoreTabsDelayMs = 1000;
 /** The browser: one visible web page and the tab bar below. */
 const WebViewStackView = observer((screen: BrowserViewOptions) => {
   const browser = the("WebViewProvider");
-  const [ready, setReady] = useState(false);
+  const [isReady, setIsReady] = useState(false);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the screen is built once and then keeps its own state
   useEffect(() => {
@@ -40,7 +40,7 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
       const isElsewhere = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
       // The last session ended in another tab, which is restored first, so that the main tab doesn't flash up.
       if (!isElsewhere) {
-        setReady(true);
+        setIsReady(true);
         // Restores the other tabs early if the user opens a new tab, as it can only be saved together with them.
         await when(() => browser.tabList.length > 1, { timeout: restoreTabsDelayMs }).catch(() => undefined);
       }
@@ -53,7 +53,7 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
         log(`KUVO Crash at StackView load: ${errorText(error)}`);
         logErrorToCrashlytics("KUVO Crash at StackView load", error);
       })
-      .finally(() => setReady(true));
+      .finally(() => setIsReady(true));
     return () => {
       isUnmounted = true;
       browser.verticalMenuClose();
@@ -64,7 +64,7 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
   return (
     <BrowserFrame>
       <ErrorBoundary name="StackView load" fallback={(fault) => <BrokenBrowser fault={fault} />}>
-        {ready ? (
+        {isReady ? (
           <BrowserContent />
         ) : (
           <EmptyBrowser>
@@ -90,7 +90,7 @@ const BrowserFrame = observer(({ children }: { children: ReactNode }) => {
   const browser = the("WebViewProvider");
   const { fullScreenOverNotch, fullScreenOverBottom, fullScreenOverSides } = the("SettingsProvider");
   const { currentUiMode, webViewSplitActive } = browser;
-  const floats = browser.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
+  const isDialogStyle = browser.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
   const margin = (edge: string, isGivenUp: boolean) =>
     currentUiMode === "fullScreen" && isGivenUp ? "0px" : `var(--inset-${edge})`;
   // In split screen, the side next to the app isn't an edge of the screen.
@@ -103,8 +103,8 @@ const BrowserFrame = observer(({ children }: { children: ReactNode }) => {
     side("left"),
   ];
   return (
-    <div className={`k-browser ${currentUiMode} ${floats ? "floats" : ""} ${webViewSplitActive ? "split" : ""}`}>
-      <div style={floats ? undefined : { inset: inset.join(" ") }}>{children}</div>
+    <div className={`k-browser ${currentUiMode} ${isDialogStyle ? "floats" : ""} ${webViewSplitActive ? "split" : ""}`}>
+      <div style={isDialogStyle ? undefined : { inset: inset.join(" ") }}>{children}</div>
     </div>
   );
 });
@@ -149,10 +149,10 @@ const BrowserContent = observer(() => {
     };
   }, [isVisible, androidFastKeyboard]);
 
-  const empty = tabList.length === 0;
+  const hasNoTabs = tabList.length === 0;
   useEffect(() => {
-    if (empty) closeWithError();
-  }, [empty]);
+    if (hasNoTabs) closeWithError();
+  }, [hasNoTabs]);
 
   const shownTabIndex = useTabsFullBrowser ? currentTab : 0;
   const pages = tabList.map(({ tabUid, webView }, index) => ({

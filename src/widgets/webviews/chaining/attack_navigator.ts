@@ -199,13 +199,13 @@ export class AttackNavigator {
 
   /** Refreshes the data of the attacked targets in the user's target list or in the war's member list. */
   refreshAttackedTargets(isPassing = false) {
-    const { series, _attackedIds: _attacked } = this;
+    const { series, _attackedIds } = this;
     if (!series || series.skipUpdateAfterAttacks) return;
     this._attackedIds = [];
     const targets = find("TargetsProvider");
     const war = find("WarController");
     const isKept = (id: string) => (series.warMembers ? war?.getMember(Number(id)) : targets?.targetOf(Number(id)));
-    const ids = _attacked.filter(isKept);
+    const ids = _attackedIds.filter(isKept);
     const update = series.warMembers ? war?.updateSomeMembersAfterAttack : targets?.updateTargetsAfterAttacks;
     if (!update || ids.length === 0) return;
     unawaited(update(ids), "attacked targets");
@@ -221,7 +221,7 @@ export class AttackNavigator {
   private async _moveToTarget(startIndex: number, maxSkipped: number) {
     const { series } = this;
     if (!series) return;
-    const { destinationUrl: before } = this._page;
+    const { destinationUrl: previousUrl } = this._page;
     this._isHealing = false;
     this._isClosed = false;
     let found: NextTarget | undefined;
@@ -231,7 +231,7 @@ export class AttackNavigator {
       // The series may have ended or been replaced during the search.
       if (this.series !== series) return;
       // Leaves the user on a page that they opened during the search, e.g. a healing page or a login.
-      const isElsewhere = this._isHealing || this._hasLeftAttackPages(before);
+      const isElsewhere = this._isHealing || this._hasLeftAttackPages(previousUrl);
       if (this._isClosed || (found.targetIndex && isElsewhere)) {
         this._setBusy(false);
         return;
@@ -248,8 +248,8 @@ export class AttackNavigator {
   }
 
   private _hasLeftAttackPages(before: string): boolean {
-    const { destinationUrl: destination } = this._page;
-    return destination !== "" && destination !== before && getAttackedPlayerId(destination) === undefined;
+    const { destinationUrl } = this._page;
+    return destinationUrl !== "" && destinationUrl !== before && getAttackedPlayerId(destinationUrl) === undefined;
   }
 
   private _setBusy(isBusy: boolean) {
@@ -259,37 +259,37 @@ export class AttackNavigator {
   /**
    * Opens a target's attack page and waits until it has loaded. Otherwise a second tap on "Next" would skip a target.
    */
-  private async _openTarget(series: ChainingPayload, from: number, place: number) {
-    const id = series.attackIdList[place]!;
+  private async _openTarget(series: ChainingPayload, startIndex: number, targetIndex: number) {
+    const id = series.attackIdList[targetIndex]!;
     const before = { targetIndex: this.targetIndex, _attackedIds: this._attackedIds };
     this.isBusy = true;
-    this.targetIndex = place;
+    this.targetIndex = targetIndex;
     // A first target that was skipped wasn't attacked.
-    this._attackedIds = [...(from === 0 ? this._attackedIds.slice(0, -1) : this._attackedIds), id];
+    this._attackedIds = [...(startIndex === 0 ? this._attackedIds.slice(0, -1) : this._attackedIds), id];
     this._page.setBackButton(true);
     this._page.load(attackUrl(id));
-    const hasCome = () => getAttackedPlayerId(this._page.currentUrl) === id;
-    await when(() => hasCome() || this._isHealing, { timeout: maxPageLoadMs }).catch(() => undefined);
+    const hasLoaded = () => getAttackedPlayerId(this._page.currentUrl) === id;
+    await when(() => hasLoaded() || this._isHealing, { timeout: maxPageLoadMs }).catch(() => undefined);
     // If the user opened a healing page before this target's page had loaded, the target is still the next one.
-    if (this.series === series && this._isHealing && !hasCome()) runInAction(() => Object.assign(this, before));
+    if (this.series === series && this._isHealing && !hasLoaded()) runInAction(() => Object.assign(this, before));
   }
 
-  private _showSkippedToast({ targetIndex: place, skippedNames: skipped }: NextTarget) {
-    if (skipped.length === 0) return;
-    const names = skipped.join(", ");
-    const { howToEndText: howToEnd } = this._options;
-    const none = `No more targets, all remaining are ${unavailableReason} (${names})${howToEnd ? `\n\n${howToEnd}` : ""}`;
-    this._showToast({ text: place === null ? none : `Skipped ${names}, ${unavailableReason}`, seconds: 5 });
+  private _showSkippedToast({ targetIndex, skippedNames }: NextTarget) {
+    if (skippedNames.length === 0) return;
+    const names = skippedNames.join(", ");
+    const { howToEndText } = this._options;
+    const none = `No more targets, all remaining are ${unavailableReason} (${names})${howToEndText ? `\n\n${howToEndText}` : ""}`;
+    this._showToast({ text: targetIndex === null ? none : `Skipped ${names}, ${unavailableReason}`, seconds: 5 });
   }
 
   /** Shows the note about a target. `profile`: undefined if it hasn't been fetched yet. */
-  private async _showNote(series: ChainingPayload, place: number, profile: TargetModel | null | undefined) {
+  private async _showNote(series: ChainingPayload, targetIndex: number, profile: TargetModel | null | undefined) {
     this._closeNoteToast?.();
     if (!series.showNotes) return;
     const asks = series.showOnlineFactionWarning && !series.warMembers;
-    const known = profile === undefined && asks ? await fetchProfile(series.attackIdList[place]!) : profile;
-    if (this.series !== series || this.targetIndex !== place || this._isClosed) return;
-    const note = createTargetNote(series, place, (asks && known) || null);
+    const known = profile === undefined && asks ? await fetchProfile(series.attackIdList[targetIndex]!) : profile;
+    if (this.series !== series || this.targetIndex !== targetIndex || this._isClosed) return;
+    const note = createTargetNote(series, targetIndex, (asks && known) || null);
     this._closeNoteToast = note ? this._showToast(note) : undefined;
   }
 

@@ -13,8 +13,8 @@ import { useOpenPage } from "../../common/open_page.ts";
 export default function EditTabDialog({ tab }: { tab: TabDetails }) {
   const { close } = useOpenPage();
   const [name, setName] = useState(tab.customName);
-  const [inTitle, setInTitle] = useState(tab.customNameInTitle);
-  const [inTab, setInTab] = useState(tab.customNameInTab);
+  const [isInTitle, setIsInTitle] = useState(tab.customNameInTitle);
+  const [isInTab, setIsInTab] = useState(tab.customNameInTab);
   const save = (...changed: [string, boolean, boolean]) => {
     the("WebViewProvider").setTabCustomName(tab, ...changed);
     close();
@@ -26,7 +26,7 @@ export default function EditTabDialog({ tab }: { tab: TabDetails }) {
       actions={
         <>
           <Button onClick={() => save("", false, true)}>Clear</Button>
-          <Button variant="contained" onClick={() => save(name, inTitle, inTab)}>
+          <Button variant="contained" onClick={() => save(name, isInTitle, isInTab)}>
             Save
           </Button>
         </>
@@ -40,12 +40,12 @@ export default function EditTabDialog({ tab }: { tab: TabDetails }) {
           value={name}
           slotProps={{ htmlInput: { maxLength: 15 } }}
           onChange={(event) => setName(event.target.value)}
-          onKeyDown={onEnter(() => save(name, inTitle, inTab))}
+          onKeyDown={onEnter(() => save(name, isInTitle, isInTab))}
         />
         <IconButton path={mdiDelete} label="Empty the field" onTap={() => setName("")} />
       </div>
-      <SwitchRow label="Show in page title" value={inTitle} onChange={setInTitle} />
-      <SwitchRow label="Show in tab" value={inTab} onChange={setInTab} />
+      <SwitchRow label="Show in page title" value={isInTitle} onChange={setIsInTitle} />
+      <SwitchRow label="Show in tab" value={isInTab} onChange={setIsInTab} />
     </KuvoDialog>
   );
 }

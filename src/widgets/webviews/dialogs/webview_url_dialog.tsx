@@ -72,9 +72,9 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   const opponent = game?.name === "attack" ? game.id : null;
   const findInPage = closeAndRun(() => {
     const browser = the("WebViewProvider");
-    const full = browser.currentUiMode === "fullScreen";
-    if (full) browser.setCurrentUiMode("window");
-    tabTools?.find(full);
+    const isFullScreen = browser.currentUiMode === "fullScreen";
+    if (isFullScreen) browser.setCurrentUiMode("window");
+    tabTools?.find(isFullScreen);
   });
 
   return (
@@ -141,7 +141,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           () => platform().clientDevice.canOpenUrl(url) && platform().clientDevice.openExternally(url),
         )}
       />
-      {tabTools && <ZoomRow apply={tabTools.setInitialScale} />}
+      {tabTools && <ZoomRow onScaleChange={tabTools.setInitialScale} />}
       {tabTools && (
         <>
           <hr className="w-rule" />
@@ -176,7 +176,7 @@ function getNextScale(scale: number, larger: boolean): number {
 export default WebviewUrlDialog;
 
 /** Changes the scale of web pages, also for new tabs. */
-const ZoomRow = observer(({ apply: onScaleChange }: { apply(scale: number): void }) => {
+const ZoomRow = observer(({ onScaleChange }: { onScaleChange(scale: number): void }) => {
   const settings = the("SettingsProvider");
   const scale = settings.androidBrowserScale;
   const set = (next: number) => {

@@ -101,7 +101,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const { fabButtonCount: count, fabDirection: direction, fabSavedPositionXY } = browser;
   const [isOpen, setOpen] = useState(false);
   const [x = 100, y = 100] = fabSavedPositionXY;
-  const inside = keepOnScreen({ x, y }, size);
+  const visibleCorner = keepOnScreen({ x, y }, size);
 
   const save = (corner: Position) => {
     browser.fabSavedPositionXY = [Math.trunc(corner.x), Math.trunc(corner.y)];
@@ -109,14 +109,14 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   // Rotating the device or opening the keyboard may leave the saved position outside the screen.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the place counts, not the objects that hold it
   useEffect(() => {
-    if (inside.x !== x || inside.y !== y) save(inside);
-  }, [inside.x, inside.y, x, y]);
+    if (visibleCorner.x !== x || visibleCorner.y !== y) save(visibleCorner);
+  }, [visibleCorner.x, visibleCorner.y, x, y]);
 
-  const { corner, isDragged, handlers } = useDrag(inside, size, save);
-  const fan = useRef<HTMLDivElement>(null);
+  const { corner, isDragged, handlers } = useDrag(visibleCorner, size, save);
+  const fanElement = useRef<HTMLDivElement>(null);
   const [labelWidths, setLabelWidths] = useState<number[]>([]);
   const toggle = () => {
-    const found = fan.current?.querySelectorAll<HTMLElement>(".w-word") ?? [];
+    const found = fanElement.current?.querySelectorAll<HTMLElement>(".w-word") ?? [];
     setLabelWidths(Array.from(found, (word) => word.offsetWidth + labelGap));
     setOpen(!isOpen);
   };
@@ -132,21 +132,21 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
     if (wasOpen.current === isOpen) return;
     wasOpen.current = isOpen;
     // Moves the focus to the button that has replaced the focused one.
-    fan.current?.querySelector<HTMLElement>(isOpen ? ".w-fab-close" : ".w-fab-main")?.focus();
+    fanElement.current?.querySelector<HTMLElement>(isOpen ? ".w-fab-close" : ".w-fab-main")?.focus();
   }, [isOpen]);
 
-  const spots = getActionPositions(count, direction);
-  const ends = spots.map((spot, slot) => getLabelEnd(spot, direction, labelWidths[slot] ?? 0));
-  const move = isOpen ? getFanOffset(corner, [...spots, ...ends], size) : { x: 0, y: 0 };
+  const actionPositions = getActionPositions(count, direction);
+  const labelEnds = actionPositions.map((spot, slot) => getLabelEnd(spot, direction, labelWidths[slot] ?? 0));
+  const fanOffset = isOpen ? getFanOffset(corner, [...actionPositions, ...labelEnds], size) : { x: 0, y: 0 };
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in the middle closes it too */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the button in the middle closes it too */}
       {isOpen && <div className="w-dim" onClick={toggle} />}
       <div
-        ref={fan}
+        ref={fanElement}
         className={`w-fab ${isOpen ? "out" : ""} ${isDragged ? "dragged" : ""}`}
-        style={{ "--x": `${corner.x + move.x}px`, "--y": `${corner.y + move.y}px` } as CSSProperties}
+        style={{ "--x": `${corner.x + fanOffset.x}px`, "--y": `${corner.y + fanOffset.y}px` } as CSSProperties}
         {...handlers}
       >
         <div inert={!isOpen}>
@@ -158,8 +158,8 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
               // biome-ignore lint/suspicious/noArrayIndexKey: an action may stand in several slots, which never move
               key={slot}
               {...fabActionIcons[action]}
-              spot={spots[slot]!}
-              side={getLabelSide(spots[slot]!, direction)}
+              spot={actionPositions[slot]!}
+              side={getLabelSide(actionPositions[slot]!, direction)}
               run={FabSettings.getCallbackForAction(action)}
               onDisabled={toggle}
             />

@@ -22,13 +22,16 @@ const lastRetryMs = 60_000;
  * Creates a module that runs an action when the user opens certain pages: after a load, or when the tab becomes
  * visible.
  */
-export function createArrivalModule(page: ToolPage, { name, isOnPage, minIntervalMs, run: act }: Options): PageModule {
+export function createArrivalModule(
+  page: ToolPage,
+  { name, isOnPage, minIntervalMs, run: runAction }: Options,
+): PageModule {
   let lastMs = Number.NEGATIVE_INFINITY;
   let retryMs = firstRetryMs;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const isDue = () => page.isSeen && isOnPage();
   const run = async () => {
-    if (await act()) {
+    if (await runAction()) {
       retryMs = firstRetryMs;
       return;
     }

@@ -24,9 +24,9 @@ export function backToTradeModule(page: ToolPage): PageModule {
     const tab = browser.getTabByUid(page.widget.tabUid);
     if (!tab || !isTradeSource(page.currentUrl)) return false;
     // The tab's history contains a new page only a moment after it has loaded.
-    const isTold = browser.areUrlsEquivalent(tab.url, page.currentUrl);
-    const before = isTold ? tab.historyBack : [...tab.historyBack, tab.url];
-    const start = before.findLast((url) => !isTradeSource(url));
+    const isInHistory = browser.areUrlsEquivalent(tab.url, page.currentUrl);
+    const previousUrls = isInHistory ? tab.historyBack : [...tab.historyBack, tab.url];
+    const start = previousUrls.findLast((url) => !isTradeSource(url));
     return start !== undefined && getGamePage(start)?.name === "trade";
   };
   return {

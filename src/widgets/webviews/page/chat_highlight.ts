@@ -15,8 +15,8 @@ export function highlightChat(kit: PageKit, words: string[], background: string,
   // The game adds its chat some time after the page has loaded.
   kit.runOnChanges(() => {
     for (const box of document.querySelectorAll(messages)) {
-      const whole = (box.firstElementChild?.tagName === "DIV" ? box.lastElementChild : box)?.textContent ?? "";
-      const text = whole.toLowerCase();
+      const fullText = (box.firstElementChild?.tagName === "DIV" ? box.lastElementChild : box)?.textContent ?? "";
+      const text = fullText.toLowerCase();
       const end = text.indexOf(":");
       const messageText = text.slice(end + 1);
       box.classList.toggle("kuvo-chat-outline", end > 0 && text.slice(0, end).trim() === lowerCaseWords[0]);

@@ -228,10 +228,14 @@ export class EngineView {
 
   /** Replaces this page of the tab by a new one, and returns the new one. */
   replacePage(): WebViewPage | null | undefined {
-    const { widget, attackNavigator: walk } = this._page;
-    the("WebViewProvider").rebuildUnresponsiveWebView(walk.remainingSeries, walk.series !== null, {
-      tabUid: widget.tabUid,
-    });
+    const { widget, attackNavigator } = this._page;
+    the("WebViewProvider").rebuildUnresponsiveWebView(
+      attackNavigator.remainingSeries,
+      attackNavigator.series !== null,
+      {
+        tabUid: widget.tabUid,
+      },
+    );
     return this._tab?.webView;
   }
 

@@ -87,12 +87,12 @@ export class LoginRecovery {
     const reply = await auth.requestZendraRecurrentInitData();
     if (reply.success) {
       // During the request, the user may have opened another page or started to log in by hand.
-      const seen = await this._readLoginState();
+      const currentState = await this._readLoginState();
       const encodedReturnUrl = encodeURIComponent(this._page.currentUrl);
       // This address contains a login token, so it must not be saved in the tab's history.
-      if (seen && !seen.typed) this._page.loadFromExterior(true, `${reply.authUrl}${encodedReturnUrl}`);
+      if (currentState && !currentState.typed) this._page.loadFromExterior(true, `${reply.authUrl}${encodedReturnUrl}`);
       // The next page may show the login form, too.
-      else if (!seen) this._hasTried = false;
+      else if (!currentState) this._hasTried = false;
     } else if (reply.retryable) {
       // The login wasn't refused, so the next page may try again.
       this._hasTried = false;

@@ -21,8 +21,8 @@ class TrackedQuery implements QueryResult<unknown> {
   private _missingSince: number | null = null;
   readonly query: PageQuery<unknown, unknown>;
 
-  constructor(question: PageQuery<unknown, unknown>) {
-    this.query = question;
+  constructor(query: PageQuery<unknown, unknown>) {
+    this.query = query;
     makeAutoObservable<TrackedQuery, "_missingSince">(this, {
       value: observableRef,
       query: false,
@@ -80,8 +80,8 @@ export class PageReader {
     ];
   }
 
-  query<A, G>(question: PageQuery<A, G>): QueryResult<A> {
-    const trackedQuery = new TrackedQuery(question as PageQuery<unknown, unknown>);
+  query<A, G>(query: PageQuery<A, G>): QueryResult<A> {
+    const trackedQuery = new TrackedQuery(query as PageQuery<unknown, unknown>);
     runInAction(() => this._queries.push(trackedQuery));
     return trackedQuery as QueryResult<A>;
   }
@@ -117,18 +117,18 @@ export class PageReader {
   }
 
   private async _read() {
-    const due = this._activeQueries;
-    if (due.length === 0) return;
+    const activeQueries = this._activeQueries;
+    if (activeQueries.length === 0) return;
     const { currentUrl } = this._page;
     this._isReading = true;
     this._isStale = false;
-    const answers = await this._page.runScript(createReadScript(due, currentUrl)).finally(() => {
+    const answers = await this._page.runScript(createReadScript(activeQueries, currentUrl)).finally(() => {
       this._isReading = false;
     });
     const isSamePage = currentUrl === this._page.currentUrl;
     const results = isSamePage && Array.isArray(answers) ? (answers as { it?: unknown }[]) : [];
     let isWaiting = false;
-    due.forEach((query, index) => {
+    activeQueries.forEach((query, index) => {
       const result = results[index];
       if (result && "it" in result) query.setValue(result.it, currentUrl);
       else {

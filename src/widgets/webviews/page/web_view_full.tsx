@@ -40,12 +40,13 @@ export const WebViewFullView = observer(({ page, isShown }: Props) => {
   const { appBarTop, useTabsFullBrowser, loadBarBrowser } = the("SettingsProvider");
   if (!(page instanceof WebViewFullState)) return null;
 
-  const inWindow = browser.currentUiMode === "window";
-  const low = browser.bottomBarStyleEnabled;
-  const strip = useTabsFullBrowser && !browser.hideTabs ? <div style={{ height: tabBarHeight, flex: "none" }} /> : null;
-  const lowBar = low && inWindow ? <BottomBar page={page} /> : null;
-  const tabsLowest = browser.browserBottomBarStylePlaceTabsAtBottom;
-  const bar = !low && inWindow ? <AppBar page={page} /> : null;
+  const isWindowMode = browser.currentUiMode === "window";
+  const isBottomBarStyle = browser.bottomBarStyleEnabled;
+  const tabBarSpace =
+    useTabsFullBrowser && !browser.hideTabs ? <div style={{ height: tabBarHeight, flex: "none" }} /> : null;
+  const bottomBar = isBottomBarStyle && isWindowMode ? <BottomBar page={page} /> : null;
+  const areTabsBelowBar = browser.browserBottomBarStylePlaceTabsAtBottom;
+  const bar = !isBottomBarStyle && isWindowMode ? <AppBar page={page} /> : null;
   return (
     <div className="k-web">
       {appBarTop && bar}
@@ -56,15 +57,15 @@ export const WebViewFullView = observer(({ page, isShown }: Props) => {
       </div>
       <PagePanels page={page} at={appBarTop ? ["bottom"] : ["bar", "bottom"]} />
       {!appBarTop && bar}
-      {tabsLowest && lowBar}
-      {strip}
-      {!tabsLowest && lowBar}
+      {areTabsBelowBar && bottomBar}
+      {tabBarSpace}
+      {!areTabsBelowBar && bottomBar}
     </div>
   );
 });
 
 const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
-  const [drawn, setDrawn] = useState(false);
+  const [hasPicture, setHasPicture] = useState(false);
   const { browserRestoreWebViewFocusRemoteConfigAllowed } = the("SettingsProvider");
   if (page.engine.unavailableReason !== null) {
     return (
@@ -82,7 +83,7 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
   }
   return (
     <>
-      {shown && !drawn && (
+      {shown && !hasPicture && (
         <div className="k-late k-no-picture">
           <Loading />
         </div>
@@ -95,7 +96,7 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
           // In split screen, the keyboard may be meant for the app next to the browser.
           acceptsKeys={browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive}
           getTargetName={page.attackNavigator.getTargetNameAt}
-          onFirstPicture={() => setDrawn(true)}
+          onFirstPicture={() => setHasPicture(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
           onLongPress={page.onLongPress}
         />
@@ -147,7 +148,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
       </header>
     );
   }
-  const closes = page.backButtonClosesBrowser;
+  const isClose = page.backButtonClosesBrowser;
   const back = () => {
     // On other pages, `backToTradeModule` decides what the button does.
     if (page.attackNavigator.series) page.setBackButton(true);
@@ -155,8 +156,8 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   };
   return (
     <header className="k-bar" {...layoutPart("titleBar")} {...swipeHandlers}>
-      {!(closes && the("WebViewProvider").webViewSplitActive) && (
-        <BackOrClose isClose={closes} onBack={back} onClose={closeBrowser} />
+      {!(isClose && the("WebViewProvider").webViewSplitActive) && (
+        <BackOrClose isClose={isClose} onBack={back} onClose={closeBrowser} />
       )}
       {the("SettingsProvider").showMemoryInWebview && (
         <IconButton
@@ -183,7 +184,7 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
     unawaited(the("Navigation").openDialog("WebviewShortcutsDialog", { page }), "shortcuts"),
   );
   const tab = browser.getTabByUid(page.widget.tabUid);
-  const named = tab?.customNameInTitle && tab.customName !== "";
+  const showsCustomName = tab?.customNameInTitle && tab.customName !== "";
   const assists = canRequestAssist(page);
   return (
     <div className="k-title-area">
@@ -198,7 +199,7 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
       >
         {page.isMemoryShown ? (
           <MemoryWidgetBrowser />
-        ) : named ? (
+        ) : showsCustomName ? (
           <>
             <Icon path={mdiTab} size="s" color="#dce775" />
             <i className="k-cut">{tab.customName}</i>
@@ -241,7 +242,7 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
   const swipes = useBarSwipes();
   const hold = useLongPress(page.openUrlDialog);
-  const split = browser.webViewSplitActive;
+  const isSplitScreen = browser.webViewSplitActive;
   const assists = canRequestAssist(page);
   let content: ReactNode;
   if (page.find.active) {
@@ -255,11 +256,11 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
           type="button"
           className="k-tap k-close"
           data-tour="close"
-          onClick={split ? page.openUrlDialog : closeBrowser}
+          onClick={isSplitScreen ? page.openUrlDialog : closeBrowser}
           {...hold}
         >
-          {!split && <u>CLOSE</u>}
-          <small className={assists ? "k-red" : ""} style={split ? { fontSize: 12 } : undefined}>
+          {!isSplitScreen && <u>CLOSE</u>}
+          <small className={assists ? "k-red" : ""} style={isSplitScreen ? { fontSize: 12 } : undefined}>
             {assists ? "ASSIST" : "OPTIONS"}
           </small>
         </button>

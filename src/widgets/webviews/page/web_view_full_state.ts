@@ -208,8 +208,8 @@ export class WebViewFullState implements ToolPage {
     // Ends a text search from before the reload, whose search field no longer exists.
     controller.view.clearMatches().catch(ignoreError);
     // A page that is still loading sends a load event later.
-    const isThere = await this.runScript('document.readyState === "complete"');
-    if (!isThere || this.currentUrl !== url) return;
+    const hasLoaded = await this.runScript('document.readyState === "complete"');
+    if (!hasLoaded || this.currentUrl !== url) return;
     await this._onLoadStop(url);
     this._forEachModule((module) => module.onAdoptView?.());
   }

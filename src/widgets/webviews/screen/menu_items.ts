@@ -62,8 +62,8 @@ const createNavigationItems = (): MenuItem[] => [
 
 /** Returns the items in a tab's menu, from top to bottom. */
 export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
-  const current = getBrowser().currentTab === index;
-  const named = tab.customName !== "";
+  const isCurrent = getBrowser().currentTab === index;
+  const hasCustomName = tab.customName !== "";
   return withoutFalse([
     {
       icon: tab.isLocked ? mdiLock : mdiLockOpenVariant,
@@ -78,10 +78,10 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
       icon: mdiText,
       label: "Rename",
       onTap: closeMenuAndRun(() => openDialog("EditTabDialog", { tab })),
-      iconColor: named ? lime : undefined,
-      glowColor: named ? lime : undefined,
+      iconColor: hasCustomName ? lime : undefined,
+      glowColor: hasCustomName ? lime : undefined,
     },
-    ...(current && !tab.isLockFull ? createNavigationItems() : []),
+    ...(isCurrent && !tab.isLockFull ? createNavigationItems() : []),
     { icon: mdiContentCopy, label: "Duplicate", onTap: closeMenuAndRun(() => getBrowser().duplicateTab(index)) },
     !tab.isLocked && {
       icon: mdiDeleteForever,
@@ -94,12 +94,12 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
 
 /** Returns the items in the menu of the main tab, which can't be closed, moved or locked. */
 export function createMainTabMenuItems(tab: TabDetails): MenuItem[] {
-  const current = getBrowser().currentTab === 0;
-  const chaining = tab.isChainingBrowser;
+  const isCurrent = getBrowser().currentTab === 0;
+  const isChaining = tab.isChainingBrowser;
   return withoutFalse([
-    ...(current ? createNavigationItems() : []),
-    ...(chaining ? createChainItems() : []),
-    !chaining && { icon: mdiContentCopy, label: "Duplicate", onTap: () => getBrowser().duplicateTab(0) },
+    ...(isCurrent ? createNavigationItems() : []),
+    ...(isChaining ? createChainItems() : []),
+    !isChaining && { icon: mdiContentCopy, label: "Duplicate", onTap: () => getBrowser().duplicateTab(0) },
   ]);
 }
 
@@ -132,7 +132,7 @@ export const openShortcuts = closeMenuAndRun(() => openDialog("WebviewShortcutsD
 /** Returns the items in the browser's quick menu, from top to bottom. */
 export function createQuickMenuItems(): MenuItem[] {
   const { currentUiMode, fabEnabled, fabShownNow, tabList } = getBrowser();
-  const full = currentUiMode === "fullScreen";
+  const isFullScreen = currentUiMode === "fullScreen";
   return withoutFalse([
     tabList.length > 1 && {
       icon: mdiDeleteForever,
@@ -140,8 +140,8 @@ export function createQuickMenuItems(): MenuItem[] {
       onTap: closeMenuAndRun(() => openDialog("TabsWipeDialog", {})),
       backgroundColor: red,
     },
-    full && { icon: mdiCog, label: "Options", onTap: closeMenuAndRun(() => getBrowser().openUrlDialog()) },
-    full &&
+    isFullScreen && { icon: mdiCog, label: "Options", onTap: closeMenuAndRun(() => getBrowser().openUrlDialog()) },
+    isFullScreen &&
       !the("SettingsProvider").fullScreenExtraCloseButton && {
         icon: mdiClose,
         label: "Close browser",
@@ -149,10 +149,10 @@ export function createQuickMenuItems(): MenuItem[] {
         iconColor: "#ff8a65",
       },
     {
-      icon: full ? mdiFullscreenExit : mdiFullscreen,
-      label: full ? "Window" : "Full screen",
+      icon: isFullScreen ? mdiFullscreenExit : mdiFullscreen,
+      label: isFullScreen ? "Window" : "Full screen",
       onTap: closeMenuAndRun(toggleFullScreen),
-      iconColor: full ? orange : undefined,
+      iconColor: isFullScreen ? orange : undefined,
     },
     fabEnabled && {
       icon: mdiTab,

@@ -105,10 +105,13 @@ export const QuickMenu = observer(({ ownerIndex, items, bottom }: Props) => {
 
 function Item({ item }: { item: MenuItem }) {
   const hold = useLongPress(item.onLongPress);
-  const { backgroundColor: disc, iconColor: glyph, glowColor: glow } = item;
+  const { backgroundColor, iconColor, glowColor } = item;
   return (
     <button type="button" role="menuitem" className="k-tap" onClick={item.onTap} {...hold}>
-      <span className="w-round" style={{ "--disc": disc, "--glyph": glyph, "--glow": glow } as CSSProperties}>
+      <span
+        className="w-round"
+        style={{ "--disc": backgroundColor, "--glyph": iconColor, "--glow": glowColor } as CSSProperties}
+      >
         <Icon path={item.icon} size="l" />
       </span>
       <span className="w-word">{item.label}</span>

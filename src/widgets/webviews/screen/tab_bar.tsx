@@ -27,7 +27,7 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   const { fullScreenExtraReloadButton, fullScreenExtraCloseButton } = the("SettingsProvider");
   const main = browser.tabList[0];
   if (!main) return null;
-  const full = browser.currentUiMode === "fullScreen";
+  const isFullScreen = browser.currentUiMode === "fullScreen";
   return (
     <>
       {browser.verticalMenuIsOpen && <OpenMenu bottom={bottom + tabBarHeight} />}
@@ -41,11 +41,11 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
       >
         <MainTab tab={main} />
         <TabsList />
-        <QuickMenuButton full={full} />
-        {full && fullScreenExtraReloadButton && (
+        <QuickMenuButton full={isFullScreen} />
+        {isFullScreen && fullScreenExtraReloadButton && (
           <ExtraButton icon={mdiRefresh} label="Reload" run={() => browser.reloadFromOutside()} />
         )}
-        {full && fullScreenExtraCloseButton && (
+        {isFullScreen && fullScreenExtraCloseButton && (
           <ExtraButton icon={mdiClose} label="Close browser" run={() => browser.closeWebViewFromOutside()} />
         )}
         <NewTabButton />

@@ -53,15 +53,15 @@ function useScrollIntoView(element: RefObject<HTMLElement | null>, isCurrent: bo
     const tile = element.current;
     const row = tile?.parentElement;
     if (!isCurrent || !tile || !row) return;
-    let isComing = true;
+    let shouldScroll = true;
     const observer = new ResizeObserver(() => {
       const [tileRect, rowRect] = [tile.getBoundingClientRect(), row.getBoundingClientRect()];
       // Doesn't scroll if the current tab was out of view: the user may be looking through the others.
-      const isSeen = tileRect.right > rowRect.left && tileRect.left < rowRect.right;
-      if (isComing || isSeen)
+      const isInView = tileRect.right > rowRect.left && tileRect.left < rowRect.right;
+      if (shouldScroll || isInView)
         row.scrollLeft += Math.min(tileRect.left - rowRect.left, Math.max(tileRect.right - rowRect.right, 0));
       // While the browser is hidden, its tabs have no size.
-      isComing = tileRect.width === 0;
+      shouldScroll = tileRect.width === 0;
     });
     observer.observe(tile);
     return () => observer.disconnect();
@@ -79,20 +79,20 @@ const SortableTab = observer(({ tab, place }: { tab: TabDetails; place: number }
     else if (tab.isLocked) showLockedTabWarning(tab);
     else browser.removeTab({ position: place });
   });
-  const on = browser.currentTab === place;
+  const isCurrent = browser.currentTab === place;
   const title = tab.pageTitle || tab.url;
-  useScrollIntoView(node, on, place);
+  useScrollIntoView(node, isCurrent, place);
   return (
     <button
       ref={setNodeRef}
       type="button"
       role="tab"
-      aria-selected={on}
+      aria-selected={isCurrent}
       // The custom name if the tile shows one, else the page title.
       aria-label={(tab.customNameInTab && tab.customName) || title}
       title={title}
       data-menu={place}
-      className={`k-tap k-tile ${on ? "on" : ""}`}
+      className={`k-tap k-tile ${isCurrent ? "on" : ""}`}
       style={{
         transform: transform ? `translateX(${transform.x}px)` : undefined,
         transition,

@@ -47,12 +47,12 @@ export function readForeignShop(): ForeignShop | null | undefined {
       cost: parseCost(price?.textContent ?? ""),
     };
   });
-  const known = items.filter(({ id, cost }) => id > 0 && cost > 0);
+  const validItems = items.filter(({ id, cost }) => id > 0 && cost > 0);
   // The page adds the items some time after it has loaded.
-  if (known.length === 0) return undefined;
+  if (validItems.length === 0) return undefined;
   const title = document.querySelector("[class*='titleContainer'] h4") ?? document.querySelector(".content-title > h4");
   const country = (title?.textContent ?? "").trim().slice(0, 3).toLowerCase();
-  return { loadedAt: performance.timeOrigin, country, items: known };
+  return { loadedAt: performance.timeOrigin, country, items: validItems };
 }
 
 const minUploadIntervalMs = 3000;

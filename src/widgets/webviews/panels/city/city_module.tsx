@@ -57,23 +57,23 @@ const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
 });
 
 const Summary = observer(({ finder }: { finder: CityFinder }) => {
-  const { items, itemCount, totalValue, isPriceRequestFailed: isUnpriced, isHidden, hasTimedOut: hasGivenUp } = finder;
+  const { items, itemCount, totalValue, isPriceRequestFailed, isHidden, hasTimedOut } = finder;
   // The text has the same height as the later result, so that the page below doesn't move.
-  if (!items && !isUnpriced) {
+  if (!items && !isPriceRequestFailed) {
     // The map may already have loaded, while the values are still being fetched.
-    const isBare = hasGivenUp && itemCount === 0;
-    return <p className="city-found k-quiet">{isBare ? "The map doesn't show" : "Looking at the map..."}</p>;
+    const isMapMissing = hasTimedOut && itemCount === 0;
+    return <p className="city-found k-quiet">{isMapMissing ? "The map doesn't show" : "Looking at the map..."}</p>;
   }
   if (itemCount === 0) return <p className="city-found k-orange">No items found</p>;
   return (
     <div className="city-found">
       <p>
         Found {itemCount} {itemCount === 1 ? "item" : "items"}
-        {isUnpriced &&
+        {isPriceRequestFailed &&
           (the("UserController").isApiKeyValid
             ? ", Zendra API unavailable (try later)"
             : ". With your API key you see what they are worth")}
-        {!isUnpriced && itemCount > 1 && (
+        {!isPriceRequestFailed && itemCount > 1 && (
           <>
             , total value <b className="k-green">{formatDollars(totalValue)}</b>
           </>

@@ -20,14 +20,14 @@ interface Props {
 }
 
 export const TradePanel = observer(({ trade }: Props) => {
-  const { sides, totalsError: problem } = trade;
+  const { sides, totalsError } = trade;
   return (
     <FoldingPanel
       title="Trade Calculator"
       status={<SiteStatus trade={trade} />}
       summary={<TradeTotals trade={trade} />}
     >
-      {problem === "" && sides && (
+      {totalsError === "" && sides && (
         <div className="td-sides">
           <SideDetails side={sides.left} />
           <RightSideDetails side={sides.right} trade={trade} />
@@ -55,11 +55,11 @@ const SiteStatus = observer(({ trade: { site, siteView, sitePriceError: sitePric
 
 /** The totals of both sides. Their height is reserved from the start, so that the page below moves only once. */
 const TradeTotals = observer(({ trade }: Props) => {
-  const { sides, totalsError: problem, site } = trade;
-  if (problem) {
+  const { sides, totalsError, site } = trade;
+  if (totalsError) {
     return (
       <p className="td-problem k-orange">
-        {problem} <TryAgainButton variant="text" run={trade.fetchMarketValues} requestName="market values" />
+        {totalsError} <TryAgainButton variant="text" run={trade.fetchMarketValues} requestName="market values" />
       </p>
     );
   }
@@ -153,7 +153,7 @@ function Profits({ side, view, site }: { side: TradeSide; view: SiteView; site: 
 }
 
 const SiteRow = observer(({ side, trade, site }: SiteProps) => {
-  const { siteView, sitePriceError: sitePriceProblem } = trade;
+  const { siteView, sitePriceError } = trade;
   return (
     <div className="td-row">
       {siteView?.isIncomplete && (
@@ -163,8 +163,8 @@ const SiteRow = observer(({ side, trade, site }: SiteProps) => {
         </span>
       )}
       <span className="td-buttons">
-        <CopyButton amount={sitePriceProblem ? side?.total : siteView?.prices.total} caption="Copy" />
-        {sitePriceProblem ? <ErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
+        <CopyButton amount={sitePriceError ? side?.total : siteView?.prices.total} caption="Copy" />
+        {sitePriceError ? <ErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
       </span>
     </div>
   );
@@ -198,12 +198,12 @@ const RightSideDetails = observer(({ side, trade: { site, siteView } }: Props & 
   if (!site || !siteView) return <SideDetails side={side} />;
   const { matchedItems, unpricedItems, isIncomplete } = siteView;
   const unmatchedSide = { ...side, items: unpricedItems };
-  const more = sumOf([
+  const unmatchedValue = sumOf([
     side.money,
     ...unpricedItems.map(({ total }) => total),
     ...side.shares.map(({ total }) => total),
   ]);
-  const isOver =
+  const hasUnpricedParts =
     isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
   return (
     <div>
@@ -216,15 +216,15 @@ const RightSideDetails = observer(({ side, trade: { site, siteView } }: Props & 
         // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
         <PricedItem key={index} {...one} site={site} />
       ))}
-      {isOver && (
+      {hasUnpricedParts && (
         <p className="k-orange td-missing">
           <b>
             <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {site.name.toUpperCase()}
           </b>
-          (additional {formatDollars(more)} market value)
+          (additional {formatDollars(unmatchedValue)} market value)
         </p>
       )}
-      {(isOver || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
+      {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
     </div>
   );
 });

@@ -44,25 +44,25 @@ export default TradesOptions;
 
 const TradeSiteSwitch = observer(({ name }: { name: TradeSiteName }) => {
   const settings = the("SettingsProvider");
-  const { tradeCalculatorEnabled: isOn, zendraExchangeEnabledStatusRemoteConfig: mayExchange } = settings;
+  const { tradeCalculatorEnabled: isOn, zendraExchangeEnabledStatusRemoteConfig: isExchangeAllowed } = settings;
   const { name: label } = tradeSites[name];
-  if (name === "zendraExchange" && !mayExchange) {
+  if (name === "zendraExchange" && !isExchangeAllowed) {
     return <p className="k-help k-red">Zendra Exchange has been disabled temporarily</p>;
   }
-  const isThere = isTradeSiteConfigured(name);
+  const isConfigured = isTradeSiteConfigured(name);
   const isChosen = settings.tradePriceProvider === name;
   return (
     <>
       <SwitchRow
         label={label}
-        help={isThere ? siteDescriptions[name] : "Not offered: the app's configuration has no address for it."}
-        disabled={!isOn || !isThere}
+        help={isConfigured ? siteDescriptions[name] : "Not offered: the app's configuration has no address for it."}
+        disabled={!isOn || !isConfigured}
         value={isChosen}
         onChange={(on) => {
           settings.tradePriceProvider = on ? name : "none";
         }}
       />
-      {isChosen && isThere && (
+      {isChosen && isConfigured && (
         <AppSwitch
           field="tradeProfitsShown"
           isIndented

@@ -14,12 +14,15 @@ import { getSpouseName, type VaultView } from "./vault_view.ts";
 /** Shows how a shared vault's money is divided, and lets the user set, change or delete that. */
 const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
   const [openDialog, setOpenDialog] = useState<"" | "shares" | "reset">("");
-  const { state, newestTransaction: newest } = vault;
-  const { shares: saved, setShares } = the("VaultProvider");
+  const { state, newestTransaction } = vault;
+  const { shares: savedShares, setShares } = the("VaultProvider");
   // The web page may be older than the last saved transaction.
-  const now = state.is === "known" ? state.shares : newest && { timestamp: newest.date, total: newest.balance };
-  const total = now?.total;
-  if (!now || total == null) {
+  const currentShares =
+    state.is === "known"
+      ? state.shares
+      : newestTransaction && { timestamp: newestTransaction.date, total: newestTransaction.balance };
+  const total = currentShares?.total;
+  if (!currentShares || total == null) {
     return (
       <PageDialog title="Vault configuration">
         <p className="vc k-red">
@@ -31,7 +34,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
   }
   const save = (player: number) => {
     setOpenDialog("");
-    setShares({ player, spouse: total - player, timestamp: now.timestamp, total });
+    setShares({ player, spouse: total - player, timestamp: currentShares.timestamp, total });
     showBrowserToast({ text: "Vault distribution saved!", color: toastColors.green });
   };
   return (
@@ -56,7 +59,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
           </>
         )}
         {state.is === "known" && <KnownShares shares={state.shares} heading="Last transaction on" />}
-        {!saved && (
+        {!savedShares && (
           <>
             <h2>You have not initialised the vault share yet!</h2>
             <p>Total: {formatDollars(total)}</p>
@@ -64,16 +67,16 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
           </>
         )}
         <Button variant="contained" onClick={() => setOpenDialog("shares")}>
-          {!saved ? "Initialise" : state.is === "lost" ? "Reset" : "Change"}
+          {!savedShares ? "Initialise" : state.is === "lost" ? "Reset" : "Change"}
         </Button>
-        {saved && (
+        {savedShares && (
           <Button color="error" onClick={() => setOpenDialog("reset")}>
             Delete
           </Button>
         )}
       </div>
       {openDialog === "shares" && (
-        <DistributionDialog total={total} saved={saved} onSet={save} onClose={() => setOpenDialog("")} />
+        <DistributionDialog total={total} saved={savedShares} onSet={save} onClose={() => setOpenDialog("")} />
       )}
       {openDialog === "reset" && (
         <ConfirmDialog

@@ -48,8 +48,8 @@ export class VaultView {
     this._stop = reaction(
       () => this.state,
       (state) => {
-        const { newestTransaction: newest, _transactions: transactions } = this;
-        if (state.is === "known" && transactions && newest?.date === state.shares.timestamp) {
+        const { newestTransaction, _transactions: transactions } = this;
+        if (state.is === "known" && transactions && newestTransaction?.date === state.shares.timestamp) {
           the("VaultProvider").applyTransactions(state.shares, transactions);
         }
       },
