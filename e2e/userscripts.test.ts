@@ -252,13 +252,13 @@ test("keeps a script away from pages that its header excludes", async () => {
   for (const when of ["start", "idle"]) {
     add(`Not in the gym ${when}`, `// @exclude *gym.php*\n// @run-at document-${when}`, `window.${when} = true`);
   }
-  for (const [page, getRunsByDocument] of [
+  for (const [page, shouldRun] of [
     ["gym.php", false],
     ["city.php", true],
   ] as const) {
     await open(`${gameSite}/${page}`);
     await vi.waitFor(async () =>
-      expect(await inPage("return [!!window.start, !!window.idle]")).toEqual([getRunsByDocument, getRunsByDocument]),
+      expect(await inPage("return [!!window.start, !!window.idle]")).toEqual([shouldRun, shouldRun]),
     );
   }
 });

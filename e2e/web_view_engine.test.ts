@@ -687,13 +687,13 @@ test("applies a view's settings to its page", async () => {
   expect(await views.evaluate(id, prefersDark)).toBe(true);
   await views.setSettings(id, { prefersDark: false });
   expect(await views.evaluate(id, prefersDark)).toBe(false);
-  const openWithButtons =
+  const appearance =
     "[innerWidth < 500, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
   const size = "Math.round(p.getBoundingClientRect().height)";
   const [zoomed] = [await views.evaluate(id, size)];
   await views.setSettings(id, { textZoom: 100 });
   expect(await views.evaluate(id, size)).toBeLessThan(zoomed as number);
-  expect(await views.evaluate(id, openWithButtons)).toEqual([true, true, false]);
+  expect(await views.evaluate(id, appearance)).toEqual([true, true, false]);
   for (const initialScale of [150, 0, 150]) {
     await views.setSettings(id, { initialScale });
     await waitForResult(id, "visualViewport.scale", initialScale / 100 || 1);
@@ -862,11 +862,11 @@ describe("live pictures and input", () => {
   });
 
   test("leaves a resting finger to the page without a tap, unless it opens a menu or selects text", async () => {
-    const openWithButtons = "display:block;margin:0;width:300px;height:50px";
+    const style = "display:block;margin:0;width:300px;height:50px";
     site.pages.set(
       "/rests",
-      `<body style="margin:0"><button style="${openWithButtons}">hold</button><a href="#a" style="${openWithButtons}">link</a>
-       <p style="${openWithButtons}">text</p><p style="${openWithButtons}" oncontextmenu="return false">sorted</p>
+      `<body style="margin:0"><button style="${style}">hold</button><a href="#a" style="${style}">link</a>
+       <p style="${style}">text</p><p style="${style}" oncontextmenu="return false">sorted</p>
        <script>window.heard = []; for (const e of ["touchstart", "touchend", "touchcancel", "mousedown", "mouseup", "click"])
          document.addEventListener(e, (event) => {
            // Games ignore cancelled events, which belong to a menu above them.
@@ -969,13 +969,13 @@ describe("live pictures and input", () => {
   });
 
   test("keeps the format of text copied in a page, and removes scripts from other text", async () => {
-    const openWithButtons = "display:block;box-sizing:border-box;margin:0;width:300px;height:100px";
+    const style = "display:block;box-sizing:border-box;margin:0;width:300px;height:100px";
     const picture = "data:image/gif;base64,R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==";
     site.pages.set(
       "/editor",
-      `<body style="margin:0"><div id=from contenteditable style="${openWithButtons}">a <b>word</b></div>
-       <div id=to contenteditable style="${openWithButtons}"></div>
-       <div id=album contenteditable style="${openWithButtons}"><img src="${picture}" alt="rose"></div>`,
+      `<body style="margin:0"><div id=from contenteditable style="${style}">a <b>word</b></div>
+       <div id=to contenteditable style="${style}"></div>
+       <div id=album contenteditable style="${style}"><img src="${picture}" alt="rose"></div>`,
     );
     const id = await open("/editor");
     const screen = new TestScreen(platform);
@@ -1038,16 +1038,16 @@ describe("live pictures and input", () => {
   });
 
   test("types into fields of every document, in frames and closed shadow roots, too", async () => {
-    const openWithButtons = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
-    const field = `<body style="margin:0"><input style="${openWithButtons}">`;
+    const style = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
+    const field = `<body style="margin:0"><input style="${style}">`;
     site.pages.set("/field", field);
     site.pages.set(
       "/around",
-      `<body style="margin:0"><iframe src="http://www.localhost/field" style="${openWithButtons}">`,
+      `<body style="margin:0"><iframe src="http://www.localhost/field" style="${style}">`,
     );
     const page = `<title>new</title>${field}
-      <iframe id=editor style="${openWithButtons}"></iframe>
-      <iframe src="http://other.test/around" style="${openWithButtons}"></iframe>
+      <iframe id=editor style="${style}"></iframe>
+      <iframe src="http://other.test/around" style="${style}"></iframe>
       <div id=part></div>`;
     site.pages.set(
       "/documents",
@@ -1392,11 +1392,11 @@ describe("live pictures and input", () => {
       }),
     ];
     const screen = new TestScreen(platform);
-    const openWithButtons = async (id: string) => {
+    const showView = async (id: string) => {
       screen.send({ ...show, id });
       await waitForResult(id, "document.visibilityState", "visible");
     };
-    await openWithButtons(current);
+    await showView(current);
     await views.evaluate(other, "void ask('left')");
     await new Promise((done) => setTimeout(done, 300));
     await views.load(other, "http://www.game.test/loud");
@@ -1406,13 +1406,13 @@ describe("live pictures and input", () => {
     await views.evaluate(other, "void ask('stays')");
     await new Promise((done) => setTimeout(done, 300));
     expect(asked).toEqual([]);
-    await openWithButtons(other);
+    await showView(other);
     await waitForResult(other, "answer", true);
     expect(asked).toEqual(["stays"]);
 
     await views.evaluate(other, "void open('/quiet')");
     await waitUntilLoaded("loud window", "/quiet");
-    await openWithButtons("loud window");
+    await showView("loud window");
     await views.evaluate(other, "void ask('opener')");
     await vi.waitFor(() => expect(asked).toEqual(["stays", "opener"]));
     screen.close();

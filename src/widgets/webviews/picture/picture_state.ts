@@ -311,10 +311,10 @@ export class PictureState {
    */
   private _onMissed({ isScrolling }: NewsOf<"missed">) {
     this._typing?.discardWaitingText();
-    const gesture = performance.now();
-    if (isScrolling || this.isBeingReplaced || !this.hasPicture || gesture - this._missedToastAt < missedToastMs)
+    const now = performance.now();
+    if (isScrolling || this.isBeingReplaced || !this.hasPicture || now - this._missedToastAt < missedToastMs)
       return;
-    this._missedToastAt = gesture;
+    this._missedToastAt = now;
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedToastMs / 1000 });
   }
 

@@ -174,12 +174,12 @@ test("uses the hidden password field only while a password field of the page has
   const typing = new Typing(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
   const there = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  const getFocusedName = () => (document.activeElement as HTMLInputElement).type;
+  const getFocusedType = () => (document.activeElement as HTMLInputElement).type;
   typing.captureKeys();
   typing.followPageField({ ...kind, ...place, ...there, type: "password" });
-  expect(getFocusedName()).toBe("password");
+  expect(getFocusedType()).toBe("password");
   typing.followPageField(null);
-  expect(getFocusedName()).toBe("textarea");
+  expect(getFocusedType()).toBe("textarea");
 });
 
 test("corrects words only where the page's own field allows it", () => {
