@@ -1041,10 +1041,7 @@ describe("live pictures and input", () => {
     const style = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px";
     const field = `<body style="margin:0"><input style="${style}">`;
     site.pages.set("/field", field);
-    site.pages.set(
-      "/around",
-      `<body style="margin:0"><iframe src="http://www.localhost/field" style="${style}">`,
-    );
+    site.pages.set("/around", `<body style="margin:0"><iframe src="http://www.localhost/field" style="${style}">`);
     const page = `<title>new</title>${field}
       <iframe id=editor style="${style}"></iframe>
       <iframe src="http://other.test/around" style="${style}"></iframe>

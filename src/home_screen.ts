@@ -20,7 +20,8 @@ const maxFailedSockets = 2;
 
 const hostUnreachableText = "Your computer can't be reached.";
 /** Safari loads pages from a host whose certificate it doesn't trust, but refuses WebSockets. */
-const untrustedHostText = "This browser can't connect to your computer. It may not trust your computer's certificate yet.";
+const untrustedHostText =
+  "This browser can't connect to your computer. It may not trust your computer's certificate yet.";
 /** Windows below this height get the short layout. */
 const minTallHeight = 240;
 
@@ -200,8 +201,8 @@ function delayRedraw(event: Event) {
     if (isRedrawDue) redraw();
   };
   clearTimeout(pressTimer);
-  // Covers the click event, which follows the release. After a long press that opens the browser's menu, no release
-  // event may come.
+  // Redraws only after the click event that follows the release. After a long press that opens the browser's menu, no
+  // release event may come, so a timer ends the delay.
   pressTimer = setTimeout(release, event.type === "pointerdown" ? maxPressMs : 0);
 }
 

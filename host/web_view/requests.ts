@@ -29,7 +29,9 @@ export interface RequestCallbacks {
  * Returns a function that checks whether a URL stays http, as the configuration says so. All others change to https.
  */
 export function createHttpCheck({ client: page, localNames }: HostContext["config"]): (url: URL) => boolean {
-  const configuredUrls = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) => URL.canParse(url));
+  const configuredUrls = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) =>
+    URL.canParse(url),
+  );
   const origins = new Set(configuredUrls.map((url) => new URL(url).origin));
   return (url) => origins.has(url.origin) || localNames[url.hostname] !== undefined;
 }

@@ -10,16 +10,18 @@ import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import ItemsPage from "./items_page.tsx";
 
-type Answer = MarketItemMarketResponse | ApiError;
+type MarketResponse = MarketItemMarketResponse | ApiError;
 
 let app: TestApp;
-/** Answers to what was asked of the market, in the order of asking. */
-let answers: ((answer: Answer) => void)[];
+/** Resolvers of the pending market requests, in request order. */
+let pendingResponses: ((answer: MarketResponse) => void)[];
 beforeEach(async () => {
   app = await testApp();
   clock.stopAt(Date.UTC(2026, 0, 5, 14, 28));
-  answers = [];
-  vi.spyOn(ApiCallsV2, "getMarketItemApi_v2").mockImplementation(() => new Promise((tell) => answers.push(tell)));
+  pendingResponses = [];
+  vi.spyOn(ApiCallsV2, "getMarketItemApi_v2").mockImplementation(
+    () => new Promise((tell) => pendingResponses.push(tell)),
+  );
   the("DrawerPageState").openSection("items");
 });
 afterEach(async () => {
@@ -28,7 +30,7 @@ afterEach(async () => {
   await app.end();
 });
 
-const market = (...prices: number[]) =>
+const createMarketResponse = (...prices: number[]) =>
   MarketItemMarketResponse.fromJson(
     readJsonObject(
       `{"itemmarket":{"item":{"id":7,"name":"","type":"","average_price":1},"cache_timestamp":1,"listings":${JSON.stringify(
@@ -36,43 +38,43 @@ const market = (...prices: number[]) =>
       )}},"_metadata":{"links":{}}}`,
     ),
   );
-const answer = (place: number, given: Answer) => act(async () => answers[place]!(given));
-const tap = () => act(async () => fireEvent.click(screen.getByRole("button", { name: "Details of Cup" })));
-const told = () => document.querySelector(".k-opening-body")?.textContent ?? "";
+const respond = (place: number, given: MarketResponse) => act(async () => pendingResponses[place]!(given));
+const toggleCard = () => act(async () => fireEvent.click(screen.getByRole("button", { name: "Details of Cup" })));
+const getDetailsText = () => document.querySelector(".k-opening-body")?.textContent ?? "";
 
-async function show(values: Partial<Item> = {}) {
+async function showItem(values: Partial<Item> = {}) {
   const item = { ...Item.empty(), name: "Cup", description: "A cup.", tradeable: true, ...values };
   standIn("ItemCatalogue", { get: async () => new Map([["7", item]]), lastError: null });
   render(<ItemsPage />);
   await screen.findByRole("article", { name: "Cup" });
 }
 
-test("an open card shows the first offers, asked for once however it is tapped, and a failure says how old they are", async () => {
-  await show();
-  expect(answers).toHaveLength(0);
-  await tap();
-  await tap();
-  await tap();
-  expect(answers).toHaveLength(1);
-  await answer(0, market(1250, 1300, 1400, 1500));
-  expect(told()).toBe("Market1,200x @ $1,2501,200x @ $1,3001,200x @ $1,400A cup.");
-  await tap();
-  await tap();
-  await answer(1, new ApiError());
-  expect(told()).toMatch(/^MarketAs of 14:28 LT: no connection1,200x/);
+test("loads offers once while a card is tapped repeatedly, and shows their age after a failed refresh", async () => {
+  await showItem();
+  expect(pendingResponses).toHaveLength(0);
+  await toggleCard();
+  await toggleCard();
+  await toggleCard();
+  expect(pendingResponses).toHaveLength(1);
+  await respond(0, createMarketResponse(1250, 1300, 1400, 1500));
+  expect(getDetailsText()).toBe("Market1,200x @ $1,2501,200x @ $1,3001,200x @ $1,400A cup.");
+  await toggleCard();
+  await toggleCard();
+  await respond(1, new ApiError());
+  expect(getDetailsText()).toMatch(/^MarketAs of 14:28 LT: no connection1,200x/);
 });
 
-test("without any answer it says so, and asks again when the player comes back to it", async () => {
-  await show({ effect: "Fills." });
-  await tap();
-  await answer(0, new ApiError({ errorId: 2 }));
-  expect(told()).toBe("ERROR: could not contact API to retrieve details!incorrect KeyA cup.");
+test("shows an error without offers, and retries when the player returns to the page", async () => {
+  await showItem({ effect: "Fills." });
+  await toggleCard();
+  await respond(0, new ApiError({ errorId: 2 }));
+  expect(getDetailsText()).toBe("ERROR: could not contact API to retrieve details!incorrect KeyA cup.");
   await act(async () => the("DrawerPageState").openSection("about"));
   clock.step(3_600_000);
-  expect(answers).toHaveLength(1);
+  expect(pendingResponses).toHaveLength(1);
   await act(async () => the("DrawerPageState").openSection("items"));
-  await answer(1, market());
-  expect(told()).toBe("A cup.Effect: Fills.");
+  await respond(1, createMarketResponse());
+  expect(getDetailsText()).toBe("A cup.Effect: Fills.");
 });
 
 test.each<[string, Partial<Item>, string]>([
@@ -88,10 +90,10 @@ test.each<[string, Partial<Item>, string]>([
     "Full body coverage: 0.0Head coverage: 24.25Throat coverage: 0.0",
   ],
 ])("a card tells %s, and of what can't be traded the market isn't asked", async (_, values, text) => {
-  await show({ tradeable: false, description: "Anna\u00e2\u0080\u0099s", ...values });
-  await tap();
-  expect(told()).toContain(`non-tradeableAnna's${text}`);
-  expect(answers).toHaveLength(0);
+  await showItem({ tradeable: false, description: "Anna\u00e2\u0080\u0099s", ...values });
+  await toggleCard();
+  expect(getDetailsText()).toContain(`non-tradeableAnna's${text}`);
+  expect(pendingResponses).toHaveLength(0);
 });
 
 test.each([
@@ -101,14 +103,14 @@ test.each([
   [100, "Very rare"],
   [499_999, "Common"],
   [500_000, "Very common"],
-])("of %i in the game it says %o", async (circulation, label) => {
-  await show({ circulation });
+])("labels a circulation of %i as %o", async (circulation, label) => {
+  await showItem({ circulation });
   expect(document.querySelector(".it-rarity")?.textContent?.trim() ?? "").toBe(label);
 });
 
-test("without a mouse the keyboard uncovers a card's pin, and then comes to it before the search", async () => {
+test("lets keyboard users reach a card's pin button without a mouse, in reading order", async () => {
   vi.spyOn(window, "matchMedia").mockReturnValue(window.matchMedia("print"));
-  await show();
+  await showItem();
   const pin = screen.getByRole("button", { name: "Pin: Cup" });
   const card = () => screen.getByRole("article", { name: "Cup" });
   expect(pin.tabIndex).toBe(0);

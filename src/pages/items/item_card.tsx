@@ -9,12 +9,12 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 import { ItemDetails } from "./item_details.tsx";
-import type { Entry, ItemsState } from "./items_state.ts";
-import { rarityOf } from "./rarity.ts";
+import type { ItemEntry, ItemsState } from "./items_state.ts";
+import { getRarity } from "./rarity.ts";
 
 interface Props {
   state: ItemsState;
-  entry: Entry;
+  entry: ItemEntry;
   isPinned: boolean;
 }
 
@@ -27,12 +27,12 @@ export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
     <SwipeCard name={name} endActions={[pin]}>
       <ExpandableCard
         name={name}
-        isOpen={state.isOpen(id)}
-        onToggle={() => state.toggle(entry)}
+        isOpen={state.isCardOpen(id)}
+        onToggle={() => state.toggleCard(entry)}
         className={isPinned ? "it-card it-pinned" : "it-card"}
         head={
           <>
-            <Head entry={entry} />
+            <ItemSummary entry={entry} />
             <span className="it-actions">
               <CardMenu name={name} actions={[pin]} />
               {entry.item.tradeable && <MarketButton entry={entry} />}
@@ -46,7 +46,7 @@ export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
   );
 });
 
-function Head({ entry: { id, name, type, item } }: { entry: Entry }) {
+function ItemSummary({ entry: { id, name, type, item } }: { entry: ItemEntry }) {
   const { marketValue, sellPrice, circulation } = item;
   return (
     <>
@@ -69,7 +69,7 @@ function Head({ entry: { id, name, type, item } }: { entry: Entry }) {
 }
 
 function RarityMark({ circulation }: { circulation: number }) {
-  const rarity = rarityOf(circulation);
+  const rarity = getRarity(circulation);
   if (!rarity) return null;
   const { label, icon } = rarity;
   return (
@@ -79,7 +79,7 @@ function RarityMark({ circulation }: { circulation: number }) {
   );
 }
 
-function MarketButton({ entry: { id, name, item } }: { entry: Entry }) {
+function MarketButton({ entry: { id, name, item } }: { entry: ItemEntry }) {
   const url = gameUrl(`page.php?sid=ItemMarket#/market/view=search&itemID=${id}`);
   return (
     <IconButton

@@ -4,64 +4,66 @@ import { ApiError, unusableResponseError } from "../../providers/api/api_error.t
 import { clock } from "../../utils/clock.ts";
 import { asInt, asObject, type JsonValue } from "../../utils/exact_json.ts";
 
-/** So long they aren't asked for again just because the player looks at them again. */
-const freshMs = 60_000;
+/** Reopening a card refreshes its offers only if they are older than this. */
+const minRefreshIntervalMs = 60_000;
 
 export interface Offer {
   amount: number;
   price: number;
 }
 
-function offerOf(listing: JsonValue): Offer[] {
+function parseOffer(listing: JsonValue): Offer[] {
   const [amount, price] = ["amount", "price"].map((key) => asInt(asObject(listing)?.get(key)));
   return amount === undefined || price === undefined ? [] : [{ amount, price }];
 }
 
-/** What the market has of one item. */
+/** Market offers of one item. */
 export class ItemOffers {
-  /** In the game's order, the cheapest first; null: not known yet. */
+  /** Offers as returned by the game, cheapest first; null before the first response. */
   offers: readonly Offer[] | null = null;
-  /** When they were read, in milliseconds. */
-  readAt = 0;
-  /** Why the last question has no answer. */
-  fault: ApiError | null = null;
+  /** When the offers were loaded, in epoch milliseconds. */
+  loadedAt = 0;
+  /** Error of the last request; null if it succeeded. */
+  error: ApiError | null = null;
   private readonly _id: number;
-  private _asking: Promise<void> | null = null;
-  private _askedAt = 0;
+  private _refreshPromise: Promise<void> | null = null;
+  private _requestedAt = 0;
 
   constructor(id: number) {
     this._id = id;
-    makeAutoObservable<this, "_id" | "_asking" | "_askedAt">(
+    makeAutoObservable<this, "_id" | "_refreshPromise" | "_requestedAt">(
       this,
-      { offers: observableRef, fault: observableRef, _id: false, _asking: false, _askedAt: false },
+      { offers: observableRef, error: observableRef, _id: false, _refreshPromise: false, _requestedAt: false },
       { autoBind: true },
     );
   }
 
-  /** The player has them before their eyes again. */
-  async follow() {
-    if (this.fault || clock.since(this._askedAt) >= freshMs) await this.ask();
+  /**
+   * Refreshes the offers if they are outdated or the last request failed. Called when the player looks at them again.
+   */
+  async refreshIfStale() {
+    if (this.error || clock.since(this._requestedAt) >= minRefreshIntervalMs) await this.refresh();
   }
 
-  /** One question at a time: the card may open again before the answer is there. */
-  ask(): Promise<void> {
-    this._asking ??= this._ask().finally(() => {
-      this._asking = null;
+  /** Loads the offers. Calls during a request share its result, e.g. when a card is closed and reopened. */
+  refresh(): Promise<void> {
+    this._refreshPromise ??= this._fetch().finally(() => {
+      this._refreshPromise = null;
     });
-    return this._asking;
+    return this._refreshPromise;
   }
 
-  private async _ask() {
-    this._askedAt = clock.now();
-    this.fault = null;
+  private async _fetch() {
+    this._requestedAt = clock.now();
+    this.error = null;
     const answer = await ApiCallsV2.getMarketItemApi_v2({ id: this._id });
     runInAction(() => {
       if (answer === null || answer instanceof ApiError) {
-        this.fault = answer ?? new ApiError({ zendraErrorDetails: unusableResponseError });
+        this.error = answer ?? new ApiError({ zendraErrorDetails: unusableResponseError });
         return;
       }
-      this.offers = answer.itemmarket.listings.flatMap(offerOf);
-      this.readAt = clock.now();
+      this.offers = answer.itemmarket.listings.flatMap(parseOffer);
+      this.loadedAt = clock.now();
     });
   }
 }

@@ -18,33 +18,36 @@ import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { ItemCard } from "./item_card.tsx";
 import { ItemsState } from "./items_state.ts";
 
-/** Fewer may leave the list so short that the field moves away from who types in it. */
-const screenful = 12;
+/**
+ * With fewer search results the page gets extra space below: a shorter list would move the search field while the
+ * player is typing.
+ */
+const minResultsToFillScreen = 12;
 
-/** All that can be owned in the game, and what it is worth. */
+/** Lists all items of the game with their market values. */
 const ItemsPage = observer(() => {
   const [state] = useState(() => new ItemsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isSeen = useIsPageVisible("items");
+  const isVisible = useIsPageVisible("items");
   useEffect(() => {
-    if (!isSeen) return;
+    if (!isVisible) return;
     analytics.screen("items");
     unawaited(state.load(), "items");
-  }, [isSeen, state]);
-  const { isLoaded, fault } = state;
-  useRetries(isSeen && fault !== null, state.load);
+  }, [isVisible, state]);
+  const { isLoaded, error } = state;
+  useRetries(isVisible && error !== null, state.load);
   return (
     <PageFrame
       title="Items"
       scrollRef={setScroller}
       actions={isLoaded && <SortMenu state={state} />}
-      fixedContent={isLoaded && fault && <StaleNotice text={`The values may be older: ${fault.zendraErrorDetails}`} />}
-      footer={isLoaded && <Filter state={state} />}
+      fixedContent={isLoaded && error && <StaleNotice text={`The values may be older: ${error.zendraErrorDetails}`} />}
+      footer={isLoaded && <CategoryFilter state={state} />}
     >
       {isLoaded ? (
-        scroller && <List state={state} scroller={scroller} />
-      ) : fault ? (
-        <ErrorMessage text={`There was an error: ${fault.zendraErrorDetails}`}>
+        scroller && <ItemList state={state} scroller={scroller} />
+      ) : error ? (
+        <ErrorMessage text={`There was an error: ${error.zendraErrorDetails}`}>
           <p>If you have good Internet connectivity, it might be an issue with Zendra's API.</p>
           <TryAgainButton run={state.load} requestName="items" />
         </ErrorMessage>
@@ -74,66 +77,74 @@ const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
   />
 ));
 
-const List = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { pinned, found, search } = state;
-  const isShort = pinned.length > 0 && search !== "" && found.length < screenful;
-  // It goes once the list is long again: the screen would move in between.
-  const wasShort = useDeferredValue(isShort);
+const ItemList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
+  const { pinnedEntries, filteredEntries, search } = state;
+  const hasFewResults = pinnedEntries.length > 0 && search !== "" && filteredEntries.length < minResultsToFillScreen;
+  // Removes the extra space only after the longer list is rendered, so that the page doesn't jump.
+  const hadFewResults = useDeferredValue(hasFewResults);
   return (
     <>
-      {pinned.length > 0 && <h2 className="it-title">PINNED ITEMS</h2>}
+      {pinnedEntries.length > 0 && <h2 className="it-title">PINNED ITEMS</h2>}
       <CardGrid
         scroller={scroller}
-        items={[...pinned, ...found]}
+        items={[...pinnedEntries, ...filteredEntries]}
         idOf={({ id }) => id}
-        topGroup={{ count: pinned.length, divider: <Search state={state} /> }}
+        topGroup={{ count: pinnedEntries.length, divider: <ItemSearchField state={state} /> }}
       >
-        {(entry, index) => <ItemCard state={state} entry={entry} isPinned={index < pinned.length} />}
+        {(entry, index) => <ItemCard state={state} entry={entry} isPinned={index < pinnedEntries.length} />}
       </CardGrid>
-      {found.length === 0 && <NoneFound state={state} />}
-      {(isShort || wasShort) && <div className="it-room" />}
+      {filteredEntries.length === 0 && <NoItemsMessage state={state} />}
+      {(hasFewResults || hadFewResults) && <div className="it-room" />}
     </>
   );
 });
 
-const Search = observer(({ state: { search, searchFor } }: Props) => (
+const ItemSearchField = observer(({ state: { search, searchFor } }: Props) => (
   <div className="it-search">
     <SearchField placeholder="Search name or id" value={search} onChange={searchFor} maxLength={30} />
   </div>
 ));
 
-const NoneFound = observer(({ state: { search, pinned, hidden, categories, showAll } }: Props) => {
-  const word = search.trim();
-  if (hidden.length === 0) {
-    const none = pinned.length > 0 ? "No other item" : "No item";
-    return <EmptyMessage icon={mdiMagnify} text={`${none} has "${word}" in its name or id.`} />;
-  }
-  const text = word
-    ? `Nothing in the categories that you show has "${word}" in its name or id.`
-    : hidden.length < categories.size
-      ? "There is nothing else in the categories that you show."
-      : "You have hidden all categories.";
-  return (
-    <EmptyMessage icon={mdiFilterVariant} text={text}>
-      <Button onClick={() => showAll(true)}>Show all</Button>
-    </EmptyMessage>
-  );
-});
+const NoItemsMessage = observer(
+  ({ state: { search, pinnedEntries, hiddenCategories, categories, setAllCategoriesShown } }: Props) => {
+    const word = search.trim();
+    if (hiddenCategories.length === 0) {
+      const none = pinnedEntries.length > 0 ? "No other item" : "No item";
+      return <EmptyMessage icon={mdiMagnify} text={`${none} has "${word}" in its name or id.`} />;
+    }
+    const text = word
+      ? `Nothing in the categories that you show has "${word}" in its name or id.`
+      : hiddenCategories.length < categories.size
+        ? "There is nothing else in the categories that you show."
+        : "You have hidden all categories.";
+    return (
+      <EmptyMessage icon={mdiFilterVariant} text={text}>
+        <Button onClick={() => setAllCategoriesShown(true)}>Show all</Button>
+      </EmptyMessage>
+    );
+  },
+);
 
-/** "Supply pack" */
-const categoryName = (type: string) => type.charAt(0) + type.slice(1).toLowerCase().replaceAll("_", " ");
+/** Turns an item type into a label, e.g. "SUPPLY_PACK" into "Supply pack". */
+const formatCategory = (type: string) => type.charAt(0) + type.slice(1).toLowerCase().replaceAll("_", " ");
 
-const Filter = observer(({ state: { hidden, categories, showAll, showCategory } }: Props) => (
-  <FilterBar sheetLabel="Categories" isFiltering={hidden.length > 0}>
-    <div className="ls-picks">
-      <FilterToggle isOn={hidden.length === 0} onChange={showAll}>
-        ALL
-      </FilterToggle>
-      {[...categories].map(([type, count]) => (
-        <FilterToggle key={type} isOn={!hidden.includes(type)} onChange={(isShown) => showCategory(type, isShown)}>
-          {categoryName(type)} ({count})
+const CategoryFilter = observer(
+  ({ state: { hiddenCategories, categories, setAllCategoriesShown, setCategoryShown } }: Props) => (
+    <FilterBar sheetLabel="Categories" isFiltering={hiddenCategories.length > 0}>
+      <div className="ls-picks">
+        <FilterToggle isOn={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
+          ALL
         </FilterToggle>
-      ))}
-    </div>
-  </FilterBar>
-));
+        {[...categories].map(([type, count]) => (
+          <FilterToggle
+            key={type}
+            isOn={!hiddenCategories.includes(type)}
+            onChange={(isShown) => setCategoryShown(type, isShown)}
+          >
+            {formatCategory(type)} ({count})
+          </FilterToggle>
+        ))}
+      </div>
+    </FilterBar>
+  ),
+);

@@ -6,30 +6,30 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { ItemsState } from "./items_state.ts";
 
-const item = (name: string, values: Partial<Item>): Item => ({ ...Item.empty(), name, type: "OTHER", ...values });
+const createItem = (name: string, values: Partial<Item>): Item => ({ ...Item.empty(), name, type: "OTHER", ...values });
 const items = new Map([
-  ["9", item("apron", { type: "CLOTHING", marketValue: 30, circulation: 5 })],
-  ["10", item("Teapot", { marketValue: 20, circulation: 900 })],
-  ["112", item("Boots", { type: "CLOTHING", marketValue: 30, circulation: 40 })],
-  // Of a kind that the app doesn't know.
-  ["2", item("Urn", { type: null, marketValue: 5, circulation: 1 })],
+  ["9", createItem("apron", { type: "CLOTHING", marketValue: 30, circulation: 5 })],
+  ["10", createItem("Teapot", { marketValue: 20, circulation: 900 })],
+  ["112", createItem("Boots", { type: "CLOTHING", marketValue: 30, circulation: 40 })],
+  // An item of a type unknown to the app.
+  ["2", createItem("Urn", { type: null, marketValue: 5, circulation: 1 })],
 ]);
 
 let app: TestApp;
-let answer: ItemsById | ApiError;
+let catalogueResponse: ItemsById | ApiError;
 beforeEach(async () => {
   app = await testApp();
-  answer = items;
-  standIn("ItemCatalogue", { get: async () => answer, lastError: null });
+  catalogueResponse = items;
+  standIn("ItemCatalogue", { get: async () => catalogueResponse, lastError: null });
 });
 afterEach(() => app.end());
 
-async function open() {
+async function openPage() {
   const page = new ItemsState();
   await page.load();
   return page;
 }
-const names = (entries: ItemsState["found"]) => entries.map(({ name }) => name).join(" ");
+const joinNames = (entries: ItemsState["filteredEntries"]) => entries.map(({ name }) => name).join(" ");
 
 test.each([
   ["", "Boots Teapot Urn apron"],
@@ -42,37 +42,37 @@ test.each([
   ["idAsc", "Urn apron Teapot Boots"],
 ])("stored as %o, the order is %s", async (stored, order) => {
   await prefs.setItemsSort(stored);
-  expect(names((await open()).found)).toBe(order);
+  expect(joinNames((await openPage()).filteredEntries)).toBe(order);
 });
 
-test("order, pins and hidden kinds are there again on the next visit; a pin that the game has no more is forgotten", async () => {
+test("restores sorting, pins and hidden categories, and drops pins of items that no longer exist", async () => {
   await prefs.setPinnedItems(["112", "77"]);
-  const page = await open();
+  const page = await openPage();
   page.sortBy("idDes");
   page.pin("9");
-  page.showCategory("CLOTHING", false);
+  page.setCategoryShown("CLOTHING", false);
   await vi.waitFor(async () => expect(await prefs.getHiddenItemsCategories()).toEqual(["CLOTHING"]));
   expect(await prefs.getPinnedItems()).toEqual(["112", "9"]);
-  const next = await open();
-  // What is pinned stays, whatever is hidden or searched for.
+  const next = await openPage();
+  // Pinned items are shown regardless of search and filters.
   next.searchFor("x");
-  expect([names(next.pinned), names(next.found)]).toEqual(["Boots apron", ""]);
+  expect([joinNames(next.pinnedEntries), joinNames(next.filteredEntries)]).toEqual(["Boots apron", ""]);
   next.searchFor("");
-  expect(names(next.found)).toBe("Teapot Urn");
+  expect(joinNames(next.filteredEntries)).toBe("Teapot Urn");
   next.unpin("112");
-  next.showAll(true);
-  expect([names(next.pinned), names(next.found)]).toEqual(["apron", "Boots Teapot Urn"]);
-  next.showAll(false);
-  expect(names(next.found)).toBe("");
-  next.showCategory("OTHER", true);
-  expect(names(next.found)).toBe("Teapot Urn");
+  next.setAllCategoriesShown(true);
+  expect([joinNames(next.pinnedEntries), joinNames(next.filteredEntries)]).toEqual(["apron", "Boots Teapot Urn"]);
+  next.setAllCategoriesShown(false);
+  expect(joinNames(next.filteredEntries)).toBe("");
+  next.setCategoryShown("OTHER", true);
+  expect(joinNames(next.filteredEntries)).toBe("Teapot Urn");
 });
 
-test("a search looks through names and ids, and takes what a phone's keyboard makes of it", async () => {
-  const page = await open();
+test("searches names and ids, ignoring case and the trailing space that phone keyboards add", async () => {
+  const page = await openPage();
   const finds = (text: string) => {
     page.searchFor(text);
-    return names(page.found);
+    return joinNames(page.filteredEntries);
   };
   expect([finds("TEA"), finds("Teapot "), finds("1"), finds("12")]).toEqual([
     "Teapot",
@@ -82,13 +82,13 @@ test("a search looks through names and ids, and takes what a phone's keyboard ma
   ]);
 });
 
-test("without an answer the page says why, and can ask again", async () => {
-  answer = new ApiError({ errorId: 2 });
-  standIn("ItemCatalogue", { get: async () => answer, lastError: answer });
-  const page = await open();
-  expect([page.isLoaded, page.fault?.zendraErrorDetails]).toEqual([false, "incorrect Key"]);
-  answer = items;
-  standIn("ItemCatalogue", { get: async () => answer, lastError: null });
+test("shows why loading failed, and can load again", async () => {
+  catalogueResponse = new ApiError({ errorId: 2 });
+  standIn("ItemCatalogue", { get: async () => catalogueResponse, lastError: catalogueResponse });
+  const page = await openPage();
+  expect([page.isLoaded, page.error?.zendraErrorDetails]).toEqual([false, "incorrect Key"]);
+  catalogueResponse = items;
+  standIn("ItemCatalogue", { get: async () => catalogueResponse, lastError: null });
   await page.load();
-  expect([page.isLoaded, page.fault]).toEqual([true, null]);
+  expect([page.isLoaded, page.error]).toEqual([true, null]);
 });

@@ -9,99 +9,99 @@ import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ItemOffers } from "./item_offers.ts";
 
-/** An item as the list sorts and finds it. */
-export interface Entry {
+/** An item with the values used for sorting and searching. */
+export interface ItemEntry {
   id: string;
   name: string;
   type: ItemType;
-  /** What a search looks through. */
-  text: string;
+  /** Lowercase name and id, used by the search. */
+  searchText: string;
   item: Item;
 }
 
-const entryOf = ([id, item]: [string, Item]): Entry => {
+const createEntry = ([id, item]: [string, Item]): ItemEntry => {
   const name = item.name ?? "";
-  // One of a kind that the game has added since then has a place, too.
-  return { id, name, type: item.type ?? "OTHER", text: `${name}\n${id}`.toLowerCase(), item };
+  // Types that the game has added recently are unknown to the app and count as "OTHER".
+  return { id, name, type: item.type ?? "OTHER", searchText: `${name}\n${id}`.toLowerCase(), item };
 };
 
-type By<Type> = Type extends `${infer Name}Asc` ? Name : never;
-const values: Record<By<ItemsSortType>, (entry: Entry) => string | number> = {
+type SortKey<Type> = Type extends `${infer Name}Asc` ? Name : never;
+const sortValueGetters: Record<SortKey<ItemsSortType>, (entry: ItemEntry) => string | number> = {
   name: ({ name }) => name,
   category: ({ type }) => type,
   value: ({ item }) => item.marketValue ?? 0,
-  // Nobody tells how many the player has: it is that of all there are.
+  // The total value of all such items in the game. The game doesn't report how many the player owns.
   totalValue: ({ item }) => (item.marketValue ?? 0) * (item.circulation ?? 0),
   circulation: ({ item }) => item.circulation ?? 0,
   id: ({ id }) => Number(id),
 };
 
-/** Equal ones stay as they stood. */
-function sorted(entries: readonly Entry[], sort: ItemsSortType): Entry[] {
-  const value = values[sort.slice(0, -3) as By<ItemsSortType>];
-  const way = sort.endsWith("Asc") ? 1 : -1;
+/** Sorts items. Items with equal values keep their order. */
+function sortEntries(entries: readonly ItemEntry[], sort: ItemsSortType): ItemEntry[] {
+  const value = sortValueGetters[sort.slice(0, -3) as SortKey<ItemsSortType>];
+  const direction = sort.endsWith("Asc") ? 1 : -1;
   const order = entries.map((entry) => ({ entry, value: value(entry) }));
-  order.sort((one, other) => (one.value < other.value ? -way : one.value > other.value ? way : 0));
+  order.sort((one, other) => (one.value < other.value ? -direction : one.value > other.value ? direction : 0));
   return order.map(({ entry }) => entry);
 }
 
-/** Once there were sorts by what the player owns. */
-function sortOf(stored: string): ItemsSortType {
+/** Returns the stored sort order. Sorting by owned items no longer exists and falls back to sorting by name. */
+function parseSort(stored: string): ItemsSortType {
   if (["", "ownedAsc", "ownedDes"].includes(stored)) return "nameAsc";
   return itemsSortTypes.find((type) => type === stored) ?? "nameDes";
 }
 
-/** The game's items, in the player's order and choice. */
+/** State of the items page: all items of the game, sorted, searched and filtered. */
 export class ItemsState {
-  /** Why the items are missing, or older than they could be. */
-  fault: ApiError | null = null;
+  /** Error of the last load; null if it succeeded. Items from an earlier load stay visible. */
+  error: ApiError | null = null;
   search = "";
   sort: ItemsSortType = "nameAsc";
-  hidden: readonly string[] = [];
+  hiddenCategories: readonly string[] = [];
   private _items: ItemsById | null = null;
-  private _pinned: readonly string[] = [];
-  private readonly _open = observable.set<string>();
+  private _pinnedIds: readonly string[] = [];
+  private readonly _openIds = observable.set<string>();
   private readonly _offers = new Map<string, ItemOffers>();
-  private _recalled: Promise<void> | undefined;
+  private _settingsPromise: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_items" | "_pinned" | "_open" | "_offers" | "_recalled">(
+    makeAutoObservable<this, "_items" | "_pinnedIds" | "_openIds" | "_offers" | "_settingsPromise">(
       this,
       {
-        fault: observableRef,
-        hidden: observableRef,
+        error: observableRef,
+        hiddenCategories: observableRef,
         _items: observableRef,
-        _pinned: observableRef,
-        _open: false,
+        _pinnedIds: observableRef,
+        _openIds: false,
         _offers: false,
-        _recalled: false,
+        _settingsPromise: false,
       },
       { autoBind: true },
     );
   }
 
-  /** Each time the player comes to the page: the catalogue knows whether there can be news. */
+  /** Loads the items, from the cache if it is recent enough. Called whenever the player opens the page. */
   async load() {
-    this._recalled ??= this._recall();
-    await this._recalled;
+    this._settingsPromise ??= this._loadSettings();
+    await this._settingsPromise;
     const catalogue = the("ItemCatalogue");
     const items = await catalogue.get();
     runInAction(() => {
       if (!(items instanceof ApiError)) this._items = items;
-      this.fault = catalogue.lastError;
+      this.error = catalogue.lastError;
     });
   }
 
-  private async _recall() {
+  private async _loadSettings() {
     const [sort, hidden, pinned] = await Promise.all([
       prefs.getItemsSort(),
       prefs.getHiddenItemsCategories(),
       prefs.getPinnedItems(),
     ]);
     runInAction(() => {
-      this.sort = sortOf(sort);
-      this.hidden = hidden;
-      this._pinned = pinned;
+      this.sort = parseSort(sort);
+      this.hiddenCategories = hidden;
+      this._pinnedIds = pinned;
     });
   }
 
@@ -109,28 +109,28 @@ export class ItemsState {
     return this._items !== null;
   }
 
-  /** By name, so that the equal ones of another order stand in this one. */
-  private get _entries(): readonly Entry[] {
-    return sorted([...(this._items ?? [])].map(entryOf), "nameAsc");
+  /** All items by name. Other sort orders start from this list, so items with equal values are sorted by name. */
+  private get _entries(): readonly ItemEntry[] {
+    return sortEntries([...(this._items ?? [])].map(createEntry), "nameAsc");
   }
-  private get _sorted(): readonly Entry[] {
-    return this.sort === "nameAsc" ? this._entries : sorted(this._entries, this.sort);
-  }
-
-  get pinned(): readonly Entry[] {
-    return this._sorted.filter(({ id }) => this._pinned.includes(id));
+  private get _sorted(): readonly ItemEntry[] {
+    return this.sort === "nameAsc" ? this._entries : sortEntries(this._entries, this.sort);
   }
 
-  /** What isn't pinned and passes search and filter. */
-  get found(): readonly Entry[] {
-    // Phones put a blank behind a word that they complete.
+  get pinnedEntries(): readonly ItemEntry[] {
+    return this._sorted.filter(({ id }) => this._pinnedIds.includes(id));
+  }
+
+  /** Items that aren't pinned and match the search and filters. */
+  get filteredEntries(): readonly ItemEntry[] {
+    // Phone keyboards add a space after a completed word.
     const text = this.search.trim().toLowerCase();
-    const isFound = ({ id, type, text: own }: Entry) =>
-      own.includes(text) && !this.hidden.includes(type) && !this._pinned.includes(id);
+    const isFound = ({ id, type, searchText: own }: ItemEntry) =>
+      own.includes(text) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
     return this._sorted.filter(isFound);
   }
 
-  /** How many there are of each, in the catalogue's order. */
+  /** Number of items in each category, in the game's order. */
   get categories(): ReadonlyMap<ItemType, number> {
     const counts = new Map<ItemType, number>();
     for (const item of this._items?.values() ?? []) {
@@ -149,40 +149,40 @@ export class ItemsState {
     unawaited(prefs.setItemsSort(sort), "sort of the items");
   }
 
-  showCategory(type: ItemType, isShown: boolean) {
-    const others = this.hidden.filter((one) => one !== type);
-    this._hide(isShown ? others : [...others, type]);
+  setCategoryShown(type: ItemType, isShown: boolean) {
+    const others = this.hiddenCategories.filter((one) => one !== type);
+    this._setHiddenCategories(isShown ? others : [...others, type]);
   }
-  showAll(isShown: boolean) {
-    this._hide(isShown ? [] : [...this.categories.keys()]);
+  setAllCategoriesShown(isShown: boolean) {
+    this._setHiddenCategories(isShown ? [] : [...this.categories.keys()]);
   }
-  private _hide(types: readonly string[]) {
-    this.hidden = types;
+  private _setHiddenCategories(types: readonly string[]) {
+    this.hiddenCategories = types;
     unawaited(prefs.setHiddenItemsCategories(types), "hidden items");
   }
 
   pin(id: string) {
-    this._keep([...this.pinned.map((entry) => entry.id), id]);
+    this._setPinnedIds([...this.pinnedEntries.map((entry) => entry.id), id]);
   }
   unpin(id: string) {
-    this._keep(this.pinned.map((entry) => entry.id).filter((one) => one !== id));
+    this._setPinnedIds(this.pinnedEntries.map((entry) => entry.id).filter((one) => one !== id));
   }
-  private _keep(ids: readonly string[]) {
-    this._pinned = ids;
+  private _setPinnedIds(ids: readonly string[]) {
+    this._pinnedIds = ids;
     unawaited(prefs.setPinnedItems(ids), "pinned items");
   }
 
-  isOpen(id: string): boolean {
-    return this._open.has(id);
+  isCardOpen(id: string): boolean {
+    return this._openIds.has(id);
   }
-  toggle({ id, item }: Entry) {
-    if (this._open.delete(id)) return;
-    this._open.add(id);
-    if (item.tradeable) unawaited(this.offersOf(id).ask(), "offers");
+  toggleCard({ id, item }: ItemEntry) {
+    if (this._openIds.delete(id)) return;
+    this._openIds.add(id);
+    if (item.tradeable) unawaited(this.getOffers(id).refresh(), "offers");
   }
 
-  /** They outlive a closed card: when it opens again, they stand there until there are newer ones. */
-  offersOf(id: string): ItemOffers {
+  /** Returns an item's market offers. They are kept when the card closes and shown again until newer ones arrive. */
+  getOffers(id: string): ItemOffers {
     const offers = this._offers.get(id) ?? new ItemOffers(Number(id) || 0);
     this._offers.set(id, offers);
     return offers;

@@ -13,7 +13,7 @@ interface Rarity {
   icon: string;
 }
 
-/** From so many on that there are in the game. */
+/** Minimum circulation for each rarity, highest first. */
 const rarities: readonly [from: number, rarity: Rarity][] = [
   [500_000, { label: "Very common", icon: mdiCircleOutline }],
   [5_000, { label: "Common", icon: mdiCircleOutline }],
@@ -25,6 +25,6 @@ const rarities: readonly [from: number, rarity: Rarity][] = [
   [1, { label: "One of a kind", icon: mdiStarFourPoints }],
 ];
 
-/** None for what nobody has. */
-export const rarityOf = (circulation: number): Rarity | undefined =>
+/** Returns an item's rarity, or undefined if none are in circulation. */
+export const getRarity = (circulation: number): Rarity | undefined =>
   rarities.find(([from]) => circulation >= from)?.[1];

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 
-/** All that can be owned in the game, and what it is worth. */
+/** Items: all items of the game with their market values. */
 export const items: Feature = {
   pages: { "section:items": () => import("./items_page.tsx") },
 };

@@ -1,10 +1,10 @@
 import { the } from "../../config/registry.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 
-/** As it is stored, as it reads, and in seconds. */
-type Lead = readonly [code: string, label: string, seconds: number];
+/** How long before an event a reminder comes: the stored code, its label, and the time in seconds. */
+type LeadTime = readonly [code: string, label: string, seconds: number];
 
-const soon: readonly Lead[] = [
+const commonLeadTimes: readonly LeadTime[] = [
   ["exact", "On time", 0],
   ["0", "30 seconds", 30],
   ["1", "1 minute", 60],
@@ -16,9 +16,9 @@ const soon: readonly Lead[] = [
   ["7", "10 minutes", 600],
 ];
 
-/** How long before its moment each kind of reminder can come. */
-export const leads: Record<NotificationType, readonly Lead[]> = {
-  notification: soon,
+/** Lead times that the player can choose for each kind of reminder. */
+export const leadTimes: Record<NotificationType, readonly LeadTime[]> = {
+  notification: commonLeadTimes,
   alarm: [
     ["exact", "On time", 0],
     ["0", "Same minute", 0],
@@ -29,17 +29,17 @@ export const leads: Record<NotificationType, readonly Lead[]> = {
     ["5", "8 minutes before", 480],
     ["6", "10 minutes before", 600],
   ],
-  timer: soon,
+  timer: commonLeadTimes,
 };
 
-export const leadSetting = {
+export const leadTimeSettings = {
   notification: "lootNotificationAhead",
   alarm: "lootAlarmAhead",
   timer: "lootTimerAhead",
 } as const;
 
-/** The player's choice; one that isn't offered counts as the longest. */
-export function leadOf(kind: NotificationType): Lead {
-  const stored = the("SettingsProvider")[leadSetting[kind]];
-  return leads[kind].find(([code]) => code === stored) ?? leads[kind].at(-1)!;
+/** Returns the chosen lead time. An unknown stored code counts as the longest lead time. */
+export function getLeadTime(kind: NotificationType): LeadTime {
+  const stored = the("SettingsProvider")[leadTimeSettings[kind]];
+  return leadTimes[kind].find(([code]) => code === stored) ?? leadTimes[kind].at(-1)!;
 }

@@ -9,23 +9,26 @@ import { getLootLevel } from "../../services/loot_levels.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { LootPageState } from "./loot_page_state.ts";
-import { attackSubject, levelSubject } from "./loot_reminders.ts";
+import { getLevelReminderId, rangersAttackReminderId } from "./loot_reminders.ts";
 
-/** On a full hour. */
+/** A full hour, in epoch seconds. */
 const now = 1_798_200_000;
 const minute = 60;
 
 let app: TestApp;
-let realtime: Record<string, unknown>;
-/** What the schedule service answers; null: nothing. */
-let schedule: object | null;
-let status: number;
-/** Until when a boss is in hospital, as the game says; 0: not at all. Undefined: the game doesn't answer. */
-let hospital: Record<string, number | undefined>;
+let databaseValues: Record<string, unknown>;
+/** Response of the Loot Rangers schedule service; null: the service is unavailable. */
+let scheduleResponse: object | null;
+let scheduleStatusCode: number;
+/**
+ * When each boss leaves the hospital according to the game, in epoch seconds; 0: not in hospital. Undefined: the
+ * request for the boss fails.
+ */
+let hospitalUntil: Record<string, number | undefined>;
 let state: LootPageState;
 
 const npcs = { 4: { name: "Drizzle", clear: true }, 15: { name: "Thistle, N-1", clear: true }, 19: { clear: false } };
-const planned = (clear: number, attack = false, reason: string | null = null) => ({
+const createSchedule = (clear: number, attack = false, reason: string | null = null) => ({
   time: { clear, current: now, attack, reason },
   npcs,
   order: [15, 19, 4],
@@ -34,29 +37,29 @@ const planned = (clear: number, attack = false, reason: string | null = null) =>
 beforeEach(async () => {
   app = await testApp();
   clock.stopAt(now * 1000);
-  realtime = {
+  databaseValues = {
     "loot/npcs": " 4, 15 ,19,20",
     "loot/hospital": { 4: now - 100, 15: now - 3000, 19: now + 600 },
     "loot/lootRangersActive": true,
   };
-  schedule = planned(now + 30 * minute);
-  status = 200;
-  hospital = { 4: 0, 15: 0, 19: now + 660, 20: 0 };
-  app.cloud.readRealtime = async (path) => realtime[path] ?? null;
+  scheduleResponse = createSchedule(now + 30 * minute);
+  scheduleStatusCode = 200;
+  hospitalUntil = { 4: 0, 15: 0, 19: now + 660, 20: 0 };
+  app.cloud.readRealtime = async (path) => databaseValues[path] ?? null;
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id): Promise<TargetModel | ApiError> => {
-    const until = hospital[id];
+    const until = hospitalUntil[id];
     if (until === undefined) return new ApiError({ errorId: 17 });
     const told = { name: `Boss ${id}`, status: { state: until ? "Hospital" : "Okay", until } };
     return targetModelFromJson(JSON.stringify(told));
   });
   vi.spyOn(app.http, "request").mockImplementation(async () => {
-    if (!schedule) throw new Error("nobody there");
+    if (!scheduleResponse) throw new Error("nobody there");
     return {
-      status,
+      status: scheduleStatusCode,
       reason: "",
       headers: {},
       cookies: [],
-      body: new TextEncoder().encode(JSON.stringify(schedule)),
+      body: new TextEncoder().encode(JSON.stringify(scheduleResponse)),
     };
   });
   state = new LootPageState();
@@ -66,92 +69,92 @@ afterEach(async () => {
   await app.end();
 });
 
-const released = () => Object.fromEntries(state.bosses.map(({ id, hospout }) => [id, hospout - now]));
+const getReleaseOffsets = () => Object.fromEntries(state.bosses.map(({ id, hospout }) => [id, hospout - now]));
 
-test("a boss's loot rises at its moments, to the second", () => {
+test("raises a boss's loot level exactly at the level times", () => {
   const rises = [0, 1_800, 5_400, 12_600, 27_000].flatMap((at) => [at - 1, at, at + 1]);
   const levels = rises.map((seconds) => getLootLevel(now, (now + seconds) * 1000)).join("");
   expect(levels).toBe("001112223334445");
 });
 
-test("whoever comes right after entering their key waits until the cloud knows them", async () => {
+test("loads once the cloud knows a new user", async () => {
   app.cloud.readRealtime = async () => {
     throw new PlatformError("refused", "UNAUTHENTICATED");
   };
   const userReady = async () => {
-    app.cloud.readRealtime = async (path) => realtime[path] ?? null;
+    app.cloud.readRealtime = async (path) => databaseValues[path] ?? null;
   };
   standIn("AuthRecovery", { userReady });
   await state.load();
-  expect(state).toMatchObject({ isLoaded: true, fault: null });
+  expect(state).toMatchObject({ isLoaded: true, loadError: null });
 });
 
-test("a boss who went back into hospital follows the game, others the database; those without a time aren't shown", async () => {
+test("uses the game's release time for bosses back in hospital, the database's for others, and skips bosses without a time", async () => {
   await state.load();
-  expect(released()).toEqual({ 15: -3000, 4: -100, 19: 600 });
-  hospital = { 4: now + 900, 15: undefined, 19: now + 661 };
+  expect(getReleaseOffsets()).toEqual({ 15: -3000, 4: -100, 19: 600 });
+  hospitalUntil = { 4: now + 900, 15: undefined, 19: now + 661 };
   await state.load();
-  expect(released()).toEqual({ 15: -3000, 4: 900, 19: 661 });
-  expect(state.fault).not.toBeNull();
-  expect(state.boss("4")?.status).toBe("hospitalized");
+  expect(getReleaseOffsets()).toEqual({ 15: -3000, 4: 900, 19: 661 });
+  expect(state.loadError).not.toBeNull();
+  expect(state.getBoss("4")?.status).toBe("hospitalized");
 });
 
-test("who comes back soon sees what was there; a page that couldn't load tries anew, and a failed refresh empties nothing", async () => {
-  realtime["loot/hospital"] = null;
-  await state.open();
-  expect([state.isLoaded, state.fault]).toEqual([false, expect.any(String)]);
-  realtime["loot/hospital"] = { 4: now };
-  await state.open();
-  expect([released(), state.fault]).toEqual([{ 4: 0 }, null]);
-  realtime["loot/npcs"] = null;
+test("reuses recent data, retries a failed first load, and keeps data when a refresh fails", async () => {
+  databaseValues["loot/hospital"] = null;
+  await state.loadIfStale();
+  expect([state.isLoaded, state.loadError]).toEqual([false, expect.any(String)]);
+  databaseValues["loot/hospital"] = { 4: now };
+  await state.loadIfStale();
+  expect([getReleaseOffsets(), state.loadError]).toEqual([{ 4: 0 }, null]);
+  databaseValues["loot/npcs"] = null;
   clock.step(9_000);
-  await state.open();
-  expect(state.fault).toBeNull();
+  await state.loadIfStale();
+  expect(state.loadError).toBeNull();
   clock.step(1_000);
-  await state.open();
-  expect([released(), state.fault]).toEqual([{ 4: 0 }, expect.any(String)]);
+  await state.loadIfStale();
+  expect([getReleaseOffsets(), state.loadError]).toEqual([{ 4: 0 }, expect.any(String)]);
 });
 
-test("the schedule's order comes first; once its attack has begun it is asked for news, once a minute at most", async () => {
+test("sorts bosses by the schedule, and refreshes it at most once a minute while no attack is ahead", async () => {
   await state.load();
-  expect(state.plan?.npcs.map(({ id }) => id)).toEqual(["15", "4"]);
+  expect(state.activeSchedule?.npcs.map(({ id }) => id)).toEqual(["15", "4"]);
   expect(state.bosses.map(({ id }) => id)).toEqual(["15", "4", "19"]);
   const ask = vi.mocked(app.http.request);
   const asked = async (seconds: number) => {
     ask.mockClear();
     clock.step(seconds * 1000);
-    await state.follow();
-    await state.follow();
+    await state.refreshScheduleIfDue();
+    await state.refreshScheduleIfDue();
     return ask.mock.calls.length;
   };
   expect(await asked(29 * minute)).toBe(0);
-  schedule = planned(0, true);
+  scheduleResponse = createSchedule(0, true);
   expect(await asked(minute)).toBe(1);
-  expect(state.plan?.isOngoing).toBe(true);
+  expect(state.activeSchedule?.isOngoing).toBe(true);
   expect(await asked(minute - 1)).toBe(0);
 
-  // It is over: whom it has hit is in hospital.
-  schedule = planned(0, false, "tea");
-  hospital[4] = now + 9_000;
+  // The attack is over, and its targets are in hospital.
+  scheduleResponse = createSchedule(0, false, "tea");
+  hospitalUntil[4] = now + 9_000;
   expect(await asked(1)).toBe(1);
-  expect(state.plan).toMatchObject({ isOngoing: false, reason: "tea" });
-  expect(released()).toMatchObject({ 4: 9_000 });
+  expect(state.activeSchedule).toMatchObject({ isOngoing: false, reason: "tea" });
+  expect(getReleaseOffsets()).toMatchObject({ 4: 9_000 });
 
-  status = 502;
+  scheduleStatusCode = 502;
   await asked(minute);
-  expect(state.plan?.reason).toBe("tea");
-  schedule = null;
+  expect(state.activeSchedule?.reason).toBe("tea");
+  scheduleResponse = null;
   await asked(minute);
-  expect(state.plan).toBeNull();
+  expect(state.activeSchedule).toBeNull();
 });
 
-test("a reminder says what comes, moves with its boss and keeps the lead that it was set with", async () => {
+test("updates reminders when a boss's time changes, but keeps their original lead time", async () => {
   await state.load();
   const settings = the("SettingsProvider");
-  await state.reminders.toggle(levelSubject("4", 3));
-  await state.reminders.toggle(attackSubject);
+  await state.reminders.toggle(getLevelReminderId("4", 3));
+  await state.reminders.toggle(rangersAttackReminderId);
   settings.lootNotificationAhead = "7";
-  hospital[4] = now + 900;
+  hospitalUntil[4] = now + 900;
   await state.load();
   const [attack, level] = (await app.notifications.pending()).sort((one, other) => one.at - other.at);
   expect(level).toMatchObject({
@@ -166,29 +169,29 @@ test("a reminder says what comes, moves with its boss and keeps the lead that it
     chain: { ids: ["15", "4"], names: ["Thistle, N-1", "Drizzle"] },
   });
 
-  // Nobody knows: it stays. There is none: it goes.
-  schedule = null;
+  // An unavailable schedule keeps the attack reminder; a schedule without an attack removes it.
+  scheduleResponse = null;
   await state.load();
-  expect(state.reminders.isSet(attackSubject)).toBe(true);
-  schedule = planned(0);
+  expect(state.reminders.isSet(rangersAttackReminderId)).toBe(true);
+  scheduleResponse = createSchedule(0);
   await state.load();
-  expect(state.reminders.isSet(attackSubject)).toBe(false);
+  expect(state.reminders.isSet(rangersAttackReminderId)).toBe(false);
 });
 
 test.each([
-  // Level 3 of boss 15 comes 40 minutes from now, and another 50 seconds.
+  // Boss 15 reaches level 3 in 40 minutes and 50 seconds.
   ["alarm", "1", 38 * minute],
   ["alarm", "exact", 40 * minute],
   ["timer", "0", 40 * minute + 20],
   ["timer", "9", 30 * minute + 50],
 ] as const)("%s with the lead %o comes in %i seconds", async (kind, lead, seconds) => {
-  realtime["loot/hospital"] = { 15: now + 50 - 50 * minute };
+  databaseValues["loot/hospital"] = { 15: now + 50 - 50 * minute };
   const settings = the("SettingsProvider");
   settings.lootNotificationType = kind;
   settings[kind === "alarm" ? "lootAlarmAhead" : "lootTimerAhead"] = lead;
   await state.load();
-  await state.reminders.toggle(levelSubject("15", 3));
+  await state.reminders.toggle(getLevelReminderId("15", 3));
   expect(await app.alarms.pending()).toMatchObject([{ kind, at: (now + seconds) * 1000 }]);
-  await state.reminders.toggle(levelSubject("15", 3));
+  await state.reminders.toggle(getLevelReminderId("15", 3));
   expect(await app.alarms.pending()).toEqual([]);
 });

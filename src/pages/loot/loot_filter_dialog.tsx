@@ -10,10 +10,10 @@ interface Props {
   onClose(): void;
 }
 
-/** Whom the player doesn't want to see. */
+/** Lets the player hide bosses from the loot page. */
 export const LootFilterDialog = observer(({ bosses, onClose }: Props) => {
   const settings = the("SettingsProvider");
-  const hide = (id: string, hides: boolean) => {
+  const setHidden = (id: string, hides: boolean) => {
     const others = settings.lootFiltered.filter((one) => one !== id);
     settings.lootFiltered = hides ? [...others, id] : others;
   };
@@ -29,7 +29,7 @@ export const LootFilterDialog = observer(({ bosses, onClose }: Props) => {
             hidesContent
             label={name}
             value={settings.lootFiltered.includes(id)}
-            onChange={(hides) => hide(id, hides)}
+            onChange={(hides) => setHidden(id, hides)}
           />
         ))}
       </div>

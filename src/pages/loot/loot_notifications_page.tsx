@@ -5,7 +5,7 @@ import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { leadOf, leadSetting, leads } from "./lead_times.ts";
+import { getLeadTime, leadTimeSettings, leadTimes } from "./lead_times.ts";
 
 const kinds = [
   ["notification", "Notification"],
@@ -13,7 +13,7 @@ const kinds = [
   ["timer", "Timer"],
 ] as const;
 
-/** How, and how early, the player is reminded of a level or an attack. */
+/** Options for loot reminders: notification, alarm or timer, and how long before the event. */
 const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificationsAndroid"]) => {
   const settings = the("SettingsProvider");
   const kind = settings.lootNotificationType;
@@ -36,10 +36,10 @@ const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificat
         <SelectRow
           label="Launch time"
           help={kind === "alarm" && "(alarms are set on the minute)"}
-          value={leadOf(kind)[0]}
-          options={leads[kind].map(([code, label]) => [code, label] as const)}
+          value={getLeadTime(kind)[0]}
+          options={leadTimes[kind].map(([code, label]) => [code, label] as const)}
           onChange={(code) => {
-            settings[leadSetting[kind]] = code;
+            settings[leadTimeSettings[kind]] = code;
           }}
         />
       </div>

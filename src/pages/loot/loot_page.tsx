@@ -15,54 +15,54 @@ import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { LootFilterDialog } from "./loot_filter_dialog.tsx";
-import { isUnderWay, LootPageState } from "./loot_page_state.ts";
+import { isAttackOngoing, LootPageState } from "./loot_page_state.ts";
 import { LootRangersCard } from "./loot_rangers_card.tsx";
 import { NpcCard } from "./npc_card.tsx";
 
-/** Anybody may beat a boss at any time. */
+/** The bosses' times change whenever somebody defeats one, so they are reloaded regularly. */
 const refreshSeconds = 300;
 
 interface Props {
   state: LootPageState;
 }
 
-/** When a boss can be attacked for the best loot. */
+/** Lists the bosses (NPCs) that players attack for loot, with the time of each loot level. */
 const LootPage = observer(() => {
   const [state] = useState(() => new LootPageState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const pulled = useMemo(() => ({ current: scroller }), [scroller]);
-  const isSeen = useIsPageVisible("loot");
+  const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
+  const isVisible = useIsPageVisible("loot");
   const { playerId } = the("UserController");
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has reminders of their own
   useEffect(() => {
-    if (!isSeen) return;
+    if (!isVisible) return;
     analytics.screen("loot");
-    unawaited(state.open, "loot");
-    const stops = [ticker.every(1, state.follow), ticker.every(refreshSeconds, state.load)];
+    unawaited(state.loadIfStale, "loot");
+    const stops = [ticker.every(1, state.refreshScheduleIfDue), ticker.every(refreshSeconds, state.load)];
     return () => {
       for (const stop of stops) stop();
     };
-  }, [isSeen, state, playerId]);
-  const { isLoaded, fault, plan } = state;
-  // Beside others, a boss of whom the game never tells waits for the next refresh.
-  useRetries(isSeen && !isLoaded && fault !== null && fault !== "off", state.load);
+  }, [isVisible, state, playerId]);
+  const { isLoaded, loadError, activeSchedule } = state;
+  // Retries only while no boss is loaded. If a single boss failed, the next regular refresh is soon enough.
+  useRetries(isVisible && !isLoaded && loadError !== null && loadError !== "off", state.load);
   return (
     <PageFrame
       title="Loot"
       scrollRef={setScroller}
-      fixedContent={isLoaded && fault && <StaleNotice text={`The times may be older: ${fault}`} />}
-      actions={isLoaded && <Actions state={state} />}
+      fixedContent={isLoaded && loadError && <StaleNotice text={`The times may be older: ${loadError}`} />}
+      actions={isLoaded && <LootActions state={state} />}
     >
-      {isLoaded && scroller && <PullToRefresh scroller={pulled} onRefresh={() => unawaited(state.load, "loot")} />}
-      {plan && (
+      {isLoaded && scroller && <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.load, "loot")} />}
+      {activeSchedule && (
         <div className="lt-top">
-          <LootRangersCard plan={plan} state={state} />
+          <LootRangersCard schedule={activeSchedule} state={state} />
         </div>
       )}
       {isLoaded ? (
-        scroller && <Bosses state={state} scroller={scroller} />
-      ) : fault ? (
-        <Fault state={state} />
+        scroller && <BossList state={state} scroller={scroller} />
+      ) : loadError ? (
+        <LoadErrorMessage state={state} />
       ) : (
         <Loading />
       )}
@@ -71,11 +71,11 @@ const LootPage = observer(() => {
 });
 export default LootPage;
 
-const Actions = observer(({ state }: Props) => {
+const LootActions = observer(({ state }: Props) => {
   const settings = the("SettingsProvider");
   const [isFiltering, setIsFiltering] = useState(false);
-  const counts = settings.lootTimerType === "timer";
-  const hidesSome = state.shown.length < state.bosses.length;
+  const showsCountdowns = settings.lootTimerType === "timer";
+  const hidesSome = state.shownBosses.length < state.bosses.length;
   return (
     <>
       <IconButton
@@ -87,10 +87,10 @@ const Actions = observer(({ state }: Props) => {
       />
       <IconButton
         path={mdiClockOutline}
-        label={counts ? "Show clock times" : "Show countdowns"}
-        caption={counts ? "Times" : "Countdowns"}
+        label={showsCountdowns ? "Show clock times" : "Show countdowns"}
+        caption={showsCountdowns ? "Times" : "Countdowns"}
         onTap={() => {
-          settings.lootTimerType = counts ? "dateTime" : "timer";
+          settings.lootTimerType = showsCountdowns ? "dateTime" : "timer";
         }}
       />
       <IconButton
@@ -98,8 +98,8 @@ const Actions = observer(({ state }: Props) => {
         label="Loot alerts"
         caption="Alerts"
         onTap={() => {
-          const given = { hasSchedule: state.plan !== null };
-          unawaited(the("Navigation").open("LootNotificationsAndroid", given), "loot options");
+          const props = { hasSchedule: state.activeSchedule !== null };
+          unawaited(the("Navigation").open("LootNotificationsAndroid", props), "loot options");
         }}
       />
       {isFiltering && <LootFilterDialog bosses={state.bosses} onClose={() => setIsFiltering(false)} />}
@@ -107,27 +107,31 @@ const Actions = observer(({ state }: Props) => {
   );
 });
 
-const Bosses = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { plan, bosses, shown, reminders } = state;
-  const isPrevious = useClockValue((now) => plan !== null && plan.next === 0 && !isUnderWay(plan, now));
+const BossList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
+  const { activeSchedule, bosses, shownBosses, reminders } = state;
+  const isPrevious = useClockValue(
+    (now) => activeSchedule !== null && activeSchedule.next === 0 && !isAttackOngoing(activeSchedule, now),
+  );
   return (
     <>
-      {shown.length < bosses.length && <p className="lt-note k-orange">Some NPCs are filtered out</p>}
-      {plan && <p className="lt-note k-quiet">NPCs sorted by {isPrevious && "previous "}Loot Rangers' attack order</p>}
-      <CardGrid scroller={scroller} items={shown} idOf={({ id }) => id}>
+      {shownBosses.length < bosses.length && <p className="lt-note k-orange">Some NPCs are filtered out</p>}
+      {activeSchedule && (
+        <p className="lt-note k-quiet">NPCs sorted by {isPrevious && "previous "}Loot Rangers' attack order</p>
+      )}
+      <CardGrid scroller={scroller} items={shownBosses} idOf={({ id }) => id}>
         {(boss) => <NpcCard boss={boss} reminders={reminders} />}
       </CardGrid>
     </>
   );
 });
 
-const Fault = observer(({ state }: Props) =>
-  state.fault === "off" ? (
+const LoadErrorMessage = observer(({ state }: Props) =>
+  state.loadError === "off" ? (
     <ErrorMessage title="Loot times come from the cloud, which is switched off." />
   ) : (
     <ErrorMessage title="There was an error contacting the database, please try again later!">
       <p>If this problem reoccurs, please let us know!</p>
-      <p className="k-t12 k-quiet">{state.fault}</p>
+      <p className="k-t12 k-quiet">{state.loadError}</p>
       <TryAgainButton run={state.load} requestName="loot" />
     </ErrorMessage>
   ),

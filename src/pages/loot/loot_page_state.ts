@@ -13,20 +13,24 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { lootReminders } from "./loot_reminders.ts";
+import { createLootReminders } from "./loot_reminders.ts";
 
-/** Whoever comes back within that time sees what was there. */
-const freshMs = 10_000;
-const scheduleLimitMs = 15_000;
-/** How often the schedule is asked for news while it has no attack ahead. */
-const newsMs = 60_000;
-/** The game's word on a release counts where the database is behind by more. */
-const lateSeconds = 60;
+/** Returning to the page reloads the bosses only if the last load is older than this. */
+const minReloadIntervalMs = 10_000;
+const scheduleTimeoutMs = 15_000;
+/** How often the schedule is reloaded while it lists no future attack. */
+const scheduleRefreshIntervalMs = 60_000;
+/** The game's release time of a boss replaces the database's if it is later by more than this. */
+const maxReleaseDifferenceSeconds = 60;
 
-/** An attack begins at its time, whether the schedule says so yet or not. */
-export const isUnderWay = ({ next, isOngoing }: LootSchedule, now: number) => isOngoing || (next > 0 && next <= now);
+/**
+ * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
+ * the start yet.
+ */
+export const isAttackOngoing = ({ next, isOngoing }: LootSchedule, now: number) =>
+  isOngoing || (next > 0 && next <= now);
 
-function scheduleFrom(reply: string): LootSchedule {
+function parseSchedule(reply: string): LootSchedule {
   const { time, npcs, order } = LootRangers.fromJson(readJsonObject(reply));
   const next = (time.clear ?? 0) * 1000;
   return {
@@ -40,32 +44,32 @@ function scheduleFrom(reply: string): LootSchedule {
   };
 }
 
-/** Who can be attacked for loot, how much each carries by now, and when others will attack them together. */
+/** State of the loot page: bosses with their loot levels, and the Loot Rangers' attack schedule. */
 export class LootPageState {
-  /** Null: not known yet. */
+  /** Schedule as last loaded; null if it isn't loaded or the service failed. */
   schedule: LootSchedule | null = null;
-  /** Why the times are missing or may be old. "off": there is no cloud to tell them. */
-  fault: string | null = null;
-  readonly reminders = lootReminders(this);
+  /** Why the last load failed; null if it succeeded. "off": the cloud, which has the loot times, isn't configured. */
+  loadError: string | null = null;
+  readonly reminders = createLootReminders(this);
   private _bosses: readonly LootModel[] | null = null;
-  /** The database says whether anybody attacks by the schedule these days. */
+  /** Whether the database marks the Loot Rangers as active. */
   private _isScheduleActive = false;
   private _loadedAt = Number.NEGATIVE_INFINITY;
-  private _askedAt = Number.NEGATIVE_INFINITY;
-  private _loading: Promise<void> | null = null;
-  private _asking: Promise<void> | null = null;
+  private _scheduleRequestedAt = Number.NEGATIVE_INFINITY;
+  private _bossesPromise: Promise<void> | null = null;
+  private _schedulePromise: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_bosses" | "_loadedAt" | "_askedAt" | "_loading" | "_asking">(
+    makeAutoObservable<this, "_bosses" | "_loadedAt" | "_scheduleRequestedAt" | "_bossesPromise" | "_schedulePromise">(
       this,
       {
         schedule: observableRef,
         reminders: false,
         _bosses: observableRef,
         _loadedAt: false,
-        _askedAt: false,
-        _loading: false,
-        _asking: false,
+        _scheduleRequestedAt: false,
+        _bossesPromise: false,
+        _schedulePromise: false,
       },
       { autoBind: true },
     );
@@ -74,61 +78,65 @@ export class LootPageState {
   get isLoaded() {
     return this._bosses !== null;
   }
-  /** The schedule, where it has something to tell. */
-  get plan(): LootSchedule | null {
+  /** The schedule if the Loot Rangers are active and it lists any bosses; otherwise null. */
+  get activeSchedule(): LootSchedule | null {
     return this._isScheduleActive && this.schedule?.npcs.length ? this.schedule : null;
   }
-  /** Those whom the schedule names come first, in its order. */
+  /** All bosses. Those in the schedule come first, in attack order. */
   get bosses(): readonly LootModel[] {
-    const order = this.plan?.npcs.map(({ id }) => id) ?? [];
+    const order = this.activeSchedule?.npcs.map(({ id }) => id) ?? [];
     const placeOf = ({ id }: LootModel) => (order.includes(id) ? order.indexOf(id) : order.length);
     return (this._bosses ?? []).toSorted((one, other) => placeOf(one) - placeOf(other));
   }
-  get shown(): readonly LootModel[] {
+  get shownBosses(): readonly LootModel[] {
     return this.bosses.filter(({ id }) => !the("SettingsProvider").lootFiltered.includes(id));
   }
-  boss(id: string): LootModel | undefined {
+  getBoss(id: string): LootModel | undefined {
     return this._bosses?.find((boss) => boss.id === id);
   }
 
-  /** The player comes to the page. */
-  async open() {
+  /** Loads the reminders, and the bosses unless they were loaded recently. Called when the player opens the page. */
+  async loadIfStale() {
     unawaited(this.reminders.load(), "loot reminders");
-    if (clock.since(this._loadedAt) >= freshMs) await this.load();
+    if (clock.since(this._loadedAt) >= minReloadIntervalMs) await this.load();
   }
 
   async load() {
-    await Promise.all([this._readBosses(), this._readSchedule()]);
+    await Promise.all([this._loadBosses(), this._loadSchedule()]);
     await this.reminders.syncWithEvents();
   }
 
-  /** Each second while the player looks: with no attack ahead, the schedule may have news. */
-  async follow() {
+  /**
+   * Reloads the schedule if no attack is ahead and the last request is old enough. Called every second while the page
+   * is visible.
+   */
+  async refreshScheduleIfDue() {
     const before = this.schedule;
     const isAhead = before !== null && before.next > clock.now();
-    if (!this._isScheduleActive || isAhead || clock.since(this._askedAt) < newsMs) return;
-    await this._readSchedule();
-    const wasUnderWay = before !== null && isUnderWay(before, clock.now());
-    // Whom the attack has hit is in hospital now.
-    if (wasUnderWay && this.schedule && !isUnderWay(this.schedule, clock.now())) await this._readBosses();
+    if (!this._isScheduleActive || isAhead || clock.since(this._scheduleRequestedAt) < scheduleRefreshIntervalMs)
+      return;
+    await this._loadSchedule();
+    const wasUnderWay = before !== null && isAttackOngoing(before, clock.now());
+    // Bosses defeated in the attack are in hospital now, so their times have changed.
+    if (wasUnderWay && this.schedule && !isAttackOngoing(this.schedule, clock.now())) await this._loadBosses();
     await this.reminders.syncWithEvents();
   }
 
-  /** Whoever asks meanwhile waits for the same answer. */
-  private _readBosses(): Promise<void> {
-    this._loading ??= this._askForBosses().finally(() => {
-      this._loading = null;
+  /** Loads the bosses. Calls during a load share its result. */
+  private _loadBosses(): Promise<void> {
+    this._bossesPromise ??= this._fetchBosses().finally(() => {
+      this._bossesPromise = null;
     });
-    return this._loading;
+    return this._bossesPromise;
   }
-  private _readSchedule(): Promise<void> {
-    this._asking ??= this._askForSchedule().finally(() => {
-      this._asking = null;
+  private _loadSchedule(): Promise<void> {
+    this._schedulePromise ??= this._fetchSchedule().finally(() => {
+      this._schedulePromise = null;
     });
-    return this._asking;
+    return this._schedulePromise;
   }
 
-  private async _askForBosses() {
+  private async _fetchBosses() {
     try {
       const { npcs, releases, isScheduleActive } = await FirebaseRtdbHelper.getLoot();
       runInAction(() => {
@@ -139,44 +147,44 @@ export class LootPageState {
       for (const id of npcs) {
         const released = releases.get(id);
         if (released === undefined) continue;
-        const answer = await this._ask(id, released);
+        const answer = await this._fetchBoss(id, released);
         if (answer instanceof ApiError) failure = answer;
-        const boss = answer instanceof ApiError ? this.boss(id) : answer;
+        const boss = answer instanceof ApiError ? this.getBoss(id) : answer;
         if (boss) bosses.push(boss);
       }
       runInAction(() => {
-        this.fault = failure?.zendraErrorDetails ?? (bosses.length > 0 ? null : "it knows of nobody");
+        this.loadError = failure?.zendraErrorDetails ?? (bosses.length > 0 ? null : "it knows of nobody");
         if (bosses.length > 0) this._bosses = bosses;
       });
-      if (!this.fault) this._loadedAt = clock.now();
+      if (!this.loadError) this._loadedAt = clock.now();
     } catch (error) {
       logToUser(`Error loading @fetchDatabase: ${errorText(error)}`);
       runInAction(() => {
-        this.fault = isFailure(error, "notConfigured") ? "off" : "the database can't be read";
+        this.loadError = isFailure(error, "notConfigured") ? "off" : "the database can't be read";
       });
     }
   }
 
-  private async _ask(id: string, released: number): Promise<LootModel | ApiError> {
+  private async _fetchBoss(id: string, released: number): Promise<LootModel | ApiError> {
     const target = await ApiCallsV1.getTarget(id);
     if (target instanceof ApiError) return target;
     const { state, until } = target.status ?? {};
     return {
       id,
       name: target.name ?? "",
-      hospout: released < (until ?? 0) - lateSeconds ? until! : released,
+      hospout: released < (until ?? 0) - maxReleaseDifferenceSeconds ? until! : released,
       status: state === "Hospital" ? "hospitalized" : "loot",
     };
   }
 
-  private async _askForSchedule() {
-    this._askedAt = clock.now();
+  private async _fetchSchedule() {
+    this._scheduleRequestedAt = clock.now();
     if (!isServiceConfigured("loot")) return;
     let schedule: LootSchedule | null = null;
     try {
-      const { status, text } = await requestService("loot", "/loot", { totalMs: scheduleLimitMs });
+      const { status, text } = await requestService("loot", "/loot", { totalMs: scheduleTimeoutMs });
       if (status !== 200) return;
-      schedule = scheduleFrom(text);
+      schedule = parseSchedule(text);
     } catch (error) {
       logToUser(`Error loading @lootRangers: ${errorText(error)}`);
       logErrorToCrashlytics("Kuvo Crash @lootRangers", error);

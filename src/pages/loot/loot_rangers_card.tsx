@@ -11,31 +11,31 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
-import { isUnderWay, type LootPageState } from "./loot_page_state.ts";
-import { attackSubject } from "./loot_reminders.ts";
-import { When, whenText } from "./loot_time.tsx";
+import { isAttackOngoing, type LootPageState } from "./loot_page_state.ts";
+import { rangersAttackReminderId } from "./loot_reminders.ts";
+import { EventTime, formatEventTime } from "./loot_time.tsx";
 
 const minuteMs = 60_000;
 
-function attack(plan: LootSchedule) {
-  const note = isUnderWay(plan, clock.now())
+function startRangersAttack(plan: LootSchedule) {
+  const note = isAttackOngoing(plan, clock.now())
     ? "The attack is under way!"
-    : `Attacks due to commence ${whenText(plan.next)}!`;
+    : `Attacks due to commence ${formatEventTime(plan.next)}!`;
   const [ids, names] = [plan.npcs.map(({ id }) => id), plan.npcs.map(({ name }) => name)];
   unawaited(startJointAttack({ ids, names, note }), "loot attack");
 }
 
 interface Props {
-  plan: LootSchedule;
+  schedule: LootSchedule;
   state: LootPageState;
 }
 
-/** When others will attack together, and whom. */
-export const LootRangersCard = observer(({ plan, state }: Props) => {
-  const isOngoing = useClockValue((now) => isUnderWay(plan, now));
-  // The last call to get ready.
-  const isNear = useClockValue((now) => Math.floor((plan.next - now) / minuteMs) === 1);
-  const isSet = plan.next > 0 || isOngoing;
+/** Card with the time and targets of the Loot Rangers' next attack. */
+export const LootRangersCard = observer(({ schedule, state }: Props) => {
+  const isOngoing = useClockValue((now) => isAttackOngoing(schedule, now));
+  // Highlights the attack button one to two minutes before the attack.
+  const isAttackNear = useClockValue((now) => Math.floor((schedule.next - now) / minuteMs) === 1);
+  const hasNextAttack = schedule.next > 0 || isOngoing;
   return (
     <Card
       title="Loot Rangers"
@@ -53,32 +53,32 @@ export const LootRangersCard = observer(({ plan, state }: Props) => {
         <div>
           {isOngoing ? (
             <p className="lt-next k-red">ATTACK ONGOING NOW</p>
-          ) : isSet ? (
+          ) : hasNextAttack ? (
             <p className="lt-next">
-              Next attack <When moment={plan.next} />
+              Next attack <EventTime moment={schedule.next} />
             </p>
           ) : (
             <>
               <p className="lt-next k-orange">Next attack not set!</p>
-              {plan.reason && <p className="k-orange">Looting will resume after {plan.reason}</p>}
+              {schedule.reason && <p className="k-orange">Looting will resume after {schedule.reason}</p>}
             </>
           )}
-          {isSet && <p className="k-quiet">Order: {plan.npcs.map(({ name }) => name).join(", ")}</p>}
+          {hasNextAttack && <p className="k-quiet">Order: {schedule.npcs.map(({ name }) => name).join(", ")}</p>}
         </div>
-        {isSet && (
+        {hasNextAttack && (
           <div className="lt-deeds">
             <Button
               variant="contained"
-              color={isNear ? "error" : "primary"}
+              color={isAttackNear ? "error" : "primary"}
               startIcon={<Icon path={mdiSwordCross} />}
-              onClick={() => attack(plan)}
+              onClick={() => startRangersAttack(schedule)}
             >
               Attack
             </Button>
             <ReminderButton
               hasCaption
               reminders={state.reminders}
-              eventId={attackSubject}
+              eventId={rangersAttackReminderId}
               eventName="for the next attack"
             />
           </div>

@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 
-/** Who the players are that attack together. */
+/** Explains the Loot Rangers, a group of players who attack bosses together. */
 export default function LootRangersExplanationDialog() {
   const { close } = useOpenPage();
   const { clientDevice, config } = platform();

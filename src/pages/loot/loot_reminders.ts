@@ -5,50 +5,50 @@ import { type ReminderContent, Reminders } from "../../providers/notifications/r
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { getLevelStart } from "../../services/loot_levels.ts";
 import { getChannel } from "../../services/notification_channels.ts";
-import { leadOf } from "./lead_times.ts";
+import { getLeadTime } from "./lead_times.ts";
 
-interface Known {
-  boss(id: string): LootModel | undefined;
-  /** Null: nobody knows. */
+interface LootData {
+  getBoss(id: string): LootModel | undefined;
+  /** Null if the schedule isn't known at the moment. */
   schedule: LootSchedule | null;
 }
 
-/** The reminder of the attack that is planned. */
-export const attackSubject = 499;
-/** The reminder of one boss's level: 40043 for level 3 of boss 4. */
-export const levelSubject = (id: string, level: number) => Number(`400${id}${level}`);
-function levelOf(subject: number) {
+/** Reminder id of the next Loot Rangers attack. */
+export const rangersAttackReminderId = 499;
+/** Returns the reminder id for a boss's loot level, e.g. 40043 for level 3 of boss 4. */
+export const getLevelReminderId = (id: string, level: number) => Number(`400${id}${level}`);
+function parseLevelReminderId(subject: number) {
   const [, id = "", level = ""] = /^400(\d+)(\d)$/.exec(String(subject)) ?? [];
   return { id, level: Number(level) };
 }
 
-/** "-" and "," part what a notification's payload holds. */
-const escaped = (text: string) => text.replace(/[%,-]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
+/** Escapes "-", "," and "%": notification payloads use "-" and "," as separators. */
+const escapePayloadText = (text: string) => text.replace(/[%,-]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
 
-const shared = {
+const commonContent = {
   channel: (vibration) => getChannel("Manual loot", vibration),
   icon: "notification_loot",
   color: 0xff9e9e9e,
   shortName: "L",
 } satisfies Partial<ReminderContent>;
 
-function attackLook({ next, npcs }: LootSchedule): ReminderContent {
+function getAttackContent({ next, npcs }: LootSchedule): ReminderContent {
   const time = createTimeFormatter(next).formatHour;
   const names = npcs.map(({ name }) => name);
   return {
-    ...shared,
+    ...commonContent,
     name: "Loot Rangers",
     message: "Loot Rangers",
     discreet: { title: "LR", body: "" },
     title: "Loot Rangers attack!",
     body: `Order: ${names.join(", ")}`,
-    payload: ["499", npcs.map(({ id }) => id), names.map(escaped), escaped(time)].join("-"),
+    payload: ["499", npcs.map(({ id }) => id), names.map(escapePayloadText), escapePayloadText(time)].join("-"),
   };
 }
 
-function levelLook({ id, name }: LootModel, level: number): ReminderContent {
+function getLevelContent({ id, name }: LootModel, level: number): ReminderContent {
   return {
-    ...shared,
+    ...commonContent,
     name: `${name} loot level ${level}`,
     message: `${name} level ${level}`,
     discreet: { title: "L", body: `${name} - ${level}!` },
@@ -58,39 +58,44 @@ function levelLook({ id, name }: LootModel, level: number): ReminderContent {
   };
 }
 
-/** For each level of each boss, and for the planned attack. */
-export function lootReminders(known: Known): Reminders {
-  /** Who can't be read now is still out there. */
-  function due(subject: number): number | null | undefined {
-    if (subject === attackSubject) return known.schedule ? known.schedule.next || null : undefined;
-    const { id, level } = levelOf(subject);
-    const boss = known.boss(id);
+/** Creates the reminders for the bosses' loot levels and the next Loot Rangers attack. */
+export function createLootReminders(lootData: LootData): Reminders {
+  /**
+   * Returns when the reminder's event happens, in epoch milliseconds; undefined if unknown at the moment, null if there
+   * is no such event.
+   */
+  function getEventTime(subject: number): number | null | undefined {
+    if (subject === rangersAttackReminderId) return lootData.schedule ? lootData.schedule.next || null : undefined;
+    const { id, level } = parseLevelReminderId(subject);
+    const boss = lootData.getBoss(id);
     return boss && getLevelStart(boss.hospout, level);
   }
-  /** What is set keeps the lead that it was set with. */
-  function leadFor(subject: number, kind: NotificationType): number {
+  /**
+   * Returns how long before the event a reminder comes, in seconds. A reminder that is already set keeps its lead time.
+   */
+  function getLeadSeconds(subject: number, kind: NotificationType): number {
     const set = reminders.plannedReminders.find((one) => one.subject === subject && one.kind === kind);
-    return set ? (set.due - set.at) / 1000 : leadOf(kind)[2];
+    return set ? (set.due - set.at) / 1000 : getLeadTime(kind)[2];
   }
   const reminders: Reminders = new Reminders({
     purpose: "loot",
-    getEventTime: due,
+    getEventTime,
     getContent(subject) {
-      if (subject === attackSubject) return attackLook(known.schedule!);
-      const { id, level } = levelOf(subject);
-      return levelLook(known.boss(id)!, level);
+      if (subject === rangersAttackReminderId) return getAttackContent(lootData.schedule!);
+      const { id, level } = parseLevelReminderId(subject);
+      return getLevelContent(lootData.getBoss(id)!, level);
     },
     getPreferredKind: () => the("SettingsProvider").lootNotificationType,
     getSecondsAhead(subject, kind) {
-      const lead = leadFor(subject, kind);
+      const lead = getLeadSeconds(subject, kind);
       if (kind !== "alarm") return lead;
-      // An alarm rings on the minute.
-      return Math.floor(lead / 60) * 60 + (((due(subject) ?? 0) / 1000) % 60);
+      // Alarms ring at full minutes, so the event's seconds are added to the lead time.
+      return Math.floor(lead / 60) * 60 + (((getEventTime(subject) ?? 0) / 1000) % 60);
     },
     isExact: true,
     getAlarmId(subject) {
-      const { id, level } = levelOf(subject);
-      return subject === attackSubject ? "loot_alarm_rangers" : `loot_alarm_${id}_${level}`;
+      const { id, level } = parseLevelReminderId(subject);
+      return subject === rangersAttackReminderId ? "loot_alarm_rangers" : `loot_alarm_${id}_${level}`;
     },
   });
   return reminders;

@@ -5,30 +5,30 @@ import { clock } from "../../utils/clock.ts";
 import { twoDigits } from "../../utils/numbers.ts";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 
-/** "14:05 LT" */
-export function clockTimeOf(moment: number): string {
+/** Formats a time as "14:05 LT". */
+export function formatClockTime(moment: number): string {
   return createTimeFormatter(moment).formatHour;
 }
 
-/** "01:05:09", "100:00:00"; never below zero. */
-function countdownTo(moment: number, now: number): string {
+/** Formats the time until `moment` as "01:05:09" or "100:00:00"; never below zero. */
+function formatCountdown(moment: number, now: number): string {
   const seconds = Math.max(0, Math.floor((moment - now) / 1000));
   return [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(twoDigits).join(":");
 }
 
 const showsCountdowns = () => the("SettingsProvider").lootTimerType === "timer";
 
-/** "in 01:05:09" or "at 14:05 LT", as the player likes it. */
-export const whenText = (moment: number): string =>
-  showsCountdowns() ? `in ${countdownTo(moment, clock.now())}` : `at ${clockTimeOf(moment)}`;
+/** Formats an event's time as "in 01:05:09" or "at 14:05 LT", depending on the player's setting. */
+export const formatEventTime = (moment: number): string =>
+  showsCountdowns() ? `in ${formatCountdown(moment, clock.now())}` : `at ${formatClockTime(moment)}`;
 
-/** The same, and all that a second draws anew. */
-export const When = observer(({ moment }: { moment: number }) => {
+/** Shows an event's time as a countdown or clock time. Only this small component renders every second. */
+export const EventTime = observer(({ moment }: { moment: number }) => {
   const counts = showsCountdowns();
-  const left = useClockValue((now) => (counts ? countdownTo(moment, now) : ""));
+  const left = useClockValue((now) => (counts ? formatCountdown(moment, now) : ""));
   return (
     <>
-      {counts ? "in" : "at"} <b>{counts ? left : clockTimeOf(moment)}</b>
+      {counts ? "in" : "at"} <b>{counts ? left : formatClockTime(moment)}</b>
     </>
   );
 });

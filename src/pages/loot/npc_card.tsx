@@ -17,14 +17,14 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
-import { levelSubject } from "./loot_reminders.ts";
-import { clockTimeOf, When } from "./loot_time.tsx";
+import { getLevelReminderId } from "./loot_reminders.ts";
+import { EventTime, formatClockTime } from "./loot_time.tsx";
 
-/** From this level on the loot is worth a fight. */
-const goodLevel = 4;
-const nearMs = 600_000;
+/** Lowest loot level that is highlighted as worth an attack. */
+const minGoodLevel = 4;
+const nextLevelNearMs = 600_000;
 
-const pictures: Record<string, string> = {
+const npcIcons: Record<string, string> = {
   4: mdiAccountTieHat,
   15: mdiAccountCowboyHat,
   17: mdiHumanCane,
@@ -38,17 +38,17 @@ interface Props {
   reminders: Reminders;
 }
 
-/** How much a boss carries by now, and when it will be more. */
+/** Card of a boss: current loot level, and the times of the next levels. */
 export const NpcCard = observer(({ boss, reminders }: Props) => {
   const { id, name, hospout, status } = boss;
   const level = useClockValue((now) => getLootLevel(hospout, now));
-  const isGood = level >= goodLevel;
-  const past = lootLevels.filter((one) => one < level);
+  const isGood = level >= minGoodLevel;
+  const reachedLevels = lootLevels.filter((one) => one < level);
   return (
     <article className={`lt-npc ${isGood ? "good" : ""}`} aria-label={name}>
       <div className="lt-side">
         <LinkButton path={`profiles.php?XID=${id}`} label={`Profile of ${name}`} className="lt-face">
-          <Icon path={pictures[id] ?? mdiAccount} />
+          <Icon path={npcIcons[id] ?? mdiAccount} />
         </LinkButton>
         <LinkButton
           path={`page.php?sid=attack&user2ID=${id}`}
@@ -68,13 +68,13 @@ export const NpcCard = observer(({ boss, reminders }: Props) => {
             <LevelMarks level={level} />
           )}
         </h3>
-        {past.length > 0 && (
+        {reachedLevels.length > 0 && (
           <p className="lt-past">
-            {past.map((one) => (
+            {reachedLevels.map((one) => (
               <Fragment key={one}>
                 {one > 1 && " · "}
                 <span>
-                  Level {one} at {clockTimeOf(getLevelStart(hospout, one))}
+                  Level {one} at {formatClockTime(getLevelStart(hospout, one))}
                 </span>
               </Fragment>
             ))}
@@ -92,24 +92,24 @@ export const NpcCard = observer(({ boss, reminders }: Props) => {
 const LevelMarks = ({ level }: { level: number }) => (
   <span className="lt-marks" aria-hidden="true">
     {lootLevels.map((one) => (
-      <i key={one} className={one > level ? "" : one >= goodLevel ? "good" : "on"} />
+      <i key={one} className={one > level ? "" : one >= minGoodLevel ? "good" : "on"} />
     ))}
   </span>
 );
 
-/** A level that is still to come. */
+/** A future loot level with its time and reminder button. */
 const LevelRow = observer(({ boss, level, reminders }: Props & { level: number }) => {
   const start = getLevelStart(boss.hospout, level);
-  const isNear = useClockValue((now) => start - now < nearMs);
+  const isNear = useClockValue((now) => start - now < nextLevelNearMs);
   return (
-    <div className={`lt-level ${isNear && level >= goodLevel ? "k-orange" : ""}`}>
+    <div className={`lt-level ${isNear && level >= minGoodLevel ? "k-orange" : ""}`}>
       <span className="k-grow">Level {level}</span>{" "}
       <span>
-        <When moment={start} />
+        <EventTime moment={start} />
       </span>
       <ReminderButton
         reminders={reminders}
-        eventId={levelSubject(boss.id, level)}
+        eventId={getLevelReminderId(boss.id, level)}
         eventName={`for level ${level} of ${boss.name}`}
       />
     </div>

@@ -2,14 +2,14 @@ import type { Feature } from "../../config/features.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** How, and how early, the player is reminded of a level or an attack. */
+    /** Options for loot reminders: their kind and how early they come. */
     LootNotificationsAndroid: { hasSchedule: boolean };
-    /** Who the players are that attack together. */
+    /** Explains the Loot Rangers, a group of players who attack bosses together. */
     LootRangersExplanationDialog: object;
   }
 }
 
-/** When a boss can be attacked for the best loot. */
+/** Loot: bosses (NPCs) that players attack for loot, and the times of their loot levels. */
 export const loot: Feature = {
   pages: {
     "section:loot": () => import("./loot_page.tsx"),

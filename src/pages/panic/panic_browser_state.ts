@@ -15,24 +15,27 @@ import { WebPageState } from "../../widgets/webviews/dialogs/web_page_state.ts";
 import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
 import { parsePageTitle } from "../../widgets/webviews/page/page_title.ts";
 
-/** A browser of its own for the attacks that save a chain. Whoever can't be attacked is always skipped. */
+/**
+ * State of the panic browser, a separate browser for attacks that save a chain. Targets that can't be attacked are
+ * always skipped.
+ */
 export class PanicBrowserState implements BrowsedPage, AttackPage {
   readonly web: WebPageState;
   readonly attackNavigator = new AttackNavigator(this, {
     ofBrowser: false,
     getSkipRules: () => ({ first: true, later: true }),
   });
-  /** False: the bar's first button leads back to the attack. */
+  /** Whether the back button closes the browser. Otherwise it returns to the attack page. */
   backButtonClosesBrowser = true;
   readonly check: ProfileCheck;
   private _title = "";
-  private readonly _highlight = chatHighlightModule(this);
+  private readonly _chatHighlight = chatHighlightModule(this);
 
   constructor(series: ChainingPayload) {
     this.web = new WebPageState(attackUrl(series.attackIdList[0]!), { onEvent: (event) => this._onEvent(event) });
-    makeAutoObservable<PanicBrowserState, "_highlight">(
+    makeAutoObservable<PanicBrowserState, "_chatHighlight">(
       this,
-      { web: false, attackNavigator: false, check: false, _highlight: false },
+      { web: false, attackNavigator: false, check: false, _chatHighlight: false },
       { autoBind: true },
     );
     this.check = new ProfileCheck(this);
@@ -43,7 +46,7 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
   dispose() {
     this.attackNavigator.end();
     this.check.dispose();
-    this._highlight.dispose?.();
+    this._chatHighlight.dispose?.();
     this.web.dispose();
   }
 
@@ -53,7 +56,7 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
   get destinationUrl(): string {
     return this.web.destinationUrl;
   }
-  /** 0 to 1. */
+  /** Loading progress of the web page, from 0 to 1. */
   get progress(): number {
     return this.web.progress;
   }
@@ -66,7 +69,7 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
   get game(): GamePage | null {
     return getGamePage(this.currentUrl, this._title);
   }
-  /** As in new tabs. */
+  /** Whether the chat is hidden, by the same setting as in new browser tabs. */
   get hidesChat(): boolean {
     const { chatRemovalEnabledGlobal, chatRemovalActiveGlobal } = the("WebViewProvider");
     return chatRemovalEnabledGlobal && chatRemovalActiveGlobal;
@@ -93,17 +96,17 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
   }
 
   back() {
-    // Also where no way leads back: the next tap then closes.
+    // After a failed step back, the next tap on the button closes the browser.
     this.setBackButton(true);
-    if (!this.attackNavigator.returnToAttack()) unawaited(this._move("Back"), "back");
+    if (!this.attackNavigator.returnToAttack()) unawaited(this._navigateHistory("Back"), "back");
   }
   forward() {
-    unawaited(this._move("Forward"), "forward");
+    unawaited(this._navigateHistory("Forward"), "forward");
   }
-  private async _move(word: "Back" | "Forward") {
+  private async _navigateHistory(direction: "Back" | "Forward") {
     const { view } = this.web.controller;
-    const hasMoved = await (word === "Back" ? view.goBack() : view.goForward());
-    showToast({ text: hasMoved ? word : `Can't go ${word.toLowerCase()}!`, seconds: 1 });
+    const hasMoved = await (direction === "Back" ? view.goBack() : view.goForward());
+    showToast({ text: hasMoved ? direction : `Can't go ${direction.toLowerCase()}!`, seconds: 1 });
   }
 
   private _onEvent(event: WebViewEvent) {
@@ -111,6 +114,6 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
     if (event.is === "loadStart") this.check.refresh();
     const isLoading = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
     if (isLoading && this.hidesChat) unawaited(this.runScript(hideChatsScript), "chat");
-    if (event.is === "loadStop") unawaited(() => this._highlight.onLoadStop?.(event.url), "chat");
+    if (event.is === "loadStop") unawaited(() => this._chatHighlight.onLoadStop?.(event.url), "chat");
   }
 }

@@ -3,10 +3,10 @@ import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Attacks these players one by one, without a tool that would slow it down. */
+    /** Attacks the given players one after another in a browser reduced to what an attack needs. */
     WebViewPanic: ChainingPayload;
   }
 }
 
-/** What the chain watcher opens when the chain is about to break. */
+/** Panic mode: the chain watcher opens this browser when the chain is about to break. */
 export const panic: Feature = { pages: { WebViewPanic: () => import("./web_view_panic.tsx") } };

@@ -18,19 +18,19 @@ import "../../widgets/webviews/screen/browser.css";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { PanicBrowserState } from "./panic_browser_state.ts";
 
-/** Attack after attack, with nothing around that isn't needed to save the chain. Only its own button closes it. */
+/** Browser for a quick series of attacks that saves a chain, without other tools. Only its close button closes it. */
 const WebViewPanic = observer((series: ChainingPayload) => {
   const { id } = useOpenPage();
   const [page] = useState(() => new PanicBrowserState(series));
   useEffect(() => page.dispose, [page]);
   const browser = the("WebViewProvider");
   const isCovered = browser.browserShowInForeground && !browser.webViewSplitActive;
-  const isSeen = the("Navigation").pages.at(-1)?.id === id && !isCovered;
+  const isVisible = the("Navigation").pages.at(-1)?.id === id && !isCovered;
   const { controller, errorMessage, progress } = page.web;
   return (
     <PageFrame
       title=""
-      barContent={<Bar page={page} />}
+      barContent={<PanicBrowserBar page={page} />}
       fixedContent={
         <>
           <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
@@ -46,7 +46,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
       {errorMessage === null ? (
         <PictureView
           id={controller.id}
-          isShown={isSeen}
+          isShown={isVisible}
           getTargetName={page.attackNavigator.getTargetNameAt}
           onRefresh={page.reload}
           onLongPress={() => undefined}
@@ -61,7 +61,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
 });
 export default WebViewPanic;
 
-const Bar = observer(({ page }: { page: PanicBrowserState }) => {
+const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
   const { close } = useOpenPage();
   const swipes = useSwipe((direction) => (direction === -1 ? page.forward() : page.back()), undefined);
   const { hidesChat } = page;

@@ -4,34 +4,37 @@ import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { suppressClickAfterRelease } from "../../widgets/common/use_long_press.ts";
 
-const holdMs = 3000;
-const stepMs = 50;
+const requiredHoldMs = 3000;
+const progressIntervalMs = 50;
 
 interface Props {
   onConfirm(): void;
   onClose(): void;
 }
 
-/** The button that adds gives way to a gesture that has to be known: the player does it here once. */
+/**
+ * Asks the player to hold a button for three seconds before long-press mode replaces the (+) button, so that they learn
+ * the gesture.
+ */
 export function HoldDialog({ onConfirm, onClose }: Props) {
   const [isHeld, setIsHeld] = useState(false);
   const [heldMs, setHeldMs] = useState(0);
   const confirm = useRef(onConfirm);
   confirm.current = onConfirm;
-  const isDone = heldMs >= holdMs;
+  const isDone = heldMs >= requiredHoldMs;
 
-  // Let go, it runs back as fast.
+  // When the button is released, the progress decreases at the same speed.
   useEffect(() => {
     if (isDone) return confirm.current();
-    const step = isHeld ? stepMs : -stepMs;
-    const timer = window.setInterval(() => setHeldMs((ms) => Math.max(0, ms + step)), stepMs);
+    const step = isHeld ? progressIntervalMs : -progressIntervalMs;
+    const timer = window.setInterval(() => setHeldMs((ms) => Math.max(0, ms + step)), progressIntervalMs);
     return () => window.clearInterval(timer);
   }, [isHeld, isDone]);
 
-  const byKey = (held: boolean) => (event: KeyboardEvent) => {
+  const createKeyHandler = (held: boolean) => (event: KeyboardEvent) => {
     if (event.key === " " || event.key === "Enter") setIsHeld(held);
   };
-  const letGo = () => setIsHeld(false);
+  const release = () => setIsHeld(false);
   return (
     <KuvoDialog
       title="Long-press mode"
@@ -44,7 +47,7 @@ export function HoldDialog({ onConfirm, onClose }: Props) {
         to activate the item picker.
       </p>
       <p style={{ margin: "12px 0" }}>Once in add mode, tap or long-press anywhere to exit.</p>
-      <FillBar fraction={heldMs / holdMs} color="var(--mui-palette-warning-main)" size="thin" label="Held" />
+      <FillBar fraction={heldMs / requiredHoldMs} color="var(--mui-palette-warning-main)" size="thin" label="Held" />
       <Button
         fullWidth
         variant="contained"
@@ -54,12 +57,12 @@ export function HoldDialog({ onConfirm, onClose }: Props) {
           setIsHeld(true);
           suppressClickAfterRelease(target);
         }}
-        onPointerUp={letGo}
-        onPointerCancel={letGo}
-        onPointerLeave={letGo}
-        onBlur={letGo}
-        onKeyDown={byKey(true)}
-        onKeyUp={byKey(false)}
+        onPointerUp={release}
+        onPointerCancel={release}
+        onPointerLeave={release}
+        onBlur={release}
+        onKeyDown={createKeyHandler(true)}
+        onKeyUp={createKeyHandler(false)}
         onContextMenu={(event) => event.preventDefault()}
       >
         {isHeld ? "Keep holding..." : "Hold to confirm"}

@@ -12,14 +12,14 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 
-function iconOf(item: QuickItem) {
+function getIcon(item: QuickItem) {
   if (item.isLoadout) return mdiBagPersonal;
   if (isRefill(item)) return mdiLightningBoltCircle;
   return getItemIcon(item.itemType);
 }
 
-/** What tells one piece from another of the same name. */
-function bonusesOf(item: QuickItem): string {
+/** Returns damage, accuracy and defense of a piece of equipment, which distinguish items with the same name. */
+function formatBonuses(item: QuickItem): string {
   if (!canBeEquipped(item)) return "";
   const { damage, accuracy, defense } = item;
   return Object.entries({ DMG: damage, ACC: accuracy, DEF: defense })
@@ -30,7 +30,7 @@ function bonusesOf(item: QuickItem): string {
 interface RowProps {
   item: QuickItem;
   name: string | null;
-  /** At the right end. */
+  /** Buttons at the right end of the row. */
   children: ReactNode;
 }
 
@@ -39,12 +39,12 @@ export function ItemRow({ item, name, children }: RowProps) {
   return (
     <div className={`qo-row k-opt ${item.isLoadout ? "qo-loadout" : ""}`}>
       <span>
-        <Icon path={iconOf(item)} className={color} />
+        <Icon path={getIcon(item)} className={color} />
         <span>
           {name}
           {item.inventory !== null && item.isGrouped && <small className="k-quiet"> (inv: x{item.inventory})</small>}
           <small className="k-quiet" style={{ display: "block" }}>
-            {bonusesOf(item) || item.description}
+            {formatBonuses(item) || item.description}
           </small>
         </span>
       </span>
@@ -53,20 +53,20 @@ export function ItemRow({ item, name, children }: RowProps) {
   );
 }
 
-interface ActiveProps {
+interface ActiveItemRowProps {
   item: QuickItem;
   onRemove(): void;
-  onName(): void;
+  onRename(): void;
 }
 
-/** One of the player's own. It moves by a long press, by the mouse or from the keyboard. */
-export function ActiveItemRow({ item, onRemove, onName }: ActiveProps) {
+/** Row of a selected quick item. It can be moved by long press, mouse or keyboard. */
+export function ActiveItemRow({ item, onRemove, onRename }: ActiveItemRowProps) {
   const name = quickItemNameOf(item);
   const { row, handle } = useSortableRow(quickItemKeyOf(item), name);
   return (
     <div {...row}>
       <ItemRow item={item} name={name}>
-        {item.isLoadout && <IconButton path={mdiPencil} label={`Name ${name}`} onTap={onName} />}
+        {item.isLoadout && <IconButton path={mdiPencil} label={`Name ${name}`} onTap={onRename} />}
         <IconButton path={mdiMinusCircleOutline} label={`Remove ${name}`} className="k-red" onTap={onRemove} />
         {handle}
       </ItemRow>

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { testApp } from "../../testing.ts";
 import QuickItemsOptions from "./quick_items_options.tsx";
 
-test("whoever has no quick items yet reads how they add them: there is no button for it beside the long press", async () => {
+test("explains how to add the first quick item, depending on the long-press setting", async () => {
   const app = await testApp();
   onTestFinished(async () => {
     cleanup();

@@ -21,9 +21,9 @@ import { ActiveItemRow, ItemRow } from "./item_row.tsx";
 import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
-const enabledBy = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
+const enabledSettings = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
 
-/** Which quick items stand above the game's items page or armoury, and in which order. */
+/** Chooses and sorts the quick items shown above the game's items page or faction armoury. */
 const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
   const [state] = useState(() => new QuickItemsOptionsState(owner));
   useEffect(() => {
@@ -31,21 +31,21 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
     unawaited(state.load(), "quick items");
   }, [state]);
   const settings = the("SettingsProvider");
-  const isOn = settings[enabledBy[owner]];
+  const isOn = settings[enabledSettings[owner]];
   const { isLoaded } = state.list;
   return (
     <PageDialog
       title={owner === "own" ? "Quick items" : "Quick faction items"}
       actions={
-        isOn && isLoaded && <IconButton path={mdiDelete} label="Remove all quick items" onTap={state.openWipe} />
+        isOn && isLoaded && <IconButton path={mdiDelete} label="Remove all quick items" onTap={state.openWipeDialog} />
       }
     >
       <div className="k-form">
-        <AppSwitch field={enabledBy[owner]} label="Enable quick items" />
+        <AppSwitch field={enabledSettings[owner]} label="Enable quick items" />
         {isOn && !isLoaded && <Loading />}
         {isOn && isLoaded && (
           <>
-            {owner === "own" && <OwnOptions state={state} />}
+            {owner === "own" && <PersonalItemOptions state={state} />}
             <hr />
             <ActiveItems state={state} />
             <hr />
@@ -60,7 +60,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
 
 type Props = { state: QuickItemsOptionsState };
 
-const OwnOptions = observer(({ state }: Props) => {
+const PersonalItemOptions = observer(({ state }: Props) => {
   const settings = the("SettingsProvider");
   return (
     <>
@@ -76,7 +76,7 @@ const OwnOptions = observer(({ state }: Props) => {
         help="Replace the (+) button with a long-press gesture anywhere on the widget. Tap or long-press again to exit add mode."
         value={settings.quickItemsHoldToAdd}
         onChange={(on) => {
-          if (on) state.open("hold");
+          if (on) state.openDialog("hold");
           else settings.quickItemsHoldToAdd = false;
         }}
       />
@@ -85,7 +85,7 @@ const OwnOptions = observer(({ state }: Props) => {
 });
 
 const ActiveItems = observer(({ state }: Props) => {
-  const { list, owner, open, remove } = state;
+  const { list, owner, openDialog, remove } = state;
   const { active, move } = list;
   const { quickItemsHoldToAdd } = the("SettingsProvider");
   return (
@@ -107,7 +107,7 @@ const ActiveItems = observer(({ state }: Props) => {
             key={quickItemKeyOf(item)}
             item={item}
             onRemove={() => remove(item)}
-            onName={() => open({ loadout: item })}
+            onRename={() => openDialog({ loadout: item })}
           />
         ))}
       </SortableList>
@@ -116,22 +116,22 @@ const ActiveItems = observer(({ state }: Props) => {
 });
 
 const OfferedItems = observer(({ state }: Props) => {
-  const { owner, list, offered, search, setSearch, isLoading, problem } = state;
+  const { owner, list, availableItems, search, setSearch, isLoading, loadError } = state;
   return (
     <FormSection title={owner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
       {owner === "faction" && <SearchField placeholder="Search" value={search} onChange={setSearch} />}
-      {offered.map((item) => (
+      {availableItems.map((item) => (
         <ItemRow key={quickItemKeyOf(item)} item={item} name={item.name}>
           <AddButton name={item.name ?? ""} isAdded={list.has(item)} onAdd={() => state.add(item)} />
         </ItemRow>
       ))}
       {isLoading && <Loading />}
-      {offered.length === 0 && search !== "" && !isLoading && problem === null && (
+      {availableItems.length === 0 && search !== "" && !isLoading && loadError === null && (
         <EmptyMessage icon={mdiMagnify} text="Nothing is called so" />
       )}
-      {problem !== null && (
+      {loadError !== null && (
         <>
-          <CardErrorMessage text={`The game's items can't be loaded: ${problem}`} />
+          <CardErrorMessage text={`The game's items can't be loaded: ${loadError}`} />
           <Button onClick={() => unawaited(state.load(), "quick items")}>Try again</Button>
         </>
       )}
@@ -140,11 +140,11 @@ const OfferedItems = observer(({ state }: Props) => {
 });
 
 const OpenDialog = observer(({ state }: Props) => {
-  const { dialog, close, wipe, list } = state;
+  const { dialog, closeDialog, wipe, list } = state;
   if (dialog === null) return null;
   if (dialog === "wipe") {
     return (
-      <ConfirmDialog isDestructive confirmLabel="Reset!" cancelLabel="Oh no!" onConfirm={wipe} onCancel={close}>
+      <ConfirmDialog isDestructive confirmLabel="Reset!" cancelLabel="Oh no!" onConfirm={wipe} onCancel={closeDialog}>
         This will reset all your quick items and order, are you sure?
       </ConfirmDialog>
     );
@@ -152,16 +152,16 @@ const OpenDialog = observer(({ state }: Props) => {
   if (dialog === "hold") {
     const confirm = () => {
       the("SettingsProvider").quickItemsHoldToAdd = true;
-      close();
+      closeDialog();
     };
-    return <HoldDialog onConfirm={confirm} onClose={close} />;
+    return <HoldDialog onConfirm={confirm} onClose={closeDialog} />;
   }
   const { loadout } = dialog;
   return (
     <LoadoutNameDialog
       loadout={loadout}
       onSave={(name) => list.renameLoadout(loadout.loadoutNumber!, name)}
-      onClose={close}
+      onClose={closeDialog}
     />
   );
 });

@@ -5,20 +5,20 @@ import { QuickItemsProvider } from "../../providers/quick_items/quick_items_prov
 import { recordToasts } from "../../utils/testing.ts";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
-test("what is added keeps its place until the page is opened again, and what was removed comes back to its own", async () => {
+test("keeps added items in the list until the page is reopened, and restores removed items at their old position", async () => {
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
   const list = register("QuickItemsProvider", new QuickItemsProvider("own"));
   await list.loaded;
   const state = new QuickItemsOptionsState("own");
-  const before = state.offered;
+  const before = state.availableItems;
   state.add(before[0]!);
   state.add(before[1]!);
   expect(list.active.map(({ name }) => name)).toEqual(["Loadout 1", "Loadout 2"]);
-  expect(state.offered).toEqual(before);
-  expect(new QuickItemsOptionsState("own").offered).toEqual(before.slice(2));
+  expect(state.availableItems).toEqual(before);
+  expect(new QuickItemsOptionsState("own").availableItems).toEqual(before.slice(2));
 
-  // By mistake.
+  // Removes an item and restores it with the toast's Undo button.
   const toasts = recordToasts(({ action }) => action);
   const chosen = list.active;
   state.remove(chosen[0]!);
@@ -26,7 +26,7 @@ test("what is added keeps its place until the page is opened again, and what was
   toasts[0]!.run();
   expect(list.active).toEqual(chosen);
 
-  // Phones put a blank behind a word that they complete.
+  // Phone keyboards add a space after a completed word.
   state.setSearch("OUT 9 ");
-  expect(state.offered.map(({ name }) => name)).toEqual(["Loadout 9"]);
+  expect(state.availableItems.map(({ name }) => name)).toEqual(["Loadout 9"]);
 });

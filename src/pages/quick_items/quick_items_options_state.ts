@@ -16,17 +16,20 @@ export class QuickItemsOptionsState {
   readonly owner: QuickItemOwner;
   search = "";
   dialog: "wipe" | "hold" | { loadout: QuickItem } | null = null;
-  /** Why the game's items are missing from what can be added. */
-  problem: string | null = null;
-  /** Since the page was opened: they keep their place until it is left. */
-  private _added: readonly string[] = [];
+  /** Why the game's items couldn't be loaded; null without an error. */
+  loadError: string | null = null;
+  /**
+   * Keys of items added since the page was opened. They stay in the list of available items, so that rows don't move
+   * under the finger.
+   */
+  private _addedKeys: readonly string[] = [];
   private _items: readonly QuickItem[] | null = null;
 
   constructor(owner: QuickItemOwner) {
     this.owner = owner;
-    makeAutoObservable<this, "_added" | "_items">(
+    makeAutoObservable<this, "_addedKeys" | "_items">(
       this,
-      { owner: false, dialog: observableRef, _added: observableRef, _items: observableRef },
+      { owner: false, dialog: observableRef, _addedKeys: observableRef, _items: observableRef },
       { autoBind: true },
     );
   }
@@ -36,23 +39,23 @@ export class QuickItemsOptionsState {
   }
 
   get isLoading() {
-    return this.owner === "faction" && this._items === null && this.problem === null;
+    return this.owner === "faction" && this._items === null && this.loadError === null;
   }
 
-  /** The player's own items are picked from the game's page. */
-  get offered(): readonly QuickItem[] {
+  /** Items that the player can add here. Personal items are missing: they are added on the game's items page. */
+  get availableItems(): readonly QuickItem[] {
     const text = this.search.trim().toLowerCase();
     const all = [...quickItemLists[this.owner].extras, ...(this._items ?? [])];
-    const isOffered = (item: QuickItem) => !this.list.has(item) || this._added.includes(quickItemKeyOf(item));
+    const isOffered = (item: QuickItem) => !this.list.has(item) || this._addedKeys.includes(quickItemKeyOf(item));
     return all.filter((item) => isOffered(item) && item.name?.toLowerCase().includes(text));
   }
 
   async load() {
     if (this.owner === "own") return;
-    this.problem = null;
+    this.loadError = null;
     const items = await the("ItemCatalogue").get();
     runInAction(() => {
-      if (items instanceof ApiError) this.problem = items.zendraErrorDetails;
+      if (items instanceof ApiError) this.loadError = items.zendraErrorDetails;
       else this._items = listAvailableQuickItems(this.owner, items);
     });
   }
@@ -62,7 +65,7 @@ export class QuickItemsOptionsState {
   }
 
   add(item: QuickItem) {
-    this._added = [...this._added, quickItemKeyOf(item)];
+    this._addedKeys = [...this._addedKeys, quickItemKeyOf(item)];
     this.list.add(item);
   }
 
@@ -74,19 +77,19 @@ export class QuickItemsOptionsState {
     showBrowserToast({ text, seconds: 6, action: undo });
   }
 
-  open(dialog: QuickItemsOptionsState["dialog"]) {
+  openDialog(dialog: QuickItemsOptionsState["dialog"]) {
     this.dialog = dialog;
   }
-  close() {
+  closeDialog() {
     this.dialog = null;
   }
-  openWipe() {
-    if (this.list.active.length > 0) return this.open("wipe");
+  openWipeDialog() {
+    if (this.list.active.length > 0) return this.openDialog("wipe");
     const text = "You have no active quick items, activate some!";
     showBrowserToast({ text, color: toastColors.orange, seconds: 2 });
   }
   wipe() {
     this.list.wipe();
-    this.close();
+    this.closeDialog();
   }
 }

@@ -15,7 +15,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-/** One-tap buttons above the game's items page and the faction's armoury. */
+/** Quick items: buttons above the game's items page and faction armoury that use an item with one tap. */
 export const quickItems: Feature = {
   pages: { QuickItemsOptions: () => import("./quick_items_options.tsx") },
 };

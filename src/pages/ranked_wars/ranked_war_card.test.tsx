@@ -19,7 +19,7 @@ afterEach(async () => {
   await app.end();
 });
 
-test("a second tap doesn't take out again the enemy whom the first has just put into the war roster", async () => {
+test("doesn't remove a faction from the war roster when its add button is tapped twice", async () => {
   const told = recordToasts(({ text }) => text);
   vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(
     FactionModel.fromJson(readJsonObject('{"ID":5,"name":"Fox","members":{}}')),

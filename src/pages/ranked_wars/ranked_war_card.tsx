@@ -24,25 +24,25 @@ interface Props {
   status: WarStatus;
 }
 
-/** Two factions at war: how it stands, and the way to each of them. */
+/** Card of a ranked war: scores, progress and links to both factions. */
 export const RankedWarCard = observer(({ war: [id, ranked], status }: Props) => {
   const { factions, war } = ranked;
   const sides = [...(factions ?? [])].slice(0, 2);
-  const isOurs = factions?.has(String(the("UserController").factionId));
+  const isUserWar = factions?.has(String(the("UserController").factionId));
   const scores = sides.map(([, { score }]) => score ?? 0);
   const winner = factions?.get(String(war?.winner));
   return (
-    <article className={`k-card rw-card ${isOurs ? "rw-ours" : ""}`}>
+    <article className={`k-card rw-card ${isUserWar ? "rw-ours" : ""}`}>
       <p className="k-quiet">
-        War #{id}, {status === "upcoming" ? "starts" : "started"} <Moment at={war?.start} />
+        War #{id}, {status === "upcoming" ? "starts" : "started"} <WarTime at={war?.start} />
       </p>
       <div className="rw-sides">
         {sides.map(([faction, side], place) => (
-          <Side
+          <FactionSide
             key={faction}
             id={faction}
             side={side}
-            ahead={scores[place]! - (scores[1 - place] ?? 0)}
+            scoreLead={scores[place]! - (scores[1 - place] ?? 0)}
             isLeft={place === 0}
           />
         ))}
@@ -70,7 +70,7 @@ export const RankedWarCard = observer(({ war: [id, ranked], status }: Props) => 
             </p>
           )}
           <p className="k-quiet">
-            Finished <Moment at={war?.end} />
+            Finished <WarTime at={war?.end} />
           </p>
         </>
       )}
@@ -78,29 +78,32 @@ export const RankedWarCard = observer(({ war: [id, ranked], status }: Props) => 
   );
 });
 
-const nearMs = 6 * 86_400_000;
+const maxWeekdayDistanceMs = 6 * 86_400_000;
 
-/** A weekday says which day it is for a week only. */
-const Moment = observer(({ at }: { at: number | null | undefined }) => {
+/**
+ * Shows a war's time with its weekday, or with its date if it is six days away or more, when a weekday would be
+ * ambiguous.
+ */
+const WarTime = observer(({ at }: { at: number | null | undefined }) => {
   const time = dateAt((at ?? 0) * 1000);
   const { formatDayWeek, formatDayMonth, formatHour } = createTimeFormatter(time);
-  const isNear = Math.abs(time.getTime() - clock.now()) < nearMs;
+  const isNear = Math.abs(time.getTime() - clock.now()) < maxWeekdayDistanceMs;
   return `${isNear ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
 });
 
 interface SideProps {
   id: string;
   side: WarFaction;
-  /** Its score less the other one's. */
-  ahead: number;
+  /** This faction's score minus the opponent's. */
+  scoreLead: number;
   isLeft: boolean;
 }
 
-const Side = observer(({ id, side, ahead, isLeft }: SideProps) => {
+const FactionSide = observer(({ id, side, scoreLead, isLeft }: SideProps) => {
   const name = HtmlParser.fix(side.name ?? "");
   const open = (tap: "short" | "long") => openLink(gameUrl(`factions.php?step=profile&ID=${id}`), tap);
   const hold = useLongPress(() => open("long"));
-  const tone = ahead > 0 ? "k-green" : ahead < 0 ? "k-red" : "";
+  const tone = scoreLead > 0 ? "k-green" : scoreLead < 0 ? "k-red" : "";
   const button = <RosterButton id={id} name={name} />;
   return (
     <>
@@ -116,7 +119,7 @@ const Side = observer(({ id, side, ahead, isLeft }: SideProps) => {
   );
 });
 
-/** Takes the faction into the war roster, or out of it. */
+/** Adds the faction to the war roster or removes it. */
 const RosterButton = observer(({ id, name }: { id: string; name: string }) => {
   const enemy = the("WarController").factions.find(({ ID }) => ID === Number(id));
   const [isBusy, setIsBusy] = useState(false);

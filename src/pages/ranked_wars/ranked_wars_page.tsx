@@ -36,21 +36,21 @@ import {
 
 const refreshSeconds = 60;
 
-/** Who is at war with whom. */
+/** Lists all ranked wars between factions, by status. */
 const RankedWarsPage = observer(() => {
   const [state] = useState(() => new RankedWarsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isSeen = useIsPageVisible("rankedWars");
+  const isVisible = useIsPageVisible("rankedWars");
   useEffect(() => {
-    if (!isSeen) return;
+    if (!isVisible) return;
     if (clock.since(state.loadedAt) > refreshSeconds * 1000) unawaited(state.load, "ranked wars");
     return ticker.every(refreshSeconds, state.load);
-  }, [isSeen, state]);
-  const { wars, error, search, setSearch: searchFor } = state;
+  }, [isVisible, state]);
+  const { wars, error, search, setSearch } = state;
   const hasWars = wars !== null && wars.size > 0;
   return (
     <PageFrame
-      title={search === null ? "Ranked Wars" : <Search state={state} />}
+      title={search === null ? "Ranked Wars" : <WarSearchField state={state} />}
       scrollRef={setScroller}
       fixedContent={wars && error && <StaleNotice text={`The wars aren't up to date: ${error.zendraErrorDetails}`} />}
       actions={
@@ -60,7 +60,7 @@ const RankedWarsPage = observer(() => {
               path={search === null ? mdiMagnify : mdiClose}
               label={search === null ? "Search" : "Close the search field"}
               caption={search === null ? "Search" : "Close"}
-              onTap={() => searchFor(search === null ? "" : null)}
+              onTap={() => setSearch(search === null ? "" : null)}
             />
             <SortMenu state={state} />
           </>
@@ -68,7 +68,7 @@ const RankedWarsPage = observer(() => {
       }
     >
       {hasWars ? (
-        scroller && <Tabs state={state} scroller={scroller} />
+        scroller && <WarTabs state={state} scroller={scroller} />
       ) : wars ? (
         <ErrorMessage
           icon={mdiSwordCross}
@@ -92,7 +92,7 @@ interface Props {
   state: RankedWarsState;
 }
 
-const Search = observer(({ state }: Props) => (
+const WarSearchField = observer(({ state }: Props) => (
   <AppBarSearchField
     label="Search by faction name"
     placeholder="Search by faction name..."
@@ -129,16 +129,16 @@ const tabs = [
   ["finished", "Finished"],
 ] as const;
 
-const Tabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { status, search, selectStatus: show, getWarList: listOf, countStartedWars: begunBy } = state;
-  const swipe = useTabSwipe(warStatuses, status, show);
-  // Drawn anew when one begins.
-  useClockValue((now) => begunBy(now / 1000));
-  const { own, others } = listOf(the("UserController").factionId, clock.seconds());
+const WarTabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
+  const { status, search, selectStatus, getWarList, countStartedWars } = state;
+  const swipe = useTabSwipe(warStatuses, status, selectStatus);
+  // Renders again when an upcoming war starts.
+  useClockValue((now) => countStartedWars(now / 1000));
+  const { own, others } = getWarList(the("UserController").factionId, clock.seconds());
   return (
     <>
       <div className="rw-tabs">
-        <SheetTabs value={status} tabs={tabs} onChange={show} />
+        <SheetTabs value={status} tabs={tabs} onChange={selectStatus} />
       </div>
       <div className="rw-list" {...swipe}>
         {own && (

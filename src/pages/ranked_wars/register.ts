@@ -6,7 +6,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-/** Who is at war with whom. */
+/** Ranked wars: all current, upcoming and finished wars between factions. */
 export const rankedWars: Feature = {
   pages: {
     RankedWarsPage: () => import("./ranked_wars_page.tsx"),

@@ -13,7 +13,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-/** Who attacked the player's faction and can be hit back. */
+/** Retaliation: players who recently attacked the user's faction and can be attacked for a bonus. */
 export const retals: Feature = {
   pages: { RetalsInfoDialog: () => import("./retals_info_dialog.tsx") },
   providers: { RetalsController: () => new RetalsController() },

@@ -34,7 +34,7 @@ afterEach(async () => {
   stopLog();
 });
 
-const retal = (playerId: number, left: number): Retal => ({
+const createRetal = (playerId: number, left: number): Retal => ({
   playerId,
   name: `P${playerId}`,
   expiresAt: now + left,
@@ -45,8 +45,8 @@ test.each([
   ["through all who can still be hit back", [7, 8, 9], ["8", "9"]],
   ["to nobody else when their time has just run out", [7, 9], ["8"]],
 ])("an attack leads from that player on %s", async (_, open, attackIdList) => {
-  register("RetalsController", { getOpenRetalsAt: () => open.map((playerId) => retal(playerId, 100)) } as never);
-  render(<RetalCard retal={retal(8, 100)} />);
+  register("RetalsController", { getOpenRetalsAt: () => open.map((playerId) => createRetal(playerId, 100)) } as never);
+  render(<RetalCard retal={createRetal(8, 100)} />);
   fireEvent.click(screen.getByText("P8"));
   await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
   expect(openBrowserPreference.mock.lastCall![2]).toMatchObject({
@@ -55,8 +55,8 @@ test.each([
   });
 });
 
-test("the time that is left counts down, and warns in the last minute", () => {
-  render(<RetalCard retal={retal(7, 61)} />);
+test("counts down the remaining time, and warns in the last minute", () => {
+  render(<RetalCard retal={createRetal(7, 61)} />);
   const timer = screen.getByRole("timer");
   expect([timer.textContent, timer.className]).toEqual(["EXPIRES IN 01:01", expect.stringContaining("k-green")]);
   clock.step(2000);

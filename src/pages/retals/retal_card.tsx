@@ -25,15 +25,15 @@ import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 
-/** Whoever can still be hit back follows, down the list. */
-function attackFrom(retal: Retal, tap: "chainShort" | "chainLong") {
-  const open = the("RetalsController").getOpenRetalsAt(clock.now());
-  const first = open.findIndex(({ playerId }) => playerId === retal.playerId);
-  // Their time may have run out under the player's finger.
-  return startAttackSeries(first === -1 ? [retal] : open.slice(first), { tap, warMembers: true });
+/** Starts an attack series with this player and the retaliation targets below in the list. */
+function startAttackSeriesAt(retal: Retal, tap: "chainShort" | "chainLong") {
+  const openRetals = the("RetalsController").getOpenRetalsAt(clock.now());
+  const startIndex = openRetals.findIndex(({ playerId }) => playerId === retal.playerId);
+  // The target may have expired at the moment of the tap. Then only this player is attacked.
+  return startAttackSeries(startIndex === -1 ? [retal] : openRetals.slice(startIndex), { tap, warMembers: true });
 }
 
-/** Somebody to hit back, and how long that pays. */
+/** Card of a retaliation target, with the time left for the attack. */
 export const RetalCard = observer(({ retal }: { retal: Retal }) => {
   const { playerId, name, expiresAt, details } = retal;
   const { profile } = details ?? {};
@@ -43,7 +43,11 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
   return (
     <PlayerCard name={name} isPanicTarget={isPanicTarget(playerId)}>
       <CardRow position="first">
-        <AttackNameButton name={name} state={state} onAttack={(tap) => unawaited(attackFrom(retal, tap), "attack")} />
+        <AttackNameButton
+          name={name}
+          state={state}
+          onAttack={(tap) => unawaited(startAttackSeriesAt(retal, tap), "attack")}
+        />
         {profile?.factionName && (
           <FactionNameButton name={name} factionName={profile.factionName} position={profile.factionPosition} />
         )}
@@ -69,12 +73,12 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
           <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.lastActionOf(profile) : null} />
         </span>
       </CardRow>
-      <Expiry at={expiresAt} />
+      <ExpiryCountdown at={expiresAt} />
     </PlayerCard>
   );
 });
 
-function Expiry({ at }: { at: number }) {
+function ExpiryCountdown({ at }: { at: number }) {
   const left = useClockValue((now) => Math.max(0, at - Math.floor(now / 1000)));
   return (
     <p className={`r-expiry ${left < 60 ? "k-orange" : "k-green"}`} role="timer">

@@ -20,49 +20,49 @@ import { useStableWhileTouched } from "../../widgets/common/use_stable_while_tou
 import { manageSpiesAction } from "../../widgets/spies/spies_source.tsx";
 import { RetalCard } from "./retal_card.tsx";
 
-const noAnswer = "There was an issue fetching targets, there might be a connection error with the API.";
+const fetchErrorText = "There was an issue fetching targets, there might be a connection error with the API.";
 
-async function refresh() {
+async function refreshRetals() {
   const retals = the("RetalsController");
   const isSame = createSamePlayerCheck();
   if ((await retals.update()) || !isSame()) return;
   const text = retals.isAccessDenied
     ? "You have no access to your faction's attacks."
-    : `${noAnswer} Please try again in a while`;
+    : `${fetchErrorText} Please try again in a while`;
   showToast({ text, color: toastColors.orange, seconds: 6 });
 }
 
-const explain = () => unawaited(the("Navigation").openDialog("RetalsInfoDialog", {}), "retaliation explained");
+const openInfoDialog = () => unawaited(the("Navigation").openDialog("RetalsInfoDialog", {}), "retaliation explained");
 
-/** Whom the player can hit back for an attack on their faction. */
+/** Lists players who recently attacked the user's faction and can be attacked in retaliation. */
 const RetalsPage = observer(() => {
   const retals = the("RetalsController");
-  const isInFront = useIsTabVisible();
+  const isTabVisible = useIsTabVisible();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  useEffect(() => (isInFront ? retals.startUpdating() : undefined), [isInFront, retals]);
+  useEffect(() => (isTabVisible ? retals.startUpdating() : undefined), [isTabVisible, retals]);
   return (
     <PageFrame
       title="Retaliation"
       scrollRef={setScroller}
       actions={
         <>
-          <IconButton path={mdiInformationOutline} label="About retaliation" caption="About" onTap={explain} />
-          <IconButton path={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refresh, "retaliation")} />
+          <IconButton path={mdiInformationOutline} label="About retaliation" caption="About" onTap={openInfoDialog} />
+          <IconButton path={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refreshRetals, "retaliation")} />
           <MenuButton path={mdiCog} label="Options" caption actions={[manageSpiesAction]} />
         </>
       }
     >
       <div className="pc-head">
         <ChainWidget />
-        {!retals.isAccessDenied && <NextUpdate />}
+        {!retals.isAccessDenied && <NextUpdateCountdown />}
       </div>
-      {scroller && <List scroller={scroller} />}
+      {scroller && <RetalList scroller={scroller} />}
     </PageFrame>
   );
 });
 export default RetalsPage;
 
-const NextUpdate = observer(() => {
+const NextUpdateCountdown = observer(() => {
   const retals = the("RetalsController");
   const left = useClockValue(retals.getSecondsToNextUpdate);
   return (
@@ -78,22 +78,22 @@ const NextUpdate = observer(() => {
   );
 });
 
-const List = observer(({ scroller }: { scroller: HTMLElement }) => {
+const RetalList = observer(({ scroller }: { scroller: HTMLElement }) => {
   const retals = the("RetalsController");
-  const { isLoaded, isAccessDenied: isRefused, error } = retals;
-  // Drawn anew when somebody's time runs out.
+  const { isLoaded, isAccessDenied, error } = retals;
+  // Renders again when a target expires.
   useClockValue((now) => retals.getOpenRetalsAt(now).length);
-  const open = useStableWhileTouched(scroller, retals.getOpenRetalsAt(clock.now()));
-  if (isRefused) return <NoAccess />;
-  if (!isLoaded) return error ? <ErrorMessage text={`${noAnswer} (${error.zendraErrorDetails})`} /> : <Loading />;
+  const openRetals = useStableWhileTouched(scroller, retals.getOpenRetalsAt(clock.now()));
+  if (isAccessDenied) return <NoAccess />;
+  if (!isLoaded) return error ? <ErrorMessage text={`${fetchErrorText} (${error.zendraErrorDetails})`} /> : <Loading />;
   return (
     <>
       {error && <StaleNotice text={`There may be others by now: ${error.zendraErrorDetails}`} />}
-      {open.length === 0 ? (
+      {openRetals.length === 0 ? (
         <EmptyMessage icon={mdiSword} text="No retaliation targets found!" />
       ) : (
         <div className="pc-roster" {...layoutPart("movingItems")}>
-          {open.map((retal) => (
+          {openRetals.map((retal) => (
             <RetalCard key={retal.playerId} retal={retal} />
           ))}
         </div>

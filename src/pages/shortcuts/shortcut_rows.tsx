@@ -12,7 +12,7 @@ import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
 interface RowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
   iconColor?: number | null;
-  /** At the right end. */
+  /** Buttons at the right end of the row. */
   children: ReactNode;
   handlers?: HTMLAttributes<HTMLElement>;
 }
@@ -30,31 +30,31 @@ export function ShortcutRow({ iconUrl, iconColor, color, name, children, handler
   );
 }
 
-interface ActiveProps {
+interface ActiveShortcutRowProps {
   state: ShortcutsPageState;
   shortcut: Shortcut;
 }
 
-/** One of the player's own: pushed aside it can be removed or edited, held it can be moved. */
-export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveProps) => {
+/** Row of an active shortcut. Swiping uncovers its Remove or Edit button; a long press moves it. */
+export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRowProps) => {
   const { row, handle, isDragging } = useSortableRow(getShortcutId(shortcut), shortcut.name);
-  const open = state.uncovered?.shortcut === shortcut ? state.uncovered.side : null;
-  const uncover = (side: SwipeSide | null) => state.uncover(shortcut, side);
+  const openSide = state.swipedShortcut?.shortcut === shortcut ? state.swipedShortcut.side : null;
+  const setOpenSide = (side: SwipeSide | null) => state.setSwipedShortcut(shortcut, side);
   const { shift, handlers } = useCardSwipe({
-    open,
-    onOpen: uncover,
-    onTap: () => open && uncover(null),
+    open: openSide,
+    onOpen: setOpenSide,
+    onTap: () => openSide && setOpenSide(null),
     isDisabled: isDragging,
   });
-  const resting = open === null ? "0px" : open === "start" ? "25%" : "-25%";
+  const resting = openSide === null ? "0px" : openSide === "start" ? "25%" : "-25%";
   const style = { ...row.style, "--dx": shift === null ? resting : `${shift}px` } as CSSProperties;
-  const action = (side: SwipeSide, label: string, path: string, run: (shortcut: Shortcut) => void) => (
+  const renderAction = (side: SwipeSide, label: string, path: string, run: (shortcut: Shortcut) => void) => (
     <button
       type="button"
-      className={`k-tap s-act ${side} ${open === null && shift === null ? "covered" : ""}`}
+      className={`k-tap s-act ${side} ${openSide === null && shift === null ? "covered" : ""}`}
       aria-label={`${label} ${shortcut.name}`}
       title={label}
-      onKeyUp={({ key }) => key === "Tab" && state.uncover(shortcut, side)}
+      onKeyUp={({ key }) => key === "Tab" && state.setSwipedShortcut(shortcut, side)}
       onClick={() => run(shortcut)}
     >
       <Icon path={path} size="l" />
@@ -62,8 +62,8 @@ export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveProps) => 
   );
   return (
     <div {...row} className={`s-swipe ${shift === null ? "still" : ""}`} style={style}>
-      {action("start", "Remove", mdiTrashCanOutline, state.remove)}
-      {action("end", "Edit", mdiPencil, state.openEditDialog)}
+      {renderAction("start", "Remove", mdiTrashCanOutline, state.remove)}
+      {renderAction("end", "Edit", mdiPencil, state.openEditDialog)}
       <ShortcutRow {...shortcut} handlers={handlers}>
         {handle}
       </ShortcutRow>

@@ -30,7 +30,7 @@ const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name 
 const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
 const active = () => the("ShortcutsProvider").activeShortcuts;
 
-test("two quick taps add a shortcut once; its row stays for who taps again, until the page is left", async () => {
+test("adds a shortcut once on a double tap, and keeps its row until the page is reopened", async () => {
   const offered = () => screen.getAllByRole("button", { name: /^Add |is added$/ }).length;
   const all = offered();
   const add = screen.getByRole("button", { name: "Add Gym" });
@@ -49,7 +49,7 @@ test("two quick taps add a shortcut once; its row stays for who taps again, unti
   expect(active()).toEqual([]);
 });
 
-test("a shortcut of the player's own needs a name and no plain http", async () => {
+test("requires a name and an https address for a custom shortcut", async () => {
   tap("Add a custom shortcut");
   const faults: [name: string, url: string, fault: string][] = [
     ["  ", "", "Cannot be empty!"],
@@ -75,7 +75,7 @@ test("a shortcut of the player's own needs a name and no plain http", async () =
   ]);
 });
 
-test("a shortcut to the small game can be edited, although that has no https", async () => {
+test("can edit a shortcut to the local game, although its address has no https", async () => {
   tap("Add Messages: Compose");
   fireEvent.click(await screen.findByRole("button", { name: "Edit Messages: Compose" }));
   expect(screen.getByLabelText<HTMLInputElement>("Name").value).toBe("Compose Message");

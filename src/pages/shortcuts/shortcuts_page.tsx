@@ -18,10 +18,10 @@ import { getShortcutId } from "../../widgets/shortcuts/shortcut_id.ts";
 import { ActiveShortcutRow, ShortcutRow } from "./shortcut_rows.tsx";
 import { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
-const addressTip =
+const urlTip =
   "Tip: tap the page's title in the browser, or long-press CLOSE, and choose 'Copy URL'. Then paste it here.";
 
-/** Chooses the shortcuts of dashboard, browser and home-screen widget, their order and their look. */
+/** Chooses the shortcuts for the dashboard, browser and home-screen widget, and their order and look. */
 const ShortcutsPage = observer(() => {
   const [state] = useState(() => new ShortcutsPageState());
   useEffect(() => analytics.screen("shortcuts"), []);
@@ -83,7 +83,7 @@ const ActiveShortcuts = observer(({ state }: Props) => {
 });
 
 const AllShortcuts = observer(({ state }: Props) =>
-  state.offered.map((shortcut) => (
+  state.availableShortcuts.map((shortcut) => (
     <ShortcutRow key={shortcut.originalName} {...shortcut}>
       <AddButton name={shortcut.name} isAdded={shortcut.active} onAdd={() => state.add(shortcut)} />
     </ShortcutRow>
@@ -91,14 +91,14 @@ const AllShortcuts = observer(({ state }: Props) =>
 );
 
 const OpenDialog = observer(({ state }: Props) => {
-  const { dialog, startLook, save, closeDialog, wipe } = state;
+  const { dialog, initialLook, save, closeDialog, wipe } = state;
   if (!dialog) return null;
   if (dialog.is !== "wipe") {
     const own =
       dialog.is === "edit"
         ? ({ submitLabel: "Save", maxNameLength: 20 } as const)
         : ({ submitLabel: "Add", maxNameLength: 30 } as const);
-    return <ShortcutDialog initialLook={startLook} {...own} urlHelp={addressTip} onDone={save} onClose={closeDialog} />;
+    return <ShortcutDialog initialLook={initialLook} {...own} urlHelp={urlTip} onDone={save} onClose={closeDialog} />;
   }
   return (
     <ConfirmDialog isDestructive confirmLabel="Reset!" cancelLabel="Oh no!" onConfirm={wipe} onCancel={closeDialog}>

@@ -7,40 +7,40 @@ import type { SwipeSide } from "../../widgets/common/use_card_swipe.ts";
 
 const orange = 0xffff9800;
 
-const freshLook: ShortcutLook = { name: "", url: "", iconUrl: kuvoIcon, color: orange, iconColor: null };
+const defaultLook: ShortcutLook = { name: "", url: "", iconUrl: kuvoIcon, color: orange, iconColor: null };
 
 type ShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | { is: "wipe" };
 
 export class ShortcutsPageState {
   dialog: ShortcutsDialog | null = null;
-  /** The card that is pushed aside, and what it uncovers. */
-  uncovered: { shortcut: Shortcut; side: SwipeSide } | null = null;
-  /** Since the page was opened: they keep their place until it is left. */
-  private _added: readonly Shortcut[] = [];
+  /** The shortcut whose row is swiped aside, and the side on which its button is visible. */
+  swipedShortcut: { shortcut: Shortcut; side: SwipeSide } | null = null;
+  /** Shortcuts added since the page was opened. They stay in the list, so that rows don't move under the finger. */
+  private _addedShortcuts: readonly Shortcut[] = [];
 
   constructor() {
-    makeAutoObservable<this, "_added">(
+    makeAutoObservable<this, "_addedShortcuts">(
       this,
-      { dialog: observableRef, uncovered: observableRef, _added: observableRef },
+      { dialog: observableRef, swipedShortcut: observableRef, _addedShortcuts: observableRef },
       { autoBind: true },
     );
   }
 
-  uncover(shortcut: Shortcut, side: SwipeSide | null) {
-    this.uncovered = side && { shortcut, side };
+  setSwipedShortcut(shortcut: Shortcut, side: SwipeSide | null) {
+    this.swipedShortcut = side && { shortcut, side };
   }
 
-  /** What the app ships and the player hasn't, or had not when the page was opened. */
-  get offered(): readonly Shortcut[] {
-    return the("ShortcutsProvider").allShortcuts.filter((one) => !one.active || this._added.includes(one));
+  /** Built-in shortcuts that aren't active, and those added since the page was opened. */
+  get availableShortcuts(): readonly Shortcut[] {
+    return the("ShortcutsProvider").allShortcuts.filter((one) => !one.active || this._addedShortcuts.includes(one));
   }
   add(shortcut: Shortcut) {
-    this._added = [...this._added, shortcut];
+    this._addedShortcuts = [...this._addedShortcuts, shortcut];
     the("ShortcutsProvider").activateShortcut(shortcut);
   }
 
   remove(shortcut: Shortcut) {
-    this.uncovered = null;
+    this.swipedShortcut = null;
     the("ShortcutsProvider").deactivateShortcut(shortcut);
   }
 
@@ -48,7 +48,7 @@ export class ShortcutsPageState {
     this.dialog = { is: "custom" };
   }
   openEditDialog(shortcut: Shortcut) {
-    this.uncovered = null;
+    this.swipedShortcut = null;
     this.dialog = { is: "edit", shortcut };
   }
   openWipeDialog() {
@@ -62,9 +62,9 @@ export class ShortcutsPageState {
     this.dialog = null;
   }
 
-  /** What the open dialog's fields begin with. */
-  get startLook(): ShortcutLook {
-    if (this.dialog?.is !== "edit") return freshLook;
+  /** Initial values of the fields in the open dialog. */
+  get initialLook(): ShortcutLook {
+    if (this.dialog?.is !== "edit") return defaultLook;
     const { nickname, url, iconUrl, color, iconColor } = this.dialog.shortcut;
     const isKnown = shortcutIconOptions.some(({ path }) => path === iconUrl);
     return { name: nickname, url, iconUrl: isKnown ? iconUrl : kuvoIcon, color, iconColor };

@@ -312,8 +312,7 @@ export class PictureState {
   private _onMissed({ isScrolling }: NewsOf<"missed">) {
     this._typing?.discardWaitingText();
     const now = performance.now();
-    if (isScrolling || this.isBeingReplaced || !this.hasPicture || now - this._missedToastAt < missedToastMs)
-      return;
+    if (isScrolling || this.isBeingReplaced || !this.hasPicture || now - this._missedToastAt < missedToastMs) return;
     this._missedToastAt = now;
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedToastMs / 1000 });
   }
