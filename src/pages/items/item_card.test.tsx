@@ -79,17 +79,17 @@ test("shows an error without offers, and retries when the player returns to the 
 
 test.each<[string, Partial<Item>, string]>([
   [
-    "what it does and needs",
+    "effect and requirement",
     { effect: "Cheers &amp; warms.", requirement: "Tea" },
     "Effect: Cheers & warms.Requirement: Tea",
   ],
-  ["a weapon's kind before its effect", { weaponType: "Clubbing", effect: "Slow" }, "Weapon type: Clubbing"],
+  ["a weapon's type instead of its effect", { weaponType: "Clubbing", effect: "Slow" }, "Weapon type: Clubbing"],
   [
-    "what it covers before all else",
+    "coverage instead of other properties",
     { weaponType: "x", coverage: { ...Coverage.empty(), "Head Coverage": 24.25 } as never },
     "Full body coverage: 0.0Head coverage: 24.25Throat coverage: 0.0",
   ],
-])("a card tells %s, and of what can't be traded the market isn't asked", async (_, values, text) => {
+])("shows %s, and requests no offers for items that can't be traded", async (_, values, text) => {
   await showItem({ tradeable: false, description: "Anna\u00e2\u0080\u0099s", ...values });
   await toggleCard();
   expect(getDetailsText()).toContain(`non-tradeableAnna's${text}`);

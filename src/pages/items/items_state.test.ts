@@ -40,7 +40,7 @@ test.each([
   ["totalValueDes", "Teapot Boots apron Urn"],
   ["circulationAsc", "Urn apron Boots Teapot"],
   ["idAsc", "Urn apron Teapot Boots"],
-])("stored as %o, the order is %s", async (stored, order) => {
+])("uses the order %s for the stored sort order %o", async (stored, order) => {
   await prefs.setItemsSort(stored);
   expect(joinNames((await openPage()).filteredEntries)).toBe(order);
 });

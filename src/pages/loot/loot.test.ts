@@ -184,7 +184,7 @@ test.each([
   ["alarm", "exact", 40 * minute],
   ["timer", "0", 40 * minute + 20],
   ["timer", "9", 30 * minute + 50],
-] as const)("%s with the lead %o comes in %i seconds", async (kind, lead, seconds) => {
+] as const)("schedules a reminder of kind %s with lead time code %o in %i seconds", async (kind, lead, seconds) => {
   databaseValues["loot/hospital"] = { 15: now + 50 - 50 * minute };
   const settings = the("SettingsProvider");
   settings.lootNotificationType = kind;

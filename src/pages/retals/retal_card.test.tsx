@@ -42,9 +42,9 @@ const createRetal = (playerId: number, left: number): Retal => ({
 });
 
 test.each([
-  ["through all who can still be hit back", [7, 8, 9], ["8", "9"]],
-  ["to nobody else when their time has just run out", [7, 9], ["8"]],
-])("an attack leads from that player on %s", async (_, open, attackIdList) => {
+  ["with the remaining targets", [7, 8, 9], ["8", "9"]],
+  ["with nobody else if the target has just expired", [7, 9], ["8"]],
+])("starts an attack series at the tapped player and continues %s", async (_, open, attackIdList) => {
   register("RetalsController", { getOpenRetalsAt: () => open.map((playerId) => createRetal(playerId, 100)) } as never);
   render(<RetalCard retal={createRetal(8, 100)} />);
   fireEvent.click(screen.getByText("P8"));
