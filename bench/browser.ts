@@ -12,13 +12,13 @@ const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 /** Returns a list of the times at which the client has drawn a new picture of a web view. The list keeps growing. */
 function watchPictures(page: Page): number[] {
-  const drawn: number[] = [];
+  const drawnAt: number[] = [];
   page.on("websocket", (line) => {
     line.on("framesent", ({ payload }) => {
-      if (String(payload).startsWith('{"is":"drawn"')) drawn.push(performance.now());
+      if (String(payload).startsWith('{"is":"drawn"')) drawnAt.push(performance.now());
     });
   });
-  return drawn;
+  return drawnAt;
 }
 
 /**
@@ -58,22 +58,22 @@ async function measureTaps(player: Player, fingers: Fingers, drawn: number[]) {
 
 /** Measures taps on a phone with a slow connection. */
 async function measureTapsOnSlowConnection(player: Player) {
-  const line = await createSlowConnection(Number(new URL(player.app.url).port));
+  const slowConnection = await createSlowConnection(Number(new URL(player.app.url).port));
   const browser = await chromium.launch({
     executablePath: findChromium(),
-    args: [`--host-resolver-rules=MAP localhost 127.0.0.1:${line.port}`],
+    args: [`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`],
   });
   try {
     const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true, deviceScaleFactor: 2 });
-    const drawn = watchPictures(page);
+    const drawnAt = watchPictures(page);
     await player.page.close();
     await page.goto(await player.app.createAccessUrl());
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     await page.locator(".k-title").getByText("Messages").waitFor();
-    return await measureTaps(player, await Fingers.create(page), drawn);
+    return await measureTaps(player, await Fingers.create(page), drawnAt);
   } finally {
     await browser.close();
-    line.close();
+    slowConnection.close();
   }
 }
 
@@ -82,7 +82,7 @@ export async function run() {
   const player = await Player.start({ browser, settings: { kuvo_excessTabsAlerted: true } });
   try {
     const { page, fingers } = player;
-    const drawn = watchPictures(page);
+    const drawnAt = watchPictures(page);
     await page.reload();
     await player.button("Browser").click();
     await player.waitForTitle("Home");
@@ -91,22 +91,22 @@ export async function run() {
     await player.tapElement('main a:text-is("Newspaper")', "city.php");
     await player.waitForTitle("Newspaper");
     await wait(700);
-    drawn.length = 0;
+    drawnAt.length = 0;
     const start = performance.now();
     for (let n = 0; n < 4; n++) {
       await scroll(fingers, { x: 206, y: 700 }, { x: 206, y: 200 });
       await scroll(fingers, { x: 206, y: 200 }, { x: 206, y: 700 });
     }
-    const rate = (drawn.length * 1000) / (performance.now() - start);
+    const rate = (drawnAt.length * 1000) / (performance.now() - start);
 
     const tabs: number[] = [];
-    for (let n = 0; n < 7; n++) tabs.push(await measureNextPicture(drawn, () => player.button("New tab").click()));
+    for (let n = 0; n < 7; n++) tabs.push(await measureNextPicture(drawnAt, () => player.button("New tab").click()));
 
     await page.getByRole("button", { name: /Main tab/ }).click();
     await player.waitForTitle("Newspaper");
     await player.referenceBrowser.page.goto(`${player.referenceBrowser.site}/newspaper.php`);
     await player.followMenuLink("Messages");
-    const near = await measureTaps(player, fingers, drawn);
+    const near = await measureTaps(player, fingers, drawnAt);
     const far = await measureTapsOnSlowConnection(player);
 
     return [

@@ -59,9 +59,9 @@ async function measureOnPhone(): Promise<string> {
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
-  const way = await app.createAccessUrl();
+  const accessUrl = await app.createAccessUrl();
   await app.page.close();
-  await page.goto(way);
+  await page.goto(accessUrl);
   await page.locator(".p-bar").first().waitFor();
   const session = await page.context().newCDPSession(page);
   await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
@@ -135,16 +135,16 @@ async function measureMainThread(app: App) {
   };
   const costs = async (count: number, work: () => Promise<unknown>, prepare?: () => Promise<unknown>) => {
     const all: number[] = [];
-    const own: number[] = [];
+    const appTimes: number[] = [];
     for (let i = 0; i < rounds; i++) {
       await prepare?.();
       const before = await busyMs();
       await work();
       const after = await busyMs();
       all.push((after.all - before.all) / count);
-      own.push((after.own - before.own) / count);
+      appTimes.push((after.own - before.own) / count);
     }
-    return { all: `${getMedian(all).toFixed(1)} ms`, own: `${getMedian(own).toFixed(1)} ms` };
+    return { all: `${getMedian(all).toFixed(1)} ms`, own: `${getMedian(appTimes).toFixed(1)} ms` };
   };
   await page.waitForTimeout(settleMs);
   const ticked = await costs(ticksAtOnce, () => page.evaluate((count) => tick(count), ticksAtOnce));
@@ -191,7 +191,7 @@ async function measureLongDay() {
   const session = await app.page.context().newCDPSession(app.page);
   await session.send("Performance.enable");
 
-  const look = async () => {
+  const measureGrowth = async () => {
     await rm(probed, { force: true });
     process.kill(app.getHostPid() ?? 0, "SIGUSR2");
     while (!existsSync(probed)) await app.page.waitForTimeout(100);
@@ -203,16 +203,16 @@ async function measureLongDay() {
     return { host: host.memory, page, written: host.written };
   };
   const simulateTime = async (seconds: number) => {
-    for (let gone = 0; gone < seconds; gone += refreshSeconds) {
+    for (let passedSeconds = 0; passedSeconds < seconds; passedSeconds += refreshSeconds) {
       await refresh(app);
       await app.page.waitForTimeout(30);
     }
     await app.page.waitForTimeout(1000);
   };
   await simulateTime(warmUpSeconds);
-  const before = await look();
+  const before = await measureGrowth();
   await simulateTime(daySeconds);
-  const after = await look();
+  const after = await measureGrowth();
   await app.end();
   await browser.close();
   await rm(folder, { recursive: true });
@@ -224,11 +224,11 @@ export async function run() {
   const browser = await launch();
   const app = await startApp({ browser, size: desktopSize });
   await openDashboard(app);
-  const busy = await measureMainThread(app);
+  const mainThreadRows = await measureMainThread(app);
   const time = await measureReload(app.page);
   await app.end();
   await browser.close();
-  const day = await measureLongDay();
+  const growth = await measureLongDay();
   return [
     { what: "Reload to live bars, at the desk", value: time, aim: "under 1,000 ms" },
     {
@@ -236,9 +236,9 @@ export async function run() {
       value: await measureOnPhone(),
       aim: "under 2,500 ms",
     },
-    ...busy,
-    { what: "Eight hours open: growth of the client", value: day.page, aim: "under 10 MB with the host's" },
-    { what: "the same: growth of the host", value: day.host, aim: "" },
-    { what: "the same: written to disk", value: day.written, aim: "" },
+    ...mainThreadRows,
+    { what: "Eight hours open: growth of the client", value: growth.page, aim: "under 10 MB with the host's" },
+    { what: "the same: growth of the host", value: growth.host, aim: "" },
+    { what: "the same: written to disk", value: growth.written, aim: "" },
   ];
 }

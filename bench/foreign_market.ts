@@ -54,8 +54,10 @@ async function measureScrolling(browser: Browser, page: Page): Promise<number> {
   const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
     traceEvents: { name: string; ph: string; ts: number }[];
   };
-  const drawn = traceEvents.filter(({ name, ph }) => name === "Display::DrawAndSwap" && ph !== "E").map(({ ts }) => ts);
-  return ((drawn.length - 1) * 1e6) / (Math.max(...drawn) - Math.min(...drawn));
+  const frameTimes = traceEvents
+    .filter(({ name, ph }) => name === "Display::DrawAndSwap" && ph !== "E")
+    .map(({ ts }) => ts);
+  return ((frameTimes.length - 1) * 1e6) / (Math.max(...frameTimes) - Math.min(...frameTimes));
 }
 
 export async function run() {
@@ -81,15 +83,17 @@ export async function run() {
     }
     await page.waitForTimeout(settleMs);
     const speed = await measureScrolling(browser, page);
-    const sorts = await measureDelays(page, ["Sort by name", "Sort by price", "Sort by country", "Sort by value"], () =>
-      page.getByRole("button", { name: "Sort stocks" }).click(),
+    const sortDelays = await measureDelays(
+      page,
+      ["Sort by name", "Sort by price", "Sort by country", "Sort by value"],
+      () => page.getByRole("button", { name: "Sort stocks" }).click(),
     );
     await page.getByRole("button", { name: "Filter" }).click();
     const filters = await measureDelays(page, ["Flowers", "Drugs", "Others", "Drugs", "Mexico MEX", "Others"]);
     const ms = (values: number[]) => `${getMedian(values).toFixed(0)} ms`;
     return [
       { what: "From the last answer to the first cards", value: ms(first), aim: "150 ms" },
-      { what: "From another order to its list", value: ms(sorts), aim: "50 ms" },
+      { what: "From another order to its list", value: ms(sortDelays), aim: "50 ms" },
       { what: "From a filter to its list", value: ms(filters), aim: "50 ms" },
       { what: "Pictures a second while scrolling", value: speed.toFixed(0), aim: "55" },
     ];

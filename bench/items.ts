@@ -12,7 +12,7 @@ const visits = 7;
 const settleMs = 2000;
 /** Size of the app while a phone's keyboard is open. */
 const besideKeyboard = { ...phoneSize, height: 580 };
-const words = ["plush", "tram", "series 4", "12"];
+const searchWords = ["plush", "tram", "series 4", "12"];
 
 /** Returns the median ms from the game's response to the first drawn cards. */
 async function measureFirstCardsMedian(page: Page): Promise<string> {
@@ -43,7 +43,7 @@ export async function run() {
     const slowly = await measureFirstCardsMedian(page);
     await page.setViewportSize(besideKeyboard);
     const field = page.getByRole("textbox", { name: "Search name or id" });
-    for (const word of words) {
+    for (const word of searchWords) {
       await field.pressSequentially(word, { delay: 250 });
       await field.fill("");
       await page.waitForTimeout(500);

@@ -74,11 +74,11 @@ async function startPlayer(settings: Record<string, boolean> = {}) {
     await player.openPath("index.php");
     await player.waitForTitle("Home");
     await page.waitForTimeout(settleMs);
-    const [own, rest] = [await ownWork(), getPageWorkMs(app.folder)];
+    const [appWorkBefore, pageWorkBefore] = [await ownWork(), getPageWorkMs(app.folder)];
     await player.openPath(path);
     await player.waitForTitle(title);
     await page.waitForTimeout(settleMs);
-    return { own: (await ownWork()) - own, rest: getPageWorkMs(app.folder) - rest };
+    return { own: (await ownWork()) - appWorkBefore, rest: getPageWorkMs(app.folder) - pageWorkBefore };
   };
   const end = async () => {
     await player.end();

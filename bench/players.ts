@@ -19,13 +19,13 @@ const spy = (id: number) => ({
 });
 
 async function measure(times: number, run: () => unknown) {
-  const taken: number[] = [];
+  const durations: number[] = [];
   for (let n = 0; n < times; n++) {
     const start = performance.now();
     await run();
-    taken.push(performance.now() - start);
+    durations.push(performance.now() - start);
   }
-  return `${taken.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
+  return `${durations.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
 }
 
 export async function run() {

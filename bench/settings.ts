@@ -24,7 +24,7 @@ async function measure(work: () => Promise<unknown>): Promise<string> {
 }
 
 export async function run() {
-  const quiet = onLog(() => undefined);
+  const stopLog = onLog(() => undefined);
   const platform = await testPlatform();
   const entries = Object.entries(defaultSettings).map(([key, value]) => [key, value ?? ""] as [string, SettingValue]);
   await platform.settings.putAll(entries);
@@ -60,7 +60,7 @@ export async function run() {
   server.close();
   host.close();
   await platform.end();
-  quiet();
+  stopLog();
   return [
     { what: `Connecting and reading all ${entries.length}`, value: reading, aim: "under 20 ms" },
     { what: `${writes} writes not awaited, until all are on disk`, value: writing, aim: "under 200 ms" },

@@ -38,14 +38,14 @@ async function measureLoad(scripts: number): Promise<number> {
   const times: number[] = [];
   for (let i = 0; i < loads; i++) {
     const title = i % 2 ? "Gym" : "City";
-    const place = await player.locateElement(`nav a:text-is("${title}")`);
+    const linkPosition = await player.locateElement(`nav a:text-is("${title}")`);
     const start = Date.now();
-    await player.fingers.tap(place);
-    const seen = await player.page.waitForFunction(
+    await player.fingers.tap(linkPosition);
+    const loadedAt = await player.page.waitForFunction(
       (wanted) => document.querySelector(".k-web .k-title")?.textContent === wanted && Date.now(),
       `${title} ran ${scripts}`,
     );
-    times.push(Number(await seen.jsonValue()) - start);
+    times.push(Number(await loadedAt.jsonValue()) - start);
     await player.page.waitForTimeout(500);
   }
   await player.end();

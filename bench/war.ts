@@ -46,13 +46,13 @@ const attack = (id: number) => ({
 
 /** Returns the median duration of several runs. */
 async function measure(times: number, run: (turn: number) => unknown) {
-  const taken: number[] = [];
+  const durations: number[] = [];
   for (let turn = 0; turn < times; turn++) {
     const start = performance.now();
     await run(turn);
-    taken.push(performance.now() - start);
+    durations.push(performance.now() - start);
   }
-  return `${taken.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
+  return `${durations.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
 }
 
 export async function run() {
@@ -72,9 +72,9 @@ export async function run() {
   for (const id of ["1", "2", "3"]) await war.addFaction(id);
   war.changeSettings({ weightLevel: 0.5, weightHospitalTime: -0.5 });
   war.sortTargets("smartScore");
-  let seen = 0;
+  let shownCount = 0;
   const stop = autorun(() => {
-    seen = war.visibleMembers.length;
+    shownCount = war.visibleMembers.length;
   });
   const rows = [
     {
@@ -101,7 +101,7 @@ export async function run() {
       aim: "under 4 ms",
     },
   ];
-  if (seen === 0) throw new Error("nobody was shown");
+  if (shownCount === 0) throw new Error("nobody was shown");
   stop();
   await platform.end();
   return rows;

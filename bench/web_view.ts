@@ -121,20 +121,20 @@ function getEngineMemoryMb(): number {
 
 async function measureTabs(): Promise<string> {
   if (process.platform !== "linux") return "only on Linux";
-  const found: string[] = [];
+  const sizes: string[] = [];
   const ids: string[] = [];
   for (const wanted of [1, 5, 15]) {
     while (ids.length < wanted) ids.push(await open("/light"));
     await wait(2000);
-    found.push(getEngineMemoryMb().toFixed(0));
+    sizes.push(getEngineMemoryMb().toFixed(0));
   }
   for (const id of ids) await views.dispose(id);
-  return `${found.join(", ")} MB`;
+  return `${sizes.join(", ")} MB`;
 }
 
 async function measureImages(place: string): Promise<string> {
-  const ours: number[] = [];
-  const plain: number[] = [];
+  const appTimes: number[] = [];
+  const chromiumTimes: number[] = [];
   const browser = await chromium.launch({
     executablePath: findChromium("") ?? undefined,
     args: [`--host-resolver-rules=MAP www.game.test ${place}`],
@@ -150,15 +150,15 @@ async function measureImages(place: string): Promise<string> {
     const loaded = waitForLoad(id);
     await views.load(id, `${origin}/images?${i}`);
     await loaded;
-    ours.push(performance.now() - start);
+    appTimes.push(performance.now() - start);
     start = performance.now();
     await page.goto(`${origin}/images?${i}`);
-    plain.push(performance.now() - start);
+    chromiumTimes.push(performance.now() - start);
   }
   screen.close();
   await browser.close();
-  const [own, other] = [getMedian(ours), getMedian(plain)];
-  return `${formatMs(own)} / ${formatMs(other)} = ${(own / other).toFixed(2)}`;
+  const [appMedian, chromiumMedian] = [getMedian(appTimes), getMedian(chromiumTimes)];
+  return `${formatMs(appMedian)} / ${formatMs(chromiumMedian)} = ${(appMedian / chromiumMedian).toFixed(2)}`;
 }
 
 export async function run() {
@@ -180,17 +180,17 @@ export async function run() {
     for (let n = 0; n < 200; n++)
       site.pages.set(`/i${i}-${n}`, { headers: { "content-type": "image/gif" }, body: square });
   }
-  const place = await site.listen();
+  const siteAddress = await site.listen();
   platform = await testPlatform({
     config: (config) => ({
       ...config,
-      localNames: { "www.game.test": place },
+      localNames: { "www.game.test": siteAddress },
       client: { ...config.client, gameSite: origin },
     }),
   });
   views = createWebViews(platform.context);
   await views.prewarm();
-  const found = [
+  const results = [
     { what: "Pictures while scrolling, at ratio 2", value: await measureScrolling(), aim: "55 or more" },
     { what: "Tap to changed picture, median", value: await measureTaps(0), aim: "60 ms" },
     { what: "The same with 40 ms round trip", value: await measureTaps(20), aim: "150 ms" },
@@ -200,9 +200,13 @@ export async function run() {
       value: await measureTabs(),
       aim: "279, 390, 625 MB with program files",
     },
-    { what: "A page of 200 images against plain Chromium", value: await measureImages(place), aim: "within 1.3 times" },
+    {
+      what: "A page of 200 images against plain Chromium",
+      value: await measureImages(siteAddress),
+      aim: "within 1.3 times",
+    },
   ];
   await platform.end();
   site.close();
-  return found;
+  return results;
 }

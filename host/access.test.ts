@@ -41,9 +41,9 @@ test("accepts a one-time code again until its token has been used", async () => 
 test("proves with a new value each time that the host knows a browser's token, also after a restart", async () => {
   const access = await restartAccess();
   const token = (await access.signIn(access.createCode(), ""))!;
-  const later = await restartAccess();
+  const restartedAccess = await restartAccess();
   const proofs = new Set<string>();
-  for (const host of [access, later, later]) {
+  for (const host of [access, restartedAccess, restartedAccess]) {
     const { tokenId, nonce, proof } = await makeHostChallenge(token);
     expect(await host.answerChallenge("", tokenId, nonce)).toBe(proof);
     proofs.add(proof);
@@ -53,9 +53,9 @@ test("proves with a new value each time that the host knows a browser's token, a
   expect(proofs.size).toBe(3);
 
   const unknown = await makeHostChallenge("unknown");
-  expect(await later.answerChallenge("", unknown.tokenId, unknown.nonce)).toBe(null);
-  const newToken = await later.answerChallenge(later.createCode(), unknown.tokenId, unknown.nonce);
-  expect(later.checkToken(newToken!)).toBe(true);
+  expect(await restartedAccess.answerChallenge("", unknown.tokenId, unknown.nonce)).toBe(null);
+  const newToken = await restartedAccess.answerChallenge(restartedAccess.createCode(), unknown.tokenId, unknown.nonce);
+  expect(restartedAccess.checkToken(newToken!)).toBe(true);
 });
 
 test("signs a browser in even if its token can't be stored", async () => {

@@ -35,7 +35,7 @@ async function serve(name: string) {
 test("answers 421 instead of 403 while the host doesn't know its new address", async () => {
   const { server, serverAddress, port } = await serve("localhost");
   const host = `192.168.1.5:${port}`;
-  const ask = () =>
+  const requestSignIn = () =>
     new Promise((done, fail) => {
       const headers = { host, origin: `http://${host}` };
       const call = request({ host: "127.0.0.1", port, path: "/session", method: "POST", headers });
@@ -43,11 +43,11 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
       call.on("error", fail);
       call.end();
     });
-  const statuses = [await ask()];
+  const statuses = [await requestSignIn()];
   for (const hostNames of [["192.168.1.5", "localhost"], ["localhost"]]) {
     serverAddress.hostNames = hostNames;
     server.applyAddress();
-    statuses.push(await ask());
+    statuses.push(await requestSignIn());
   }
   // 421: the host doesn't know its address yet. 403: the host knows the address and refuses the browser.
   expect(statuses).toEqual([421, 403, 403]);
@@ -71,11 +71,11 @@ test("closes a client's former socket when the client opens a new one on the sam
 
 test("serves the byte range of a sound that a phone requests", async () => {
   const { port } = await serve("127.0.0.1");
-  const ask = async (range: string) => {
+  const requestSound = async (range: string) => {
     const reply = await fetch(`http://127.0.0.1:${port}/tick.wav`, { headers: { range } });
     return [reply.status, reply.headers.get("content-range"), await reply.text()];
   };
-  expect(await ask("bytes=0-1")).toEqual([206, "bytes 0-1/9", "ti"]);
-  expect(await ask("bytes=5-")).toEqual([206, "bytes 5-8/9", "tock"]);
-  expect(await ask("bytes=9-")).toEqual([200, null, "tick tock"]);
+  expect(await requestSound("bytes=0-1")).toEqual([206, "bytes 0-1/9", "ti"]);
+  expect(await requestSound("bytes=5-")).toEqual([206, "bytes 5-8/9", "tock"]);
+  expect(await requestSound("bytes=9-")).toEqual([200, null, "tick tock"]);
 });

@@ -215,13 +215,15 @@ export class AppServer {
     const handleMessage = this._options.serviceWorkerHandlers[path];
     if (request.method === "POST" && handleMessage) return this._handleWorkerRequest(request, response, handleMessage);
     const isRead = request.method === "GET" || request.method === "HEAD";
-    const found = isRead ? (this._files.get(path) ?? this._findAuthorityFile(path, request)) : undefined;
-    if (!found) {
+    const originalFile = isRead ? (this._files.get(path) ?? this._findAuthorityFile(path, request)) : undefined;
+    if (!originalFile) {
       response.writeHead(404, securityHeaders).end();
       return;
     }
     const file =
-      found.type === contentTypes[".html"] ? applyTheme(found, await this._options.getThemeAttribute(path)) : found;
+      originalFile.type === contentTypes[".html"]
+        ? applyTheme(originalFile, await this._options.getThemeAttribute(path))
+        : originalFile;
     let { content } = file;
     const headers: Record<string, string | number> = {
       ...securityHeaders,
@@ -257,12 +259,13 @@ export class AppServer {
 
   private async _handleSignIn(request: IncomingMessage, response: ServerResponse) {
     const { access } = this._options;
-    const [code = "", known = "", nonce] = (await readText(request, 200)).split(" ");
+    const [code = "", tokenOrId = "", nonce] = (await readText(request, 200)).split(" ");
     // A client that was loaded before an update sends its token here instead of a token id and a nonce.
-    const answer = () => (nonce ? access.answerChallenge(code, known, nonce) : access.signIn(code, known));
+    const createAnswer = () =>
+      nonce ? access.answerChallenge(code, tokenOrId, nonce) : access.signIn(code, tokenOrId);
     // Refuses requests without an Origin header, which browsers always send with a POST request. Other origins were
     // refused earlier.
-    const text = request.headers.origin ? await answer() : null;
+    const text = request.headers.origin ? await createAnswer() : null;
     response.writeHead(text ? 200 : 403, {
       ...securityHeaders,
       "content-type": "text/plain",
@@ -278,9 +281,9 @@ export class AppServer {
   ) {
     const { origin, authorization } = request.headers;
     const text = await readText(request, maxWorkerRequestLength);
-    const answer = origin && authorization ? await take(authorization, text) : null;
-    response.writeHead(answer ? 200 : 401, { ...securityHeaders, "content-type": "application/json" });
-    response.end(answer ? JSON.stringify(answer) : "");
+    const result = origin && authorization ? await take(authorization, text) : null;
+    response.writeHead(result ? 200 : 401, { ...securityHeaders, "content-type": "application/json" });
+    response.end(result ? JSON.stringify(result) : "");
   }
 
   private _upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
@@ -333,8 +336,8 @@ const startListening = (server: Server, port: number, address: string) =>
 function applyTheme(page: StaticFile, theme: string | null): StaticFile {
   if (theme === null) return page;
   page.byTheme ??= new Map();
-  const known = page.byTheme.get(theme);
-  if (known) return known;
+  const existingFile = page.byTheme.get(theme);
+  if (existingFile) return existingFile;
   const text = page.content.toString("utf8").replace("<html", `<html ${theme}`);
   const themed = { type: page.type, content: Buffer.from(text) };
   page.byTheme.set(theme, themed);

@@ -16,8 +16,8 @@ const throwWithoutClient = () => {
 /** Returns the platform for client code that runs in the host. Whatever needs a client throws. */
 function backgroundPlatform({ config, on }: HostContext, services: HostServices): Platform {
   const clientDevice = new Proxy({} as ClientDevice, { get: () => throwWithoutClient });
-  const own = { config: config.client, clientDevice, on, handleRequest: throwWithoutClient };
-  return Object.create(services, Object.getOwnPropertyDescriptors(own));
+  const clientMembers = { config: config.client, clientDevice, on, handleRequest: throwWithoutClient };
+  return Object.create(services, Object.getOwnPropertyDescriptors(clientMembers));
 }
 
 async function requestGameTime() {

@@ -24,13 +24,13 @@ async function connectAsPhone(pair: CertificateAndKey, host: string, authority =
   const server = createServer(pair, (_, response) => response.end());
   await new Promise<void>((done) => server.listen(0, done));
   const { port } = server.address() as AddressInfo;
-  const answer = await new Promise((done) => {
+  const result = await new Promise((done) => {
     get({ host, port, ca: authority, agent: false }, (reply) => done(reply.statusCode)).on("error", ({ message }) =>
       done(message),
     );
   });
   server.close();
-  return answer;
+  return result;
 }
 
 test("keeps the installed authority valid when the host's certificate changes", async () => {
@@ -67,10 +67,10 @@ test("limits a stolen authority to private addresses, so that it can't impersona
     createCertificates({ computer: "", permitted: [], names: [name, "127.0.0.1"], authority });
   expect(await connectAsPhone((await forgeCertificate("192.168.7.7")).pair, "127.0.0.1")).toBe(200);
   const foreignNames = ["example.test", "local", "203.0.113.5", "172.32.0.1", "2001:db8::1"];
-  const answers = await Promise.all(
+  const results = await Promise.all(
     foreignNames.map(async (name) => connectAsPhone((await forgeCertificate(name)).pair, "127.0.0.1")),
   );
-  expect(answers).toEqual(foreignNames.map(() => "permitted subtree violation"));
+  expect(results).toEqual(foreignNames.map(() => "permitted subtree violation"));
   // The authority can't sign e-mail, programs or personal certificates either.
   const server = "1.3.6.1.5.5.7.3.1";
   for (const one of [authority.root, authority.signer.cert])

@@ -125,7 +125,7 @@ async function createCertificate({ signer }: Authority, names: string[]): Promis
     privateKey: await crypto.subtle.importKey("pkcs8", key, keyAlgorithm, false, ["sign"]),
   };
   const keys = await createKeys();
-  const made = await signCertificate(by, createName("Zendra Kuvo"), keys.publicKey, certificateLifetimeDays, [
+  const certificate = await signCertificate(by, createName("Zendra Kuvo"), keys.publicKey, certificateLifetimeDays, [
     new BasicConstraintsExtension(false, undefined, true),
     new KeyUsagesExtension(KeyUsageFlags.digitalSignature, true),
     serverUsageExtension,
@@ -133,10 +133,10 @@ async function createCertificate({ signer }: Authority, names: string[]): Promis
       names.map((value): JsonGeneralName => ({ type: isIP(value) ? "ip" : "dns", value })),
     ),
   ]);
-  return { cert: encodeCertificate(made) + signer.cert, key: await encodeKey(keys.privateKey) };
+  return { cert: encodeCertificate(certificate) + signer.cert, key: await encodeKey(keys.privateKey) };
 }
 
 const { computer, permitted, names, authority } = (await json(process.stdin)) as CertificateRequest;
 const by = authority ?? (await createAuthority(computer, permitted));
-const made: CreatedCertificates = { authority: by, pair: await createCertificate(by, names) };
-process.stdout.write(JSON.stringify(made));
+const result: CreatedCertificates = { authority: by, pair: await createCertificate(by, names) };
+process.stdout.write(JSON.stringify(result));

@@ -41,7 +41,7 @@ function startHost(services: Partial<HostServices> = {}, beforePage?: () => Prom
 function stopHost() {
   host.close();
   isHostRunning = false;
-  for (const line of server.clients) line.terminate();
+  for (const socket of server.clients) socket.terminate();
 }
 
 function createClient(tab = "tab", options: Partial<HostConnectionOptions> = {}) {
@@ -100,10 +100,10 @@ test("runs a call once and delivers its lost result after a reconnect", async ()
 
 test("refuses a message that is too large and keeps the connection", async () => {
   startHost();
-  const port = await createClient().connect();
+  const platformInterface = await createClient().connect();
   const large = new Uint8Array(maxMessageBytes);
-  await expect(port.files.write("temporary", "large", large)).rejects.toThrow("too much at once");
-  port.handleRequest("webView.handler", () => large);
+  await expect(platformInterface.files.write("temporary", "large", large)).rejects.toThrow("too much at once");
+  platformInterface.handleRequest("webView.handler", () => large);
   const call = { name: "", args: [], origin: "", url: "", isMainFrame: true };
   await expect(host.request("webView.handler", ["1", call], 5000, null)).rejects.toThrow("too much at once");
   expect(hostSockets).toHaveLength(1);
@@ -117,21 +117,21 @@ test("waits for a large response on a slow connection instead of reconnecting", 
   const client = createClient();
   const { settings, files } = await client.connect();
   await files.list("temporary", "none");
-  const line = hostSockets[0]!;
-  const heard = new Set<MessageToHost[0]>();
-  line.on("message", (data) => heard.add((decodeMessage(data as Uint8Array) as MessageToHost)[0]));
-  const send = line.send.bind(line);
+  const hostSocket = hostSockets[0]!;
+  const receivedTypes = new Set<MessageToHost[0]>();
+  hostSocket.on("message", (data) => receivedTypes.add((decodeMessage(data as Uint8Array) as MessageToHost)[0]));
+  const send = hostSocket.send.bind(hostSocket);
   // All messages after the large one wait behind it.
-  const late: Uint8Array[] = [];
-  line.send = ((bytes: Uint8Array) => {
-    if (late.length > 0 || bytes.length > 8_000_000) late.push(bytes);
+  const delayedMessages: Uint8Array[] = [];
+  hostSocket.send = ((bytes: Uint8Array) => {
+    if (delayedMessages.length > 0 || bytes.length > 8_000_000) delayedMessages.push(bytes);
     else send(bytes);
-  }) as typeof line.send;
+  }) as typeof hostSocket.send;
   const value = settings.get("long");
-  await vi.waitFor(() => expect([late.length, heard.has("alive")]).toEqual([1, true]));
+  await vi.waitFor(() => expect([delayedMessages.length, receivedTypes.has("alive")]).toEqual([1, true]));
   vi.advanceTimersByTime(35_000);
-  expect([client.state.value, line.readyState]).toEqual(["open", 1]);
-  for (const bytes of late.splice(0)) send(bytes);
+  expect([client.state.value, hostSocket.readyState]).toEqual(["open", 1]);
+  for (const bytes of delayedMessages.splice(0)) send(bytes);
   expect(await value).toHaveLength(8_000_000);
   expect(hostSockets).toHaveLength(1);
 });
@@ -143,26 +143,26 @@ test("reports a stalled connection within seconds of user input, until a message
   const client = createClient();
   await client.connect();
   vi.advanceTimersByTime(1000);
-  const line = hostSockets[0]!;
-  const send = line.send.bind(line);
-  const late: Uint8Array[] = [];
-  line.send = ((bytes: Uint8Array) => void late.push(bytes)) as typeof line.send;
+  const hostSocket = hostSockets[0]!;
+  const send = hostSocket.send.bind(hostSocket);
+  const delayedMessages: Uint8Array[] = [];
+  hostSocket.send = ((bytes: Uint8Array) => void delayedMessages.push(bytes)) as typeof hostSocket.send;
   client.onUserInput();
-  await vi.waitFor(() => expect(late).not.toHaveLength(0));
+  await vi.waitFor(() => expect(delayedMessages).not.toHaveLength(0));
   expect(client.isStalled.value).toBe(false);
   vi.advanceTimersByTime(3000);
   expect([client.isStalled.value, client.state.value]).toEqual([true, "open"]);
-  for (const bytes of late) send(bytes);
+  for (const bytes of delayedMessages) send(bytes);
   await vi.waitFor(() => expect(client.isStalled.value).toBe(false));
 });
 
 test("delivers lost events and requests once and in order after a reconnect", async () => {
   startHost();
   const client = createClient();
-  const port = await client.connect();
+  const platformInterface = await client.connect();
   const events: unknown[] = [];
-  port.on("reachability", (online) => events.push(online));
-  port.handleRequest("webView.navigate", (_view, { url }) => {
+  platformInterface.on("reachability", (online) => events.push(online));
+  platformInterface.handleRequest("webView.navigate", (_view, { url }) => {
     events.push(url);
     return false;
   });
@@ -188,14 +188,14 @@ test("delivers lost events and requests once and in order after a reconnect", as
 
 test("ignores clock events that were delayed by a reconnect", async () => {
   startHost();
-  const port = await createClient().connect();
-  const heard: unknown[] = [];
-  port.on("reachability", (online) => heard.push(online));
+  const platformInterface = await createClient().connect();
+  const events: unknown[] = [];
+  platformInterface.on("reachability", (online) => events.push(online));
   dropHostMessages(hostSockets[0]!);
   host.emit("clock", { offset: 0, now: Date.now() - 3_600_000 });
   host.emit("reachability", true);
   hostSockets[0]!.terminate();
-  await expect.poll(() => heard).toEqual([true]);
+  await expect.poll(() => events).toEqual([true]);
   expect(clock.offset).toBe(0);
   host.emit("clock", { offset: 5000, now: Date.now() });
   await expect.poll(() => clock.offset).toBe(5000);
@@ -218,17 +218,17 @@ test("reloads a client that missed events, and keeps the user's changes", async 
 test("drops old console lines before other events, without reloading the client", async () => {
   startHost();
   const client = createClient();
-  const port = await client.connect();
-  const heard: unknown[] = [];
-  port.on("reachability", (online) => heard.push(online));
-  port.on("webView", (event) => heard.push(event));
+  const platformInterface = await client.connect();
+  const events: unknown[] = [];
+  platformInterface.on("reachability", (online) => events.push(online));
+  platformInterface.on("webView", (event) => events.push(event));
   dropHostMessages(hostSockets[0]!);
   host.emit("reachability", true);
   const consoleEvent = { view: "1", is: "console", level: "log", text: "tick" };
   for (let i = 0; i < 2000; i++) host.emit("webView", consoleEvent);
   hostSockets[0]!.terminate();
-  await expect.poll(() => heard.length).toBe(1000);
-  expect([heard[0], heard.at(-1), client.state.value]).toEqual([true, consoleEvent, "open"]);
+  await expect.poll(() => events.length).toBe(1000);
+  expect([events[0], events.at(-1), client.state.value]).toEqual([true, consoleEvent, "open"]);
 });
 
 test("applies late changes of a client's former load before the reloaded client reads", async () => {
@@ -239,8 +239,8 @@ test("applies late changes of a client's former load before the reloaded client 
   hostSockets[0]!.pause();
   void settings.put("targets", 110).catch(() => undefined);
   client.close();
-  const again = await createClient().connect();
-  const seen = again.settings.get("targets");
+  const reloadedClient = await createClient().connect();
+  const seen = reloadedClient.settings.get("targets");
   hostSockets[0]!.resume();
   expect(await seen).toBe(110);
 });
@@ -299,15 +299,15 @@ test("opens the app where the user is, but asks before replacing a client in use
   advanceClock(minute);
   hostSockets.at(-1)!.terminate();
   await expect.poll(() => host.isConnected).toBe(false);
-  const again = createClient("desk", { isOpenedByUser: false });
-  const reloaded = again.connect();
-  await waitForState(again, "elsewhere");
+  const reloadedClient = createClient("desk", { isOpenedByUser: false });
+  const reloaded = reloadedClient.connect();
+  await waitForState(reloadedClient, "elsewhere");
   await expect.poll(() => host.isConnected).toBe(true);
 
   phone.onUserInput();
   phone.onHidden();
   await onPhone.settings.put("a", 2);
-  again.onShown();
+  reloadedClient.onShown();
   await reloaded;
   await waitForState(phone, "elsewhere");
 
@@ -368,10 +368,10 @@ test("sends unconfirmed settings to the restarted host before the client reloads
     push: { token: () => never } as never,
   });
   const client = createClient();
-  const port = await client.connect();
-  port.settings.put("a", 1).catch(() => undefined);
-  port.settings.put("b", ["x"]).catch(() => undefined);
-  const token = port.push.token();
+  const platformInterface = await client.connect();
+  platformInterface.settings.put("a", 1).catch(() => undefined);
+  platformInterface.settings.put("b", ["x"]).catch(() => undefined);
+  const token = platformInterface.push.token();
   await expect.poll(() => hostSockets.length).toBe(1);
   stopHost();
   startHost();
@@ -396,7 +396,7 @@ test("repeats changes after a restart of the host, but no calls that could cost 
   const { alarms, cloud, gameLogin, settings, webViews } = await client.connect();
   stopHost();
   await waitForState(client, "lost");
-  const wanted = [alarms.cancel("bank"), gameLogin.forget(), webViews.endSession()];
+  const repeatedCalls = [alarms.cancel("bank"), gameLogin.forget(), webViews.endSession()];
   const paid = cloud.call("pay", {});
   unawaited(settings.put("first", 1), "first");
   const { put } = platform.settings;
@@ -407,7 +407,7 @@ test("repeats changes after a restart of the host, but no calls that could cost 
   });
   startHost(services);
   await expect(paid).rejects.toMatchObject({ kind: "gone" });
-  await Promise.all(wanted);
+  await Promise.all(repeatedCalls);
   expect(done).toEqual(["bank", "login", "session"]);
   await expect.poll(() => platform.settings.get("second")).toBe(2);
 });
@@ -418,10 +418,10 @@ test("stores what the user is writing across two restarts of the host", async ()
   startHost({}, beforePage);
   const client = createClient();
   const { settings, webViews, on } = await client.connect();
-  const heard: unknown[] = [];
-  on("reachability", (online) => heard.push(online));
+  const events: unknown[] = [];
+  on("reachability", (online) => events.push(online));
   for (let i = 0; i < 5; i++) host.emit("reachability", true);
-  await expect.poll(() => heard.length).toBe(5);
+  await expect.poll(() => events.length).toBe(5);
   for (const note of ["first", "second"]) {
     stopHost();
     await waitForState(client, "lost");
@@ -432,7 +432,7 @@ test("stores what the user is writing across two restarts of the host", async ()
   }
   expect(beforePage).toHaveBeenCalledOnce();
   host.emit("reachability", false);
-  await expect.poll(() => heard.at(-1)).toBe(false);
+  await expect.poll(() => events.at(-1)).toBe(false);
   // The client's web views ended with the first host.
   await expect(webViews.version()).rejects.toMatchObject({ kind: "gone" });
 });
@@ -463,14 +463,16 @@ test("calls declared methods only, and preserves the kinds of errors and the typ
 
 test("removes secrets from error replies of outside services", async () => {
   const outsideService = createServer(async (request, response) => {
-    const told = JSON.stringify(request.headers) + (await text(request));
+    const requestText = JSON.stringify(request.headers) + (await text(request));
     const user = { localId: "1", refreshToken: "RefreshToken1", idToken: "IdToken1", expiresIn: "3600" };
     const signsUp = /accounts:signUp|api\/v1\/auth/.test(request.url!);
     // The cloud and the chat report errors by status, other services in the body.
     response.writeHead(/^(cloud|chat)/.test(request.headers.host!) && !signsUp ? 400 : 200, {
       "set-cookie": "sid=Cookie1",
     });
-    response.end(JSON.stringify(signsUp ? user : { success: false, message: told, error: { message: told } }));
+    response.end(
+      JSON.stringify(signsUp ? user : { success: false, message: requestText, error: { message: requestText } }),
+    );
   }).listen(0, "127.0.0.1");
   onTestFinished(() => void outsideService.close());
   await new Promise((done) => outsideService.once("listening", done));
@@ -484,7 +486,7 @@ test("removes secrets from error replies of outside services", async () => {
   startHost({ cloud, chat, gameLogin, awards });
   const client = await createClient().connect();
   await client.cloud.signInAnonymously();
-  const heard = await Promise.all(
+  const replies = await Promise.all(
     [
       client.cloud.call("any", null),
       client.chat.connect(7),
@@ -493,8 +495,8 @@ test("removes secrets from error replies of outside services", async () => {
     ].map((call) => call.then(JSON.stringify, String)),
   );
   const secrets = ["IdToken1", "MasterToken1", btoa("Password1"), "Cookie1"];
-  for (const [place, said] of heard.entries()) {
-    expect(said).toContain("***");
-    expect(said).not.toContain(secrets[place]);
+  for (const [place, reply] of replies.entries()) {
+    expect(reply).toContain("***");
+    expect(reply).not.toContain(secrets[place]);
   }
 });

@@ -210,15 +210,15 @@ export class ClientConnections {
   }
 
   private _sendNumbered(session: ClientSession, is: NumberedMessage[0], topic: string, value: unknown): number {
-    const { unconfirmedMessages: told } = session;
+    const { unconfirmedMessages } = session;
     const number = session.lastMessageNumber + 1;
     // Encodes the message only once. A value that is nested too deep to be sent fails here instead of at each
     // reconnect.
     const bytes = encodeMessage([is, number, topic, value] as NumberedMessage);
     session.lastMessageNumber = number;
-    told.set(number, bytes);
+    unconfirmedMessages.set(number, bytes);
     if (isConsoleLine(topic, value)) session.consoleMessageNumbers.add(number);
-    if (told.size > maxUnconfirmedMessages) dropOldestMessage(session);
+    if (unconfirmedMessages.size > maxUnconfirmedMessages) dropOldestMessage(session);
     this._send(session, bytes);
     return number;
   }
@@ -263,8 +263,8 @@ export class ClientConnections {
         previousSocket.send(encodeMessage(["elsewhere"]));
         previousSocket.close();
       }
-      for (const question of [...this._pendingRequests.values()]) {
-        question.reject(new PlatformError("gone", "The client has closed before it answered"));
+      for (const request of [...this._pendingRequests.values()]) {
+        request.reject(new PlatformError("gone", "The client has closed before it answered"));
       }
       this._options.onClientActivated?.(hello.page);
     }
@@ -357,9 +357,9 @@ export class ClientConnections {
   }
 
   private _settleRequest([number, ok, value]: unknown[]) {
-    const question = this._pendingRequests.get(number as number);
-    if (ok) question?.resolve(value);
-    else question?.reject(deserializeError(value as SerializedError));
+    const request = this._pendingRequests.get(number as number);
+    if (ok) request?.resolve(value);
+    else request?.reject(deserializeError(value as SerializedError));
   }
 }
 
@@ -371,21 +371,21 @@ const isConsoleLine = (topic: string, value: unknown) =>
 
 /** Drops the oldest unconfirmed message, preferably a console line. Only other lost messages make the client reload. */
 function dropOldestMessage(session: ClientSession) {
-  const { unconfirmedMessages: told, consoleMessageNumbers: lines } = session;
-  const [consoleNumber] = lines;
-  const [oldestNumber = 0] = told.keys();
+  const { unconfirmedMessages, consoleMessageNumbers } = session;
+  const [consoleNumber] = consoleMessageNumbers;
+  const [oldestNumber = 0] = unconfirmedMessages.keys();
   if (consoleNumber === undefined) session.lastDroppedNumber = oldestNumber;
-  else lines.delete(consoleNumber);
-  told.delete(consoleNumber ?? oldestNumber);
+  else consoleMessageNumbers.delete(consoleNumber);
+  unconfirmedMessages.delete(consoleNumber ?? oldestNumber);
 }
 
 /** Returns the service's method with this name. Private members and those inherited from Object can't be called. */
 function findMethod(target: object, name: string): ((...args: unknown[]) => unknown) | undefined {
   if (typeof name !== "string" || name.startsWith("_") || name === "constructor") return undefined;
-  for (let at: object | null = target; at && at !== Object.prototype; at = Object.getPrototypeOf(at)) {
-    if (!Object.hasOwn(at, name)) continue;
-    const found = Object.getOwnPropertyDescriptor(at, name)?.value;
-    return typeof found === "function" ? found : undefined;
+  for (let owner: object | null = target; owner && owner !== Object.prototype; owner = Object.getPrototypeOf(owner)) {
+    if (!Object.hasOwn(owner, name)) continue;
+    const method = Object.getOwnPropertyDescriptor(owner, name)?.value;
+    return typeof method === "function" ? method : undefined;
   }
   return undefined;
 }

@@ -53,33 +53,33 @@ const configShape: Shape = {
 
 /** Returns a message about the first invalid value, or undefined if there is none. */
 function findMistake(value: unknown, shape: Shape, name: string): string | undefined {
-  const at = name || "the file";
+  const displayedName = name || "the file";
   if (Array.isArray(shape)) {
     const faults = shape.map((one) => findMistake(value, one, name));
     return faults.includes(undefined) ? undefined : faults.at(-1);
   }
   if (typeof shape === "string") {
-    if (shape === "off") return value === "off" ? undefined : `${at} must be "off"`;
-    if (shape === "number") return Number.isInteger(value) ? undefined : `${at} must be a whole number`;
+    if (shape === "off") return value === "off" ? undefined : `${displayedName} must be "off"`;
+    if (shape === "number") return Number.isInteger(value) ? undefined : `${displayedName} must be a whole number`;
     if (shape === "numbers") {
       const isList = Array.isArray(value) && value.every(Number.isInteger);
-      return isList ? undefined : `${at} must be a list of whole numbers`;
+      return isList ? undefined : `${displayedName} must be a list of whole numbers`;
     }
-    if (typeof value !== "string" || value === "") return `${at} must be a text`;
+    if (typeof value !== "string" || value === "") return `${displayedName} must be a text`;
     const isAddress = URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
-    return shape === "text" || isAddress ? undefined : `${at} must be an http or https address`;
+    return shape === "text" || isAddress ? undefined : `${displayedName} must be an http or https address`;
   }
-  if (typeof value !== "object" || value === null || Array.isArray(value)) return `${at} must be an object`;
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return `${displayedName} must be an object`;
   const inside = name ? `${name}.` : "";
   for (const key of Object.keys(shape)) {
-    const plain = key.slice(0, -1);
-    if (key.endsWith(requiredMark) && !Object.hasOwn(value, plain)) return `${inside}${plain} is missing`;
+    const fieldName = key.slice(0, -1);
+    if (key.endsWith(requiredMark) && !Object.hasOwn(value, fieldName)) return `${inside}${fieldName} is missing`;
   }
   for (const [key, member] of Object.entries(value)) {
     const part = shape[key] ?? shape[key + requiredMark] ?? shape["*"];
     if (!part) return `there is no setting named ${inside}${key}`;
-    const fault = findMistake(member, part, inside + key);
-    if (fault) return fault;
+    const mistake = findMistake(member, part, inside + key);
+    if (mistake) return mistake;
   }
   return undefined;
 }
@@ -105,8 +105,8 @@ function readConfigFile(path: string | undefined): ConfigFile {
   } catch {
     throw new StartError(`The configuration file isn't valid JSON: ${path}`);
   }
-  const fault = findMistake(file, configShape, "");
-  if (fault) throw new StartError(`The configuration file ${path} has a mistake: ${fault}`);
+  const mistake = findMistake(file, configShape, "");
+  if (mistake) throw new StartError(`The configuration file ${path} has a mistake: ${mistake}`);
   return file as ConfigFile;
 }
 

@@ -37,10 +37,10 @@ function isUnreadable(path: string): boolean {
 function findUnreadable(folder: string): string | undefined {
   if (isUnreadable(folder)) return folder;
   for (const folderName of ["host", "documents", join("documents", "database"), "sandbox"]) {
-    const place = join(folder, folderName);
-    if (isUnreadable(place)) return place;
-    const unreadable = existsSync(place) && readdirSync(place).find((name) => isUnreadable(join(place, name)));
-    if (unreadable) return join(place, unreadable);
+    const path = join(folder, folderName);
+    if (isUnreadable(path)) return path;
+    const unreadable = existsSync(path) && readdirSync(path).find((name) => isUnreadable(join(path, name)));
+    if (unreadable) return join(path, unreadable);
   }
   return undefined;
 }

@@ -52,11 +52,11 @@ async function main() {
     process.stdout.write(help);
     return;
   }
-  const { folder, startRequest: visit } = options;
+  const { folder, startRequest } = options;
   createDataFolder(folder);
-  const runningHostLink = lockFolder(folder) ? null : await requestSignInLink(folder, visit);
+  const runningHostLink = lockFolder(folder) ? null : await requestSignInLink(folder, startRequest);
   if (runningHostLink) {
-    printLink("Zendra Kuvo is running already", runningHostLink, visit);
+    printLink("Zendra Kuvo is running already", runningHostLink, startRequest);
     // With --listen, the user expects a link for other devices, which the running host can't offer.
     if (options.listen !== undefined && runningHostLink.address.startsWith("http:"))
       printLine("Other devices can't use it. Stop it first (Ctrl+C where it runs), then start it with --listen.");
@@ -82,7 +82,7 @@ async function main() {
 
   const events = new HostEvents();
   const access = new Access(folder);
-  if (visit.signOut) await access.signOutAll();
+  if (startRequest.signOut) await access.signOutAll();
   // If loading fails, every browser needs a new sign-in link.
   else await logFailure("known browsers", access.load());
   const context: HostContext = {
@@ -196,7 +196,7 @@ async function main() {
   };
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void shutDown());
 
-  printLink("Zendra Kuvo is ready", await createLink(visit), visit);
+  printLink("Zendra Kuvo is ready", await createLink(startRequest), startRequest);
   if (!config.chromium && !findChromium("")) installChromium();
 }
 

@@ -37,12 +37,12 @@ test.each([
 test("uses a renewed certificate once both of its files are written", async () => {
   const folder = makeFolder();
   const { files, pair: old } = await writeCertificateFiles(folder, ["localhost"]);
-  const place = new ServerAddress({ listen: "127.0.0.1", ...files } as Options, folder);
+  const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as Options, folder);
   const { pair: renewed } = await writeCertificateFiles(folder, ["localhost"]);
   writeFileSync(files.key, old.key);
-  await place.update();
-  expect(place.certificate).toEqual(old);
+  await serverAddress.update();
+  expect(serverAddress.certificate).toEqual(old);
   writeFileSync(files.key, renewed.key);
-  await place.update();
-  expect(place.certificate).toEqual(renewed);
+  await serverAddress.update();
+  expect(serverAddress.certificate).toEqual(renewed);
 });

@@ -40,20 +40,20 @@ async function installDebianPackages(packages) {
 }
 
 function installNpmChromium() {
-  const place = dirname(getFetchedChromiumPath());
-  const folder = `${place}.${process.pid}`;
+  const targetFolder = dirname(getFetchedChromiumPath());
+  const folder = `${targetFolder}.${process.pid}`;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
     const [command, ...args] = npm;
-    const wanted = ["install", "--prefix", folder, "--no-package-lock", `${packageName}@${packageVersion}`];
-    execFileSync(command, [...args, ...wanted], { cwd: folder, stdio: ["ignore", "ignore", "pipe"] });
+    const installArguments = ["install", "--prefix", folder, "--no-package-lock", `${packageName}@${packageVersion}`];
+    execFileSync(command, [...args, ...installArguments], { cwd: folder, stdio: ["ignore", "ignore", "pipe"] });
     // The package unpacks Chromium into the temporary folder. A private folder is used instead, as other accounts could
     // place a program of their own in a shared one.
     const unpack = `import("${packageName}").then((all) => all.default.executablePath())`;
     execFileSync(process.execPath, ["-e", unpack], { cwd: folder, env: { ...process.env, TMPDIR: folder } });
     rmSync(`${folder}/node_modules`, { recursive: true });
-    rmSync(place, { recursive: true, force: true });
-    renameSync(folder, place);
+    rmSync(targetFolder, { recursive: true, force: true });
+    renameSync(folder, targetFolder);
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }

@@ -35,10 +35,10 @@ const files = ["src", "host", "sandbox"].flatMap((folder) =>
 /** Returns a file's imports: other files by their path from the root, packages by their name. */
 function getImports(file) {
   const text = readFileSync(join(root, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, "");
-  const found = text.matchAll(
+  const matches = text.matchAll(
     /^(?:import|export)\b(\s+type\b)?[^"'`;]*?["']([^"']+)["'];|\bimport\(\s*["']([^"']+)["']/gm,
   );
-  return Array.from(found, ([, type, fixed, lazy]) => {
+  return Array.from(matches, ([, type, fixed, lazy]) => {
     const name = fixed ?? lazy;
     const to = name.startsWith(".") ? relative(root, join(root, dirname(file), name)).replaceAll("\\", "/") : name;
     return { to, isType: type !== undefined, isLazy: lazy !== undefined };
@@ -57,15 +57,15 @@ for (const [file, all] of imports) {
   const layer = layers.findIndex((folder) => file.startsWith(folder));
   const feature = /^src\/pages\/[^/]+\//.exec(file)?.[0];
   for (const { to, isType, isLazy } of all) {
-    const fault = (why) => faults.push(`${file} imports ${to}: ${why}`);
+    const addFault = (why) => faults.push(`${file} imports ${to}: ${why}`);
     const above = layers.findIndex((folder) => to.startsWith(folder));
-    if (layer >= 0 && above > layer && !isLazy) fault("a layer must not import from a higher one");
+    if (layer >= 0 && above > layer && !isLazy) addFault("a layer must not import from a higher one");
     if (file.startsWith("src/") && /^(host|sandbox)\//.test(to))
-      fault("client code must not import from the host or the local game");
-    if (runsInHost.test(file) && clientOnly.test(to) && !isType && !isLazy) fault("this file also runs in the host");
+      addFault("client code must not import from the host or the local game");
+    if (runsInHost.test(file) && clientOnly.test(to) && !isType && !isLazy) addFault("this file also runs in the host");
     const other = /^src\/pages\/[^/]+\//.exec(to)?.[0];
     if (feature && other && feature !== other && !isLazy)
-      fault("features must not import each other; move shared code to a lower layer");
+      addFault("features must not import each other; move shared code to a lower layer");
   }
 }
 
@@ -75,24 +75,24 @@ for (const [file, all] of imports) {
  */
 const places = new Map();
 const openFiles = [];
-function visit(file) {
-  const place = { index: places.size, low: places.size, isOpen: true };
-  places.set(file, place);
+function findCycles(file) {
+  const node = { index: places.size, low: places.size, isOpen: true };
+  places.set(file, node);
   openFiles.push(file);
   const isMeant = Object.keys(allowedTypeCycles).some((folder) => file.startsWith(folder));
   for (const { to, isType, isLazy } of imports.get(file)) {
     if (isLazy || !imports.has(to) || (isType && isMeant)) continue;
-    const next = places.get(to) ?? visit(to);
-    if (next.isOpen) place.low = Math.min(place.low, next.low);
+    const next = places.get(to) ?? findCycles(to);
+    if (next.isOpen) node.low = Math.min(node.low, next.low);
   }
-  if (place.low === place.index) {
+  if (node.low === node.index) {
     const circle = openFiles.splice(openFiles.indexOf(file));
     for (const one of circle) places.get(one).isOpen = false;
     if (circle.length > 1) faults.push(`These files import each other in a circle: ${circle.join(", ")}`);
   }
-  return place;
+  return node;
 }
-for (const file of files) if (!places.has(file)) visit(file);
+for (const file of files) if (!places.has(file)) findCycles(file);
 
 for (const fault of faults) process.stderr.write(`${fault}\n`);
 process.exitCode = faults.length > 0 ? 1 : 0;

@@ -44,7 +44,7 @@ const scripts = new Set();
 const followed = new Set();
 
 /** Finds the functions to which an expression may refer. */
-function follow(node) {
+function followExpression(node) {
   if (followed.has(node)) return;
   followed.add(node);
   switch (node.kind) {
@@ -57,11 +57,11 @@ function follow(node) {
     case Kind.AsExpression:
     case Kind.SatisfiesExpression:
     case Kind.NonNullExpression:
-      follow(node.expression);
+      followExpression(node.expression);
       break;
     case Kind.ConditionalExpression:
-      follow(node.whenTrue);
-      follow(node.whenFalse);
+      followExpression(node.whenTrue);
+      followExpression(node.whenFalse);
       break;
     case Kind.Identifier:
       followSymbol(checker.getSymbolAtLocation(node));
@@ -91,10 +91,10 @@ function followDeclaration(node) {
   if (followed.has(node)) return;
   switch (node.kind) {
     case Kind.FunctionDeclaration:
-      follow(node);
+      followExpression(node);
       break;
     case Kind.VariableDeclaration:
-      if (node.initializer) follow(node.initializer);
+      if (node.initializer) followExpression(node.initializer);
       break;
     case Kind.BindingElement:
       followSymbol(checker.getTypeAtLocation(node.parent).getProperty((node.propertyName ?? node.name).text));
@@ -113,7 +113,7 @@ function followDeclaration(node) {
 }
 
 function followProperty(node) {
-  if (node.kind === Kind.PropertyAssignment) follow(node.initializer);
+  if (node.kind === Kind.PropertyAssignment) followExpression(node.initializer);
   if (node.kind === Kind.ShorthandPropertyAssignment) followSymbol(checker.getShorthandAssignmentValueSymbol(node));
   if (node.kind === Kind.MethodDeclaration) followDeclaration(node);
 }
@@ -121,18 +121,18 @@ function followProperty(node) {
 /** Finds the functions that are passed as this parameter, wherever the parameter's own function is called. */
 function followArguments(parameter) {
   const { parent: owner } = parameter;
-  const place = owner.parameters.indexOf(parameter);
+  const index = owner.parameters.indexOf(parameter);
   const name = owner.name ?? (owner.parent.kind === Kind.VariableDeclaration ? owner.parent.name : undefined);
   for (const use of name ? findUses(name) : [owner]) {
     const { kind, expression: called, arguments: given } = use.parent;
     if (kind !== Kind.CallExpression) continue;
     if (called === use) {
-      for (const one of given.slice(place, parameter.dotDotDotToken ? undefined : place + 1)) {
-        if (isFunction(checker.getTypeAtLocation(one))) follow(one);
+      for (const one of given.slice(index, parameter.dotDotDotToken ? undefined : index + 1)) {
+        if (isFunction(checker.getTypeAtLocation(one))) followExpression(one);
       }
     } else if (called.kind === Kind.PropertyAccessExpression) {
       // A function that is passed on, as in `list.map(it)`, gets the items of the list.
-      follow(called.expression);
+      followExpression(called.expression);
     }
   }
 }
@@ -154,8 +154,8 @@ for (const name of page.fileNames.filter(mayHoldScripts)) {
     }
   });
 }
-for (const [place, type] of checker.getTypeAtLocation(stringified).entries()) {
-  if (isFunction(type)) follow(stringified[place]);
+for (const [index, type] of checker.getTypeAtLocation(stringified).entries()) {
+  if (isFunction(type)) followExpression(stringified[index]);
 }
 for (const name of engineScripts) {
   const exported = checker.getExportsOfModule(checker.getSymbolAtLocation(program.getSourceFile(name)));
@@ -186,9 +186,9 @@ for (const script of scripts) {
   const file = script.getSourceFile();
   const names = getUsedNames(script);
   const symbols = checker.getSymbolAtLocation(names);
-  for (const [place, name] of names.entries()) {
+  for (const [index, name] of names.entries()) {
     const isShort = name.parent.kind === Kind.ShorthandPropertyAssignment;
-    const symbol = isShort ? checker.getShorthandAssignmentValueSymbol(name.parent) : symbols[place];
+    const symbol = isShort ? checker.getShorthandAssignmentValueSymbol(name.parent) : symbols[index];
     const isThere = (declaration) => {
       if (isBuiltIn(declaration)) return true;
       const node = declaration.resolve();

@@ -7,8 +7,8 @@ export default class SecondTries {
     const { state, errors = [] } = test.result();
     if (state !== "passed") return;
     for (const { message, stack } of errors) {
-      const place = stack?.split("\n").find((line) => line.includes(".test.ts"));
-      process.stdout.write(`\n"${test.fullName}" passed at its second try. The first: ${message}\n${place ?? ""}\n`);
+      const position = stack?.split("\n").find((line) => line.includes(".test.ts"));
+      process.stdout.write(`\n"${test.fullName}" passed at its second try. The first: ${message}\n${position ?? ""}\n`);
     }
   }
 }

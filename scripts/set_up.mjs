@@ -76,11 +76,11 @@ function readLock(path) {
 
 /** Returns whether the installed packages are those in the lock file. File times aren't reliable after a checkout. */
 function isInstalled() {
-  const wanted = readLock(inRoot("package-lock.json"));
-  const there = readLock(inRoot("node_modules", ".package-lock.json"));
-  if (!wanted || !there || !existsSync(ownNode)) return false;
-  return Object.entries(wanted).every(
-    ([name, { version, optional }]) => name === "" || optional || there[name]?.version === version,
+  const wantedPackages = readLock(inRoot("package-lock.json"));
+  const installedPackages = readLock(inRoot("node_modules", ".package-lock.json"));
+  if (!wantedPackages || !installedPackages || !existsSync(ownNode)) return false;
+  return Object.entries(wantedPackages).every(
+    ([name, { version, optional }]) => name === "" || optional || installedPackages[name]?.version === version,
   );
 }
 

@@ -140,16 +140,18 @@ const byId = Map.groupBy(
 );
 
 function markUsed({ name, declarations, isMember }) {
-  const taken = declarations.filter(({ kind }) => kind === Kind.BindingElement);
-  for (const declaration of taken.length > 0 ? taken.flatMap(getDestructuredMember) : declarations) {
+  const destructured = declarations.filter(({ kind }) => kind === Kind.BindingElement);
+  for (const declaration of destructured.length > 0 ? destructured.flatMap(getDestructuredMember) : declarations) {
     const all = byId.get(getDeclarationId(declaration)) ?? [];
     for (const { member } of all) member.isUsed = true;
-    const meant = all[0]?.member;
+    const declaredMember = all[0]?.member;
     // An object with all required members of an interface may be used through that interface.
-    const isOther = !meant && (isMember || taken.length > 0) && !declaration.path.includes("/node_modules/");
+    const isOther =
+      !declaredMember && (isMember || destructured.length > 0) && !declaration.path.includes("/node_modules/");
     for (const member of byName.get(name)) {
       const { kind, isDerived, required } = member.owner;
-      const fits = meant?.owner.kind === "interface" && (isDerived || meant.owner.required.isSubsetOf(required));
+      const fits =
+        declaredMember?.owner.kind === "interface" && (isDerived || declaredMember.owner.required.isSubsetOf(required));
       if (kind !== "interface" && !name.startsWith("_") && (isOther || fits)) member.isUsed = true;
     }
   }

@@ -101,11 +101,11 @@ export class CloudClient {
     const secure = url.protocol === "https:";
     const standardPort = secure ? 443 : 80;
     const { localNames } = this._context.config;
-    const place = await resolveHost(url.hostname, Number(url.port) || standardPort, localNames, true);
+    const resolvedAddress = await resolveHost(url.hostname, Number(url.port) || standardPort, localNames, true);
     const options = {
       host: url.hostname,
-      port: place.port,
-      lookup: createLookup(place),
+      port: resolvedAddress.port,
+      lookup: createLookup(resolvedAddress),
       path: url.pathname + url.search,
       method: request.method ?? "GET",
       headers: { ...request.headers, host: url.host, "content-type": "application/json" },

@@ -114,8 +114,8 @@ export class CloudIdentity {
   }
 
   private async _signIn(): Promise<CloudUser> {
-    const known = await this.getCurrentUser();
-    if (known) return known;
+    const existingUser = await this.getCurrentUser();
+    if (existingUser) return existingUser;
     const cloud = getCloudConfig(this._context);
     const url = `${getServiceUrl(cloud, "identitytoolkit.googleapis.com")}/v1/accounts:signUp?key=${cloud.apiKey}`;
     try {

@@ -23,20 +23,20 @@ export function decodeFields(fields: JsonObject | undefined): CloudFields {
 }
 
 function decodeValue(value: JsonValue): CloudValue {
-  const [kind, held] = value instanceof JsonObject ? ([...value][0] ?? []) : [];
+  const [kind, content] = value instanceof JsonObject ? ([...value][0] ?? []) : [];
   switch (kind) {
     case "integerValue":
     case "doubleValue":
-      return Number(toPlainValue(held!));
+      return Number(toPlainValue(content!));
     case "timestampValue":
-      return new Date(String(held));
+      return new Date(String(content));
     case "arrayValue":
-      return (held as JsonObject).list("values", []).map(decodeValue);
+      return (content as JsonObject).list("values", []).map(decodeValue);
     case "mapValue":
-      return decodeFields((held as JsonObject).object("fields", undefined));
+      return decodeFields((content as JsonObject).object("fields", undefined));
     case "stringValue":
     case "booleanValue":
-      return held as string | boolean;
+      return content as string | boolean;
     default:
       return null;
   }

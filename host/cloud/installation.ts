@@ -23,12 +23,12 @@ export function createInstallationId(): string {
 export async function getInstallationId(context: HostContext): Promise<string> {
   const { projectId } = getCloudConfig(context);
   const store = new SmallStore<string>(join(context.folder, "host", "installations.json"));
-  const known = (await store.read()).get(projectId);
-  if (known) return known;
+  const storedId = (await store.read()).get(projectId);
+  if (storedId) return storedId;
   return store.change((all) => {
-    const made = createInstallationId();
-    all.set(projectId, made);
-    return made;
+    const newId = createInstallationId();
+    all.set(projectId, newId);
+    return newId;
   });
 }
 
@@ -43,10 +43,10 @@ export async function registerInstallation(context: HostContext, client: CloudCl
     body: { fid, authVersion: "FIS_v2", appId: cloud.appId, sdkVersion },
   });
   const reply = body as JsonObject;
-  const made = reply.object("authToken");
-  const token = made.text("token");
+  const authToken = reply.object("authToken");
+  const token = authToken.text("token");
   keepOutOfLogs(token);
-  const goodUntil = Date.now() + Number.parseInt(made.text("expiresIn"), 10) * 1000 - 60_000;
+  const goodUntil = Date.now() + Number.parseInt(authToken.text("expiresIn"), 10) * 1000 - 60_000;
   // The project may have assigned another id, to which the token belongs.
   return { fid: reply.text("fid", "") || fid, token, goodUntil };
 }

@@ -138,18 +138,18 @@ try {
   const configPath = givenConfig ?? (existsSync(ownConfig) ? ownConfig : undefined);
   const isLocal = !hasRealGame(configPath);
   const running = isLocal ? await findRunningGame() : null;
-  const own = isLocal && !running ? await startOwnGame() : null;
-  const config = makeConfig(configPath, running ?? own);
+  const newGame = isLocal && !running ? await startOwnGame() : null;
+  const config = makeConfig(configPath, running ?? newGame);
   const context = { config, emit: () => undefined } as Partial<HostContext> as HostContext;
   setPlatform(Object.assign(createServices(context), { config: config.client }) as unknown as Platform);
-  const apiKey = process.env.KUVO_KEY ?? ((await readStoredKey()) || own?.key);
+  const apiKey = process.env.KUVO_KEY ?? ((await readStoredKey()) || newGame?.key);
   if (!apiKey) throw new Error("The app has no key yet; set KUVO_KEY");
   provide("ApiCallerController", () => new ApiCallerController());
   provide("UserController", () => Object.assign(new UserController(), { apiKey }));
   try {
     await printGameData(item);
   } finally {
-    await own?.close();
+    await newGame?.close();
   }
 } catch (error) {
   printLine(errorText(error));

@@ -19,10 +19,10 @@ const defaultDuration = -1;
 /** Encodes a notification. A quiet one doesn't pop up. */
 function encodeNotification(title: string, body: string, isQuiet: boolean, replaced = 0): Buffer {
   // The notification service reads the body as markup. Some services refuse an empty title.
-  const safe = body.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+  const escapedBody = body.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const noIcon = "";
   const writer = new BusWriter().text("Zendra Kuvo").uint32(replaced).text(noIcon);
-  writer.text(title || "Zendra Kuvo").text(safe);
+  writer.text(title || "Zendra Kuvo").text(escapedBody);
   writer.array(4, () => {
     for (const text of actions) writer.text(text);
   });
@@ -77,7 +77,7 @@ export class Desktop {
       AbortSignal.timeout(isLive ? maxLiveTapWaitMs : maxTapWaitMs),
     ]);
     const bus = new SessionBus(until, onSignal, () => tapped.resolve(false));
-    const patience = setTimeout(() => done.abort(), timeoutMs);
+    const timeout = setTimeout(() => done.abort(), timeoutMs);
     try {
       await bus.call(hello);
       await bus.call(addMatch, new BusWriter().text(`type='signal',interface='${service}'`).bytes);
@@ -86,7 +86,7 @@ export class Desktop {
       done.abort();
       return null;
     } finally {
-      clearTimeout(patience);
+      clearTimeout(timeout);
     }
     const id = shown;
     checkEnd();

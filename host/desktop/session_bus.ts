@@ -55,8 +55,8 @@ export class SessionBus {
     });
     this._socket.on("error", () => undefined);
     this._socket.on("close", () => {
-      const gone = new Error("There is no session bus");
-      for (const { reject } of [this._authenticated, ...this._pendingCalls.values()]) reject(gone);
+      const connectionError = new Error("There is no session bus");
+      for (const { reject } of [this._authenticated, ...this._pendingCalls.values()]) reject(connectionError);
       onEnd();
     });
   }
@@ -65,10 +65,10 @@ export class SessionBus {
     await this._authenticated.promise;
     if (this._socket.destroyed) throw new Error("The session bus is gone");
     const serial = ++this._serial;
-    const answer = Promise.withResolvers<ReadMessage>();
-    this._pendingCalls.set(serial, answer);
+    const response = Promise.withResolvers<ReadMessage>();
+    this._pendingCalls.set(serial, response);
     this._socket.write(writeMessage({ type: messageTypes.call, serial, ...call }, body));
-    return answer.promise;
+    return response.promise;
   }
 
   private _completeAuthentication(part: Buffer) {

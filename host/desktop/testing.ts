@@ -40,41 +40,41 @@ function authenticate(said: string): string {
  */
 export async function startTestDesktop(folder: string): Promise<TestDesktop> {
   const before = process.env.DBUS_SESSION_BUS_ADDRESS;
-  const lines = new Set<Socket>();
-  const notices: TestDesktop["notifications"] = [];
+  const sockets = new Set<Socket>();
+  const notifications: TestDesktop["notifications"] = [];
   const closed: string[] = [];
 
-  function answer({ serial: replyTo, member, body }: ReadMessage): Buffer {
+  function respond({ serial: replyTo, member, body }: ReadMessage): Buffer {
     const reply = { type: messageTypes.reply, serial: 1, replyTo };
-    const [signature, known] = responses[member ?? ""] ?? [];
-    if (known) return writeMessage({ ...reply, signature }, known.bytes);
-    if (member === "CloseNotification") closed.push(notices[body.uint32() - 1]!.title);
+    const [signature, responseBody] = responses[member ?? ""] ?? [];
+    if (responseBody) return writeMessage({ ...reply, signature }, responseBody.bytes);
+    if (member === "CloseNotification") closed.push(notifications[body.uint32() - 1]!.title);
     if (member !== "Notify") return writeMessage(reply);
     const [, replaced, , title, text] = [body.text(), body.uint32(), body.text(), body.text(), body.text()] as const;
-    const id = replaced || notices.length + 1;
-    notices[id - 1] = { title, body: text };
+    const id = replaced || notifications.length + 1;
+    notifications[id - 1] = { title, body: text };
     return writeMessage({ ...reply, signature: "u" }, new BusWriter().uint32(id).bytes);
   }
 
   const server = createServer((line) => {
     let unread = Buffer.alloc(0);
     let isIn = false;
-    lines.add(line);
+    sockets.add(line);
     line.on("error", () => undefined);
-    line.on("close", () => lines.delete(line));
+    line.on("close", () => sockets.delete(line));
     line.on("data", (part) => {
       unread = Buffer.concat([unread, part]);
       while (!isIn) {
         const end = unread.indexOf("\r\n");
         if (end < 0) return;
-        const said = unread.toString("latin1", 0, end);
+        const command = unread.toString("latin1", 0, end);
         unread = unread.subarray(end + 2);
-        isIn = said === "BEGIN";
-        if (!isIn) line.write(`${authenticate(said)}\r\n`);
+        isIn = command === "BEGIN";
+        if (!isIn) line.write(`${authenticate(command)}\r\n`);
       }
       for (let next = readMessage(unread); next; next = readMessage(unread)) {
         unread = unread.subarray(next.end);
-        line.write(answer(next.message));
+        line.write(respond(next.message));
       }
     });
   });
@@ -83,20 +83,20 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
   process.env.DBUS_SESSION_BUS_ADDRESS = `unix:path=${path}`;
 
   return {
-    notifications: notices,
+    notifications,
     closed,
     tap(title) {
-      const id = notices.findLastIndex((notice) => notice.title === title) + 1;
-      const place = { path: "/org/freedesktop/Notifications", interface: service, sender: owner };
-      const signal = { type: messageTypes.signal, serial: 1, ...place, member: "ActionInvoked" };
-      const told = writeMessage({ ...signal, signature: "us" }, new BusWriter().uint32(id).text("default").bytes);
+      const id = notifications.findLastIndex((notice) => notice.title === title) + 1;
+      const source = { path: "/org/freedesktop/Notifications", interface: service, sender: owner };
+      const signal = { type: messageTypes.signal, serial: 1, ...source, member: "ActionInvoked" };
+      const tapSignal = writeMessage({ ...signal, signature: "us" }, new BusWriter().uint32(id).text("default").bytes);
       // A signal goes to every program on the bus.
-      for (const line of lines) line.write(told);
+      for (const line of sockets) line.write(tapSignal);
     },
     end() {
       if (before === undefined) delete process.env.DBUS_SESSION_BUS_ADDRESS;
       else process.env.DBUS_SESSION_BUS_ADDRESS = before;
-      for (const line of lines) line.destroy();
+      for (const line of sockets) line.destroy();
       return new Promise((done) => server.close(() => done()));
     },
   };

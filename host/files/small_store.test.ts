@@ -51,8 +51,12 @@ test("keeps the two key/value stores separate, and distinguishes missing from em
   void values.set("trip", "");
   await Promise.all([inbox.append("alerts", "one"), inbox.append("alerts", "two"), values.set("on", true)]);
 
-  const again = createKeyValue(start(), "key_value");
-  expect([await again.get("trip"), await again.get("on"), await again.get("alerts")]).toEqual(["", true, undefined]);
+  const restartedStore = createKeyValue(start(), "key_value");
+  expect([
+    await restartedStore.get("trip"),
+    await restartedStore.get("on"),
+    await restartedStore.get("alerts"),
+  ]).toEqual(["", true, undefined]);
   expect(await createKeyValue(start(), "inbox").take("alerts")).toEqual(["one", "two"]);
   expect(await inbox.take("alerts")).toEqual(["one", "two"]);
   expect(await createKeyValue(start(), "inbox").get("alerts")).toBeUndefined();

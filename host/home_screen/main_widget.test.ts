@@ -93,8 +93,8 @@ test("shows the level and end of cooldowns, and the text of a race", () => {
 });
 
 test("fills the player's ids into shortcuts, and clears removed ones", () => {
-  const own = { ...Shortcut.empty(), nickname: "Mine", url: "https://a.b/?p=##P##&f=##F##", addPlayerId: true };
-  const values = getValues({}, [writeJson(Shortcut.toJson(own))]);
+  const shortcut = { ...Shortcut.empty(), nickname: "Mine", url: "https://a.b/?p=##P##&f=##F##", addPlayerId: true };
+  const values = getValues({}, [writeJson(Shortcut.toJson(shortcut))]);
   expect(values).toMatchObject({ shortcuts_number: 1, shortcut1_name: "Mine", shortcut2_name: "", shortcut2_url: "" });
   expect(values.shortcut1_url).toBe("https://a.b/?p=7&f=##F##");
 });

@@ -131,10 +131,10 @@ function getShortcutValues({ playerId, faction, job }: AppWidgetApiModel, stored
   const ids = { playerId: playerId ?? 0, factionId: faction.factionId ?? 0, companyId: job.companyId ?? 0 };
   const all = stored.map((text) => Shortcut.fromJson(readJsonObject(text)));
   const values: WidgetValues = { shortcuts_number: all.length };
-  for (let place = 0; place < Math.max(all.length, maxShortcuts); place++) {
-    const shortcut = all[place];
-    values[`shortcut${place + 1}_name`] = shortcut?.nickname ?? "";
-    values[`shortcut${place + 1}_url`] = shortcut ? getShortcutAddress(shortcut, ids) : "";
+  for (let index = 0; index < Math.max(all.length, maxShortcuts); index++) {
+    const shortcut = all[index];
+    values[`shortcut${index + 1}_name`] = shortcut?.nickname ?? "";
+    values[`shortcut${index + 1}_url`] = shortcut ? getShortcutAddress(shortcut, ids) : "";
   }
   return values;
 }

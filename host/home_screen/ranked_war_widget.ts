@@ -35,11 +35,11 @@ interface UserWar {
 
 const unknownFaction: WarFaction = { name: null, score: null, chain: null };
 
-function parseUserWar({ factions, war }: RankedWar, ownId: string): UserWar | null {
+function parseUserWar({ factions, war }: RankedWar, userFactionId: string): UserWar | null {
   if (!factions || war?.start == null || war.end === null) throw new Error("A ranked war has no factions or times");
-  const own = factions.get(ownId);
-  const enemy = [...factions].findLast(([id]) => id !== ownId)?.[1] ?? unknownFaction;
-  return own ? { start: war.start, end: war.end, target: war.target ?? 0, own, enemy } : null;
+  const userFaction = factions.get(userFactionId);
+  const enemy = [...factions].findLast(([id]) => id !== userFactionId)?.[1] ?? unknownFaction;
+  return userFaction ? { start: war.start, end: war.end, target: war.target ?? 0, own: userFaction, enemy } : null;
 }
 
 const getFactionName = ({ name }: WarFaction) => HtmlParser.fix(name ?? "");

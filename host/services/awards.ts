@@ -55,10 +55,10 @@ export function createAwards(context: HostContext): Awards {
   function sessionOf(key: string): Promise<Session> {
     if (!session || sessionKey !== key) {
       sessionKey = key;
-      const fresh = signIn(key);
-      session = fresh;
-      fresh.catch(() => {
-        if (session === fresh) session = undefined;
+      const newSession = signIn(key);
+      session = newSession;
+      newSession.catch(() => {
+        if (session === newSession) session = undefined;
       });
     }
     return session;
@@ -66,13 +66,13 @@ export function createAwards(context: HostContext): Awards {
 
   async function sendWithSession(key: string, request: (session: Session) => HttpRequest): Promise<string> {
     const send = async () => parseReply(await http.request(request(await sessionOf(key))));
-    const answer = await send();
-    if (answer !== undefined) return answer;
+    const firstReply = await send();
+    if (firstReply !== undefined) return firstReply;
     // The session ends after some weeks. A new one is opened and the request repeated.
     session = undefined;
-    const again = await send();
-    if (again === undefined) throw new PlatformError("other", "The site's answer can't be read");
-    return again;
+    const secondReply = await send();
+    if (secondReply === undefined) throw new PlatformError("other", "The site's answer can't be read");
+    return secondReply;
   }
 
   return {
@@ -85,15 +85,15 @@ export function createAwards(context: HostContext): Awards {
       }));
     },
     togglePin(key, awardId) {
-      const answer = sendWithSession(key, ({ cookie, csrfToken: guard }) => ({
+      const reply = sendWithSession(key, ({ cookie, csrfToken: guard }) => ({
         method: "POST",
         url: `${site}/awards/pin/`,
         headers: { referer: `${site}`, cookie, "X-CSRFToken": guard },
         body: `{"awardId": ${JSON.stringify(awardId)}}`,
         openMs: 15_000,
       }));
-      pendingPins = Promise.allSettled([pendingPins, answer]);
-      return answer;
+      pendingPins = Promise.allSettled([pendingPins, reply]);
+      return reply;
     },
     async signOut() {
       session = undefined;

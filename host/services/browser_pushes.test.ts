@@ -51,12 +51,12 @@ test("prefers a phone's push token to the computer's and ignores signed-out brow
 test("shows a push from a phone's service worker once on each device while no client is open", async () => {
   const close = await register("phone");
   close();
-  const notice = await deliverPush("phone's key", "Full");
-  expect(notice).toMatchObject({ title: "Energy", body: "Full", silent: false, data: { purpose: "push" } });
+  const notification = await deliverPush("phone's key", "Full");
+  expect(notification).toMatchObject({ title: "Energy", body: "Full", silent: false, data: { purpose: "push" } });
   expect(await host.notifications.shown()).toMatchObject([{ body: "Full", icon: "notification_energy" }]);
   expect(pushed).toEqual(["tablet: Energy"]);
   // The connection broke before the response arrived, so the worker repeats the request.
-  expect(await deliverPush("phone's key", "Full")).toEqual(notice);
+  expect(await deliverPush("phone's key", "Full")).toEqual(notification);
   expect(await host.notifications.shown()).toHaveLength(1);
 });
 
@@ -65,8 +65,8 @@ test("uses the open client's text and sound for a push, and stays silent if the 
     if (data.body === "Full") void showNotificationBoth(data, 901);
     return true;
   });
-  const notice = await deliverPush("phone's key", "Full");
-  expect(notice).toMatchObject({ body: "Full", tag: "alert 901", silent: true });
+  const notification = await deliverPush("phone's key", "Full");
+  expect(notification).toMatchObject({ body: "Full", tag: "alert 901", silent: true });
   expect(await deliverPush("phone's key", "dropped")).toMatchObject({ tag: "alert 901", silent: true });
   await vi.waitFor(async () => expect(await host.notifications.shown()).toHaveLength(1));
 });

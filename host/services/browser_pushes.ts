@@ -48,13 +48,13 @@ export class BrowserPushes implements Push {
   }
 
   async token() {
-    const known = [...(await this._registrations.read())]
+    const registrations = [...(await this._registrations.read())]
       .filter(([id]) => this._context.isSignedIn(id))
       .map(([, one]) => one);
     // Phones come first, as they receive pushes even while the browser is closed. Among several devices, the last used
     // one comes first.
-    known.sort((one, other) => Number(one.isHere) - Number(other.isHere) || other.at - one.at);
-    const token = known[0]?.token ?? null;
+    registrations.sort((one, other) => Number(one.isHere) - Number(other.isHere) || other.at - one.at);
+    const token = registrations[0]?.token ?? null;
     if (token) keepOutOfLogs(token);
     return token;
   }
@@ -84,14 +84,14 @@ export class BrowserPushes implements Push {
    * signed in.
    */
   async renewSubscription(key: string, text: string): Promise<object | null> {
-    const found = await this._findRegistration(key);
-    if (!found) return null;
-    const [id, former] = found;
+    const registration = await this._findRegistration(key);
+    if (!registration) return null;
+    const [id, oldRegistration] = registration;
     const before = await this.token();
     const token = await this._requestToken(readJsonObject(text));
     await this._registrations.change((all) => {
       // Skips the change if a client has registered a new token meanwhile or the registration was deleted.
-      if (all.get(id)?.token === former.token) all.set(id, { ...former, token });
+      if (all.get(id)?.token === oldRegistration.token) all.set(id, { ...oldRegistration, token });
     });
     const now = await this.token();
     if (now !== null && now !== before) await sendNewPushToken(now);
@@ -120,24 +120,28 @@ export class BrowserPushes implements Push {
    * signed in.
    */
   async receive(key: string, text: string): Promise<WebNotification | null> {
-    const found = await this._findRegistration(key);
-    if (!found) return null;
+    const registration = await this._findRegistration(key);
+    if (!registration) return null;
     const sent = readJsonObject(text);
     const message = sent.text("fcmMessageId", "");
-    const known = this._notificationsByPushId.get(message);
-    if (known) return known;
+    const earlierNotification = this._notificationsByPushId.get(message);
+    if (earlierNotification) return earlierNotification;
     const before = this._lastNotification;
     // Handles pushes one after the other, so that they are shown in the order of their arrival.
-    const notice = before
+    const notification = before
       .catch(() => undefined)
       .then((last) =>
-        this._createNotification({ id: found[0], isOnHostComputer: found[1].isHere }, parsePush(sent), last),
+        this._createNotification(
+          { id: registration[0], isOnHostComputer: registration[1].isHere },
+          parsePush(sent),
+          last,
+        ),
       );
-    this._lastNotification = notice;
-    if (message) this._notificationsByPushId.set(message, notice);
+    this._lastNotification = notification;
+    if (message) this._notificationsByPushId.set(message, notification);
     for (const old of [...this._notificationsByPushId.keys()].slice(0, -maxRememberedPushes))
       this._notificationsByPushId.delete(old);
-    return notice;
+    return notification;
   }
 
   private async _createNotification(
@@ -151,19 +155,26 @@ export class BrowserPushes implements Push {
     work.browserShowingPush = browser;
     try {
       const isTaken = await receivePush(this._context, push);
-      const notice = toPushedNotification(
+      const notification = toPushedNotification(
         await withTimeout(shown.promise, showTimeoutMs, new Error("Nothing was shown")),
       );
       // The client in this browser plays the sound and vibrates itself.
-      const isSilent = notice.silent || (isTaken && this._context.getClientBrowser()?.id === browser.id);
-      return { ...notice, silent: isSilent, renotify: !isSilent };
+      const isSilent = notification.silent || (isTaken && this._context.getClientBrowser()?.id === browser.id);
+      return { ...notification, silent: isSilent, renotify: !isSilent };
     } catch {
       // The push was a duplicate, or its notification comes later. Browsers require a visible notification for each
       // push, so the last one is shown again without a sound.
       const { title = "Zendra Kuvo", body = "" } = push.notification ?? push.data;
-      const quiet = { silent: true, renotify: false, vibrate: undefined };
-      const plain = { title, body, tag: "push", icon: "/images/icon-192.png", actions: [], timestamp: Date.now() };
-      return { ...(last ?? { ...plain, data: { purpose: "push", id: 0 } }), ...quiet };
+      const silentOptions = { silent: true, renotify: false, vibrate: undefined };
+      const defaultOptions = {
+        title,
+        body,
+        tag: "push",
+        icon: "/images/icon-192.png",
+        actions: [],
+        timestamp: Date.now(),
+      };
+      return { ...(last ?? { ...defaultOptions, data: { purpose: "push", id: 0 } }), ...silentOptions };
     } finally {
       stop();
       work.browserShowingPush = undefined;

@@ -57,14 +57,14 @@ export function createChat(context: HostContext): Chat {
       body: body === undefined ? undefined : writeJson(body),
       totalMs: timeoutMs,
     });
-    let answer: JsonObject | undefined;
+    let content: JsonObject | undefined;
     try {
-      answer = readJsonObject(decodeReplyText(reply));
+      content = readJsonObject(decodeReplyText(reply));
     } catch {
       // A response that isn't JSON, such as a proxy's error page, is handled below.
     }
-    if (reply.status !== 200 || !answer) throw toError(reply.status, answer);
-    return answer;
+    if (reply.status !== 200 || !content) throw toError(reply.status, content);
+    return content;
   }
 
   /**
@@ -81,9 +81,9 @@ export function createChat(context: HostContext): Chat {
     `${getPlayerPath()}/push_preference/${encodeURIComponent(channelUrl)}`;
 
   async function readConnectedPlayer(): Promise<ConnectedPlayer | null> {
-    const kept = await secure.get(secretName);
-    if (kept === null) return null;
-    const connected: ConnectedPlayer = JSON.parse(kept);
+    const storedText = await secure.get(secretName);
+    if (storedText === null) return null;
+    const connected: ConnectedPlayer = JSON.parse(storedText);
     keepOutOfLogs(connected.session);
     return connected;
   }
@@ -121,9 +121,9 @@ export function createChat(context: HostContext): Chat {
     connect(id) {
       player = id;
       return enqueue(async () => {
-        const kept = await readConnectedPlayer();
-        if (kept && kept.player !== id) await forgetPlayer(kept);
-        const same = kept?.player === id ? kept : undefined;
+        const storedPlayer = await readConnectedPlayer();
+        if (storedPlayer && storedPlayer.player !== id) await forgetPlayer(storedPlayer);
+        const same = storedPlayer?.player === id ? storedPlayer : undefined;
         if (same && clock.since(same.at) < sessionLifetimeMs) return;
         const session = (await call("POST", `${getUserPath(id)}/token`, {})).text("token");
         await storeConnectedPlayer({ ...same, player: id, session, at: clock.now() });
@@ -132,27 +132,27 @@ export function createChat(context: HostContext): Chat {
     disconnect() {
       player = 0;
       return enqueue(async () => {
-        const kept = await readConnectedPlayer();
-        if (kept) await forgetPlayer(kept);
+        const storedPlayer = await readConnectedPlayer();
+        if (storedPlayer) await forgetPlayer(storedPlayer);
       });
     },
 
     async send(channelUrl, message) {
-      const said = { message_type: "MESG", user_id: String(requirePlayer()), message };
-      await call("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, said);
+      const body = { message_type: "MESG", user_id: String(requirePlayer()), message };
+      await call("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body);
     },
     async channels() {
       const list = `${getPlayerPath()}/my_group_channels?limit=100&member_state_filter=joined_only&order=latest_last_message&show_empty=true`;
-      const found: string[] = [];
+      const channelUrls: string[] = [];
       let next = "";
       do {
         const page = await call("GET", next ? `${list}&token=${encodeURIComponent(next)}` : list);
         for (const channel of page.list("channels")) {
-          if (channel instanceof JsonObject) found.push(channel.text("channel_url"));
+          if (channel instanceof JsonObject) channelUrls.push(channel.text("channel_url"));
         }
         next = page.text("next", "");
       } while (next);
-      return found;
+      return channelUrls;
     },
     async getChannelPush(channelUrl) {
       return (await call("GET", getPreferencePath(channelUrl))).text("push_trigger_option");
@@ -185,23 +185,23 @@ export function createChat(context: HostContext): Chat {
     async registerPush(token) {
       const id = requirePlayer();
       await enqueue(async () => {
-        const kept = await readConnectedPlayer();
-        if (kept?.player !== id) throw new PlatformError("refused", "Another player is connected");
-        await registerToken(token, kept);
+        const storedPlayer = await readConnectedPlayer();
+        if (storedPlayer?.player !== id) throw new PlatformError("refused", "Another player is connected");
+        await registerToken(token, storedPlayer);
         await call("PUT", `${getUserPath(id)}/push_preference`, { push_trigger_option: "all" });
       });
     },
     movePush: (token) =>
       enqueue(async () => {
-        const kept = await readConnectedPlayer();
-        if (kept?.push) await registerToken(token, kept);
+        const storedPlayer = await readConnectedPlayer();
+        if (storedPlayer?.push) await registerToken(token, storedPlayer);
       }),
     unregisterPush: () =>
       enqueue(async () => {
-        const kept = await readConnectedPlayer();
-        if (!kept?.push) return;
-        await removePush(kept);
-        await storeConnectedPlayer({ ...kept, push: undefined });
+        const storedPlayer = await readConnectedPlayer();
+        if (!storedPlayer?.push) return;
+        await removePush(storedPlayer);
+        await storeConnectedPlayer({ ...storedPlayer, push: undefined });
       }),
   };
 }

@@ -20,7 +20,7 @@ afterEach(async () => {
   await cloud.close();
 });
 
-const answer = (response: ServerResponse, code: number, text: string) => {
+const respond = (response: ServerResponse, code: number, text: string) => {
   response.writeHead(code).end(text);
   return true;
 };
@@ -31,21 +31,21 @@ test("creates one user for simultaneous sign-ins and keeps that user after a res
   expect(second).toEqual(first);
   await device.cloud.writeDocument("players", first.uid, { level: 3 }, "set");
 
-  const restarted = await start({ folder: device.folder });
-  expect(await restarted.cloud.currentUser()).toEqual(first);
-  expect(await restarted.cloud.readDocument("players", first.uid)).toEqual({ level: 3 });
-  await restarted.end();
+  const restartedHost = await start({ folder: device.folder });
+  expect(await restartedHost.cloud.currentUser()).toEqual(first);
+  expect(await restartedHost.cloud.readDocument("players", first.uid)).toEqual({ level: 3 });
+  await restartedHost.end();
 });
 
 test("keeps the user unless the server says that the user no longer exists", async () => {
   const user = await device.cloud.signInAnonymously();
-  const restarted = await start({ folder: device.folder });
+  const restartedHost = await start({ folder: device.folder });
   const users: (CloudUser | null)[] = [];
-  restarted.on("cloud.user", (now) => users.push(now));
+  restartedHost.on("cloud.user", (now) => users.push(now));
   const refresh = (code: number, text: string) => {
     cloud.interceptRequest = (request, response) =>
-      request.url!.includes("securetoken") && answer(response, code, text);
-    return restarted.cloud.readDocument("players", user.uid);
+      request.url!.includes("securetoken") && respond(response, code, text);
+    return restartedHost.cloud.readDocument("players", user.uid);
   };
   for (const [code, text] of [
     [500, refusal("INTERNAL")],
@@ -54,12 +54,12 @@ test("keeps the user unless the server says that the user no longer exists", asy
     [400, refusal("TOKEN_EXPIRED")],
   ] as const) {
     await expect(refresh(code, text)).rejects.toThrow();
-    expect(await restarted.cloud.currentUser()).toEqual(user);
+    expect(await restartedHost.cloud.currentUser()).toEqual(user);
   }
   await expect(refresh(400, refusal("INVALID_REFRESH_TOKEN"))).rejects.toThrow("INVALID_REFRESH_TOKEN");
-  expect(await restarted.cloud.currentUser()).toBeNull();
+  expect(await restartedHost.cloud.currentUser()).toBeNull();
   expect(users).toEqual([null]);
-  await restarted.end();
+  await restartedHost.end();
 });
 
 test("renews a token before it expires, and once after a refusal", async () => {
@@ -72,17 +72,17 @@ test("renews a token before it expires, and once after a refusal", async () => {
   cloud.interceptRequest = (request, response) =>
     request.url!.includes("batchGet") &&
     refused++ === 0 &&
-    answer(response, 401, JSON.stringify({ error: { code: 401, status: "UNAUTHENTICATED" } }));
+    respond(response, 401, JSON.stringify({ error: { code: 401, status: "UNAUTHENTICATED" } }));
   expect(await device.cloud.readDocument("players", uid)).toBeNull();
   expect(refreshes()).toBe(1);
 
   // Valid for 20 s, which is too short to start a request.
   cloud.state.options.tokenSeconds = 20;
-  const restarted = await start({ folder: device.folder });
-  await restarted.cloud.readDocument("players", uid);
-  await restarted.cloud.readDocument("players", uid);
+  const restartedHost = await start({ folder: device.folder });
+  await restartedHost.cloud.readDocument("players", uid);
+  await restartedHost.cloud.readDocument("players", uid);
   expect(refreshes()).toBe(3);
-  await restarted.end();
+  await restartedHost.end();
 });
 
 test("stores every type of value, and supports each way of writing", async () => {
@@ -124,19 +124,19 @@ test("stores every type of value, and supports each way of writing", async () =>
 test("runs operations on a document in call order, and before the user signs out", async () => {
   const { uid } = await device.cloud.signInAnonymously();
   const write = (level: number) => device.cloud.writeDocument("players", uid, { level }, "merge");
-  const held: (() => void)[] = [];
+  const delayedRequests: (() => void)[] = [];
   cloud.interceptRequest = (request, response) => {
     cloud.interceptRequest = undefined;
-    held.push(() => void handleCloud(request, response, cloud.state));
+    delayedRequests.push(() => void handleCloud(request, response, cloud.state));
     return true;
   };
   const done = Promise.all([write(1), write(2), device.cloud.readDocument("players", uid), write(3)]);
-  const gone = Promise.all([device.cloud.deleteDocument("players", uid), device.cloud.signOut()]);
+  const signedOut = Promise.all([device.cloud.deleteDocument("players", uid), device.cloud.signOut()]);
   const next = device.cloud.signInAnonymously();
-  await vi.waitFor(() => expect(held).toHaveLength(1));
-  held[0]!();
+  await vi.waitFor(() => expect(delayedRequests).toHaveLength(1));
+  delayedRequests[0]!();
   expect((await done)[2]).toEqual({ level: 2 });
-  await gone;
+  await signedOut;
   expect((await next).uid).not.toBe(uid);
   expect((await cloud.state.documents.read()).size).toBe(0);
 });
@@ -144,11 +144,11 @@ test("runs operations on a document in call order, and before the user signs out
 test("repeats a failed deletion, even after the user has signed out", async () => {
   const countDocuments = async () => (await cloud.state.documents.read()).size;
   const restart = async () => {
-    const restarted = await start({ folder: device.folder });
-    startBackground(restarted.context, restarted, () => undefined);
+    const restartedHost = await start({ folder: device.folder });
+    startBackground(restartedHost.context, restartedHost, () => undefined);
     return async () => {
-      expect(await restarted.cloud.currentUser()).toBeNull();
-      await restarted.end();
+      expect(await restartedHost.cloud.currentUser()).toBeNull();
+      await restartedHost.end();
     };
   };
   const wait = (seconds: number) => async () => {
@@ -157,7 +157,7 @@ test("repeats a failed deletion, even after the user has signed out", async () =
   };
   const isGone: TestCloud["interceptRequest"] = (request) => !!request.destroy();
   const refuse = (code: number, status: string) => (_: unknown, response: ServerResponse) =>
-    answer(response, code, JSON.stringify({ error: { code, status } }));
+    respond(response, code, JSON.stringify({ error: { code, status } }));
   for (const [comeBack, before] of [
     [restart, isGone],
     [device.cloud.signInAnonymously, refuse(429, "RESOURCE_EXHAUSTED")],
@@ -166,9 +166,9 @@ test("repeats a failed deletion, even after the user has signed out", async () =
     const { uid } = await device.cloud.signInAnonymously();
     await device.cloud.writeDocument("players", uid, { apiKey: "abc" }, "set");
     cloud.interceptRequest = before;
-    const gone = device.cloud.deleteDocument("players", uid);
+    const deletion = device.cloud.deleteDocument("players", uid);
     const out = device.cloud.signOut();
-    await expect(gone).rejects.toThrow();
+    await expect(deletion).rejects.toThrow();
     await out;
     cloud.interceptRequest = undefined;
     expect(await countDocuments()).toBe(1);
@@ -182,22 +182,22 @@ test("finishes an interrupted deletion before the next write to the document, an
   const { uid } = await device.cloud.signInAnonymously();
   await device.cloud.writeDocument("players", uid, { apiKey: "old", energyNotification: true }, "set");
   cloud.interceptRequest = () => true;
-  const asked = cloud.requestedPaths.length;
+  const requestCount = cloud.requestedPaths.length;
   device.cloud.deleteDocument("players", uid).catch(() => undefined);
-  await vi.waitFor(() => expect(cloud.requestedPaths.length).toBeGreaterThan(asked));
+  await vi.waitFor(() => expect(cloud.requestedPaths.length).toBeGreaterThan(requestCount));
 
   cloud.interceptRequest = (request) => !!request.destroy();
-  const restarted = await start({ folder: device.folder });
-  expect(await restarted.cloud.signInAnonymously()).toEqual({ uid });
-  const write = () => restarted.cloud.writeDocument("players", uid, { apiKey: "new" }, "merge");
+  const restartedHost = await start({ folder: device.folder });
+  expect(await restartedHost.cloud.signInAnonymously()).toEqual({ uid });
+  const write = () => restartedHost.cloud.writeDocument("players", uid, { apiKey: "new" }, "merge");
   await expect(write()).rejects.toMatchObject({ kind: "network" });
   cloud.interceptRequest = undefined;
   await write();
   clock.step(600_000);
   ticker.tick();
   await new Promise((done) => setTimeout(done, 100));
-  expect(await restarted.cloud.readDocument("players", uid)).toEqual({ apiKey: "new" });
-  await restarted.end();
+  expect(await restartedHost.cloud.readDocument("players", uid)).toEqual({ apiKey: "new" });
+  await restartedHost.end();
 });
 
 test("refuses other players' documents and ids with slashes", async () => {
@@ -214,11 +214,11 @@ test("refuses other players' documents and ids with slashes", async () => {
 
 test("calls functions by name and keeps the text of their errors", async () => {
   const { uid } = await device.cloud.signInAnonymously();
-  const look = (currentUid: string) =>
+  const lookUpPlayer = (currentUid: string) =>
     device.cloud.call("lookupPlayerByApiKey", { apiKey: "abc", currentUid, platform: "android" });
   await device.cloud.writeDocument("players", uid, { apiKey: "abc", energyNotification: true, level: 5 }, "set");
-  expect(await look(uid)).toBeNull();
-  expect(await look("new")).toEqual({ uid, data: { apiKey: "abc", energyNotification: true, level: 5 } });
+  expect(await lookUpPlayer(uid)).toBeNull();
+  expect(await lookUpPlayer("new")).toEqual({ uid, data: { apiKey: "abc", energyNotification: true, level: 5 } });
   await expect(device.cloud.call("nothing", null)).rejects.toMatchObject({ kind: "missing", code: "NOT_FOUND" });
   await expect(device.cloud.call("lookupPlayerByApiKey", {})).rejects.toThrow("INVALID_ARGUMENT");
 });
@@ -237,7 +237,7 @@ test("reads the realtime database by path, with a timeout of 4 s", async () => {
 });
 
 test("reports a failed sign-in with the texts that callers look for", async () => {
-  cloud.interceptRequest = (_, response) => answer(response, 400, refusal("TOO_MANY_ATTEMPTS_TRY_LATER"));
+  cloud.interceptRequest = (_, response) => respond(response, 400, refusal("TOO_MANY_ATTEMPTS_TRY_LATER"));
   await expect(device.cloud.signInAnonymously()).rejects.toThrow("too-many-requests");
   cloud.interceptRequest = (request) => !!request.destroy();
   await expect(device.cloud.signInAnonymously()).rejects.toThrow("network-request-failed");

@@ -98,9 +98,9 @@ export function createCloud(context: HostContext): Cloud {
     async readDocument(collection, id) {
       const { url, name } = locateDocument(collection, id);
       const reply = await enqueue(name, () => send(`${url}:batchGet`, { documents: [name] }));
-      const [answer] = reply.body as JsonObject[];
-      const found = answer?.object("found", undefined);
-      return found ? decodeFields(found.object("fields", undefined)) : null;
+      const [result] = reply.body as JsonObject[];
+      const document = result?.object("found", undefined);
+      return document ? decodeFields(document.object("fields", undefined)) : null;
     },
     async writeDocument(collection, id, fields, how) {
       const { url, name } = locateDocument(collection, id);

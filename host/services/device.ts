@@ -21,12 +21,12 @@ async function measureConnection({ config }: HostContext): Promise<number | null
   return new Promise((done) => {
     let socket: Socket | undefined;
     const end = (ms: number | null) => {
-      clearTimeout(limit);
+      clearTimeout(timeout);
       socket?.destroy();
       done(ms);
     };
     // Without a network, the DNS request may take very long.
-    const limit = setTimeout(() => end(null), pingTimeoutMs);
+    const timeout = setTimeout(() => end(null), pingTimeoutMs);
     resolveHost(url.hostname, port, config.localNames, true)
       .then((place) => {
         const started = performance.now();

@@ -10,24 +10,28 @@ let mara: number;
 let piet: number;
 const email = "Mara+quill&co@quill.example";
 
-const at = (path: string) => `http://127.0.0.1:${app.game.port}/${path}`;
+const getGameUrl = (path: string) => `http://127.0.0.1:${app.game.port}/${path}`;
 const post = (path: string, sent: object) =>
-  fetch(at(path), { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(sent) });
-const control = (sent: object) => post("control/player", { player: mara, ...sent });
+  fetch(getGameUrl(path), {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(sent),
+  });
+const changePlayer = (sent: object) => post("control/player", { player: mara, ...sent });
 const setGameFault = (sent: object) => post("control/fault", { on: "ZendraMobileApp", times: 1, ...sent });
 
 beforeEach(async () => {
   app = await testApp({ withLocalGame: true });
-  const { players } = await (await fetch(at("control/players"))).json();
+  const { players } = await (await fetch(getGameUrl("control/players"))).json();
   [mara, , , piet] = players.map(({ id }: { id: number }) => id);
-  await control({ email });
+  await changePlayer({ email });
 });
 afterEach(() => app.end());
 
 /** Opens the page with a login URL, as the browser does. Returns the status and the redirect. */
 async function openWithLogin(link: string | null, page: string) {
   const { href } = new URL(`${link}${encodeURIComponent(page)}`);
-  const reply = await fetch(href.replace(/^http:\/\/www[^/]*/, at("www")), { redirect: "manual" });
+  const reply = await fetch(href.replace(/^http:\/\/www[^/]*/, getGameUrl("www")), { redirect: "manual" });
   return [reply.status, reply.headers.get("location")];
 }
 
@@ -41,7 +45,7 @@ test("creates working login URLs for any e-mail address, but only for the player
     "else.example/",
   ]);
   expect([await gameLogin.known(piet), await gameLogin.renew(piet)]).toEqual([null, null]);
-  await control({ newLogin: true });
+  await changePlayer({ newLogin: true });
   expect(await gameLogin.renew(mara)).toBeNull();
   // After an interrupted sign-in, `forget` is called again. The new player may have logged in by then, and keeps that
   // login.
@@ -60,7 +64,7 @@ test("keeps the stored login after a refusal or an invalid response of the game"
   expect(await gameLogin.logIn(mara, email, "wrong")).toEqual({ ...wrong, captchaRequired: true });
   expect(await gameLogin.logIn(mara, email, "kuvo")).toMatchObject({ captchaRequired: true });
   const solveCaptcha = (answer: string) =>
-    fetch(at(`www/mobileCaptcha.php?email=${encodeURIComponent(email)}`), {
+    fetch(getGameUrl(`www/mobileCaptcha.php?email=${encodeURIComponent(email)}`), {
       method: "POST",
       body: new URLSearchParams({ answer }),
     }).then((reply) => reply.text());
@@ -111,8 +115,8 @@ test("logs in with an account of another website", async () => {
 });
 
 test("stores the login's secrets only in the host's secret store", async () => {
-  const lines: string[] = [];
-  const stop = onLog(({ text }) => lines.push(text));
+  const logLines: string[] = [];
+  const stop = onLog(({ text }) => logLines.push(text));
   const secure = getSecureStore(app.context);
   await app.gameLogin.logIn(mara, email, "kuvo");
   const [hash, token] = [await secure.get("kuvo_nativePasswordHash"), await secure.get("kuvo_nativeSToken")];
@@ -121,8 +125,8 @@ test("stores the login's secrets only in the host's secret store", async () => {
   log(`${hash} ${token} ${link} ${Buffer.from("kuvo").toString("base64")}`);
   stop();
   const secrets = [hash!, token!, new URL(link!).searchParams.get("hashutp")!, "a3V2bw=="];
-  const visits = await (await fetch(at("control/log"))).text();
-  for (const secret of secrets) expect(`${lines} ${visits}`).not.toContain(secret);
+  const gameLog = await (await fetch(getGameUrl("control/log"))).text();
+  for (const secret of secrets) expect(`${logLines} ${gameLog}`).not.toContain(secret);
   const files = readdirSync(app.folder, { recursive: true, withFileTypes: true }).filter((file) => file.isFile());
   const holders = files.filter(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8").includes(hash!));
   expect(holders.map(({ name }) => name)).toEqual(["secrets.json"]);

@@ -76,8 +76,12 @@ test.each([
 test("follows five redirects, without sending keys to another server", async () => {
   const other = await startServer((_, response) => response.end("there"));
   const port = await startServer((request, response) => {
-    const left = Number(request.url?.slice(1));
-    response.writeHead(302, { location: left > 1 ? `/${left - 1}` : `http://127.0.0.1:${other}/end` }).end();
+    const remainingRedirects = Number(request.url?.slice(1));
+    response
+      .writeHead(302, {
+        location: remainingRedirects > 1 ? `/${remainingRedirects - 1}` : `http://127.0.0.1:${other}/end`,
+      })
+      .end();
   });
   const send = (hops: number) =>
     platform.http.request({
@@ -123,8 +127,8 @@ test("closes the connection of the cancelled request only", async () => {
     response.on("close", () => closed.push(`${request.url} ${response.writableFinished}`));
     if (request.url === "/other") setTimeout(() => response.end("there"), 100);
   });
-  const ask = (name: string) => platform.http.request({ url: `http://127.0.0.1:${port}/${name}`, id: name });
-  const [spies, other] = [ask("spies"), ask("other")];
+  const send = (name: string) => platform.http.request({ url: `http://127.0.0.1:${port}/${name}`, id: name });
+  const [spies, other] = [send("spies"), send("other")];
   await expect.poll(() => requests.length).toBe(2);
   await platform.http.cancel("spies");
   await expect(spies).rejects.toMatchObject({ kind: "cancelled" });
@@ -145,7 +149,7 @@ test("refuses local addresses for untrusted requests, except configured ones", a
       client: { ...config.client, services: { ovik: `http://127.0.0.1:${gate}/ovik` } },
     }),
   });
-  const ask = (host: string) => platform.http.request({ url: `http://${host}/`, untrusted: true });
+  const sendUntrusted = (host: string) => platform.http.request({ url: `http://${host}/`, untrusted: true });
   const refused = [
     ...["127.0.0.1", "localhost", "127.1", "0x7f000001", "[::1]", "[::ffff:127.0.0.1]", "[::ffff:a00:1]", "0"].map(
       (host) => `${host}:${port}`,
@@ -158,17 +162,17 @@ test("refuses local addresses for untrusted requests, except configured ones", a
     "gate.localhost",
     `127.0.0.1:${gate}`,
   ];
-  for (const host of refused) await expect(ask(host), host).rejects.toMatchObject({ kind: "refused" });
-  expect(decodeReplyText(await ask("game.localhost"))).toBe("inside");
+  for (const host of refused) await expect(sendUntrusted(host), host).rejects.toMatchObject({ kind: "refused" });
+  expect(decodeReplyText(await sendUntrusted("game.localhost"))).toBe("inside");
   expect(requests.filter(({ path }) => path === "/")).toHaveLength(3);
 });
 
 test("refuses userscripts and their updates if an https address redirects to http", async () => {
-  const own = new HostCertificate(platform.folder);
-  const pair = await own.getCertificate(["localhost"]);
-  const known = getCACertificates();
-  onTestFinished(() => setDefaultCACertificates(known));
-  setDefaultCACertificates([...known, own.rootCertificate!]);
+  const certificate = new HostCertificate(platform.folder);
+  const pair = await certificate.getCertificate(["localhost"]);
+  const trustedCertificates = getCACertificates();
+  onTestFinished(() => setDefaultCACertificates(trustedCertificates));
+  setDefaultCACertificates([...trustedCertificates, certificate.rootCertificate!]);
   const source = "// ==UserScript==\n// @name Soup\n// @version 2\n// ==/UserScript==";
   const open = await startServer((_, response) =>
     response.writeHead(302, { location: `https://localhost:${secure}/` }).end(),
@@ -193,21 +197,21 @@ test("refuses userscripts and their updates if an https address redirects to htt
 });
 
 test("opens new connections after the computer has slept", async () => {
-  const lines: unknown[] = [];
+  const clientPorts: unknown[] = [];
   const port = await startServer((request, response) => {
-    lines.push(request.socket.remotePort);
+    clientPorts.push(request.socket.remotePort);
     response.end("soup");
   });
-  const ask = () => platform.http.request({ url: `http://127.0.0.1:${port}/` });
+  const send = () => platform.http.request({ url: `http://127.0.0.1:${port}/` });
   // On some systems both `Date` and `performance` advance during sleep.
   vi.useFakeTimers({ toFake: ["Date", "performance"] });
   onTestFinished(() => void vi.useRealTimers());
-  await ask();
-  await ask();
+  await send();
+  await send();
   vi.advanceTimersByTime(3_600_000);
-  await ask();
-  await ask();
-  expect(lines[1]).toBe(lines[0]);
-  expect(lines[2]).not.toBe(lines[0]);
-  expect(lines[3]).toBe(lines[2]);
+  await send();
+  await send();
+  expect(clientPorts[1]).toBe(clientPorts[0]);
+  expect(clientPorts[2]).not.toBe(clientPorts[0]);
+  expect(clientPorts[3]).toBe(clientPorts[2]);
 });

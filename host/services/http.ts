@@ -174,8 +174,12 @@ export function createHttp(context: HostContext): Http {
         let currentRequest = request;
         let reply = await send(currentRequest, url, abortController.signal);
         let status = reply.statusCode ?? 0;
-        for (let hops = 0; [301, 302, 303, 307, 308].includes(status) && reply.headers.location; hops++) {
-          if (hops === maxRedirects) throw new PlatformError("network", "Too many redirects");
+        for (
+          let redirectCount = 0;
+          [301, 302, 303, 307, 308].includes(status) && reply.headers.location;
+          redirectCount++
+        ) {
+          if (redirectCount === maxRedirects) throw new PlatformError("network", "Too many redirects");
           const next = new URL(reply.headers.location, url);
           reply.resume();
           if (request.staysSecure && url.protocol === "https:" && next.protocol !== "https:")

@@ -91,10 +91,10 @@ class LiveUpdateStore implements LiveUpdates {
     await getSchedule(this._context).set(purpose, kind, (update.afterwards && to) ?? update.until, kind);
     const live = { from, to, flight };
     const notification = { purpose, ...notificationLooks[kind], title, body, channel, ongoing: true, live };
-    const shade = getNotificationTray(this._context);
+    const tray = getNotificationTray(this._context);
     // Only a changed text is worth a new push.
-    if (before?.title === title && before.body === body) await shade.updateText(notification);
-    else await shade.show(notification);
+    if (before?.title === title && before.body === body) await tray.updateText(notification);
+    else await tray.show(notification);
     this._context.emit("liveUpdate", { kind, update });
   }
 
@@ -123,10 +123,10 @@ class LiveUpdateStore implements LiveUpdates {
 
   private async _updateCountdown(kind: LiveUpdateKind) {
     const { shown } = await this._read(kind);
-    const left = (shown?.to ?? 0) - clock.now();
-    if (!shown || left <= 0) return;
+    const remainingMs = (shown?.to ?? 0) - clock.now();
+    if (!shown || remainingMs <= 0) return;
     const { id } = notificationLooks[kind];
-    const text = `${shown.body} (${formatTimeLeft(left)})`;
+    const text = `${shown.body} (${formatTimeLeft(remainingMs)})`;
     await getNotificationTray(this._context).updateDesktopText({ purpose, id }, shown.title, text);
   }
 }

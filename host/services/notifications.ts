@@ -164,8 +164,8 @@ export class NotificationTray implements Notifications {
   }
 
   private async _getChannel(channel: Channel): Promise<Channel> {
-    const known = (await this._channels.read()).get(channel.id);
-    if (known) return known;
+    const existingChannel = (await this._channels.read()).get(channel.id);
+    if (existingChannel) return existingChannel;
     unawaited(this.createChannels([channel]), "notification channel");
     return channel;
   }
@@ -187,12 +187,12 @@ export class NotificationTray implements Notifications {
   }
 
   private async _remove(isMeant: (one: ShownNotification) => boolean) {
-    const gone = [...(await this._shown.read())].filter(([, one]) => isMeant(one));
-    if (gone.length === 0) return;
+    const removed = [...(await this._shown.read())].filter(([, one]) => isMeant(one));
+    if (removed.length === 0) return;
     await this._shown.change((all) => {
-      for (const [key] of gone) all.delete(key);
+      for (const [key] of removed) all.delete(key);
     });
-    for (const [key, { purpose, id }] of gone) {
+    for (const [key, { purpose, id }] of removed) {
       this._context.emit("notification.gone", { purpose, id });
       this._closeOnDesktop(key);
     }

@@ -41,11 +41,11 @@ test("shows a stock alert without a client, stores its data for the next start a
   expect(shown).toMatchObject({ title: "Stocks", body: "TCS rose", icon: "notification_stock_market" });
 
   const { purpose, id } = shown!;
-  const led: unknown[] = [];
-  device.on("notification.response", ({ payload }) => led.push(payload));
+  const tapTargets: unknown[] = [];
+  device.on("notification.response", ({ payload }) => tapTargets.push(payload));
   await device.notifications.respond({ purpose, id });
   await device.notifications.respond({ purpose, id });
-  expect(led).toEqual(["stockMarket"]);
+  expect(tapTargets).toEqual(["stockMarket"]);
 
   await drainFcmInbox();
   expect(await prefs.getDataStockMarket()).toBe("TCS rose");

@@ -26,30 +26,30 @@ test("loads values only if the last load is old enough, and keeps them after a r
   await device.remoteConfig.fetch(86_400);
   expect(fetches()).toBe(before);
 
-  const restarted = await testPlatform({ game: cloud.game, folder: device.folder });
-  expect(await restarted.remoteConfig.values()).toEqual(values);
+  const restartedHost = await testPlatform({ game: cloud.game, folder: device.folder });
+  expect(await restartedHost.remoteConfig.values()).toEqual(values);
   clock.step(86_400_000);
   // The cloud refuses a known installation id twice: when values are loaded, and when the connection for changes opens.
   let announced = 0;
   cloud.interceptRequest = ({ url }, response) =>
     !!url?.includes("firebaseinstallations") && announced++ < 2 && !!response.writeHead(409).end('{"error":{}}');
-  await restarted.remoteConfig.fetch(86_400);
+  await restartedHost.remoteConfig.fetch(86_400);
   expect(fetches()).toBe(before + 1);
   cloud.interceptRequest = (request) => !!request.destroy();
-  await expect(restarted.remoteConfig.fetch(0)).rejects.toMatchObject({ kind: "network" });
-  expect(await restarted.remoteConfig.values()).toEqual(values);
-  await restarted.end();
+  await expect(restartedHost.remoteConfig.fetch(0)).rejects.toMatchObject({ kind: "network" });
+  expect(await restartedHost.remoteConfig.values()).toEqual(values);
+  await restartedHost.end();
 });
 
 test("receives changes by itself, also after the connection broke", async () => {
-  const told: Record<string, string>[] = [];
-  device.on("remoteConfig", (values) => told.push(values));
+  const receivedConfigs: Record<string, string>[] = [];
+  device.on("remoteConfig", (values) => receivedConfigs.push(values));
   await device.remoteConfig.fetch(0);
   await cloud.state.writeFile("remote_config", { a: "1" });
-  await vi.waitFor(() => expect(told).toEqual([{ a: "1" }]), 3000);
+  await vi.waitFor(() => expect(receivedConfigs).toEqual([{ a: "1" }]), 3000);
 
   // The server restarts, and the values change before the host has reconnected.
   cloud.dropConnections();
   await cloud.state.writeFile("remote_config", { a: "2" });
-  await vi.waitFor(() => expect(told.at(-1)).toEqual({ a: "2" }), 5000);
+  await vi.waitFor(() => expect(receivedConfigs.at(-1)).toEqual({ a: "2" }), 5000);
 });

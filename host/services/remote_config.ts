@@ -61,15 +61,15 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
       },
     });
     let newConfig: StoredConfig = { ...storedConfig, fetchedAt: clock.now() };
-    const answer = status === 304 ? undefined : (body as JsonObject);
-    const state = answer?.text("state", "UPDATE") ?? "NO_CHANGE";
-    if (answer && state !== "NO_CHANGE") {
+    const content = status === 304 ? undefined : (body as JsonObject);
+    const state = content?.text("state", "UPDATE") ?? "NO_CHANGE";
+    if (content && state !== "NO_CHANGE") {
       // In any other state no values are set, and the app's defaults apply.
-      const entries = state === "UPDATE" ? [...(answer.object("entries", undefined) ?? [])] : [];
+      const entries = state === "UPDATE" ? [...(content.object("entries", undefined) ?? [])] : [];
       newConfig = {
         values: Object.fromEntries(entries.map(([key, value]) => [key, String(value)])),
         etag: headers.etag ?? "*",
-        version: answer.text("templateVersion", "0"),
+        version: content.text("templateVersion", "0"),
         fetchedAt: clock.now(),
       };
     }

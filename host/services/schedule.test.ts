@@ -132,8 +132,8 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   // A response that is some seconds old doesn't change the clock. One with a time minutes earlier does.
   for (ahead of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
   // An old response that also took long to arrive doesn't change the clock either.
-  const late = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);
-  syncClockWithGame(device.context, late, 10_000);
+  const oldReply = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);
+  syncClockWithGame(device.context, oldReply, 10_000);
   // Nor does a response that arrived after the computer had slept.
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
@@ -151,15 +151,15 @@ test("shows nothing too early if the computer's clock is hours ahead at the star
   await device.notifications.schedule(createNotification(1, noon + 180 * minute));
   await device.end();
   await start(noon + 300 * minute);
-  const ask = vi.fn(async () => clock.stopAt(noon + minute));
-  getBackgroundWork(device.context).requestGameTime = ask;
+  const requestGameTime = vi.fn(async () => clock.stopAt(noon + minute));
+  getBackgroundWork(device.context).requestGameTime = requestGameTime;
   expect(await pendingIds()).toEqual([1]);
-  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  await vi.waitFor(() => expect(requestGameTime).toHaveBeenCalled());
   await new Promise((done) => setTimeout(done, 20));
   expect([await titles(), await pendingIds()]).toEqual([[], [1]]);
   clock.step(179 * minute);
   await vi.waitFor(async () => expect(await device.notifications.shown()).toMatchObject([{ id: 1, lateMs: 0 }]));
-  expect(ask).toHaveBeenCalledOnce();
+  expect(requestGameTime).toHaveBeenCalledOnce();
 });
 
 test("refuses a time in the past, but accepts one that has only just passed", async () => {

@@ -94,8 +94,8 @@ export class Schedule {
   /** Returns the waiting entries of this kind, beginning with the next one. */
   async all<T>(kind: string): Promise<{ name: string; at: number; what: T }[]> {
     const waiting = [...(await this._store.read()).values()].filter((one) => !this._delivered.has(one));
-    const found = waiting.filter((one) => one.kind === kind);
-    return found.sort((a, b) => a.at - b.at) as { name: string; at: number; what: T }[];
+    const entries = waiting.filter((one) => one.kind === kind);
+    return entries.sort((a, b) => a.at - b.at) as { name: string; at: number; what: T }[];
   }
 
   private _check() {

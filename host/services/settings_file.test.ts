@@ -25,7 +25,7 @@ let path: string;
 let logged: string[];
 let stopLog: () => void;
 const start = () => createSettings({ folder } as HostContext);
-const line = (key: string, value: unknown) => `${JSON.stringify({ key, store: "app_preferences", value })}\n`;
+const formatLine = (key: string, value: unknown) => `${JSON.stringify({ key, store: "app_preferences", value })}\n`;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-settings-"));
@@ -104,11 +104,16 @@ test("keeps all completed writes when the process is killed", async () => {
 const header = '{"version":1,"storeVersion":1}\n';
 test.each([
   { what: "nothing in it", text: "", kept: [], dropped: 0 },
-  { what: "a last line cut short", text: `${header}${line("a", 1)}{"key":"b","sto`, kept: [["a", 1]], dropped: 1 },
-  { what: "a last line without its end", text: `${header}${line("a", 1).trim()}`, kept: [["a", 1]], dropped: 0 },
+  {
+    what: "a last line cut short",
+    text: `${header}${formatLine("a", 1)}{"key":"b","sto`,
+    kept: [["a", 1]],
+    dropped: 1,
+  },
+  { what: "a last line without its end", text: `${header}${formatLine("a", 1).trim()}`, kept: [["a", 1]], dropped: 0 },
   {
     what: "damage in its midst",
-    text: `${header}${line("a", 1)}\u0000\u0000\n${line("b", 2)}`,
+    text: `${header}${formatLine("a", 1)}\u0000\u0000\n${formatLine("b", 2)}`,
     kept: [
       ["a", 1],
       ["b", 2],
@@ -236,13 +241,13 @@ test("rejects reads and writes while the file can't be used, and recovers afterw
 test("keeps the former value after a failed write", async () => {
   const settings = start();
   await settings.put("a", 1);
-  const whole = readFileSync(path);
+  const fileContent = readFileSync(path);
   rmSync(path);
   mkdirSync(path);
   await expect(settings.put("a", 2)).rejects.toThrow();
   expect(await settings.get("a")).toBe(1);
   rmSync(path, { recursive: true });
-  writeFileSync(path, whole);
+  writeFileSync(path, fileContent);
   await settings.put("b", 2);
   expect(await start().all()).toEqual([
     ["a", 1],

@@ -6,10 +6,10 @@ import { reportDamagedFile, storageState } from "../files/storage_state.ts";
 import { resolveInside } from "./files.ts";
 
 export function createStorage(context: HostContext): StorageReporter {
-  const tell = (state: StorageState) => context.emit("storage", state);
-  context.onShutdown(storageState.listen(tell));
+  const emitState = (state: StorageState) => context.emit("storage", state);
+  context.onShutdown(storageState.listen(emitState));
   return {
-    tell: async () => tell(storageState.value),
+    tell: async () => emitState(storageState.value),
     async keepUnreadable(name, text) {
       const path = resolveInside(join(context.folder, "documents", "backup"), `${name}.txt`);
       const before = Buffer.from((await readFileIfExists(path)) ?? []).toString("utf8");

@@ -33,8 +33,8 @@ export function createTasks(context: HostContext): BackgroundTasks {
 
   return {
     async registerPeriodic(uniqueName, taskName, everySeconds) {
-      const known = (await schedule.all<Task>("task")).find(({ name }) => name === uniqueName);
-      if (known?.what.everySeconds === everySeconds) return;
+      const existingTask = (await schedule.all<Task>("task")).find(({ name }) => name === uniqueName);
+      if (existingTask?.what.everySeconds === everySeconds) return;
       await scheduleTask({ uniqueName, taskName, everySeconds, input: {} }, 0);
     },
     registerOnce: (uniqueName, taskName, delaySeconds, input = {}) =>

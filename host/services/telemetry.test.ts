@@ -28,14 +28,14 @@ test("writes statistics and crash reports to a file of limited size, without sec
 
 test("ignores an unreachable cloud project", async () => {
   const cloud = { local: false, analyticsSecret: "s", measurementId: "G-1", region: "", databaseUrl: "", base: "" };
-  const real = await testPlatform({
+  const realCloudHost = await testPlatform({
     config: (config) => ({
       ...config,
       cloud: { ...cloud, projectId: "p", apiKey: "k", appId: "a" },
       localNames: { "www.google-analytics.com": "127.0.0.1:9", "clouderrorreporting.googleapis.com": "127.0.0.1:9" },
     }),
   });
-  await real.telemetry.event("x", { a: 1 });
-  await real.telemetry.crashReport("boom", "stack");
-  await real.end();
+  await realCloudHost.telemetry.event("x", { a: 1 });
+  await realCloudHost.telemetry.crashReport("boom", "stack");
+  await realCloudHost.end();
 });

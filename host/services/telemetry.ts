@@ -47,11 +47,11 @@ export function createTelemetry(context: HostContext): Telemetry {
     if (cloud.local) return appendInOrder("event", `${name} ${JSON.stringify(params)}`);
     if (!cloud.analyticsSecret || !cloud.measurementId) return;
     const query = new URLSearchParams({ measurement_id: cloud.measurementId, api_secret: cloud.analyticsSecret });
-    const clean = Object.entries(params).map(([key, value]) => [
+    const safeParams = Object.entries(params).map(([key, value]) => [
       key,
       typeof value === "string" ? redactSecrets(value) : value,
     ]);
-    const events = [{ name, params: Object.fromEntries(clean) }];
+    const events = [{ name, params: Object.fromEntries(safeParams) }];
     await post(`https://www.google-analytics.com/mp/collect?${query}`, {
       client_id: await getInstallationId(context).catch(() => "unknown"),
       user_properties: properties,

@@ -145,12 +145,12 @@ test("encrypts pushes for the browser, and replaces undelivered ones for the sam
 
 test("doesn't send a cancelled notification, and removes it from the browser with the next push", async () => {
   await subscribe("phone");
-  const busy = Promise.withResolvers<PushResponse>();
-  pushResponses.push(busy.promise);
+  const delayedResponse = Promise.withResolvers<PushResponse>();
+  pushResponses.push(delayedResponse.promise);
   await showAlert("Energy");
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["phone: Energy"]));
   await host.notifications.cancel("test", 1);
-  busy.resolve([429, { "retry-after": "1" }]);
+  delayedResponse.resolve([429, { "retry-after": "1" }]);
   await showAlert("Nerve", { id: 2 });
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["phone: Energy", "phone: Nerve"]));
   expect(receivedPushes[1]!.notice.takenBack).toEqual(["test 1"]);

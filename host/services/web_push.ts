@@ -107,8 +107,8 @@ export class WebPushes implements WebPush {
     if (!isPushService(endpoint)) return null;
     const keys = { p256dh: sent.object("keys").text("p256dh"), auth: sent.object("keys").text("auth") };
     await this._subscribers.change((all) => {
-      const known = all.get(id);
-      if (known) all.set(id, { ...known, endpoint, keys, isRefused: false, isGone: false });
+      const subscriber = all.get(id);
+      if (subscriber) all.set(id, { ...subscriber, endpoint, keys, isRefused: false, isGone: false });
     });
     return {};
   }
@@ -190,11 +190,11 @@ export class WebPushes implements WebPush {
     const seconds = Math.ceil((one.shownAt + maxAgeMs - clock.now()) / 1000);
     if (seconds <= 0) return undefined;
     keepOutOfLogs(endpoint);
-    const notice = toPushedNotification(one);
+    const notification = toPushedNotification(one);
     const request = await buildPushPayload(
       {
-        data: JSON.stringify({ ...notice, takenBack: [...this._removedTags] }),
-        options: { ttl: seconds, urgency: isQuiet(one) ? "normal" : "high", topic: getTopic(notice.tag) },
+        data: JSON.stringify({ ...notification, takenBack: [...this._removedTags] }),
+        options: { ttl: seconds, urgency: isQuiet(one) ? "normal" : "high", topic: getTopic(notification.tag) },
       },
       { endpoint, keys, expirationTime: null },
       { ...(await this._getKeys()), subject: this._context.config.contact },

@@ -62,7 +62,7 @@ const updatedValues = { main_layout_visibility: true, reloading: false };
 const readScheduledTasks = async () => (await getSchedule(app.context).all("task")).map(({ name }) => name).sort();
 
 test("updates a widget until it is removed, even while none is open", async () => {
-  const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
+  const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
   const page = await openWidget(main);
   await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
@@ -70,10 +70,10 @@ test("updates a widget until it is removed, even while none is open", async () =
   for (let passed = 3; passed <= 15; passed += 3) {
     // Waits for a refresh in progress without starting another one.
     await fetchAndPersistWidgetData(true);
-    const before = [ask.mock.calls.length, await app.widgets.read("last_updated")];
+    const before = [getWidgetInfo.mock.calls.length, await app.widgets.read("last_updated")];
     clock.step(3 * minute + 1000);
     await vi.waitFor(async () => expect(await app.widgets.read("last_updated")).not.toBe(before[1]));
-    expect(ask.mock.calls.length).toBe(Number(before[0]) + 1);
+    expect(getWidgetInfo.mock.calls.length).toBe(Number(before[0]) + 1);
   }
   await app.widgets.remove("HomeWidgetZendraKuvo");
   await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
@@ -83,10 +83,10 @@ test("sends one request when several tasks are due after the computer has slept"
   await openWidget(main);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   await fetchAndPersistWidgetData(true);
-  const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
+  const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
   clock.step(60 * minute);
   for (const after of ["", "_3", "_6"]) await widgetBackgroundTaskDispatcher(`wm_backgroundUpdate${after}`);
-  expect(ask).toHaveBeenCalledTimes(1);
+  expect(getWidgetInfo).toHaveBeenCalledTimes(1);
 });
 
 test("stops updating a widget that was closed for a day, and continues when it opens again", async () => {
@@ -98,8 +98,8 @@ test("stops updating a widget that was closed for a day, and continues when it o
   await vi.waitFor(() => expect(server.clients.size).toBe(0));
   clock.step(1500 * minute);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
-  const again = await openWidget({ ...main, opened: false });
-  await vi.waitFor(() => expect(again.news?.isPlaced).toBe(true));
+  const reopenedWidget = await openWidget({ ...main, opened: false });
+  await vi.waitFor(() => expect(reopenedWidget.news?.isPlaced).toBe(true));
   expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
 });
 
@@ -107,13 +107,13 @@ test("refreshes once after repeated taps on the reload link, and ignores other l
   const page = await openWidget(main);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
-  const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
+  const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
   page.say({ link: "kuvoWidget://life:box:clicked" });
   page.say({ link: "kuvoWidget://reload_clicked" });
   page.say({ link: "kuvoWidget://reload_clicked" });
-  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalled());
   await vi.waitFor(() => expect(page.news?.values.reloading).toBe(false));
-  expect(ask).toHaveBeenCalledTimes(1);
+  expect(getWidgetInfo).toHaveBeenCalledTimes(1);
 });
 
 test("doesn't bring back a removed widget when its page reloads", async () => {
@@ -139,20 +139,20 @@ test("shows the current player's values, and drops late ones of the former playe
   await vi.waitFor(() => expect(shown()).toMatchObject(updatedValues));
   expect(shown().money).not.toBe(money);
 
-  const held = Promise.withResolvers<void>();
-  const real = ApiCallsV1.getAppWidgetInfo;
-  const ask = vi.spyOn(ApiCallsV1, "getAppWidgetInfo").mockImplementation(async (key) => {
-    const reply = await real(key);
-    await held.promise;
+  const replyAllowed = Promise.withResolvers<void>();
+  const originalMethod = ApiCallsV1.getAppWidgetInfo;
+  const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo").mockImplementation(async (key) => {
+    const reply = await originalMethod(key);
+    await replyAllowed.promise;
     return reply;
   });
   page.say({ link: "kuvoWidget://reload_clicked" });
-  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalled());
   await the("UserController").removeKey();
   const empty = { error_message: "No API key found!", main_layout_visibility: false, reloading: false };
   await vi.waitFor(() => expect(shown()).toMatchObject(empty));
-  held.resolve();
-  await ask.mock.results[0]!.value;
+  replyAllowed.resolve();
+  await getWidgetInfo.mock.results[0]!.value;
   await app.widgets.save({ darkMode: true });
   await vi.waitFor(() => expect(shown()).toMatchObject({ ...empty, darkMode: true }));
   expect(shown().money).toBeUndefined();
@@ -170,22 +170,22 @@ test("tries another API key of the same player at once", async () => {
 
 test("explains the first installed widget once, at the next start", async () => {
   await the("SettingsProvider").loaded;
-  const ask = vi.fn().mockResolvedValue(undefined);
-  standIn("Navigation", { openDialog: ask });
+  const showDialog = vi.fn().mockResolvedValue(undefined);
+  standIn("Navigation", { openDialog: showDialog });
   const start = () => homeWidgets.onStarted!();
   await start();
-  expect(ask).not.toHaveBeenCalled();
+  expect(showDialog).not.toHaveBeenCalled();
   // The user has only looked at the widget.
-  const look = await openWidget(main);
+  const widget = await openWidget(main);
   await vi.waitFor(async () => expect(await app.widgets.placed()).toHaveLength(1));
-  look.close();
+  widget.close();
   await vi.waitFor(() => expect(server.clients.size).toBe(0));
   await start();
-  expect(ask).not.toHaveBeenCalled();
+  expect(showDialog).not.toHaveBeenCalled();
   await openWidget({ ...main, isInstalled: true });
   await vi.waitFor(async () => expect(await app.widgets.isInstalled()).toBe(true));
   await start();
   await vi.waitFor(async () => expect(await prefs.getAppwidgetExplanationShown()).toBe(true));
   await start();
-  expect(ask.mock.calls).toEqual([["AppwidgetExplanationDialog", {}]]);
+  expect(showDialog.mock.calls).toEqual([["AppwidgetExplanationDialog", {}]]);
 });

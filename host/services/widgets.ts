@@ -65,11 +65,11 @@ export class HomeScreen implements HomeWidgets {
   }
 
   async placed() {
-    const seen = await this._lastOpenAt.read();
+    const lastOpenTimes = await this._lastOpenAt.read();
     const shown = [...this._openWidgets.values()];
     return widgetNames.filter((name) => {
-      const at = seen.get(name);
-      return at !== undefined && (shown.includes(name) || clock.now() - at < dayMs);
+      const lastOpenAt = lastOpenTimes.get(name);
+      return lastOpenAt !== undefined && (shown.includes(name) || clock.now() - lastOpenAt < dayMs);
     });
   }
 
@@ -129,9 +129,9 @@ export class HomeScreen implements HomeWidgets {
   private async _sendUpdates() {
     if (this._openWidgets.size === 0) return;
     const { gameSite, buildNumber } = this._clientConfig;
-    const [seen, values] = [await this._lastOpenAt.read(), Object.fromEntries(await this._values.read())];
+    const [lastOpenTimes, values] = [await this._lastOpenAt.read(), Object.fromEntries(await this._values.read())];
     for (const [socket, name] of this._openWidgets) {
-      const update: WidgetUpdate = { isPlaced: seen.has(name), values, gameSite, buildNumber };
+      const update: WidgetUpdate = { isPlaced: lastOpenTimes.has(name), values, gameSite, buildNumber };
       socket.send(JSON.stringify(update));
     }
   }

@@ -71,13 +71,13 @@ test("saves one file after a double tap, but saves other content and later reque
 test("plays later alerts on an iPhone after a tap has prepared the audio player", () => {
   let isTap = false;
   let isReady = false;
-  const heard: unknown[] = [];
+  const playedSounds: unknown[] = [];
   vi.spyOn(HTMLMediaElement.prototype, "load").mockImplementation(() => {
     isReady ||= isTap;
   });
   vi.spyOn(HTMLMediaElement.prototype, "play").mockImplementation(async function (this: HTMLMediaElement) {
     if (!isReady) throw new DOMException("This is no tap", "NotAllowedError");
-    heard.push(this.src.split("/").at(-1));
+    playedSounds.push(this.src.split("/").at(-1));
   });
   const { playSound: play } = createBrowserDevice();
   play("alerts/tick.wav");
@@ -85,7 +85,7 @@ test("plays later alerts on an iPhone after a tap has prepared the audio player"
   document.body.dispatchEvent(new Event("touchend", { bubbles: true }));
   isTap = false;
   play("alerts/alert1.wav");
-  expect(heard).toEqual(["alert1.wav"]);
+  expect(playedSounds).toEqual(["alert1.wav"]);
 });
 
 test("removes the focus from text fields, but not from buttons", () => {

@@ -44,8 +44,8 @@ async function writeToClipboard(text: string | Promise<string>, isNewest = () =>
     );
     if (isWritten) return true;
   }
-  const known = typeof text === "string" ? text : await text;
-  return isNewest() && copyWithTextField(known);
+  const resolvedText = typeof text === "string" ? text : await text;
+  return isNewest() && copyWithTextField(resolvedText);
 }
 
 /** Copies by means of a hidden text field. This also works without https, but only during a tap. */

@@ -100,15 +100,15 @@ export class BrowserNotifications implements DeviceNotifications {
   }
 
   async close(one: { purpose: string; id: number }) {
-    for (const notice of await getShownNotifications({ tag: getNotificationTag(one) })) notice.close();
+    for (const notification of await getShownNotifications({ tag: getNotificationTag(one) })) notification.close();
   }
 
   async closeAll() {
-    for (const notice of await getShownNotifications()) if (!notice.data?.ongoing) notice.close();
+    for (const notification of await getShownNotifications()) if (!notification.data?.ongoing) notification.close();
   }
 
   async closeUnless(isWanted: (one: { purpose: string; id: number }) => boolean) {
-    for (const notice of await getShownNotifications()) if (!isWanted(notice.data)) notice.close();
+    for (const notification of await getShownNotifications()) if (!isWanted(notification.data)) notification.close();
   }
 
   /**

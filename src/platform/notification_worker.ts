@@ -10,11 +10,11 @@ export function getWorkerKey(): Promise<string> {
   // Two callers may request the key at once. The lock prevents them from creating two keys.
   return navigator.locks.request(workerKeyCacheKey, async () => {
     const cache = await caches.open(cacheName);
-    const known = await (await cache.match(workerKeyCacheKey))?.text();
-    if (known) return known;
-    const fresh = Array.from(crypto.getRandomValues(new Uint8Array(32)), (byte) => byte.toString(16).padStart(2, "0"));
-    await cache.put(workerKeyCacheKey, new Response(fresh.join("")));
-    return fresh.join("");
+    const storedKey = await (await cache.match(workerKeyCacheKey))?.text();
+    if (storedKey) return storedKey;
+    const newKey = Array.from(crypto.getRandomValues(new Uint8Array(32)), (byte) => byte.toString(16).padStart(2, "0"));
+    await cache.put(workerKeyCacheKey, new Response(newKey.join("")));
+    return newKey.join("");
   });
 }
 

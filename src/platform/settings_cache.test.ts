@@ -6,12 +6,12 @@ import type { SettingsStore, SettingValue } from "./stores.ts";
 function createSlowHost(stored: Record<string, SettingValue> = {}) {
   const values = new Map<string, unknown>(Object.entries(stored));
   const calls: string[] = [];
-  const answers: (() => void)[] = [];
+  const pendingAnswers: (() => void)[] = [];
   const refused = new Set<unknown>();
   const call = <T>(name: string, result: () => T): Promise<T> => {
     calls.push(name);
     return new Promise((done, fail) => {
-      answers.push(() => {
+      pendingAnswers.push(() => {
         try {
           done(result());
         } catch (error) {
@@ -36,7 +36,7 @@ function createSlowHost(stored: Record<string, SettingValue> = {}) {
   };
   /** Answers all calls made so far. */
   const answer = async () => {
-    for (const one of answers.splice(0)) one();
+    for (const one of pendingAnswers.splice(0)) one();
     await new Promise((done) => setTimeout(done));
   };
   return { store, values, calls, answer, refused };
@@ -98,11 +98,11 @@ test("rejects only the refused change and goes back to the stored values", async
   await host.answer();
   await host.answer();
   expect(await Promise.all([first, bad, good])).toEqual([undefined, "The disk is full", undefined]);
-  const late = cache.put("d", 4);
+  const lateChange = cache.put("d", 4);
   const all = cache.all();
   await host.answer();
   await host.answer();
-  await late;
+  await lateChange;
   expect(Object.fromEntries(await all)).toEqual({ a: 1, b: 1, c: 3, d: 4 });
 });
 

@@ -19,7 +19,7 @@ import { formatEstimate } from "./target_texts.ts";
 const integerPattern = /^\d+$/;
 const decimalPattern = /^\d+([.,]\d*)?$/;
 const levelRule = { pattern: integerPattern, min: 1, max: 100 };
-const fairFightRule = { form: decimalPattern, least: 1, most: Number.POSITIVE_INFINITY };
+const fairFightRule = { pattern: decimalPattern, min: 1, max: Number.POSITIVE_INFINITY };
 
 /** Input pattern and allowed range of each filter field. */
 const fieldRules = {
@@ -27,7 +27,7 @@ const fieldRules = {
   maxLevel: levelRule,
   minFf: fairFightRule,
   maxFf: fairFightRule,
-  limit: { form: integerPattern, least: 1, most: 50 },
+  limit: { pattern: integerPattern, min: 1, max: 50 },
 };
 export type FinderField = keyof typeof fieldRules;
 

@@ -71,7 +71,7 @@ const dayMs = 86_400_000;
 /** Recommends when to fly to a stock, based on its sales and restocks. */
 export function getTravelAdvice(quantity: number, journey: Journey, history: StockHistory, now: number): TravelAdvice {
   const { arrivalAt: arrival, oneWayMs } = journey;
-  const advice = { text: "Travel NOW", isCaution: false, more: "", leaveAt: null, thereAt: arrival };
+  const advice = { text: "Travel NOW", isCaution: false, detail: "", leaveAt: null, arrivalAt: arrival };
   if (quantity < 1) {
     const next = predictRestock(history, now);
     if (next && arrival <= next.at) {
