@@ -11,7 +11,7 @@ import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import type { StakeoutKind } from "../../providers/stakeouts/stakeout_kinds.ts";
 
 /** How far somebody's state may go before it is news. */
-export interface Limit {
+export interface StakeoutLimit {
   field: "lifePercentageLimit" | "offlineTimeLimit";
   /** Beside its value, and in its dialog. */
   label: string;
@@ -22,16 +22,16 @@ export interface Limit {
   tooLittle: string;
 }
 
-interface Look {
+interface KindLook {
   icon: string;
   tone: string;
   label: string;
   /** What is waited for, in full. */
-  says(stakeout: Stakeout): string;
-  limit?: Limit;
+  getDescription(stakeout: Stakeout): string;
+  limit?: StakeoutLimit;
 }
 
-const percentage: Limit = {
+const lifeLimit: StakeoutLimit = {
   field: "lifePercentageLimit",
   label: "Percentage",
   title: "Life",
@@ -40,7 +40,7 @@ const percentage: Limit = {
   tooMuch: "Max 100%!",
   tooLittle: "Min 1%!",
 };
-const hours: Limit = {
+const offlineLimit: StakeoutLimit = {
   field: "offlineTimeLimit",
   label: "Hours",
   title: "Time",
@@ -50,24 +50,24 @@ const hours: Limit = {
   tooLittle: "Min 1h!",
 };
 
-export const looks: Record<StakeoutKind["name"], Look> = {
-  okay: { icon: mdiCheckCircle, tone: "k-green", label: "Is okay", says: () => "Is okay" },
-  hospital: { icon: mdiHospitalBox, tone: "k-red", label: "Is hospitalized", says: () => "Is hospitalized" },
-  revivable: { icon: mdiMedicalBag, tone: "k-green", label: "Is revivable", says: () => "Is revivable" },
-  landed: { icon: mdiAirplaneLanding, tone: "k-blue", label: "Has landed", says: () => "Has landed" },
-  online: { icon: mdiAccessPoint, tone: "k-green", label: "Comes online", says: () => "Is online" },
+export const kindLooks: Record<StakeoutKind["name"], KindLook> = {
+  okay: { icon: mdiCheckCircle, tone: "k-green", label: "Is okay", getDescription: () => "Is okay" },
+  hospital: { icon: mdiHospitalBox, tone: "k-red", label: "Is hospitalized", getDescription: () => "Is hospitalized" },
+  revivable: { icon: mdiMedicalBag, tone: "k-green", label: "Is revivable", getDescription: () => "Is revivable" },
+  landed: { icon: mdiAirplaneLanding, tone: "k-blue", label: "Has landed", getDescription: () => "Has landed" },
+  online: { icon: mdiAccessPoint, tone: "k-green", label: "Comes online", getDescription: () => "Is online" },
   life: {
     icon: mdiHeartHalfFull,
     tone: "k-red",
     label: "Life below %",
-    says: ({ lifePercentageLimit }) => `Life below ${lifePercentageLimit}%`,
-    limit: percentage,
+    getDescription: ({ lifePercentageLimit }) => `Life below ${lifePercentageLimit}%`,
+    limit: lifeLimit,
   },
   offline: {
     icon: mdiTimerOutline,
     tone: "k-orange",
     label: "Offline time",
-    says: ({ offlineTimeLimit }) => `Offline time longer than ${offlineTimeLimit} hours`,
-    limit: hours,
+    getDescription: ({ offlineTimeLimit }) => `Offline time longer than ${offlineTimeLimit} hours`,
+    limit: offlineLimit,
   },
 };

@@ -2,12 +2,12 @@ import Button from "@mui/material/Button";
 import type { MouseEvent } from "react";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import type { Limit } from "./kind_looks.ts";
+import type { StakeoutLimit } from "./kind_looks.ts";
 import { LimitField, useLimitField } from "./limit_field.tsx";
 
 interface Props {
   icon: string;
-  limit: Limit;
+  limit: StakeoutLimit;
   value: number;
   onSet(value: number): void;
   onClose(): void;
@@ -18,7 +18,7 @@ const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 /** From which value on somebody's state is news. */
 export function LimitDialog({ icon, limit, value, onSet, onClose }: Props) {
-  const { field, submit } = useLimitField(value, { ...limit, empty: "Empty!" }, (number) => {
+  const { field, submit } = useLimitField(value, { ...limit, emptyError: "Empty!" }, (number) => {
     onSet(number);
     onClose();
   });

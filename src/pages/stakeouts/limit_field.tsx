@@ -3,32 +3,32 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import { onEnter } from "../../widgets/common/on_enter.ts";
 
-interface Bounds {
-  most: number;
-  tooMuch: string;
-  tooLittle: string;
-  empty: string;
+interface LimitRules {
+  max: number;
+  maxError: string;
+  minError: string;
+  emptyError: string;
 }
 
 /** A number being typed. It is stored once the player is done with it, and the field says why it can't be. */
 export function useLimitField(
   value: number,
-  { most, tooMuch, tooLittle, empty }: Bounds,
+  { max, maxError, minError, emptyError }: LimitRules,
   store: (value: number) => void,
 ) {
   const [text, setText] = useState(String(value));
-  const [fault, setFault] = useState("");
+  const [error, setError] = useState("");
   const submit = () => {
     const number = Number(text);
-    const found = text === "" ? empty : number > most ? tooMuch : number < 1 ? tooLittle : "";
-    setFault(found);
-    if (found === "") store(number);
+    const newError = text === "" ? emptyError : number > max ? maxError : number < 1 ? minError : "";
+    setError(newError);
+    if (newError === "") store(number);
   };
   const change = (typed: string) => {
     setText(typed.replace(/\D/g, ""));
-    setFault("");
+    setError("");
   };
-  return { field: { text, fault, length: String(most).length, change, submit }, submit };
+  return { field: { text, fault: error, length: String(max).length, change, submit }, submit };
 }
 
 interface Props {

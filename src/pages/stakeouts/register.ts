@@ -9,13 +9,16 @@ declare module "../../config/registry.ts" {
   }
 }
 
-const tellNews: ShowStakeoutAlert = (stakeout, news) =>
-  unawaited(async () => (await import("./stakeout_alert.tsx")).showStakeoutAlert({ stakeout, news }), "stakeout alert");
+const showAlert: ShowStakeoutAlert = (stakeout, metConditions) =>
+  unawaited(
+    async () => (await import("./stakeout_alert.tsx")).showStakeoutAlert({ stakeout, metConditions }),
+    "stakeout alert",
+  );
 
 /** Players whom the player waits for. */
 export const stakeouts: Feature = {
   pages: { "section:stakeouts": () => import("./stakeouts_page.tsx") },
-  controllers: { StakeoutsController: () => new StakeoutsController(tellNews) },
+  controllers: { StakeoutsController: () => new StakeoutsController(showAlert) },
   onStarted() {
     // Opened behind another page, it begins once the player looks at it.
     if (!globalThis.document?.hidden) the("StakeoutsController").startTimer();

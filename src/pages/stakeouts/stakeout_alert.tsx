@@ -8,32 +8,32 @@ import { gameUrl, openLink } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useSwipeAway } from "../../widgets/common/use_swipe_away.ts";
-import { looks } from "./kind_looks.ts";
+import { kindLooks } from "./kind_looks.ts";
 
 interface Props {
   stakeout: Stakeout;
-  news: readonly StakeoutKind[];
+  metConditions: readonly StakeoutKind[];
 }
 
 /** Comes up over whatever is in front, the browser included. */
 export function showStakeoutAlert(props: Props) {
   const close = showToast({
-    text: props.news.map((kind) => lineOf(props.stakeout, kind)).join("\n"),
+    text: props.metConditions.map((kind) => formatAlertLine(props.stakeout, kind)).join("\n"),
     seconds: 6,
     atTop: true,
     content: <StakeoutAlert {...props} onClose={() => close()} />,
   });
 }
 
-const lineOf = (stakeout: Stakeout, kind: StakeoutKind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`;
+const formatAlertLine = (stakeout: Stakeout, kind: StakeoutKind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`;
 
-function StakeoutAlert({ stakeout, news, onClose }: Props & { onClose(): void }) {
+function StakeoutAlert({ stakeout, metConditions, onClose }: Props & { onClose(): void }) {
   return (
     <div className="st-alert" role="alert" {...useSwipeAway(onClose)}>
-      {news.map((kind) => (
+      {metConditions.map((kind) => (
         <p key={kind.name}>
-          <Icon path={looks[kind.name].icon} className={looks[kind.name].tone} />
-          {lineOf(stakeout, kind)}
+          <Icon path={kindLooks[kind.name].icon} className={kindLooks[kind.name].tone} />
+          {formatAlertLine(stakeout, kind)}
         </p>
       ))}
       <div>

@@ -18,10 +18,10 @@ import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import { LastActionMark, NoteButton } from "../../widgets/player_card/marks.tsx";
 import { CardRow } from "../../widgets/player_card/player_card.tsx";
-import { looks } from "./kind_looks.ts";
+import { kindLooks } from "./kind_looks.ts";
 import { LimitDialog } from "./limit_dialog.tsx";
 
-const recentMs = 600_000;
+const maxStatusAgeMs = 600_000;
 
 interface Props {
   stakeout: Stakeout;
@@ -34,7 +34,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
   const { list } = the("StakeoutsController");
   const name = stakeout.name ?? `[${stakeout.id}]`;
   const remove = { path: mdiDelete, label: "Delete", color: "#C62828", run: () => removePlayer(list, stakeout) };
-  const isRecent = useClockValue(() => clock.since(stakeout.lastFetch ?? 0) < recentMs);
+  const isRecent = useClockValue(() => clock.since(stakeout.lastFetch ?? 0) < maxStatusAgeMs);
   const enabled = getEnabledKinds(stakeout);
   return (
     <SwipeCard name={name} startActions={[remove]}>
@@ -67,7 +67,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
             </CardRow>
             <CardRow>
               {enabled.map((kind) => (
-                <KindMark key={kind.name} kind={kind} stakeout={stakeout} />
+                <EnabledKindIcon key={kind.name} kind={kind} stakeout={stakeout} />
               ))}
               {enabled.length === 0 && <i className="k-orange">Nothing enabled, expand the card for options!</i>}
             </CardRow>
@@ -79,7 +79,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
         }
       >
         {stakeoutKinds.map((kind) => (
-          <KindRow key={kind.name} kind={kind} stakeout={stakeout} />
+          <KindSettingRow key={kind.name} kind={kind} stakeout={stakeout} />
         ))}
       </ExpandableCard>
     </SwipeCard>
@@ -92,9 +92,9 @@ interface KindProps {
 }
 
 /** A tap says what the player waits for. */
-function KindMark({ kind, stakeout }: KindProps) {
-  const { icon, tone, says, limit } = looks[kind.name];
-  const text = says(stakeout);
+function EnabledKindIcon({ kind, stakeout }: KindProps) {
+  const { icon, tone, getDescription, limit } = kindLooks[kind.name];
+  const text = getDescription(stakeout);
   return (
     <button
       type="button"
@@ -109,10 +109,10 @@ function KindMark({ kind, stakeout }: KindProps) {
   );
 }
 
-function KindRow({ kind, stakeout }: KindProps) {
+function KindSettingRow({ kind, stakeout }: KindProps) {
   const stakeouts = the("StakeoutsController");
-  const [isAsking, setIsAsking] = useState(false);
-  const { icon, tone, label, limit } = looks[kind.name];
+  const [isLimitDialogOpen, setIsLimitDialogOpen] = useState(false);
+  const { icon, tone, label, limit } = kindLooks[kind.name];
   const isOn = stakeout[kind.enabledField];
   return (
     <>
@@ -132,7 +132,7 @@ function KindRow({ kind, stakeout }: KindProps) {
                 type="button"
                 className="k-tap"
                 aria-label={`${limit.label}: ${stakeout[limit.field]}`}
-                onClick={() => setIsAsking(true)}
+                onClick={() => setIsLimitDialogOpen(true)}
               >
                 {stakeout[limit.field]}
                 {limit.unit}
@@ -143,13 +143,13 @@ function KindRow({ kind, stakeout }: KindProps) {
         value={isOn}
         onChange={(on) => unawaited(stakeouts.setEnabled(stakeout, kind, on), "stakeout")}
       />
-      {isAsking && limit && (
+      {isLimitDialogOpen && limit && (
         <LimitDialog
           icon={icon}
           limit={limit}
           value={stakeout[limit.field]}
           onSet={(value) => unawaited(stakeouts.setLimit(stakeout, limit.field, value), "stakeout")}
-          onClose={() => setIsAsking(false)}
+          onClose={() => setIsLimitDialogOpen(false)}
         />
       )}
     </>

@@ -4,18 +4,18 @@ import { FormRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { LimitField, useLimitField } from "./limit_field.tsx";
 
-const delay = {
+const delayRules = {
   most: 2880,
   tooMuch: "Max 2 days (2880)!",
   tooLittle: "Min 1 minute!",
   empty: "Cannot be empty!",
 };
-const label = "Max alert delay (minutes)";
+const delayLabel = "Max alert delay (minutes)";
 
 /** What stakeouts do, and how old their news may be. */
 export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
   const settings = the("SettingsProvider");
-  const { field, submit } = useLimitField(settings.stakeoutsFetchDelayLimit, delay, (minutes) => {
+  const { field, submit } = useLimitField(settings.stakeoutsFetchDelayLimit, delayRules, (minutes) => {
     settings.stakeoutsFetchDelayLimit = minutes;
   });
   // "Back" takes the dialog away before its field hears that the player has left it.
@@ -52,8 +52,8 @@ export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
           By default, changes that happened more than 60 minutes ago won't generate an alert, but you can change this
           setting here:
         </p>
-        <FormRow label={label}>
-          <LimitField label={label} field={field} />
+        <FormRow label={delayLabel}>
+          <LimitField label={delayLabel} field={field} />
         </FormRow>
       </div>
     </KuvoDialog>

@@ -19,28 +19,39 @@ import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.ts
 import { StakeoutCard } from "./stakeout_card.tsx";
 import { StakeoutsInfoDialog } from "./stakeouts_info_dialog.tsx";
 
-const mostStakeouts = 15;
+const maxStakeouts = 15;
 
 /** Players whom the player waits for. */
 const StakeoutsPage = observer(() => {
   const { list } = the("StakeoutsController");
-  const [opened, open] = useState<"" | "add" | "info">("");
+  const [openedDialog, setOpenedDialog] = useState<"" | "add" | "info">("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isFull = list.players.length >= mostStakeouts;
-  const close = () => open("");
-  const askForOne = () => {
-    if (!isFull) return open("add");
-    showToast({ text: `You have reached a maximum of ${mostStakeouts} stakeout targets!`, color: toastColors.grey });
+  const isFull = list.players.length >= maxStakeouts;
+  const close = () => setOpenedDialog("");
+  const openAddDialog = () => {
+    if (!isFull) return setOpenedDialog("add");
+    showToast({ text: `You have reached a maximum of ${maxStakeouts} stakeout targets!`, color: toastColors.grey });
   };
   return (
     <PageFrame
       title="Stakeouts"
       scrollRef={setScroller}
-      fixedContent={<Silence />}
+      fixedContent={<SilencedNotice />}
       actions={
         <>
-          <IconButton path={mdiAccountPlus} label="Add" caption className={isFull ? "st-full" : ""} onTap={askForOne} />
-          <IconButton path={mdiInformationOutline} label="About stakeouts" caption="About" onTap={() => open("info")} />
+          <IconButton
+            path={mdiAccountPlus}
+            label="Add"
+            caption
+            className={isFull ? "st-full" : ""}
+            onTap={openAddDialog}
+          />
+          <IconButton
+            path={mdiInformationOutline}
+            label="About stakeouts"
+            caption="About"
+            onTap={() => setOpenedDialog("info")}
+          />
           <MainSwitch />
         </>
       }
@@ -49,15 +60,17 @@ const StakeoutsPage = observer(() => {
         <Loading />
       ) : list.players.length === 0 ? (
         <EmptyMessage icon={mdiCctv} text="No stakeout targets!">
-          <Button variant="outlined" endIcon={<Icon path={mdiAccountPlus} />} onClick={askForOne}>
+          <Button variant="outlined" endIcon={<Icon path={mdiAccountPlus} />} onClick={openAddDialog}>
             Add your first one:
           </Button>
         </EmptyMessage>
       ) : (
-        <Cards scroller={scroller} />
+        <StakeoutList scroller={scroller} />
       )}
-      {opened === "add" && <AddPlayerDialog icon={mdiCctv} label="Insert player ID" list="stakeouts" onClose={close} />}
-      {opened === "info" && <StakeoutsInfoDialog onClose={close} />}
+      {openedDialog === "add" && (
+        <AddPlayerDialog icon={mdiCctv} label="Insert player ID" list="stakeouts" onClose={close} />
+      )}
+      {openedDialog === "info" && <StakeoutsInfoDialog onClose={close} />}
     </PageFrame>
   );
 });
@@ -65,7 +78,7 @@ export default StakeoutsPage;
 
 const MainSwitch = observer(() => {
   const { stakeoutsEnabled, isEnabling, enableStakeOuts, disableStakeouts } = the("StakeoutsController");
-  const turn = (on: boolean) => {
+  const switchStakeouts = (on: boolean) => {
     if (on) unawaited(enableStakeOuts, "stakeouts");
     else disableStakeouts();
     showToast({ text: `Stakeouts ${on ? "enabled" : "disabled"}!`, seconds: 2, subject: "stakeouts" });
@@ -75,13 +88,13 @@ const MainSwitch = observer(() => {
       checked={stakeoutsEnabled}
       disabled={isEnabling}
       sx={{ mr: 1 }}
-      onChange={(_, on) => turn(on)}
+      onChange={(_, on) => switchStakeouts(on)}
       slotProps={{ input: { "aria-label": "Stakeouts" } }}
     />
   );
 });
 
-const Silence = observer(() => {
+const SilencedNotice = observer(() => {
   const { stakeoutsSleepTime } = the("SettingsProvider");
   const isSilent = useClockValue((now) => stakeoutsSleepTime > now);
   if (!isSilent) return null;
@@ -97,14 +110,14 @@ const Silence = observer(() => {
   );
 });
 
-const Cards = observer(({ scroller }: { scroller: HTMLElement }) => {
+const StakeoutList = observer(({ scroller }: { scroller: HTMLElement }) => {
   const { players } = the("StakeoutsController").list;
-  const [opened, setOpened] = useState<ReadonlySet<string>>(new Set());
-  const toggle = (id: string) => setOpened((now) => now.symmetricDifference(new Set([id])));
+  const [openIds, setOpenIds] = useState<ReadonlySet<string>>(new Set());
+  const toggle = (id: string) => setOpenIds((now) => now.symmetricDifference(new Set([id])));
   return (
     <CardGrid scroller={scroller} items={players} idOf={({ id }) => id}>
       {(stakeout) => (
-        <StakeoutCard stakeout={stakeout} isOpen={opened.has(stakeout.id)} onToggle={() => toggle(stakeout.id)} />
+        <StakeoutCard stakeout={stakeout} isOpen={openIds.has(stakeout.id)} onToggle={() => toggle(stakeout.id)} />
       )}
     </CardGrid>
   );

@@ -8,8 +8,8 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { priceText } from "./alert_entry.ts";
-import { type StockMarketState, worthOf } from "./stock_market_state.ts";
+import { formatPrice } from "./alert_entry.ts";
+import { getHoldingValue, type StockMarketState } from "./stock_market_state.ts";
 
 /** One company: its price, what the player has of it and when they are told of it. */
 export const SharePriceCard = observer(({ state, stock }: { state: StockMarketState; stock: StockMarketStock }) => {
@@ -20,8 +20,8 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
   return (
     <ExpandableCard
       name={name}
-      isOpen={state.isOpen(acronym)}
-      onToggle={() => state.toggle(acronym)}
+      isOpen={state.isCardOpen(acronym)}
+      onToggle={() => state.toggleCard(acronym)}
       className={alertGain !== null || alertLoss !== null ? "sm-watched" : ""}
       head={
         <>
@@ -30,10 +30,10 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
               <small>({acronym})</small> <span className="k-cut">{name}</span>
             </h3>
             <p>
-              Price: <b>${priceText(stock.currentPrice ?? 0)}</b> {owned === 1 && <Gain stock={stock} />}
+              Price: <b>${formatPrice(stock.currentPrice ?? 0)}</b> {owned === 1 && <GainLabel stock={stock} />}
             </p>
           </div>
-          {owned === 1 && <Owned stock={stock} />}
+          {owned === 1 && <OwnedSharesLabel stock={stock} />}
         </>
       }
     >
@@ -54,7 +54,7 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
   );
 });
 
-function Gain({ stock: { gain, percentageGain } }: { stock: StockMarketStock }) {
+function GainLabel({ stock: { gain, percentageGain } }: { stock: StockMarketStock }) {
   const whole = Math.trunc(gain ?? 0);
   return (
     <span className={whole < 0 ? "k-red" : "k-green"}>
@@ -63,11 +63,11 @@ function Gain({ stock: { gain, percentageGain } }: { stock: StockMarketStock }) 
   );
 }
 
-function Owned({ stock }: { stock: StockMarketStock }) {
+function OwnedSharesLabel({ stock }: { stock: StockMarketStock }) {
   const shares = stock.sharesOwned ?? 0;
   return (
     <p className="k-green sm-owned">
-      OWNED (x{shares > 999 ? formatProfit(shares) : shares})<b>${formatProfit(worthOf(stock))}</b>
+      OWNED (x{shares > 999 ? formatProfit(shares) : shares})<b>${formatProfit(getHoldingValue(stock))}</b>
     </p>
   );
 }

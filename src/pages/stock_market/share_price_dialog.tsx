@@ -11,9 +11,9 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { onEnter } from "../../widgets/common/on_enter.ts";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { priceText } from "./alert_entry.ts";
-import { mostSigns, PriceField } from "./price_field.ts";
-import { saveShare } from "./save_share.ts";
+import { formatPrice } from "./alert_entry.ts";
+import { maxPriceLength, PriceField } from "./price_field.ts";
+import { saveShareAlerts } from "./save_share_alerts.ts";
 
 /** At which prices the player is told of this stock. */
 const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
@@ -22,12 +22,12 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   const price = currentPrice ?? 0;
   const [gain] = useState(() => new PriceField("gain", price, stock.alertGain));
   const [loss] = useState(() => new PriceField("loss", price, stock.alertLoss));
-  const set = () => {
+  const save = () => {
     // Both say what is wrong with them.
-    if (![gain.check(), loss.check()].every((isRight) => isRight)) return;
-    if (gain.alert !== null || loss.alert !== null) requestNotificationPermission();
+    if (![gain.validate(), loss.validate()].every((isRight) => isRight)) return;
+    if (gain.alertPrice !== null || loss.alertPrice !== null) requestNotificationPermission();
     close();
-    unawaited(saveShare(acronym ?? "", { gain: gain.alert, loss: loss.alert }), "stock alert");
+    unawaited(saveShareAlerts(acronym ?? "", { gain: gain.alertPrice, loss: loss.alertPrice }), "stock alert");
   };
   return (
     <KuvoDialog
@@ -37,42 +37,42 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
       onClose={() => close()}
       actions={
         <>
-          <Button onClick={set}>Set</Button>
+          <Button onClick={save}>Set</Button>
           <Button onClick={() => close()}>Cancel</Button>
         </>
       }
     >
       <p>Configure your price alerts here. Use the red bin icon to the right to remove the current alert.</p>
       <p className="sm-price">
-        {acronym}'s price: <b>${priceText(price)}</b>
+        {acronym}'s price: <b>${formatPrice(price)}</b>
       </p>
-      <Field title="Gain alert price" field={gain} onDone={set} />
-      <Field title="Loss price alert" field={loss} onDone={set} />
+      <PriceFieldRow title="Gain alert price" field={gain} onDone={save} />
+      <PriceFieldRow title="Loss price alert" field={loss} onDone={save} />
     </KuvoDialog>
   );
 });
 export default SharePriceDialog;
 
-const Field = observer(({ title, field, onDone }: { title: string; field: PriceField; onDone(): void }) => (
+const PriceFieldRow = observer(({ title, field, onDone }: { title: string; field: PriceField; onDone(): void }) => (
   <section className="sm-field">
     <h3>
-      {title} <i>({field.otherWay})</i>
+      {title} <i>({field.textInOtherUnit})</i>
     </h3>
     <div className="k-row">
       <TextField
         className="k-grow"
         value={field.text}
         placeholder={field.placeholder}
-        error={field.fault !== ""}
-        helperText={field.fault}
-        onChange={(event) => field.type(event.target.value)}
+        error={field.error !== ""}
+        helperText={field.error}
+        onChange={(event) => field.setText(event.target.value)}
         onKeyDown={onEnter(onDone)}
         slotProps={{
           htmlInput: {
             "aria-label": `${title} in ${field.isPercent ? "percent" : "dollars"}`,
             inputMode: "decimal",
-            maxLength: mostSigns,
-            className: field.isDoubtful ? "k-orange" : "",
+            maxLength: maxPriceLength,
+            className: field.isOutOfRange ? "k-orange" : "",
           },
           input: {
             startAdornment: <InputAdornment position="start">{field.isPercent ? "%" : "$"}</InputAdornment>,
@@ -82,7 +82,7 @@ const Field = observer(({ title, field, onDone }: { title: string; field: PriceF
       <IconButton
         path={field.isPercent ? mdiCurrencyUsd : mdiPercentOutline}
         label={`${title}: type it in ${field.isPercent ? "dollars" : "percent"}`}
-        onTap={field.turn}
+        onTap={field.toggleUnit}
       />
       <IconButton path={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clear} />
     </div>

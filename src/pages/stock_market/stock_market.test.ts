@@ -2,9 +2,9 @@ import { expect, onTestFinished, test } from "vitest";
 import { the } from "../../config/registry.ts";
 import { standIn, testApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { alertEntry, readAlertEntry } from "./alert_entry.ts";
+import { formatAlertEntry, parseAlertEntry } from "./alert_entry.ts";
 import { PriceField } from "./price_field.ts";
-import { saveShare } from "./save_share.ts";
+import { saveShareAlerts } from "./save_share_alerts.ts";
 import { StockMarketState } from "./stock_market_state.ts";
 
 test.each([
@@ -12,12 +12,12 @@ test.each([
   ["ABC-G-n-L-19.99", { gain: null, loss: 19.99 }],
   ["ABC-G-30.5-L-20.0", { gain: 30.5, loss: 20 }],
 ])("%s is written and read", (entry, prices) => {
-  expect(alertEntry("ABC", prices)).toBe(entry);
-  expect(readAlertEntry(entry)).toEqual(["ABC", prices]);
+  expect(formatAlertEntry("ABC", prices)).toBe(entry);
+  expect(parseAlertEntry(entry)).toEqual(["ABC", prices]);
 });
 
 test.each(["", "AB", "ABC-G-x-L-n", "ABC-G-1.0"])("%j can't be read", (entry) => {
-  expect(readAlertEntry(entry)).toBeNull();
+  expect(parseAlertEntry(entry)).toBeNull();
 });
 
 test.each([
@@ -32,12 +32,17 @@ test.each([
   ["gain", false, "", "", "+5.00%", null, ""],
 ] as const)("%s, percent %s: %j shows %s (%s)", (side, isPercent, typed, text, otherWay, alert, fault) => {
   const field = new PriceField(side, 200, null);
-  if (isPercent) field.turn();
-  field.type(typed);
-  expect([field.text, field.otherWay, field.alert, field.check()]).toEqual([text, otherWay, alert, fault === ""]);
-  expect(field.fault).toBe(fault);
-  field.turn();
-  expect(field.alert).toBe(alert);
+  if (isPercent) field.toggleUnit();
+  field.setText(typed);
+  expect([field.text, field.textInOtherUnit, field.alertPrice, field.validate()]).toEqual([
+    text,
+    otherWay,
+    alert,
+    fault === "",
+  ]);
+  expect(field.error).toBe(fault);
+  field.toggleUnit();
+  expect(field.alertPrice).toBe(alert);
 });
 
 test("the player's shares come first, with what they have come to, and each alert stands at its stock", async () => {
@@ -50,8 +55,8 @@ test("the player's shares come first, with what they have come to, and each aler
   // A share without its alerts would invite to set them anew.
   standIn("FirestoreHelper", { user: null, loadError: "away" });
   const state = new StockMarketState();
-  await state.load();
-  expect([state.isLoaded, state.fault]).toEqual([false, null]);
+  await state.loadStocks();
+  expect([state.isLoaded, state.loadError]).toEqual([false, null]);
   standIn("FirestoreHelper", { user });
   expect(state.isLoaded).toBe(true);
   const { stocks, ownedCount } = state;
@@ -79,12 +84,12 @@ test("who sets an alert with all of them switched off is told so, and can switch
       return true;
     },
   });
-  await saveShare("TEA", { gain: 300, loss: null });
+  await saveShareAlerts("TEA", { gain: 300, loss: null });
   toasts[0]!.action!.run();
   expect(user.stockMarketNotification).toBe(true);
-  await saveShare("TEA", { gain: 310, loss: null });
+  await saveShareAlerts("TEA", { gain: 310, loss: null });
   user.stockMarketNotification = false;
-  await saveShare("TEA", { gain: null, loss: null });
+  await saveShareAlerts("TEA", { gain: null, loss: null });
   expect(toasts.slice(1).map(({ text, action }) => [text, action])).toEqual([
     ["Saved TEA!", undefined],
     ["Saved TEA!", undefined],
@@ -101,6 +106,6 @@ test("the next player isn't told that an alert of the former one couldn't be sav
       return false;
     },
   });
-  await saveShare("TEA", { gain: 300, loss: null });
+  await saveShareAlerts("TEA", { gain: 300, loss: null });
   expect(toasts).toEqual([]);
 });

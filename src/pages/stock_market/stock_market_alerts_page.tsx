@@ -20,7 +20,7 @@ import { ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widget
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { NeverSentWarning } from "../../widgets/notifications/never_sent_warning.tsx";
-import { priceAlerts } from "./save_share.ts";
+import { getPriceAlertSwitch } from "./save_share_alerts.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
@@ -28,29 +28,29 @@ import { StockMarketState } from "./stock_market_state.ts";
 const refreshSeconds = 60;
 
 /** What the player's shares are worth, and alerts for the prices that they wait for. */
-const StockMarketAlertsPage = observer(() => <Market key={the("UserController").playerId} />);
+const StockMarketAlertsPage = observer(() => <StockMarket key={the("UserController").playerId} />);
 export default StockMarketAlertsPage;
 
-const Market = observer(() => {
+const StockMarket = observer(() => {
   const [state] = useState(() => new StockMarketState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const pulled = useMemo(() => ({ current: scroller }), [scroller]);
-  const isSeen = useIsPageVisible("stockMarket");
+  const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
+  const isVisible = useIsPageVisible("stockMarket");
   useEffect(() => {
-    if (!isSeen) return;
+    if (!isVisible) return;
     analytics.screen("stockMarket");
-    unawaited(state.open, "stocks");
-    return ticker.every(refreshSeconds, state.load);
-  }, [isSeen, state]);
-  const { isLoaded, fault, alertsFault } = state;
-  useRetries(isSeen && alertsFault, state.open);
-  const site = gameUrl("page.php?sid=stocks");
+    unawaited(state.loadStocksAndAlerts, "stocks");
+    return ticker.every(refreshSeconds, state.loadStocks);
+  }, [isVisible, state]);
+  const { isLoaded, loadError, areAlertsUnavailable } = state;
+  useRetries(isVisible && areAlertsUnavailable, state.loadStocksAndAlerts);
+  const stockMarketUrl = gameUrl("page.php?sid=stocks");
   const isSection = useOpenPage().id === undefined;
   return (
     <PageFrame
       title="Stock market alerts"
       scrollRef={setScroller}
-      fixedContent={isLoaded && <Notice state={state} />}
+      fixedContent={isLoaded && <StaleDataNotice state={state} />}
       actions={
         <>
           {!isSection && <KuvoBrowserIcon />}
@@ -58,20 +58,22 @@ const Market = observer(() => {
             path={mdiOpenInNew}
             label="Stock market in the game"
             caption="Stock market"
-            onTap={() => openLink(site)}
-            onLongPress={() => openLink(site, "long")}
+            onTap={() => openLink(stockMarketUrl)}
+            onLongPress={() => openLink(stockMarketUrl, "long")}
           />
         </>
       }
     >
-      {scroller && <PullToRefresh scroller={pulled} onRefresh={() => unawaited(state.open, "stocks")} />}
+      {scroller && (
+        <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.loadStocksAndAlerts, "stocks")} />
+      )}
       {isLoaded ? (
-        scroller && <Stocks state={state} scroller={scroller} />
-      ) : fault || alertsFault ? (
+        scroller && <StockList state={state} scroller={scroller} />
+      ) : loadError || areAlertsUnavailable ? (
         <ErrorMessage text="There was an error retrieving market share or alerts information.">
           <p>Please try again in a few minutes!</p>
-          {fault && <p className="k-t12 k-quiet">{fault.zendraErrorDetails}</p>}
-          <TryAgainButton run={state.open} requestName="stocks" />
+          {loadError && <p className="k-t12 k-quiet">{loadError.zendraErrorDetails}</p>}
+          <TryAgainButton run={state.loadStocksAndAlerts} requestName="stocks" />
         </ErrorMessage>
       ) : (
         <Loading />
@@ -81,22 +83,23 @@ const Market = observer(() => {
 });
 
 /** What on the page may be older. */
-const Notice = observer(({ state: { fault, alertsFault, open } }: { state: StockMarketState }) =>
-  fault ? (
-    <StaleNotice text={`The prices may be older: ${fault.zendraErrorDetails}`} />
-  ) : alertsFault ? (
-    <StaleNotice text="The server doesn't answer. These are your alerts as this device knew them last.">
-      <TryAgainButton run={open} requestName="stocks" />
-    </StaleNotice>
-  ) : null,
+const StaleDataNotice = observer(
+  ({ state: { loadError, areAlertsUnavailable, loadStocksAndAlerts } }: { state: StockMarketState }) =>
+    loadError ? (
+      <StaleNotice text={`The prices may be older: ${loadError.zendraErrorDetails}`} />
+    ) : areAlertsUnavailable ? (
+      <StaleNotice text="The server doesn't answer. These are your alerts as this device knew them last.">
+        <TryAgainButton run={loadStocksAndAlerts} requestName="stocks" />
+      </StaleNotice>
+    ) : null,
 );
 
-const Stocks = observer(({ state, scroller }: { state: StockMarketState; scroller: HTMLElement }) => {
+const StockList = observer(({ state, scroller }: { state: StockMarketState; scroller: HTMLElement }) => {
   const { stocks, ownedCount } = state;
   return (
     <>
       <MainSwitch />
-      <Sum state={state} />
+      <PortfolioSummary state={state} />
       <CardGrid
         scroller={scroller}
         items={stocks}
@@ -112,7 +115,7 @@ const Stocks = observer(({ state, scroller }: { state: StockMarketState; scrolle
 const MainSwitch = observer(() => {
   const alerts = the("FirestoreHelper");
   const isOff = alerts.loadError === "off";
-  const prices = priceAlerts();
+  const prices = getPriceAlertSwitch();
   return (
     <div className="sm-top">
       <SwitchRow
@@ -135,13 +138,13 @@ const MainSwitch = observer(() => {
   );
 });
 
-const Sum = observer(({ state: { value, gain } }: { state: StockMarketState }) => (
+const PortfolioSummary = observer(({ state: { totalValue, totalGain } }: { state: StockMarketState }) => (
   <div className="sm-top sm-sum">
     <h2>Traded Companies</h2>
     <p>
-      Value: <b>${formatProfit(value)}</b> - {gain < 0 ? "Loss" : "Profit"}:{" "}
-      <b className={gain < 0 ? "k-red" : "k-green"}>
-        {gain < 0 && "-"}${formatProfit(Math.abs(gain))}
+      Value: <b>${formatProfit(totalValue)}</b> - {totalGain < 0 ? "Loss" : "Profit"}:{" "}
+      <b className={totalGain < 0 ? "k-red" : "k-green"}>
+        {totalGain < 0 && "-"}${formatProfit(Math.abs(totalGain))}
       </b>
     </p>
   </div>

@@ -4,13 +4,13 @@ import type { StockMarketStock } from "../../models/stock_market/stock_market_mo
 import type { Stock } from "../../models/stock_market/stock_market_user_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { type AlertPrices, cents, readAlertEntry } from "./alert_entry.ts";
+import { type AlertPrices, parseAlertEntry, roundToCents } from "./alert_entry.ts";
 
-type Listed = Pick<StockMarketStock, "owned" | "sharesOwned" | "gain" | "percentageGain">;
-const notOwned: Listed = { owned: 0, sharesOwned: null, gain: null, percentageGain: null };
+type Holding = Pick<StockMarketStock, "owned" | "sharesOwned" | "gain" | "percentageGain">;
+const noHolding: Holding = { owned: 0, sharesOwned: null, gain: null, percentageGain: null };
 
 /** What the purchases have come to at today's price. */
-function holdingOf(price: number, { transactions }: Stock): Listed {
+function calculateHolding(price: number, { transactions }: Stock): Holding {
   let [shares, cost] = [0, 0];
   for (const bought of transactions?.values() ?? []) {
     shares += bought.shares ?? 0;
@@ -21,22 +21,28 @@ function holdingOf(price: number, { transactions }: Stock): Listed {
 }
 
 /** Of the player's shares, today. */
-export const worthOf = ({ sharesOwned, currentPrice }: StockMarketStock) =>
-  cents((sharesOwned ?? 0) * (currentPrice ?? 0));
+export const getHoldingValue = ({ sharesOwned, currentPrice }: StockMarketStock) =>
+  roundToCents((sharesOwned ?? 0) * (currentPrice ?? 0));
 
 /** The listed companies, with what the player has of each and waits for. */
 export class StockMarketState {
   /** Why the prices are missing, or grow old. */
-  fault: ApiError | null = null;
+  loadError: ApiError | null = null;
   private _market: readonly StockMarketStock[] | null = null;
   private _holdings: readonly Stock[] = [];
-  private readonly _open = observable.set<string>();
-  private _loading: Promise<void> | null = null;
+  private readonly _openAcronyms = observable.set<string>();
+  private _loadPromise: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_market" | "_holdings" | "_open" | "_loading">(
+    makeAutoObservable<this, "_market" | "_holdings" | "_openAcronyms" | "_loadPromise">(
       this,
-      { fault: observableRef, _market: observableRef, _holdings: observableRef, _open: false, _loading: false },
+      {
+        loadError: observableRef,
+        _market: observableRef,
+        _holdings: observableRef,
+        _openAcronyms: false,
+        _loadPromise: false,
+      },
       { autoBind: true },
     );
   }
@@ -47,30 +53,30 @@ export class StockMarketState {
     return this._market !== null && (user !== null || fault === "off");
   }
   /** The cloud can't tell of the alerts now. */
-  get alertsFault() {
+  get areAlertsUnavailable() {
     return the("FirestoreHelper").loadError === "away";
   }
 
   /** The player comes to the page, or wants all of it anew. */
-  async open() {
-    await Promise.all([the("FirestoreHelper").refresh(), this.load()]);
+  async loadStocksAndAlerts() {
+    await Promise.all([the("FirestoreHelper").refresh(), this.loadStocks()]);
   }
 
   /** Whoever asks meanwhile waits for the same answer. */
-  load(): Promise<void> {
-    this._loading ??= this._load().finally(() => {
-      this._loading = null;
+  loadStocks(): Promise<void> {
+    this._loadPromise ??= this._fetchStocks().finally(() => {
+      this._loadPromise = null;
     });
-    return this._loading;
+    return this._loadPromise;
   }
 
-  private async _load(): Promise<void> {
+  private async _fetchStocks(): Promise<void> {
     const { playerId } = the("UserController");
     const [market, holdings] = await Promise.all([ApiCallsV1.getAllStocks(), ApiCallsV1.getUserStocks()]);
     // What one player holds is nobody else's business: each has a page of their own.
     if (playerId !== the("UserController").playerId) return;
     runInAction(() => {
-      this.fault = [market, holdings].find((answer) => answer instanceof ApiError) ?? null;
+      this.loadError = [market, holdings].find((answer) => answer instanceof ApiError) ?? null;
       if (market instanceof ApiError || holdings instanceof ApiError) return;
       this._market = [...(market.stocks?.values() ?? [])];
       this._holdings = [...(holdings.stocks?.values() ?? [])];
@@ -80,7 +86,7 @@ export class StockMarketState {
   private get _alerts(): ReadonlyMap<string, AlertPrices> {
     const entries = the("FirestoreHelper").user?.stockMarketShares ?? [];
     // One that nobody can read hides only itself.
-    return new Map(entries.map(readAlertEntry).filter((entry) => entry !== null));
+    return new Map(entries.map(parseAlertEntry).filter((entry) => entry !== null));
   }
 
   /** Those that the player holds first, each group by its short code. */
@@ -89,7 +95,12 @@ export class StockMarketState {
     const all = (this._market ?? []).map((stock): StockMarketStock => {
       const holding = held.get(stock.stockId);
       const { gain: alertGain = null, loss: alertLoss = null } = this._alerts.get(stock.acronym ?? "") ?? {};
-      return { ...stock, ...(holding ? holdingOf(stock.currentPrice ?? 0, holding) : notOwned), alertGain, alertLoss };
+      return {
+        ...stock,
+        ...(holding ? calculateHolding(stock.currentPrice ?? 0, holding) : noHolding),
+        alertGain,
+        alertLoss,
+      };
     });
     const code = ({ acronym }: StockMarketStock) => acronym ?? "";
     return all.sort((one, other) => other.owned - one.owned || (code(one) < code(other) ? -1 : 1));
@@ -97,17 +108,17 @@ export class StockMarketState {
   get ownedCount() {
     return this.stocks.filter(({ owned }) => owned === 1).length;
   }
-  get value() {
-    return cents(this.stocks.reduce((sum, stock) => sum + worthOf(stock), 0));
+  get totalValue() {
+    return roundToCents(this.stocks.reduce((sum, stock) => sum + getHoldingValue(stock), 0));
   }
-  get gain() {
-    return cents(this.stocks.reduce((sum, { gain }) => sum + (gain ?? 0), 0));
+  get totalGain() {
+    return roundToCents(this.stocks.reduce((sum, { gain }) => sum + (gain ?? 0), 0));
   }
 
-  isOpen(acronym: string) {
-    return this._open.has(acronym);
+  isCardOpen(acronym: string) {
+    return this._openAcronyms.has(acronym);
   }
-  toggle(acronym: string) {
-    if (!this._open.delete(acronym)) this._open.add(acronym);
+  toggleCard(acronym: string) {
+    if (!this._openAcronyms.delete(acronym)) this._openAcronyms.add(acronym);
   }
 }

@@ -6,11 +6,11 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 
 /** Whether the player hears when a mate asks for help. The cloud keeps it: without one there are no such messages. */
-export const AssistMessages = observer(() => {
+export const AssistMessagesSetting = observer(() => {
   const alerts = the("FirestoreHelper");
   useEffect(() => unawaited(alerts.refresh(), "assist messages"), [alerts]);
   if (!alerts.user || alerts.loadError === "off") return null;
-  const messages = {
+  const assistAlert = {
     name: "Faction assist messages",
     isOn: () => alerts.user?.factionAssistMessage === true,
     change: alerts.toggleFactionAssistMessage,
@@ -22,8 +22,8 @@ export const AssistMessages = observer(() => {
         <SwitchRow
           label="Faction assist messages"
           help="Receive attack assist messages manually triggered by your faction mates"
-          value={messages.isOn()}
-          onChange={(on) => unawaited(switchAlert(messages, on), "assist messages")}
+          value={assistAlert.isOn()}
+          onChange={(on) => unawaited(switchAlert(assistAlert, on), "assist messages")}
         />
       </FormSection>
     </>

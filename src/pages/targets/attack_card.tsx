@@ -13,10 +13,10 @@ import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 
 /** What came of the latest one is told by the first, larger dot. */
-const mostDots = 10;
+const maxResultDots = 10;
 
 /** "05 March 14:07", in the player's own zone. */
-function dateOf(seconds: number, format: TimeFormatSetting): string {
+function formatAttackTime(seconds: number, format: TimeFormatSetting): string {
   const time = dateAt(seconds * 1000);
   const day = time.toLocaleDateString("en-GB", { day: "2-digit", month: "long" });
   return `${day} ${clockText(getTimeParts(time, "localTime"), format)}`;
@@ -31,23 +31,28 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
   return (
     <PlayerCard name={targetName || "anonymous"}>
       <CardRow position="first">
-        {targetName ? <Profile name={targetName} id={targetId} /> : <i className="pc-name t-anonymous">anonymous</i>}
+        {targetName ? (
+          <ProfileButton name={targetName} id={targetId} />
+        ) : (
+          <i className="pc-name t-anonymous">anonymous</i>
+        )}
         <span className="pc-end pc-tight">
-          <Level attack={attack} />
+          <AttackOutcome attack={attack} />
           {faction.factionName && <FactionMark name={targetName} faction={{ ...faction, position: null }} />}
           {targetName && <TargetButton name={targetName} id={targetId} />}
         </span>
       </CardRow>
       <CardRow>
         <span className="k-quiet">
-          {attack.timestampEnded !== null && dateOf(attack.timestampEnded, the("SettingsProvider").currentTimeFormat)}
+          {attack.timestampEnded !== null &&
+            formatAttackTime(attack.timestampEnded, the("SettingsProvider").currentTimeFormat)}
         </span>
-        <span className="pc-end">Respect: {respectOf(attack)}</span>
+        <span className="pc-end">Respect: {renderRespect(attack)}</span>
       </CardRow>
       <CardRow position="last">
         Last results:
         <span className="t-dots" role="img" aria-label={seriesResults.map((won) => (won ? "won" : "lost")).join(", ")}>
-          {seriesResults.slice(0, mostDots).map((won, place) => (
+          {seriesResults.slice(0, maxResultDots).map((won, place) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they never move
             <i key={place} style={{ background: won ? "#4CAF50" : "#F44336" }} />
           ))}
@@ -60,20 +65,20 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
     </PlayerCard>
   );
 
-  function respectOf({ respectGain }: Attack) {
+  function renderRespect({ respectGain }: Attack) {
     if (!attackWon && !attackInitiated) return "0";
     return attackInitiated && attackWon ? <b>{Number(respectGain).toFixed(2)}</b> : <b className="k-red">0</b>;
   }
 });
 
-function Level({ attack: { attackInitiated, attackWon, targetLevel } }: { attack: Attack }) {
+function AttackOutcome({ attack: { attackInitiated, attackWon, targetLevel } }: { attack: Attack }) {
   if (attackInitiated && attackWon)
     return <span className="pc-level">Level {targetLevel > 0 ? targetLevel : "?"}</span>;
   if (!attackInitiated && !attackWon) return <span className="pc-level">[defended]</span>;
   return <span className="pc-level k-red">[lost]</span>;
 }
 
-function Profile({ name, id }: { name: string; id: string }) {
+function ProfileButton({ name, id }: { name: string; id: string }) {
   const url = gameUrl(`profiles.php?XID=${id}`);
   const hold = useLongPress(() => openLink(url, "long"));
   return (

@@ -18,7 +18,7 @@ import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { AttackCard } from "./attack_card.tsx";
 
-async function refresh() {
+async function refreshAttacks() {
   const attacks = the("AttacksProvider");
   const isSame = createSamePlayerCheck();
   const isDone = await attacks.load();
@@ -30,19 +30,19 @@ async function refresh() {
 /** With whom the player fought lately, and who of them is worth coming back to. */
 const AttacksPage = observer(() => {
   const attacks = the("AttacksProvider");
-  const { isHidingTargets: hidesTargets, setHidingTargets: setHidesTargets, filterText, setFilterText } = attacks;
+  const { isHidingTargets, setHidingTargets, filterText, setFilterText } = attacks;
   const { playerId } = the("UserController");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isInFront = useIsTabVisible();
+  const isTabVisible = useIsTabVisible();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
   useEffect(() => {
     // The tab stays alive while the player fights on elsewhere.
-    if (isInFront) unawaited(attacks.load(), "attacks");
-  }, [attacks, playerId, isInFront]);
-  useRetries(isInFront && attacks.apiErrorReason !== "", attacks.load);
-  const filter = () => {
-    setHidesTargets(!hidesTargets);
-    const text = hidesTargets ? "Showing all recent attacks!" : "Hiding people already added to the target list!";
+    if (isTabVisible) unawaited(attacks.load(), "attacks");
+  }, [attacks, playerId, isTabVisible]);
+  useRetries(isTabVisible && attacks.apiErrorReason !== "", attacks.load);
+  const toggleTargetFilter = () => {
+    setHidingTargets(!isHidingTargets);
+    const text = isHidingTargets ? "Showing all recent attacks!" : "Hiding people already added to the target list!";
     showToast({ text, color: toastColors.green });
   };
   return (
@@ -51,14 +51,14 @@ const AttacksPage = observer(() => {
       scrollRef={setScroller}
       actions={
         <>
-          <IconButton path={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refresh, "attacks")} />
+          <IconButton path={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refreshAttacks, "attacks")} />
           <IconButton
             path={mdiAccount}
             label="Filter out existing targets"
             caption="Filter"
-            pressed={hidesTargets}
-            className={hidesTargets ? "k-in-force" : ""}
-            onTap={filter}
+            pressed={isHidingTargets}
+            className={isHidingTargets ? "k-in-force" : ""}
+            onTap={toggleTargetFilter}
           />
           <SortMenu />
         </>
@@ -66,31 +66,31 @@ const AttacksPage = observer(() => {
     >
       <div className="t-search">
         <SearchField placeholder="Search" value={filterText} onChange={setFilterText} />
-        <p className={`pc-note ${hidesTargets ? "k-orange" : "k-quiet"}`}>
-          {hidesTargets ? "Filtering out existing targets" : "Showing all recent attacks and targets"}
+        <p className={`pc-note ${isHidingTargets ? "k-orange" : "k-quiet"}`}>
+          {isHidingTargets ? "Filtering out existing targets" : "Showing all recent attacks and targets"}
         </p>
       </div>
-      {scroller && <Series scroller={scroller} />}
+      {scroller && <AttackList scroller={scroller} />}
     </PageFrame>
   );
 });
 export default AttacksPage;
 
 /** The game hides who attacked in secret. */
-const idOf = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
+const getAttackKey = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
 
-const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
-  const { isLoaded, apiErrorReason, attacks, filteredAttacks: shown } = the("AttacksProvider");
+const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
+  const { isLoaded, apiErrorReason, attacks, filteredAttacks } = the("AttacksProvider");
   if (!isLoaded) {
     return apiErrorReason ? (
       <ErrorMessage title="API ERROR" text={apiErrorReason}>
-        <TryAgainButton run={refresh} requestName="attacks" />
+        <TryAgainButton run={refreshAttacks} requestName="attacks" />
       </ErrorMessage>
     ) : (
       <Loading text="Getting last attacks..." />
     );
   }
-  if (shown.length === 0) {
+  if (filteredAttacks.length === 0) {
     const text =
       attacks.length === 0 ? "You had no fights lately." : "None of your last opponents passes your search and filter.";
     return <EmptyMessage icon={mdiAccountMultiple} text={text} />;
@@ -98,7 +98,7 @@ const Series = observer(({ scroller }: { scroller: HTMLElement }) => {
   return (
     <>
       {apiErrorReason && <StaleNotice text={`These are older attacks: ${apiErrorReason}`} />}
-      <CardGrid scroller={scroller} items={shown} idOf={idOf}>
+      <CardGrid scroller={scroller} items={filteredAttacks} idOf={getAttackKey}>
         {(attack) => <AttackCard attack={attack} />}
       </CardGrid>
     </>

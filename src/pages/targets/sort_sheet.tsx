@@ -22,35 +22,35 @@ type Tab = (typeof tabs)[number][0];
 export function SortSheet({ open, onClose }: { open: boolean; onClose(): void }) {
   const [tab, setTab] = useState<Tab>("sorting");
   useEffect(() => {
-    const recall = async () => setTab((await prefs.getTargetsSortTabIndex()) > 0 ? "filters" : "sorting");
-    unawaited(recall, "last tab");
+    const loadLastTab = async () => setTab((await prefs.getTargetsSortTabIndex()) > 0 ? "filters" : "sorting");
+    unawaited(loadLastTab, "last tab");
   }, []);
-  const choose = (next: Tab) => {
+  const selectTab = (next: Tab) => {
     setTab(next);
     unawaited(prefs.setTargetsSortTabIndex(next === "filters" ? 1 : 0), "last tab");
   };
-  const swipe = useTabSwipe(["sorting", "filters"], tab, choose);
+  const swipe = useTabSwipe(["sorting", "filters"], tab, selectTab);
   return (
     <Sheet open={open} onClose={onClose} height="80%" label="Sorting and filters">
-      <SheetTabs value={tab} tabs={tabs} onChange={choose} />
+      <SheetTabs value={tab} tabs={tabs} onChange={selectTab} />
       <div className="ls-pane" {...swipe}>
-        {tab === "sorting" ? <Sorting /> : <Filters />}
+        {tab === "sorting" ? <SortingTab /> : <FiltersTab />}
       </div>
     </Sheet>
   );
 }
 
-const Sorting = observer(() => {
-  const { listSettings: choices, sortTargets } = the("TargetsProvider");
+const SortingTab = observer(() => {
+  const { listSettings, sortTargets } = the("TargetsProvider");
   const sortBy = (sort: TargetSortType) => unawaited(sortTargets(sort), "sort targets");
-  const sortAgain = () => choices.currentSort && sortBy(choices.currentSort);
+  const sortAgain = () => listSettings.currentSort && sortBy(listSettings.currentSort);
   return (
     <SortOptions
       sorts={targetSorts}
-      selectedSort={choices.currentSort}
-      favoriteSorts={targetSorts.map(([sort]) => sort).filter(choices.isFavorite)}
+      selectedSort={listSettings.currentSort}
+      favoriteSorts={targetSorts.map(([sort]) => sort).filter(listSettings.isFavorite)}
       onChoose={sortBy}
-      onFavorite={choices.toggleFavoriteSort}
+      onFavorite={listSettings.toggleFavoriteSort}
       hospitalOptions={
         <OkayPlayersOptions
           sorts={targetSorts}
@@ -58,14 +58,14 @@ const Sorting = observer(() => {
           help="Okay targets appear first when sorting by hospital."
           orderLabel="Secondary sort for non-hospital"
           orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active."
-          isAtTop={choices.hospitalOkayAtTop}
-          order={choices.secondarySortForOkay}
+          isAtTop={listSettings.hospitalOkayAtTop}
+          order={listSettings.secondarySortForOkay}
           onAtTop={(isAtTop) => {
-            choices.setHospitalOkayAtTop(isAtTop);
+            listSettings.setHospitalOkayAtTop(isAtTop);
             sortAgain();
           }}
           onOrder={(order) => {
-            choices.setSecondarySortForOkay(order);
+            listSettings.setSecondarySortForOkay(order);
             sortAgain();
           }}
         />
@@ -74,14 +74,14 @@ const Sorting = observer(() => {
   );
 });
 
-const scales: Record<RangeName, RangeScale & { label: string }> = {
+const rangeScales: Record<RangeName, RangeScale & { label: string }> = {
   levelRange: { label: "Level", min: 1, max: 100, step: 1, format: (value) => value.toFixed(0) },
   lifeRange: { label: "Life", min: 0, max: 10_000, step: 100, format: (value) => value.toFixed(0) },
   fairFightRange: { label: "Fair Fight", min: 1, max: 3, step: 0.1, format: (value) => value.toFixed(2) },
   hospitalTimeRange: { label: "Hospital Time", ...hospitalScale, step: 0.05, initialRange: { start: 0, end: 1 } },
 };
 
-const Filters = observer(() => {
+const FiltersTab = observer(() => {
   const { filters, setFilters } = the("TargetsProvider").listSettings;
   return (
     <>
@@ -98,8 +98,8 @@ const Filters = observer(() => {
           {rangeNames.map((name) => (
             <RangeRow
               key={name}
-              label={scales[name].label}
-              scale={scales[name]}
+              label={rangeScales[name].label}
+              scale={rangeScales[name]}
               range={filters[name]}
               onChange={(range) => setFilters({ ...filters, [name]: range })}
             />

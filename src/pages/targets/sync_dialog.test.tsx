@@ -12,11 +12,11 @@ import { onLog } from "../../utils/log.ts";
 import { SyncDialog } from "./sync_dialog.tsx";
 
 let platform: TestPlatform;
-const said: string[] = [];
+const toastTexts: string[] = [];
 let stopLog: () => void;
 beforeEach(async () => {
-  said.length = 0;
-  stopLog = onLog(({ text }) => said.push(text));
+  toastTexts.length = 0;
+  stopLog = onLog(({ text }) => toastTexts.push(text));
   platform = await testPlatform();
   register("UserController", new UserController());
   register("PlayerNotesController", new PlayerNotesController());
@@ -43,7 +43,7 @@ test("an import goes on without its dialog, and closes none that came after it",
   await screen.findByText("Cancel import");
   unmount();
   answer.resolve({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
-  await vi.waitFor(() => expect(said.join()).toContain("Imported 1 target and the notes of 0 others"));
+  await vi.waitFor(() => expect(toastTexts.join()).toContain("Imported 1 target and the notes of 0 others"));
   expect(the("TargetsProvider").targetOf(7)).toBeDefined();
   expect(onClose).not.toHaveBeenCalled();
 });
@@ -111,5 +111,5 @@ test("an import takes no note away, nor the color of one, where the site has non
     ["", "orange"],
     ["", "green"],
   ]);
-  expect(said.join()).toContain("Imported 1 target and the notes of 2 others");
+  expect(toastTexts.join()).toContain("Imported 1 target and the notes of 2 others");
 });

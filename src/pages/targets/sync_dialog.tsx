@@ -34,34 +34,34 @@ import { CardErrorMessage, Loading } from "../../widgets/common/states.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 
 /** What came of the game's own list. */
-interface Imported {
+interface GameImportResult {
   count: number;
   /** Why nothing did; else empty. */
   problem: string;
 }
 /** Undefined: not asked yet. */
-type Compared = SyncRow[] | { problem: string } | "asking" | undefined;
+type Comparison = SyncRow[] | { problem: string } | "asking" | undefined;
 
 /** Brings the list together with the game's own and with that of the Ovik site. */
 export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
-  const [compared, setCompared] = useState<Compared>();
-  const [imported, setImported] = useState<Imported>();
+  const [comparison, setComparison] = useState<Comparison>();
+  const [importResult, setImportResult] = useState<GameImportResult>();
   const compare = async () => {
     const fresh = await compareWithOvik(the("TargetsProvider").targets);
     // The player may have gone back meanwhile.
-    setCompared((before) => before && fresh);
+    setComparison((before) => before && fresh);
   };
-  const begin = () => {
-    setCompared("asking");
+  const startComparison = () => {
+    setComparison("asking");
     unawaited(compare, "Ovik targets");
   };
-  const showImport = (result: Imported) => {
-    setCompared(undefined);
-    setImported(result);
+  const showImportResult = (result: GameImportResult) => {
+    setComparison(undefined);
+    setImportResult(result);
   };
   const endImport = () => {
     onClose();
-    if (imported?.problem) showToast({ text: "Zendra import failed.", color: toastColors.red });
+    if (importResult?.problem) showToast({ text: "Zendra import failed.", color: toastColors.red });
     else showToast({ text: "Targets imported from Zendra.", color: toastColors.green });
   };
   return (
@@ -75,58 +75,63 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
       dismissible={false}
       onClose={onClose}
       actions={
-        imported ? (
-          <Button onClick={endImport}>{imported.problem ? "Close" : "Done"}</Button>
+        importResult ? (
+          <Button onClick={endImport}>{importResult.problem ? "Close" : "Done"}</Button>
         ) : (
           <>
-            {compared && compared !== "asking" && !the("TargetsProvider").list.runningImport && (
-              <Button onClick={() => setCompared(undefined)}>Back</Button>
+            {comparison && comparison !== "asking" && !the("TargetsProvider").list.runningImport && (
+              <Button onClick={() => setComparison(undefined)}>Back</Button>
             )}
             <Button onClick={onClose}>Close</Button>
           </>
         )
       }
     >
-      {imported && (
+      {importResult && (
         <section className="t-sync" role="status">
-          <b>{imported.problem ? "Import failed" : "Import complete"}</b>
-          <p>{imported.problem || `Added ${imported.count} targets from Zendra.`}</p>
+          <b>{importResult.problem ? "Import failed" : "Import complete"}</b>
+          <p>{importResult.problem || `Added ${importResult.count} targets from Zendra.`}</p>
         </section>
       )}
-      {!imported && compared === undefined && (
+      {!importResult && comparison === undefined && (
         <>
-          <GameList onDone={showImport} />
+          <GameTargetsSection onDone={showImportResult} />
           {isOvikConfigured() && (
             <section className="t-sync">
               <b>OVIK</b>
               <p>Sync with Ovik to import or export notes and colors</p>
-              <Button fullWidth variant="outlined" startIcon={<Icon path={mdiSwapHorizontal} />} onClick={begin}>
+              <Button
+                fullWidth
+                variant="outlined"
+                startIcon={<Icon path={mdiSwapHorizontal} />}
+                onClick={startComparison}
+              >
                 Sync with Ovik
               </Button>
             </section>
           )}
         </>
       )}
-      {compared === "asking" && <Loading text="Connecting to Ovik..." />}
-      {Array.isArray(compared) && <Distribution rows={compared} compareAgain={compare} onDone={onClose} />}
-      {typeof compared === "object" && "problem" in compared && <CardErrorMessage text={compared.problem} />}
+      {comparison === "asking" && <Loading text="Connecting to Ovik..." />}
+      {Array.isArray(comparison) && <OvikSyncSection rows={comparison} refreshComparison={compare} onDone={onClose} />}
+      {typeof comparison === "object" && "problem" in comparison && <CardErrorMessage text={comparison.problem} />}
     </KuvoDialog>
   );
 });
 
 /** It is read while the player looks; closing the dialog ends that. */
-function GameList({ onDone }: { onDone(imported: Imported): void }) {
+function GameTargetsSection({ onDone }: { onDone(imported: GameImportResult): void }) {
   const [count, setCount] = useState(0);
   const [list, setList] = useState<UserList[] | null>();
   useEffect(() => {
-    let isHere = true;
-    const read = async () => {
-      const read = await fetchGameTargetList(setCount, () => isHere);
-      if (isHere) setList(read);
+    let isMounted = true;
+    const loadList = async () => {
+      const read = await fetchGameTargetList(setCount, () => isMounted);
+      if (isMounted) setList(read);
     };
-    unawaited(read, "the game's targets");
+    unawaited(loadList, "the game's targets");
     return () => {
-      isHere = false;
+      isMounted = false;
     };
   }, []);
   const importAll = async () => {
@@ -190,13 +195,13 @@ async function importFromOvik(rows: readonly SyncRow[]): Promise<ToastRequest> {
   return { text, color: run.failedCount > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
 }
 
-interface DistributionProps {
+interface OvikSyncProps {
   rows: SyncRow[];
-  compareAgain(): Promise<void>;
+  refreshComparison(): Promise<void>;
   onDone(): void;
 }
 
-const Distribution = observer(({ rows, compareAgain, onDone }: DistributionProps) => {
+const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncProps) => {
   const { runningImport: importing } = the("TargetsProvider").list;
   const [isSending, setIsSending] = useState(false);
   const [isLoading, run] = useRequestWithToast();
@@ -220,15 +225,15 @@ const Distribution = observer(({ rows, compareAgain, onDone }: DistributionProps
     [mdiLinkVariant, inBoth, "in both"],
     [mdiCellphone, countOf(({ ovik }) => !ovik), "only in Zendra Kuvo"],
   ] as const;
-  const load = async () => {
+  const importTargets = async () => {
     if (await run(() => importFromOvik(rows))) onDone();
   };
-  const send = async () => {
+  const exportTargets = async () => {
     setIsSending(true);
     const { success, text } = await sendToOvik(rows);
     showToast({ text, color: success ? toastColors.green : toastColors.red, seconds: 5 });
     // An import would bring back what the site held before.
-    await compareAgain();
+    await refreshComparison();
     setIsSending(false);
   };
   return (
@@ -257,7 +262,7 @@ const Distribution = observer(({ rows, compareAgain, onDone }: DistributionProps
         loading={isLoading}
         disabled={isSending || rows.every(({ ovik }) => !ovik)}
         startIcon={<Icon path={mdiDownload} />}
-        onClick={() => unawaited(load, "import from Ovik")}
+        onClick={() => unawaited(importTargets, "import from Ovik")}
       >
         Import from Ovik
       </Button>
@@ -266,7 +271,7 @@ const Distribution = observer(({ rows, compareAgain, onDone }: DistributionProps
         variant="outlined"
         disabled={isSending || rows.every(({ local }) => !local)}
         startIcon={<Icon path={mdiUpload} />}
-        onClick={() => unawaited(send, "export to Ovik")}
+        onClick={() => unawaited(exportTargets, "export to Ovik")}
       >
         {isSending ? "Exporting..." : "Export to Ovik"}
       </Button>

@@ -22,11 +22,11 @@ const now = 1_700_000_000;
 const openBrowserPreference = vi.fn();
 const onRemove = vi.fn();
 let platform: TestPlatform;
-const said: string[] = [];
+const toastTexts: string[] = [];
 let stopLog: () => void;
 beforeEach(async () => {
-  said.length = 0;
-  stopLog = onLog(({ text }) => said.push(text));
+  toastTexts.length = 0;
+  stopLog = onLog(({ text }) => toastTexts.push(text));
   platform = await testPlatform();
   clock.stopAt(now * 1000);
   register("SettingsProvider", new SettingsProvider());
@@ -44,20 +44,20 @@ afterEach(async () => {
   stopLog();
 });
 
-async function show(place: number, ...targets: Record<string, JsonWritable>[]) {
+async function showTarget(place: number, ...targets: Record<string, JsonWritable>[]) {
   const texts = targets.map((target, n) =>
     writeJson({ player_id: n + 1, name: `P${n + 1}`, level: 50 - n, ...target }),
   );
   await prefs.setTargetsList(texts);
   await the("TargetsProvider").loaded;
   const target = the("TargetsProvider").targets[place]!;
-  return render(<TargetCard target={target} place="1/1" onRemove={onRemove} />);
+  return render(<TargetCard target={target} positionText="1/1" onRemove={onRemove} />);
 }
 const tapName = (name: string) => fireEvent.click(screen.getByText(name));
 
 test("an attack leads through the list from that player on, with the player's notes, also to whom the search hides", async () => {
   await the("PlayerNotesController").setPlayerNote("4", "Slow", "red");
-  await show(2, {}, {}, {}, {});
+  await showTarget(2, {}, {}, {}, {});
   the("TargetsProvider").listSettings.setFilterText("P3");
   tapName("P3");
   await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
@@ -80,17 +80,17 @@ test.each([
   ["Federal", "This player is in federal jail and cannot be attacked!"],
   ["Fallen", "This player is fallen and cannot be attacked!"],
 ])("nobody is led to a player who is lost to %s", async (state, text) => {
-  await show(0, { status: { state, description: state } });
+  await showTarget(0, { status: { state, description: state } });
   tapName("P1");
-  expect(said.join()).toContain(text);
+  expect(toastTexts.join()).toContain(text);
   expect(openBrowserPreference).not.toHaveBeenCalled();
 });
 
 test("a colleague from the game's own list, which names no factions, is one all the same", async () => {
   runInAction(() => Object.assign(the("UserController"), { factionId: 5 }));
-  await show(0, { hasFaction: true, faction: { faction_id: 5 } });
+  await showTarget(0, { hasFaction: true, faction: { faction_id: 5 } });
   fireEvent.click(screen.getByRole("button", { name: "Faction of P1" }));
-  expect(said.join()).toMatch(/P1 belongs to your same faction$/);
+  expect(toastTexts.join()).toMatch(/P1 belongs to your same faction$/);
 });
 
 const step = async (seconds: number) => {
@@ -101,7 +101,7 @@ const step = async (seconds: number) => {
 
 test("a stay in hospital counts down to its end, and a new one counts anew", async () => {
   const inHospital = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
-  const { rerender } = await show(0, inHospital(now + 7500));
+  const { rerender } = await showTarget(0, inHospital(now + 7500));
   const life = () => screen.getByRole("meter", { name: "Life" }).textContent;
   const texts = [life()];
   for (const seconds of [7439, 2, 58, 6]) {
@@ -111,7 +111,7 @@ test("a stay in hospital counts down to its end, and a new one counts anew", asy
   }
   expect(texts).toEqual(["2h 05m", "01m 01s", "59 sec", "01 sec", "OUT"]);
   const again = TargetModel.fromJson(readJsonObject(writeJson({ player_id: 1, ...inHospital(clock.seconds() + 90) })));
-  rerender(<TargetCard target={again} place="1/1" onRemove={onRemove} />);
+  rerender(<TargetCard target={again} positionText="1/1" onRemove={onRemove} />);
   expect(life()).toBe("01m 30s");
   expect(screen.getByRole("meter", { name: "Life" }).getAttribute("aria-valuetext")).toBe("01m 30s");
 });
@@ -125,7 +125,7 @@ test.each([
   ["In hospital for 5 minutes", "Hospital", "red", null],
   ["Okay", "Okay", "green", null],
 ])("%s: flag of %s %s %s", async (description, state, color, country) => {
-  await show(0, { status: { description, state, color } });
+  await showTarget(0, { status: { description, state, color } });
   expect(document.querySelector("img")?.alt ?? null).toBe(country);
 });
 
@@ -136,16 +136,16 @@ test("who flies home by now shows when that flight lands, not the one before", a
   const fetch = async () => ({ current: { ...FFScouterFlight.empty(), approxLandingTime: landings.shift()! } });
   standIn("FFScouterFlightsController", { players: { get: () => null, fetch } });
   const flies = (description: string) => ({ status: { description, state: "Traveling", color: "blue" } });
-  const { rerender } = await show(0, flies("Traveling to Mexico"));
+  const { rerender } = await showTarget(0, flies("Traveling to Mexico"));
   await screen.findByText("10m");
   const back = flies("Returning to Zendra from Mexico");
   const target = TargetModel.fromJson(readJsonObject(writeJson({ player_id: 1, ...back })));
-  rerender(<TargetCard target={target} place="1/1" onRemove={onRemove} />);
+  rerender(<TargetCard target={target} positionText="1/1" onRemove={onRemove} />);
   await screen.findByText("2h 0m");
 });
 
 test("the card offers panic mode only where that is, and ten targets are the most", async () => {
-  await show(0, {});
+  await showTarget(0, {});
   expect(screen.queryByText("Add to panic!")).toBeNull();
   cleanup();
   registerPage("WebViewPanic", async () => ({ default: () => null }));
@@ -154,9 +154,9 @@ test("the card offers panic mode only where that is, and ten targets are the mos
   runInAction(() => {
     for (let id = 10; id < 20; id++) addPanicTarget({ id, name: "x", level: 1, factionName: null });
   });
-  await show(0, {});
+  await showTarget(0, {});
   fireEvent.click(screen.getByText("Add to panic!"));
-  expect(said.join()).toContain("There are already 10 targets");
+  expect(toastTexts.join()).toContain("There are already 10 targets");
   the("ChainStatusController").removePanicTargetById(10);
   fireEvent.click(screen.getByText("Add to panic!"));
   expect(the("ChainStatusController").panicTargets.at(-1)).toMatchObject({ id: 1, name: "P1" });

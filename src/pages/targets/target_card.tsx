@@ -27,16 +27,16 @@ import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 interface Props {
   target: TargetModel;
   /** In the whole list, whatever the filters show: "3/64". */
-  place: string;
+  positionText: string;
   onRemove(target: TargetModel): void;
 }
 
-export const TargetCard = observer(({ target, place, onRemove }: Props) => {
+export const TargetCard = observer(({ target, positionText, onRemove }: Props) => {
   const targets = the("TargetsProvider");
   const playerId = target.playerId!;
   const name = target.name ?? `[${playerId}]`;
   const { status, life, faction, hasFaction, basicicons } = target;
-  const mark = targets.refresh.statusOf(playerId);
+  const refreshResult = targets.refresh.statusOf(playerId);
 
   const remove = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
   const factionName = faction?.factionName ?? null;
@@ -46,12 +46,12 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
   };
   return (
     <SwipeCard name={name} startActions={[remove]} endActions={panic}>
-      <PlayerCard name={name} refreshResult={mark} isPanicTarget={isPanicTarget(playerId)}>
+      <PlayerCard name={name} refreshResult={refreshResult} isPanicTarget={isPanicTarget(playerId)}>
         <CardRow position="first">
           <AttackNameButton
             name={name}
             state={status?.state}
-            onAttack={(tap) => unawaited(attackFrom(playerId, tap), "attack")}
+            onAttack={(tap) => unawaited(startAttackSeriesAt(playerId, tap), "attack")}
           />
           <span className="pc-end pc-tight">
             <IconButton
@@ -61,7 +61,11 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
             />
             {hasFaction && faction && <FactionMark name={name} faction={faction} />}
             <span className="pc-level">Lvl {target.level}</span>
-            <RefreshButton name={name} isRunning={mark === "running"} onTap={() => unawaited(refresh, "target")} />
+            <RefreshButton
+              name={name}
+              isRunning={refreshResult === "running"}
+              onTap={() => unawaited(refresh, "target")}
+            />
           </span>
         </CardRow>
         <CardRow>
@@ -85,7 +89,7 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
           <NoteButton playerId={playerId} name={name} />
           <span className="pc-end">
             <BountyMark bounty={basicicons?.icon13} />
-            <span className="k-t11 k-brown">{place}</span>
+            <span className="k-t11 k-brown">{positionText}</span>
             <CardMenu name={name} actions={[remove, ...panic]} />
           </span>
         </CardRow>
@@ -95,11 +99,11 @@ export const TargetCard = observer(({ target, place, onRemove }: Props) => {
 });
 
 /** Whoever follows in the list is next, also those whom the filters hide. */
-function attackFrom(playerId: number, tap: "chainShort" | "chainLong") {
+function startAttackSeriesAt(playerId: number, tap: "chainShort" | "chainLong") {
   const { targets } = the("TargetsProvider");
-  const first = targets.findIndex((target) => target.playerId === playerId);
+  const startIndex = targets.findIndex((target) => target.playerId === playerId);
   const series = targets
-    .slice(Math.max(0, first))
+    .slice(Math.max(0, startIndex))
     .map(({ playerId, name }) => ({ playerId: playerId!, name: name ?? "" }));
   return startAttackSeries(series, { tap });
 }

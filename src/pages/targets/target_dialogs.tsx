@@ -10,11 +10,11 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.tsx";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 
-export const AddDialog = ({ onClose }: { onClose(): void }) => (
+export const AddTargetDialog = ({ onClose }: { onClose(): void }) => (
   <AddPlayerDialog icon={mdiTargetAccount} label="Insert player ID" list="targets" onClose={onClose} />
 );
 
-export function WipeDialog({ onClose }: { onClose(): void }) {
+export function WipeTargetsDialog({ onClose }: { onClose(): void }) {
   const wipe = () => {
     unawaited(the("TargetsProvider").wipeAllTargets(), "wipe targets");
     onClose();
@@ -40,8 +40,8 @@ export function WipeDialog({ onClose }: { onClose(): void }) {
   );
 }
 
-export function RemoveDialog({ target, onClose }: { target: TargetModel; onClose(): void }) {
-  const choose = (withNote: boolean) => () => {
+export function RemoveTargetDialog({ target, onClose }: { target: TargetModel; onClose(): void }) {
+  const createRemoveHandler = (withNote: boolean) => () => {
     removePlayer(the("TargetsProvider").list, target, withNote);
     onClose();
   };
@@ -52,8 +52,8 @@ export function RemoveDialog({ target, onClose }: { target: TargetModel; onClose
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button onClick={choose(false)}>Remove</Button>
-          <Button color="error" onClick={choose(true)}>
+          <Button onClick={createRemoveHandler(false)}>Remove</Button>
+          <Button color="error" onClick={createRemoveHandler(true)}>
             Remove + delete note
           </Button>
         </>
@@ -64,7 +64,7 @@ export function RemoveDialog({ target, onClose }: { target: TargetModel; onClose
   );
 }
 
-const colors = [
+const noteColorOptions = [
   ["z", "No color", "transparent"],
   ["red", "Red", noteColors.red.fill],
   ["orange", "Yellow", noteColors.orange.fill],
@@ -76,7 +76,7 @@ export const ColorFilterDialog = observer(({ onClose }: { onClose(): void }) => 
   return (
     <KuvoDialog title="Filter out colors" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
       <p>Choose if you would like to filter OUT targets based on their note color.</p>
-      {colors.map(([code, label, fill]) => (
+      {noteColorOptions.map(([code, label, fill]) => (
         <SwitchRow
           key={code}
           hidesContent

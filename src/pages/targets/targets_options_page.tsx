@@ -4,7 +4,7 @@ import { platform } from "../../platform/platform.ts";
 import { AppSwitch } from "../../widgets/common/app_switch.tsx";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { AssistMessages } from "./assist_messages.tsx";
+import { AssistMessagesSetting } from "./assist_messages.tsx";
 
 /** What a series of attacks shows and skips, and which parts the chaining section has. */
 const TargetsOptionsPage = observer(() => {
@@ -81,7 +81,7 @@ const TargetsOptionsPage = observer(() => {
             </FormSection>
           </>
         )}
-        <AssistMessages />
+        <AssistMessagesSetting />
       </div>
     </PageFrame>
   );

@@ -28,26 +28,26 @@ import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { SortSheet } from "./sort_sheet.tsx";
 import { SyncDialog } from "./sync_dialog.tsx";
 import { TargetCard } from "./target_card.tsx";
-import { AddDialog, ColorFilterDialog, RemoveDialog, WipeDialog } from "./target_dialogs.tsx";
+import { AddTargetDialog, ColorFilterDialog, RemoveTargetDialog, WipeTargetsDialog } from "./target_dialogs.tsx";
 
-type Opened = "" | "add" | "sort" | "sync" | "colors" | "wipe" | TargetModel;
+type OpenedDialog = "" | "add" | "sort" | "sync" | "colors" | "wipe" | TargetModel;
 
-const openPage = (name: "TargetsOptionsPage" | "TargetsBackupPage") => () =>
+const createPageOpener = (name: "TargetsOptionsPage" | "TargetsBackupPage") => () =>
   unawaited(the("Navigation").open(name, {}), name);
 
 /** Whom the player keeps for attacking. */
 const TargetsPage = observer(() => {
-  const { listSettings: choices, list } = the("TargetsProvider");
-  const search = useNameSearch("Targets", choices);
-  const [opened, open] = useState<Opened>("");
+  const { listSettings, list } = the("TargetsProvider");
+  const search = useNameSearch("Targets", listSettings);
+  const [openedDialog, setOpenedDialog] = useState<OpenedDialog>("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const close = () => open("");
+  const close = () => setOpenedDialog("");
   const askToRemove = (target: TargetModel) => {
     const note = the("PlayerNotesController").getNoteForPlayer(String(target.playerId));
-    if (note?.note.trim()) open(target);
+    if (note?.note.trim()) setOpenedDialog(target);
     else removePlayer(list, target);
   };
-  const lit = (on: boolean) => (on ? "k-in-force" : "");
+  const getActiveClass = (on: boolean) => (on ? "k-in-force" : "");
   return (
     <PageFrame
       title={search.title}
@@ -56,55 +56,60 @@ const TargetsPage = observer(() => {
         <>
           {search.button}
           {the("SettingsProvider").ovikTargetsEnabled && (
-            <IconButton path={mdiSwapHorizontal} label="Sync targets" caption="Sync" onTap={() => open("sync")} />
+            <IconButton
+              path={mdiSwapHorizontal}
+              label="Sync targets"
+              caption="Sync"
+              onTap={() => setOpenedDialog("sync")}
+            />
           )}
           <IconButton
             path={mdiSortVariant}
             label="Sort and filter"
             caption="Sort"
-            className={lit(hasActiveFilters(choices.filters))}
-            onTap={() => open("sort")}
+            className={getActiveClass(hasActiveFilters(listSettings.filters))}
+            onTap={() => setOpenedDialog("sort")}
           />
           <MenuButton
             path={mdiCog}
             label="Options"
             caption
             actions={[
-              { path: mdiCog, label: "Options", run: openPage("TargetsOptionsPage") },
-              { path: mdiFilterVariant, label: "Filter Color", run: () => open("colors") },
-              { path: mdiContentSaveOutline, label: "Backup", run: openPage("TargetsBackupPage") },
-              { path: mdiDeleteForeverOutline, label: "Wipe", run: () => open("wipe") },
+              { path: mdiCog, label: "Options", run: createPageOpener("TargetsOptionsPage") },
+              { path: mdiFilterVariant, label: "Filter Color", run: () => setOpenedDialog("colors") },
+              { path: mdiContentSaveOutline, label: "Backup", run: createPageOpener("TargetsBackupPage") },
+              { path: mdiDeleteForeverOutline, label: "Wipe", run: () => setOpenedDialog("wipe") },
             ]}
           />
         </>
       }
     >
       <div className="pc-head">
-        <ListActions list={list} pastVerb="updated and sorted" onAdd={() => open("add")} />
+        <ListActions list={list} pastVerb="updated and sorted" onAdd={() => setOpenedDialog("add")} />
         <ChainWidget />
         {search.note}
-        {choices.colorFilterOut.length > 0 && (
+        {listSettings.colorFilterOut.length > 0 && (
           <p className="pc-note k-orange">NOTE: there is an active color filter!</p>
         )}
       </div>
-      {list.isLoaded && scroller ? <Roster scroller={scroller} onRemove={askToRemove} /> : <Loading />}
-      <SortSheet open={opened === "sort"} onClose={close} />
-      {opened === "add" && <AddDialog onClose={close} />}
-      {opened === "sync" && <SyncDialog onClose={close} />}
-      {opened === "colors" && <ColorFilterDialog onClose={close} />}
-      {opened === "wipe" && <WipeDialog onClose={close} />}
-      {typeof opened === "object" && <RemoveDialog target={opened} onClose={close} />}
+      {list.isLoaded && scroller ? <TargetList scroller={scroller} onRemove={askToRemove} /> : <Loading />}
+      <SortSheet open={openedDialog === "sort"} onClose={close} />
+      {openedDialog === "add" && <AddTargetDialog onClose={close} />}
+      {openedDialog === "sync" && <SyncDialog onClose={close} />}
+      {openedDialog === "colors" && <ColorFilterDialog onClose={close} />}
+      {openedDialog === "wipe" && <WipeTargetsDialog onClose={close} />}
+      {typeof openedDialog === "object" && <RemoveTargetDialog target={openedDialog} onClose={close} />}
     </PageFrame>
   );
 });
 export default TargetsPage;
 
-interface RosterProps {
+interface TargetListProps {
   scroller: HTMLElement;
   onRemove(target: TargetModel): void;
 }
 
-const Roster = observer(({ scroller, onRemove }: RosterProps) => {
+const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
   const provider = the("TargetsProvider");
   const { enabled, hospitalTimeRange } = provider.listSettings.filters;
   // Who leaves the hospital may come into the filter's range.
@@ -123,7 +128,7 @@ const Roster = observer(({ scroller, onRemove }: RosterProps) => {
   return (
     <CardGrid scroller={scroller} items={shown} idOf={({ playerId }) => playerId!}>
       {(target) => (
-        <TargetCard target={target} place={`${all.indexOf(target) + 1}/${all.length}`} onRemove={onRemove} />
+        <TargetCard target={target} positionText={`${all.indexOf(target) + 1}/${all.length}`} onRemove={onRemove} />
       )}
     </CardGrid>
   );

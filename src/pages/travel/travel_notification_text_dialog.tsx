@@ -11,30 +11,30 @@ export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
   const settings = the("SettingsProvider");
   const [title, setTitle] = useState(settings.travelNotificationTitle);
   const [body, setBody] = useState(settings.travelNotificationBody);
-  const [isChecked, setIsChecked] = useState(false);
+  const [wasSubmitted, setWasSubmitted] = useState(false);
   const form = useId();
   const isEmpty = (text: string) => text.trim() === "";
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    setIsChecked(true);
+    setWasSubmitted(true);
     if (isEmpty(title) || isEmpty(body)) return;
     onClose();
     settings.travelNotificationTitle = title;
     settings.travelNotificationBody = body;
     showToast({ text: "Notification details changed!", color: toastColors.green, seconds: 3 });
   };
-  const field = (label: string, text: string, longest: number, onChange: (text: string) => void) => (
+  const renderField = (label: string, text: string, maxLength: number, onChange: (text: string) => void) => (
     <TextField
       fullWidth
       margin="normal"
       label={label}
       value={text}
-      error={isChecked && isEmpty(text)}
-      helperText={isChecked && isEmpty(text) && "Cannot be empty!"}
+      error={wasSubmitted && isEmpty(text)}
+      helperText={wasSubmitted && isEmpty(text) && "Cannot be empty!"}
       autoComplete="off"
-      multiline={longest > 20}
+      multiline={maxLength > 20}
       maxRows={2}
-      slotProps={{ htmlInput: { maxLength: longest } }}
+      slotProps={{ htmlInput: { maxLength } }}
       onChange={(event) => onChange(event.target.value)}
     />
   );
@@ -54,8 +54,8 @@ export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
       }
     >
       <form id={form} noValidate onSubmit={submit}>
-        {field("Notification title", title, 15, setTitle)}
-        {field("Notification description", body, 50, setBody)}
+        {renderField("Notification title", title, 15, setTitle)}
+        {renderField("Notification description", body, 50, setBody)}
       </form>
     </KuvoDialog>
   );

@@ -10,30 +10,40 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { TravelNotificationTextDialog } from "./travel_notification_text_dialog.tsx";
 
-type Choices = readonly (readonly [code: string, label: string])[];
+type LeadTimeOptions = readonly (readonly [code: string, label: string])[];
 
-const longer: Choices = [
+const longLeadTimes: LeadTimeOptions = [
   ["2", "1 minute"],
   ["3", "2 minutes"],
   ["4", "5 minutes"],
 ];
-const notificationChoices: Choices = [["exact", "On time"], ["0", "20 seconds"], ["1", "40 seconds"], ...longer];
-const alarmChoices: Choices = [
+const notificationChoices: LeadTimeOptions = [
+  ["exact", "On time"],
+  ["0", "20 seconds"],
+  ["1", "40 seconds"],
+  ...longLeadTimes,
+];
+const alarmChoices: LeadTimeOptions = [
   ["0", "Same minute"],
   ["1", "1 minute before"],
   ["2", "2 minutes before"],
   ["3", "5 minutes before"],
 ];
 /** A timer needs a little longer to be noticed. */
-const timerChoices: Choices = [["exact", "On time"], ["0", "30 seconds"], ["1", "45 seconds"], ...longer];
+const timerChoices: LeadTimeOptions = [
+  ["exact", "On time"],
+  ["0", "30 seconds"],
+  ["1", "45 seconds"],
+  ...longLeadTimes,
+];
 
 interface RowProps {
   label: string;
   kind: NotificationType;
-  choices: Choices;
+  choices: LeadTimeOptions;
 }
 
-const AheadRow = observer(({ label, kind, choices }: RowProps) => {
+const LeadTimeRow = observer(({ label, kind, choices }: RowProps) => {
   const settings = the("SettingsProvider");
   const setting = aheadSettingOf("travel", kind);
   const isOffered = choices.some(([code]) => code === settings[setting]);
@@ -51,23 +61,25 @@ const AheadRow = observer(({ label, kind, choices }: RowProps) => {
 
 /** How long before a landing the player's alerts come, and how the notification reads. */
 export default function TravelOptionsAndroid() {
-  const [isWriting, setIsWriting] = useState(false);
+  const [isTextDialogOpen, setIsTextDialogOpen] = useState(false);
   useEffect(() => analytics.screen("travel_options"), []);
   return (
     <PageFrame
       title="Travel notification"
-      actions={<IconButton path={mdiFormatText} label="Title and body" caption onTap={() => setIsWriting(true)} />}
+      actions={
+        <IconButton path={mdiFormatText} label="Title and body" caption onTap={() => setIsTextDialogOpen(true)} />
+      }
     >
       <div className="k-form">
         <p style={{ padding: "4px 0 12px" }}>
           Here you can specify your preferred notification trigger time before arrival. Tap the text icon in the appbar
           to change the notification title and body.
         </p>
-        <AheadRow label="Notification" kind="notification" choices={notificationChoices} />
-        <AheadRow label="Alarm" kind="alarm" choices={alarmChoices} />
-        <AheadRow label="Timer" kind="timer" choices={timerChoices} />
+        <LeadTimeRow label="Notification" kind="notification" choices={notificationChoices} />
+        <LeadTimeRow label="Alarm" kind="alarm" choices={alarmChoices} />
+        <LeadTimeRow label="Timer" kind="timer" choices={timerChoices} />
       </div>
-      {isWriting && <TravelNotificationTextDialog onClose={() => setIsWriting(false)} />}
+      {isTextDialogOpen && <TravelNotificationTextDialog onClose={() => setIsTextDialogOpen(false)} />}
     </PageFrame>
   );
 }

@@ -13,10 +13,10 @@ import TravelPage from "./travel_page.tsx";
 const now = 1_700_000_000;
 let app: TestApp;
 /** What the game answers. */
-let told: BarsStatusCooldownsModel | ApiError;
-let ask: { mock: { calls: unknown[] }; mockRestore(): void };
+let gameResponse: BarsStatusCooldownsModel | ApiError;
+let statusRequest: { mock: { calls: unknown[] }; mockRestore(): void };
 
-const flight = (destination: string, left: number, description = "") =>
+const createFlight = (destination: string, left: number, description = "") =>
   BarsStatusCooldownsModel.fromJson(
     readJsonObject(
       JSON.stringify({
@@ -34,73 +34,73 @@ beforeEach(async () => {
   the("DrawerPageState").section = "travel";
   // The browser's counter asks for itself.
   await prefs.setStatusColorWidgetEnabled(false);
-  ask = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockImplementation(async () => told as never);
+  statusRequest = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockImplementation(async () => gameResponse as never);
 });
 afterEach(async () => {
   cleanup();
-  ask.mockRestore();
+  statusRequest.mockRestore();
   await app.end();
   clock.reset();
 });
 
-const pass = (seconds: number) =>
+const passTime = (seconds: number) =>
   act(async () => {
     clock.step(seconds * 1000);
     ticker.tick();
   });
 
 test("the game is asked on the ground and near a landing, and only while the player looks", async () => {
-  told = flight("Japan", 600);
+  gameResponse = createFlight("Japan", 600);
   render(<TravelPage />);
   await screen.findByText("Arriving in Japan at:");
-  const first = ask.mock.calls.length;
-  await pass(100);
-  await pass(100);
-  expect(ask.mock.calls.length).toBe(first);
+  const first = statusRequest.mock.calls.length;
+  await passTime(100);
+  await passTime(100);
+  expect(statusRequest.mock.calls.length).toBe(first);
   expect(screen.getByRole("button", { name: "00h 06m to Japan" })).toBeTruthy();
-  await pass(290);
+  await passTime(290);
   expect(screen.getByText("Approaching Japan!")).toBeTruthy();
-  expect(ask.mock.calls.length).toBe(first + 1);
+  expect(statusRequest.mock.calls.length).toBe(first + 1);
   act(() => the("DrawerPageState").openSection("settings"));
-  await pass(100);
-  await pass(100);
-  expect(ask.mock.calls.length).toBe(first + 1);
-  told = flight("Japan", -80);
+  await passTime(100);
+  await passTime(100);
+  expect(statusRequest.mock.calls.length).toBe(first + 1);
+  gameResponse = createFlight("Japan", -80);
   await act(async () => the("DrawerPageState").openSection("travel"));
   expect(screen.getByText("Arrived in Japan!")).toBeTruthy();
-  expect(ask.mock.calls.length).toBe(first + 2);
+  expect(statusRequest.mock.calls.length).toBe(first + 2);
 });
 
 test("four failures in a row change nothing, the fifth says why, and the next answer brings the page back", async () => {
-  told = flight("Zendra", -600);
+  gameResponse = createFlight("Zendra", -600);
   render(<TravelPage />);
   await screen.findByText("NO TRAVEL DETECTED");
-  told = new ApiError({ errorId: 100 });
-  for (let n = 0; n < 4; n++) await pass(10);
+  gameResponse = new ApiError({ errorId: 100 });
+  for (let n = 0; n < 4; n++) await passTime(10);
   expect(screen.getByText("NO TRAVEL DETECTED")).toBeTruthy();
-  await pass(10);
+  await passTime(10);
   expect(screen.getByText("Error: connection timed out")).toBeTruthy();
-  told = flight("Zendra", 600, "Returning to Zendra from Japan");
-  await pass(10);
+  gameResponse = createFlight("Zendra", 600, "Returning to Zendra from Japan");
+  await passTime(10);
   expect(screen.getByText("Arriving in Zendra at:")).toBeTruthy();
   expect(screen.getByRole("img", { name: "Japan" })).toBeTruthy();
 });
 
 test("before anything is known a failure shows at once, and nothing of it is left for the next player", async () => {
-  told = new ApiError({ errorId: 100 });
+  gameResponse = new ApiError({ errorId: 100 });
   render(<TravelPage />);
   await screen.findByText("ERROR CONTACTING ZENDRA");
   await act(async () => {
     the("UserController").apiKey = "";
   });
   expect(screen.getByText("Zendra API Key not found!")).toBeTruthy();
-  const asked = ask.mock.calls.length;
-  await pass(10);
-  expect(ask.mock.calls.length).toBe(asked);
+  const asked = statusRequest.mock.calls.length;
+  await passTime(10);
+  expect(statusRequest.mock.calls.length).toBe(asked);
 });
 
 test("an alert set here is the dashboard's, and the other way round", async () => {
-  told = flight("Japan", 600);
+  gameResponse = createFlight("Japan", 600);
   render(<TravelPage />);
   fireEvent.click(await screen.findByRole("button", { name: "Set notification" }));
   await screen.findByRole("button", { name: "Cancel notification" });
@@ -110,13 +110,13 @@ test("an alert set here is the dashboard's, and the other way round", async () =
   await act(() => alerts.toggle("travel", "alarm"));
   fireEvent.click(screen.getByRole("button", { name: "Cancel alarm" }));
   await vi.waitFor(async () => expect(await app.alarms.pending()).toEqual([]));
-  await pass(500);
+  await passTime(500);
   expect(screen.queryByRole("button", { name: "Cancel notification" })).toBeNull();
   expect(await app.notifications.pending()).toHaveLength(1);
 });
 
 test("while the game is away, what was set for a landing can be cancelled, also after the page has loaded anew", async () => {
-  told = flight("Japan", 600);
+  gameResponse = createFlight("Japan", 600);
   render(<TravelPage />);
   await screen.findByText("Arriving in Japan at:");
   const { alerts } = the("OwnStatusController");
@@ -124,7 +124,7 @@ test("while the game is away, what was set for a landing can be cancelled, also 
     await alerts.toggle("travel", "alarm");
     await alerts.toggle("travel", "timer");
   });
-  told = new ApiError({ errorId: 100 });
+  gameResponse = new ApiError({ errorId: 100 });
   for (let n = 0; n < 5; n++) await act(async () => fireEvent.click(screen.getByRole("button", { name: "Refresh" })));
   await screen.findByText("ERROR CONTACTING ZENDRA");
   screen.getByRole("button", { name: "Set notification" });

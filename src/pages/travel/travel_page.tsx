@@ -45,7 +45,7 @@ const TravelPage = observer(() => {
   const { playerId } = the("UserController");
   useEffect(() => analytics.screen("travel"), []);
   // What the page bore with for one player is none of the next one's.
-  return <Journey key={playerId} />;
+  return <TravelContent key={playerId} />;
 });
 export default TravelPage;
 
@@ -53,19 +53,19 @@ interface Props {
   state: TravelPageState;
 }
 
-const Journey = observer(() => {
+const TravelContent = observer(() => {
   const [state] = useState(() => new TravelPageState());
   const hasKey = the("UserController").apiKey !== "";
-  const isFollowed = useIsPageVisible("travel") && hasKey;
+  const isRefreshing = useIsPageVisible("travel") && hasKey;
   useEffect(() => {
-    if (!isFollowed) return;
+    if (!isRefreshing) return;
     unawaited(the("OwnStatusController").alerts.reminders.load(), "planned alerts");
-    unawaited(state.read, "travel");
-    return ticker.every(refreshSeconds, state.follow);
-  }, [isFollowed, state]);
+    unawaited(state.refresh, "travel");
+    return ticker.every(refreshSeconds, state.refreshIfNeeded);
+  }, [isRefreshing, state]);
   const refresh = () => {
     showToast({ text: "Refreshing", seconds: 0.5 });
-    unawaited(state.read, "travel");
+    unawaited(state.refresh, "travel");
   };
   return (
     <PageFrame
@@ -82,12 +82,12 @@ const Journey = observer(() => {
         </>
       }
     >
-      <div className="tr-page">{hasKey ? <Stage state={state} /> : <NoKey />}</div>
+      <div className="tr-page">{hasKey ? <StageView state={state} /> : <MissingKeyMessage />}</div>
     </PageFrame>
   );
 });
 
-const NoKey = () => (
+const MissingKeyMessage = () => (
   <ErrorMessage
     icon={mdiKeyAlert}
     title="Zendra API Key not found!"
@@ -95,10 +95,10 @@ const NoKey = () => (
   />
 );
 
-const Stage = observer(({ state }: Props) => {
+const StageView = observer(({ state }: Props) => {
   const { travel, error } = state;
   const stage = useClockValue((now) => travel && getTravelStage(travel, now));
-  if (error) return <Fault state={state} />;
+  if (error) return <LoadErrorMessage state={state} />;
   if (!travel) return <Loading />;
   if (stage === "home") return <AtHome state={state} />;
   if (stage === "flying") return <InFlight state={state} travel={travel} />;
@@ -106,7 +106,7 @@ const Stage = observer(({ state }: Props) => {
   return (
     <>
       {isThere ? (
-        <Picture country={travel.destination ?? ""} />
+        <DestinationPicture country={travel.destination ?? ""} />
       ) : (
         <Icon path={mdiAirplaneLanding} className="tr-sign" />
       )}
@@ -132,7 +132,7 @@ const AtHome = ({ state }: Props) => (
   </>
 );
 
-const Fault = observer(({ state }: Props) => (
+const LoadErrorMessage = observer(({ state }: Props) => (
   <>
     <ErrorMessage title="ERROR CONTACTING ZENDRA" text={`Error: ${state.error?.zendraErrorDetails}`}>
       <p>You can still try to visit the website:</p>
@@ -150,7 +150,7 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
   const country = isHomeward ? getDepartureCountry(statusModel?.status?.description ?? "") : destination;
   return (
     <>
-      <Picture country={destination} />
+      <DestinationPicture country={destination} />
       <b className="k-green">TRAVELING</b>
       <p className="tr-where">Arriving in {destination} at:</p>
       <b className="tr-landing">{createTimeFormatter(getLandingTime(travel)).formatHour}</b>
@@ -199,7 +199,7 @@ const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
   );
 });
 
-const Picture = ({ country }: { country: string }) =>
+const DestinationPicture = ({ country }: { country: string }) =>
   country === homeCity ? (
     <span className="tr-home tr-picture">
       <Icon path={mdiHome} />

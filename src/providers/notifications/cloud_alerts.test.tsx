@@ -3,13 +3,13 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
 import SharePriceDialog from "../../pages/stock_market/share_price_dialog.tsx";
 import StockMarketAlertsPage from "../../pages/stock_market/stock_market_alerts_page.tsx";
-import { AssistMessages } from "../../pages/targets/assist_messages.tsx";
+import { AssistMessagesSetting } from "../../pages/targets/assist_messages.tsx";
 import { standIn, testApp } from "../../testing.ts";
 
 const stock = { ...StockMarketStock.empty(), acronym: "FOG", currentPrice: 100, alertGain: 120 };
 
 test.each([
-  ["assist messages", () => <AssistMessages />, "switch", "Faction assist messages"],
+  ["assist messages", () => <AssistMessagesSetting />, "switch", "Faction assist messages"],
   ["stock alerts", () => <StockMarketAlertsPage />, "switch", "Stock Market notification"],
   ["a price alert", () => <SharePriceDialog stock={stock} />, "button", "Set"],
 ])(

@@ -3,10 +3,10 @@ import { platform } from "../../platform/platform.ts";
 import { showAlertSetToast, warnIfMainSwitchOff } from "../../providers/notifications/alert_toasts.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
-import { type AlertPrices, alertEntry } from "./alert_entry.ts";
+import { type AlertPrices, formatAlertEntry } from "./alert_entry.ts";
 
 /** The main switch of all price alerts. */
-export function priceAlerts() {
+export function getPriceAlertSwitch() {
   const alerts = the("FirestoreHelper");
   return {
     name: "Stock Market",
@@ -17,9 +17,9 @@ export function priceAlerts() {
 }
 
 /** Says what became of it, also that no alert will come while the page's main switch is off. */
-export async function saveShare(acronym: string, prices: AlertPrices) {
+export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
   const alerts = the("FirestoreHelper");
-  const entry = alertEntry(acronym, prices);
+  const entry = formatAlertEntry(acronym, prices);
   const about = "alerts";
   const isSame = createSamePlayerCheck();
   const isSaved = await alerts.addStockMarketShare(acronym, entry);
@@ -34,7 +34,7 @@ export async function saveShare(acronym: string, prices: AlertPrices) {
     if (entry === null || platform().config.localCloud) showToast(toast);
     else showAlertSetToast("notification", toast);
   } else {
-    warnIfMainSwitchOff(priceAlerts(), {
+    warnIfMainSwitchOff(getPriceAlertSwitch(), {
       text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
       subject: about,
     });
