@@ -148,12 +148,12 @@ export class ForeignStockPageState {
     const { signal } = this._leaveController;
     // After a failed load, the page shows the error and retries by itself, so no second attempt is needed here.
     if (signal.aborted || this.hasFailed) return null;
-    const about = "stocks and the game";
+    const subject = "stocks and the game";
     const endNotice = showToast({
       text: "Zendra API replied with error, retrying after a few seconds, please wait...",
       color: toastColors.orange,
       seconds: 5,
-      subject: about,
+      subject,
       isAboutWorkInProgress: true,
     });
     await pause(retryDelaySeconds, signal);
@@ -163,7 +163,7 @@ export class ForeignStockPageState {
     const second = await fetchOnce();
     if (!(second instanceof ApiError)) return second;
     const text = `Zendra API response with error: ${second.zendraErrorDetails}`;
-    if (!signal.aborted) showToast({ text, color: toastColors.red, seconds: 4, subject: about });
+    if (!signal.aborted) showToast({ text, color: toastColors.red, seconds: 4, subject });
     return null;
   }
 

@@ -10,10 +10,10 @@ import {
 import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import type { StakeoutKind } from "../../providers/stakeouts/stakeout_kinds.ts";
 
-/** How far somebody's state may go before it is news. */
+/** Limit that the user sets for a stakeout condition, e.g. the percentage for "Life below %". */
 export interface StakeoutLimit {
   field: "lifePercentageLimit" | "offlineTimeLimit";
-  /** Beside its value, and in its dialog. */
+  /** Label beside the value; `title` is the label in the dialog that changes it. */
   label: string;
   title: string;
   unit: string;
@@ -26,7 +26,7 @@ interface KindLook {
   icon: string;
   tone: string;
   label: string;
-  /** What is waited for, in full. */
+  /** Describes the condition with its limit, e.g. "Life below 20%". */
   getDescription(stakeout: Stakeout): string;
   limit?: StakeoutLimit;
 }

@@ -13,10 +13,10 @@ interface Props {
   onClose(): void;
 }
 
-/** A tap on a button isn't one beside the field: that would store what the player may not want. */
+/** Keeps the focus in the field when a button is pressed: leaving the field would save its value, even on "Close". */
 const keepFocus = (event: MouseEvent) => event.preventDefault();
 
-/** From which value on somebody's state is news. */
+/** Dialog for the limit of a stakeout condition, e.g. a life percentage. */
 export function LimitDialog({ icon, limit, value, onSet, onClose }: Props) {
   const { field, submit } = useLimitField(value, { ...limit, emptyError: "Empty!" }, (number) => {
     onSet(number);

@@ -10,7 +10,7 @@ interface LimitRules {
   emptyError: string;
 }
 
-/** A number being typed. It is stored once the player is done with it, and the field says why it can't be. */
+/** State of a number field. A valid number is stored on submit; otherwise the field shows an error. */
 export function useLimitField(
   value: number,
   { max, maxError, minError, emptyError }: LimitRules,
@@ -37,7 +37,7 @@ interface Props {
   field: ReturnType<typeof useLimitField>["field"];
 }
 
-/** A tap beside it ends the typing, too. */
+/** Number field that submits on Enter and when it loses the focus. */
 export const LimitField = ({ label, unit, field: { text, fault, length, change, submit } }: Props) => (
   <TextField
     value={text}

@@ -15,12 +15,12 @@ const showAlert: ShowStakeoutAlert = (stakeout, metConditions) =>
     "stakeout alert",
   );
 
-/** Players whom the player waits for. */
+/** Stakeouts: watches chosen players and alerts the user when a condition is met, e.g. a player comes online. */
 export const stakeouts: Feature = {
   pages: { "section:stakeouts": () => import("./stakeouts_page.tsx") },
   controllers: { StakeoutsController: () => new StakeoutsController(showAlert) },
   onStarted() {
-    // Opened behind another page, it begins once the player looks at it.
+    // If the app is opened in a background tab, the timer starts once the tab becomes visible.
     if (!globalThis.document?.hidden) the("StakeoutsController").startTimer();
   },
   onPaused: () => the("StakeoutsController").stopTimer(),

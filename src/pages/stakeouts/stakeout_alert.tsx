@@ -15,7 +15,7 @@ interface Props {
   metConditions: readonly StakeoutKind[];
 }
 
-/** Comes up over whatever is in front, the browser included. */
+/** Shows an alert above everything else, including the in-app browser. */
 export function showStakeoutAlert(props: Props) {
   const close = showToast({
     text: props.metConditions.map((kind) => formatAlertLine(props.stakeout, kind)).join("\n"),

@@ -29,7 +29,7 @@ interface Props {
   onToggle(): void;
 }
 
-/** Somebody whom the player waits for, and for what. */
+/** Card of a watched player, with the conditions that trigger an alert. */
 export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => {
   const { list } = the("StakeoutsController");
   const name = stakeout.name ?? `[${stakeout.id}]`;
@@ -91,7 +91,7 @@ interface KindProps {
   stakeout: Stakeout;
 }
 
-/** A tap says what the player waits for. */
+/** Icon of an enabled condition. A tap shows the condition as text. */
 function EnabledKindIcon({ kind, stakeout }: KindProps) {
   const { icon, tone, getDescription, limit } = kindLooks[kind.name];
   const text = getDescription(stakeout);

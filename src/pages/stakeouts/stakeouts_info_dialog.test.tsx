@@ -16,7 +16,7 @@ afterEach(async () => {
 test.each([
   ["77", 77],
   ["3000", 60],
-])('a delay of %s that was typed before the dialog was left by "back" counts as %i', (typed, minutes) => {
+])("stores a typed delay of %s as %i minutes when the dialog is closed with the keyboard", (typed, minutes) => {
   const onClose = vi.fn();
   render(<StakeoutsInfoDialog onClose={onClose} />);
   const field = screen.getByRole("textbox");

@@ -12,13 +12,13 @@ const delayRules = {
 };
 const delayLabel = "Max alert delay (minutes)";
 
-/** What stakeouts do, and how old their news may be. */
+/** Explains stakeouts, and sets the maximum age of a change that still triggers an alert. */
 export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
   const settings = the("SettingsProvider");
   const { field, submit } = useLimitField(settings.stakeoutsFetchDelayLimit, delayRules, (minutes) => {
     settings.stakeoutsFetchDelayLimit = minutes;
   });
-  // "Back" takes the dialog away before its field hears that the player has left it.
+  // Submits explicitly: the "back" button removes the dialog before its field receives a blur event.
   const close = () => {
     submit();
     onClose();

@@ -21,7 +21,7 @@ import { StakeoutsInfoDialog } from "./stakeouts_info_dialog.tsx";
 
 const maxStakeouts = 15;
 
-/** Players whom the player waits for. */
+/** Lists the watched players, and the conditions that trigger an alert for each. */
 const StakeoutsPage = observer(() => {
   const { list } = the("StakeoutsController");
   const [openedDialog, setOpenedDialog] = useState<"" | "add" | "info">("");

@@ -1,10 +1,10 @@
-/** At which prices the player wants to hear of a stock; null: not for that. */
+/** Prices at which the user gets an alert for a stock; null: no alert. */
 export interface AlertPrices {
   gain: number | null;
   loss: number | null;
 }
 
-/** "25.0", "1234.56" */
+/** Formats a price with at least one decimal: "25.0", "1234.56". */
 export const formatPrice = (price: number): string => (Number.isInteger(price) ? price.toFixed(1) : String(price));
 export const roundToCents = (price: number): number => Math.round(price * 100) / 100;
 
@@ -13,12 +13,12 @@ const entryPattern = new RegExp(`^([A-Z]+)-G-${pricePattern}-L-${pricePattern}$`
 const parsePrice = (text: string) => (text === "n" ? null : Number(text));
 const formatAlertPrice = (price: number | null) => (price === null ? "n" : formatPrice(roundToCents(price)));
 
-/** The alert server's form: "ABC-G-25.0-L-n". Null: nobody can read it. */
+/** Parses an entry of the alert server, e.g. "ABC-G-25.0-L-n". Returns null if the entry is invalid. */
 export function parseAlertEntry(entry: string): [acronym: string, prices: AlertPrices] | null {
   const [, acronym, gain, loss] = entryPattern.exec(entry) ?? [];
   return acronym && gain && loss ? [acronym, { gain: parsePrice(gain), loss: parsePrice(loss) }] : null;
 }
 
-/** Null: there is nothing to be told of. */
+/** Formats a stock's alerts for the alert server, e.g. "ABC-G-25.0-L-n". Returns null if both prices are null. */
 export const formatAlertEntry = (acronym: string, { gain, loss }: AlertPrices): string | null =>
   gain === null && loss === null ? null : `${acronym}-G-${formatAlertPrice(gain)}-L-${formatAlertPrice(loss)}`;

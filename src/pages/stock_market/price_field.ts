@@ -1,21 +1,27 @@
 import { makeAutoObservable } from "mobx";
 import { formatPrice, roundToCents } from "./alert_entry.ts";
 
-/** At most so many signs fit, the sign before the number included. */
+/** Maximum length of the typed text, including a leading + or -. */
 export const maxPriceLength = 7;
 
 const inputPatterns = { gain: /^\+?\d+([.,]\d{0,2})?/, loss: /^-?\d+([.,]\d{0,2})?/ };
 const formatWithoutZeros = (price: number) => String(roundToCents(price));
 
-/** One of the two prices in the dialog: typed in dollars, or in percent of today's price. */
+/**
+ * State of a price alert's text field. The price is typed in dollars or as a percentage above or below the current
+ * price.
+ */
 export class PriceField {
   text: string;
   isPercent = false;
-  /** What is wrong with it; it goes as soon as the player types on. */
+  /** Error message for the typed price; empty without an error. Cleared by the next input. */
   error = "";
   readonly side: "gain" | "loss";
   private readonly _currentPrice: number;
-  /** What was typed before a turn: in percent it may not be exact. */
+  /**
+   * Exact alert price from before a switch between dollars and percent, since the percentage is rounded. Null after new
+   * input.
+   */
   private _priceBeforeUnitChange: number | null = null;
 
   constructor(side: "gain" | "loss", price: number, alert: number | null) {
@@ -29,7 +35,7 @@ export class PriceField {
     return this.side === "gain" ? 1 : -1;
   }
 
-  /** In dollars; null: the field is empty. */
+  /** Alert price in dollars; null if the field is empty. */
   get alertPrice(): number | null {
     if (this.text === "") return null;
     if (this._priceBeforeUnitChange !== null) return this._priceBeforeUnitChange;
@@ -37,7 +43,10 @@ export class PriceField {
     return roundToCents(this.isPercent ? this._currentPrice * (1 + number / 100) : Math.abs(number));
   }
 
-  /** What an empty field proposes: ten dollars away, or five percent where a share costs little. */
+  /**
+   * Price suggested in an empty field: ten dollars above or below the current price, or five percent for shares up to
+   * $20.
+   */
   private get _suggestedPrice() {
     return roundToCents(this._currentPrice + this._sign * (this._currentPrice > 20 ? 10 : this._currentPrice / 20));
   }
@@ -47,7 +56,7 @@ export class PriceField {
     return `${percent > 0 ? "+" : ""}${percent.toFixed(2)}`;
   }
 
-  /** "$220.00", "+10.00%": the same price the other way. */
+  /** The alert price in the other unit: "$220.00" while percent is typed, "+10.00%" while dollars are typed. */
   get textInOtherUnit(): string {
     const price = this.alertPrice ?? this._suggestedPrice;
     return this.isPercent ? `$${price.toFixed(2)}` : `${this._formatPercent(price)}%`;
@@ -55,7 +64,7 @@ export class PriceField {
   get placeholder(): string {
     return this.isPercent ? this._formatPercent(this._suggestedPrice) : formatWithoutZeros(this._suggestedPrice);
   }
-  /** It lies on the wrong side of today's price. */
+  /** Whether a gain alert isn't above the current price, or a loss alert isn't below it. */
   get isOutOfRange() {
     const { alertPrice } = this;
     if (alertPrice === null) return false;
@@ -64,7 +73,7 @@ export class PriceField {
       : alertPrice >= this._currentPrice || alertPrice <= 0;
   }
 
-  /** What is no number stays out of the field. */
+  /** Replaces the typed text. Anything after a valid number is removed. */
   setText(text: string) {
     this.error = "";
     this._priceBeforeUnitChange = null;
@@ -76,7 +85,7 @@ export class PriceField {
     this.setText("");
   }
 
-  /** Changes between dollars and percent; the price stays. */
+  /** Switches between dollars and percent without changing the alert price. */
   toggleUnit() {
     const { alertPrice } = this;
     this.isPercent = !this.isPercent;
@@ -86,7 +95,7 @@ export class PriceField {
       this.text = this.isPercent ? this._formatPercent(alertPrice) : formatWithoutZeros(alertPrice);
   }
 
-  /** False: the field says what is wrong. */
+  /** Returns whether the price is valid; otherwise also sets the field's error message. */
   validate(): boolean {
     const { alertPrice, isOutOfRange } = this;
     if (alertPrice === null || !isOutOfRange) return true;

@@ -3,16 +3,16 @@ import type { StockMarketStock } from "../../models/stock_market/stock_market_mo
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Over the alerts page; the drawer has it as a section. */
+    /** The stock market section as a separate page, opened from the alerts page. */
     StockMarketAlertsPage: object;
-    /** At which prices the player is told of this stock. */
+    /** Sets the prices at which the user gets an alert for this stock. */
     SharePriceDialog: { stock: StockMarketStock };
   }
 }
 
 const page = () => import("./stock_market_alerts_page.tsx");
 
-/** What the player's shares are worth, and alerts for the prices that they wait for. */
+/** Stock market: the value of the user's shares, and price alerts. */
 export const stockMarket: Feature = {
   pages: {
     "section:stockMarket": page,

@@ -5,7 +5,7 @@ import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { type AlertPrices, formatAlertEntry } from "./alert_entry.ts";
 
-/** The main switch of all price alerts. */
+/** Returns the main switch of all price alerts. */
 export function getPriceAlertSwitch() {
   const alerts = the("FirestoreHelper");
   return {
@@ -16,27 +16,27 @@ export function getPriceAlertSwitch() {
   };
 }
 
-/** Says what became of it, also that no alert will come while the page's main switch is off. */
+/** Saves a stock's price alerts and shows the result, with a warning if the main switch for price alerts is off. */
 export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
   const alerts = the("FirestoreHelper");
   const entry = formatAlertEntry(acronym, prices);
-  const about = "alerts";
+  const subject = "alerts";
   const isSame = createSamePlayerCheck();
   const isSaved = await alerts.addStockMarketShare(acronym, entry);
-  // The next player has chosen nothing that could have failed.
+  // Another player has signed in meanwhile, and the message would confuse them.
   if (!isSame()) return;
   if (!isSaved) {
     const text = `There was an error saving ${acronym}, please try again later!`;
-    showToast({ text, color: toastColors.red, seconds: 3, subject: about });
+    showToast({ text, color: toastColors.red, seconds: 3, subject });
   } else if (entry === null || alerts.user?.stockMarketNotification) {
-    const toast = { text: `Saved ${acronym}!`, color: toastColors.green, seconds: 3, about };
-    // The local game has nobody who sends it.
+    const toast = { text: `Saved ${acronym}!`, color: toastColors.green, seconds: 3, subject };
+    // Omits where alerts arrive: with the local game, no server sends them.
     if (entry === null || platform().config.localCloud) showToast(toast);
     else showAlertSetToast("notification", toast);
   } else {
     warnIfMainSwitchOff(getPriceAlertSwitch(), {
       text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
-      subject: about,
+      subject,
     });
   }
 }

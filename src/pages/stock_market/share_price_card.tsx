@@ -11,7 +11,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { formatPrice } from "./alert_entry.ts";
 import { getHoldingValue, type StockMarketState } from "./stock_market_state.ts";
 
-/** One company: its price, what the player has of it and when they are told of it. */
+/** Card of a stock: its price, the user's shares and the price alerts. */
 export const SharePriceCard = observer(({ state, stock }: { state: StockMarketState; stock: StockMarketStock }) => {
   const { alertGain, alertLoss, owned } = stock;
   const acronym = stock.acronym ?? "";

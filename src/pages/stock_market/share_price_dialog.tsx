@@ -15,7 +15,7 @@ import { formatPrice } from "./alert_entry.ts";
 import { maxPriceLength, PriceField } from "./price_field.ts";
 import { saveShareAlerts } from "./save_share_alerts.ts";
 
-/** At which prices the player is told of this stock. */
+/** Sets the prices at which the user gets an alert for this stock. */
 const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   const { close } = useOpenPage();
   const { currentPrice, acronym } = stock;
@@ -23,7 +23,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   const [gain] = useState(() => new PriceField("gain", price, stock.alertGain));
   const [loss] = useState(() => new PriceField("loss", price, stock.alertLoss));
   const save = () => {
-    // Both say what is wrong with them.
+    // Checks both fields before stopping, so that each shows its own error.
     if (![gain.validate(), loss.validate()].every((isRight) => isRight)) return;
     if (gain.alertPrice !== null || loss.alertPrice !== null) requestNotificationPermission();
     close();

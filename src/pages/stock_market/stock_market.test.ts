@@ -11,12 +11,12 @@ test.each([
   ["ABC-G-25.0-L-n", { gain: 25, loss: null }],
   ["ABC-G-n-L-19.99", { gain: null, loss: 19.99 }],
   ["ABC-G-30.5-L-20.0", { gain: 30.5, loss: 20 }],
-])("%s is written and read", (entry, prices) => {
+])("formats and parses the entry %s", (entry, prices) => {
   expect(formatAlertEntry("ABC", prices)).toBe(entry);
   expect(parseAlertEntry(entry)).toEqual(["ABC", prices]);
 });
 
-test.each(["", "AB", "ABC-G-x-L-n", "ABC-G-1.0"])("%j can't be read", (entry) => {
+test.each(["rejects the invalid entry %j", "AB", "ABC-G-x-L-n", "ABC-G-1.0"])("%j can't be read", (entry) => {
   expect(parseAlertEntry(entry)).toBeNull();
 });
 
@@ -30,7 +30,7 @@ test.each([
   ["loss", false, "0", "0", "-100.00%", 0, "Must be above $0!"],
   ["gain", false, "212,335x", "212,33", "+6.17%", 212.33, ""],
   ["gain", false, "", "", "+5.00%", null, ""],
-] as const)("%s, percent %s: %j shows %s (%s)", (side, isPercent, typed, text, otherWay, alert, fault) => {
+] as const)("a %s alert (percent: %s) typed as %j becomes %s, or %s in the other unit", (side, isPercent, typed, text, otherWay, alert, fault) => {
   const field = new PriceField(side, 200, null);
   if (isPercent) field.toggleUnit();
   field.setText(typed);
@@ -45,14 +45,14 @@ test.each([
   expect(field.alertPrice).toBe(alert);
 });
 
-test("the player's shares come first, with what they have come to, and each alert stands at its stock", async () => {
+test("lists owned shares first, with their profit and price alerts", async () => {
   const app = await testApp({ withLocalGame: true });
   onTestFinished(() => app.end());
   the("UserController").apiKey = app.game.key;
   const user = {
     stockMarketShares: ["FOG-G-99.5-L-n", "broken", "SOU-G-n-L-9.0"],
   };
-  // A share without its alerts would invite to set them anew.
+  // Stocks aren't shown until the alerts are loaded: they would look as if they had none.
   standIn("FirestoreHelper", { user: null, loadError: "away" });
   const state = new StockMarketState();
   await state.loadStocks();
@@ -71,7 +71,7 @@ test("the player's shares come first, with what they have come to, and each aler
   expect(stocks.find(({ acronym }) => acronym === "FOG")).toMatchObject({ alertGain: 99.5, alertLoss: null });
 });
 
-test("who sets an alert with all of them switched off is told so, and can switch them on there", async () => {
+test("warns when price alerts are switched off, and can switch them on from the warning", async () => {
   const app = await testApp();
   onTestFinished(() => app.end());
   const toasts = recordToasts((toast) => toast);
@@ -96,7 +96,7 @@ test("who sets an alert with all of them switched off is told so, and can switch
   ]);
 });
 
-test("the next player isn't told that an alert of the former one couldn't be saved", async () => {
+test("doesn't show a save error to the next player", async () => {
   const app = await testApp();
   onTestFinished(() => app.end());
   const toasts = recordToasts(({ text }) => text);

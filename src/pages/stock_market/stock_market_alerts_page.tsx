@@ -24,10 +24,10 @@ import { getPriceAlertSwitch } from "./save_share_alerts.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
-/** The game's prices move once a minute. */
+/** The game updates its prices once a minute. */
 const refreshSeconds = 60;
 
-/** What the player's shares are worth, and alerts for the prices that they wait for. */
+/** Lists all stocks with the user's shares and price alerts. Reset when another player signs in. */
 const StockMarketAlertsPage = observer(() => <StockMarket key={the("UserController").playerId} />);
 export default StockMarketAlertsPage;
 
@@ -82,7 +82,7 @@ const StockMarket = observer(() => {
   );
 });
 
-/** What on the page may be older. */
+/** Warns that prices or alerts may be out of date. */
 const StaleDataNotice = observer(
   ({ state: { loadError, areAlertsUnavailable, loadStocksAndAlerts } }: { state: StockMarketState }) =>
     loadError ? (

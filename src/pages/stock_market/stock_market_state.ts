@@ -9,7 +9,7 @@ import { type AlertPrices, parseAlertEntry, roundToCents } from "./alert_entry.t
 type Holding = Pick<StockMarketStock, "owned" | "sharesOwned" | "gain" | "percentageGain">;
 const noHolding: Holding = { owned: 0, sharesOwned: null, gain: null, percentageGain: null };
 
-/** What the purchases have come to at today's price. */
+/** Calculates the number of shares and the profit at the current price from all purchases. */
 function calculateHolding(price: number, { transactions }: Stock): Holding {
   let [shares, cost] = [0, 0];
   for (const bought of transactions?.values() ?? []) {
@@ -20,13 +20,13 @@ function calculateHolding(price: number, { transactions }: Stock): Holding {
   return { owned: 1, sharesOwned: shares, gain, percentageGain: cost > 0 ? (gain / cost) * 100 : 0 };
 }
 
-/** Of the player's shares, today. */
+/** Returns the current value of the user's shares of a stock. */
 export const getHoldingValue = ({ sharesOwned, currentPrice }: StockMarketStock) =>
   roundToCents((sharesOwned ?? 0) * (currentPrice ?? 0));
 
-/** The listed companies, with what the player has of each and waits for. */
+/** State of the stock market page: all stocks, with the user's shares and price alerts. */
 export class StockMarketState {
-  /** Why the prices are missing, or grow old. */
+  /** Error of the last load; null if it succeeded. Prices from an earlier load stay visible. */
   loadError: ApiError | null = null;
   private _market: readonly StockMarketStock[] | null = null;
   private _holdings: readonly Stock[] = [];
@@ -47,22 +47,25 @@ export class StockMarketState {
     );
   }
 
-  /** Without the alerts each share would seem to have none, and a new one would take their place. */
+  /**
+   * Whether prices and alerts are loaded. Without the alerts, stocks would seem to have none, and a new alert would
+   * overwrite them.
+   */
   get isLoaded() {
     const { user, loadError: fault } = the("FirestoreHelper");
     return this._market !== null && (user !== null || fault === "off");
   }
-  /** The cloud can't tell of the alerts now. */
+  /** Whether the alerts can't be loaded because the cloud doesn't answer. */
   get areAlertsUnavailable() {
     return the("FirestoreHelper").loadError === "away";
   }
 
-  /** The player comes to the page, or wants all of it anew. */
+  /** Reloads prices and alerts. Called when the player opens the page or refreshes it. */
   async loadStocksAndAlerts() {
     await Promise.all([the("FirestoreHelper").refresh(), this.loadStocks()]);
   }
 
-  /** Whoever asks meanwhile waits for the same answer. */
+  /** Loads prices and shares. Calls during a load share its result. */
   loadStocks(): Promise<void> {
     this._loadPromise ??= this._fetchStocks().finally(() => {
       this._loadPromise = null;
@@ -73,7 +76,7 @@ export class StockMarketState {
   private async _fetchStocks(): Promise<void> {
     const { playerId } = the("UserController");
     const [market, holdings] = await Promise.all([ApiCallsV1.getAllStocks(), ApiCallsV1.getUserStocks()]);
-    // What one player holds is nobody else's business: each has a page of their own.
+    // Discards the shares of a player who has signed out meanwhile.
     if (playerId !== the("UserController").playerId) return;
     runInAction(() => {
       this.loadError = [market, holdings].find((answer) => answer instanceof ApiError) ?? null;
@@ -85,11 +88,11 @@ export class StockMarketState {
 
   private get _alerts(): ReadonlyMap<string, AlertPrices> {
     const entries = the("FirestoreHelper").user?.stockMarketShares ?? [];
-    // One that nobody can read hides only itself.
+    // Skips invalid entries, so that they don't hide the others.
     return new Map(entries.map(parseAlertEntry).filter((entry) => entry !== null));
   }
 
-  /** Those that the player holds first, each group by its short code. */
+  /** All stocks, the user's first; both groups sorted by acronym. */
   get stocks(): readonly StockMarketStock[] {
     const held = new Map(this._holdings.map((holding) => [holding.stockId, holding]));
     const all = (this._market ?? []).map((stock): StockMarketStock => {

@@ -5,7 +5,7 @@ import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 
-/** Whether the player hears when a mate asks for help. The cloud keeps it: without one there are no such messages. */
+/** Switch for alerts when a faction mate asks for help with an attack. Hidden without the cloud, which sends them. */
 export const AssistMessagesSetting = observer(() => {
   const alerts = the("FirestoreHelper");
   useEffect(() => unawaited(alerts.refresh(), "assist messages"), [alerts]);

@@ -12,10 +12,10 @@ import { FactionMark, FairFight } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 
-/** What came of the latest one is told by the first, larger dot. */
+/** Number of results shown as dots. The first dot is larger and stands for the latest attack. */
 const maxResultDots = 10;
 
-/** "05 March 14:07", in the player's own zone. */
+/** Formats an attack's time as "05 March 14:07", in the local time zone. */
 function formatAttackTime(seconds: number, format: TimeFormatSetting): string {
   const time = dateAt(seconds * 1000);
   const day = time.toLocaleDateString("en-GB", { day: "2-digit", month: "long" });

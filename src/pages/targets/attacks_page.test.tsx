@@ -30,7 +30,7 @@ function showAttacks() {
 }
 const add = (id: number) => screen.findByRole<HTMLButtonElement>("button", { name: `Add P${id} to your targets` });
 
-test("whom the player is adding to their targets is still the one when the attacks change their order", async () => {
+test("keeps the loading state on the right player when the attacks are sorted again", async () => {
   vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise<TargetModel>(() => undefined));
   showAttacks();
   fireEvent.click(await add(3));
@@ -38,7 +38,7 @@ test("whom the player is adding to their targets is still the one when the attac
   expect([(await add(1)).disabled, (await add(3)).disabled]).toEqual([false, true]);
 });
 
-test("a second tap doesn't take out again whom the first has just put into the targets", async () => {
+test("doesn't remove a target when its add button is tapped twice", async () => {
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 3, name: "P3" });
   showAttacks();
   fireEvent.click(await add(3));
@@ -48,7 +48,7 @@ test("a second tap doesn't take out again whom the first has just put into the t
   expect(the("TargetsProvider").targetOf(3)).toBeDefined();
 });
 
-test("whom the player was adding to their targets gets there although the page loads anew", async () => {
+test("finishes adding a target after a page reload", async () => {
   stubSessionStorage();
   const ask = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValueOnce(new Promise<TargetModel>(() => undefined));
   showAttacks();
@@ -59,7 +59,7 @@ test("whom the player was adding to their targets gets there although the page l
   expect(the("TargetsProvider").targetOf(3)).toBeDefined();
 });
 
-test("whoever has taken out their key hears no more of the attacks that they asked for", async () => {
+test("shows no message about loaded attacks after the user has removed their API key", async () => {
   const told = recordToasts(({ text }) => text);
   the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: "k" });
   showAttacks();

@@ -27,7 +27,7 @@ async function refreshAttacks() {
   else showToast({ text: `The attacks can't be updated: ${attacks.apiErrorReason}`, color: toastColors.red });
 }
 
-/** With whom the player fought lately, and who of them is worth coming back to. */
+/** Lists recent opponents, who can be added to the targets. */
 const AttacksPage = observer(() => {
   const attacks = the("AttacksProvider");
   const { isHidingTargets, setHidingTargets, filterText, setFilterText } = attacks;
@@ -36,7 +36,7 @@ const AttacksPage = observer(() => {
   const isTabVisible = useIsTabVisible();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
   useEffect(() => {
-    // The tab stays alive while the player fights on elsewhere.
+    // Reloads whenever the tab becomes visible again: there may have been new attacks in the meantime.
     if (isTabVisible) unawaited(attacks.load(), "attacks");
   }, [attacks, playerId, isTabVisible]);
   useRetries(isTabVisible && attacks.apiErrorReason !== "", attacks.load);
@@ -76,7 +76,7 @@ const AttacksPage = observer(() => {
 });
 export default AttacksPage;
 
-/** The game hides who attacked in secret. */
+/** Returns a unique key for an attack. Anonymous attackers have no id. */
 const getAttackKey = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
 
 const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {

@@ -2,7 +2,7 @@ import type { SyncRow } from "../../providers/targets/ovik_targets.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 
-/** Who is a target on the Ovik site, in the app, or in both. It lies over the dialog that leads to it. */
+/** Lists which targets exist on the Ovik site, in the app, or in both. Opened above the sync dialog. */
 export default function OvikTargetsDistribution({ rows }: { rows: readonly SyncRow[] }) {
   const parts = [
     ["TARGETS ONLY IN OVIK", "(CAN BE IMPORTED)", rows.filter(({ local }) => !local)],

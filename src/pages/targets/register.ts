@@ -21,7 +21,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-/** Whom the player keeps for attacking. */
+/** Targets: a list of players whom the user attacks regularly. */
 export const targets: Feature = {
   pages: {
     TargetDetailsPage: () => import("./target_details_page.tsx"),

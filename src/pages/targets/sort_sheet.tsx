@@ -18,7 +18,7 @@ const tabs = [
 ] as const;
 type Tab = (typeof tabs)[number][0];
 
-/** The order of the target list and who is in it; both change behind the open sheet. */
+/** Sheet with the sort order and filters of the target list. Changes apply at once, while the sheet is open. */
 export function SortSheet({ open, onClose }: { open: boolean; onClose(): void }) {
   const [tab, setTab] = useState<Tab>("sorting");
   useEffect(() => {

@@ -29,7 +29,7 @@ afterEach(async () => {
   stopLog();
 });
 
-test("an import goes on without its dialog, and closes none that came after it", async () => {
+test("continues an import after the dialog is closed, without closing a later dialog", async () => {
   const body = new TextEncoder().encode('{"targets":{"7":{"name":"Seven","note":"Easy","color":1}}}');
   vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers: {}, cookies: [], body });
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
@@ -48,7 +48,7 @@ test("an import goes on without its dialog, and closes none that came after it",
   expect(onClose).not.toHaveBeenCalled();
 });
 
-test("an import right after an export brings back no old notes, nor cuts the long ones that the site shortened", async () => {
+test("keeps current and long notes when an import follows an export", async () => {
   const note = "x".repeat(200);
   await the("PlayerNotesController").setPlayerNote("7", note, "green");
   const seven = { ...TargetModel.empty(), playerId: 7, name: "Seven" };
@@ -74,14 +74,14 @@ test("an import right after an export brings back no old notes, nor cuts the lon
   expect(the("PlayerNotesController").getNoteForPlayer("7")).toMatchObject({ note, color: "green" });
 });
 
-test("an import takes no note away, nor the color of one, where the site has none", async () => {
+test("keeps notes and colors that the Ovik site doesn't have", async () => {
   const notes = the("PlayerNotesController");
   const atOvik = {
     7: { name: "Seven", note: "", color: 0 },
     8: { name: "Eight", note: "", color: 3 },
     9: { name: "Nine", note: "From the site", color: 1 },
     10: { name: "Ten", note: "", color: 2 },
-    // Not among the app's targets yet.
+    // A new player who isn't among the app's targets yet.
     11: { name: "Eleven", note: "", color: 3 },
   };
   const body = new TextEncoder().encode(JSON.stringify({ targets: atOvik }));

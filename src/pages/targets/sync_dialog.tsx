@@ -33,22 +33,22 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { CardErrorMessage, Loading } from "../../widgets/common/states.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 
-/** What came of the game's own list. */
+/** Result of importing the target list from the game. */
 interface GameImportResult {
   count: number;
-  /** Why nothing did; else empty. */
+  /** Error message if the import failed; otherwise empty. */
   problem: string;
 }
-/** Undefined: not asked yet. */
+/** Comparison with the targets on the Ovik site; undefined until the user starts it. */
 type Comparison = SyncRow[] | { problem: string } | "asking" | undefined;
 
-/** Brings the list together with the game's own and with that of the Ovik site. */
+/** Syncs the target list with the game's own list and with the Ovik site. */
 export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
   const [comparison, setComparison] = useState<Comparison>();
   const [importResult, setImportResult] = useState<GameImportResult>();
   const compare = async () => {
     const fresh = await compareWithOvik(the("TargetsProvider").targets);
-    // The player may have gone back meanwhile.
+    // Discards the result if the user has gone back during the request.
     setComparison((before) => before && fresh);
   };
   const startComparison = () => {
@@ -119,7 +119,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
   );
 });
 
-/** It is read while the player looks; closing the dialog ends that. */
+/** Loads the game's target list and offers to import it. Closing the dialog stops loading. */
 function GameTargetsSection({ onDone }: { onDone(imported: GameImportResult): void }) {
   const [count, setCount] = useState(0);
   const [list, setList] = useState<UserList[] | null>();
@@ -232,7 +232,7 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
     setIsSending(true);
     const { success, text } = await sendToOvik(rows);
     showToast({ text, color: success ? toastColors.green : toastColors.red, seconds: 5 });
-    // An import would bring back what the site held before.
+    // Loads the site's data again. Otherwise an import would restore the notes from before this export.
     await refreshComparison();
     setIsSending(false);
   };

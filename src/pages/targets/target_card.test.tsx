@@ -55,7 +55,7 @@ async function showTarget(place: number, ...targets: Record<string, JsonWritable
 }
 const tapName = (name: string) => fireEvent.click(screen.getByText(name));
 
-test("an attack leads through the list from that player on, with the player's notes, also to whom the search hides", async () => {
+test("starts an attack series at the tapped player, including players hidden by the search, with the user's notes", async () => {
   await the("PlayerNotesController").setPlayerNote("4", "Slow", "red");
   await showTarget(2, {}, {}, {}, {});
   the("TargetsProvider").listSettings.setFilterText("P3");
@@ -79,14 +79,14 @@ test("an attack leads through the list from that player on, with the player's no
 test.each([
   ["Federal", "This player is in federal jail and cannot be attacked!"],
   ["Fallen", "This player is fallen and cannot be attacked!"],
-])("nobody is led to a player who is lost to %s", async (state, text) => {
+])("refuses to attack a player whose state is %s", async (state, text) => {
   await showTarget(0, { status: { state, description: state } });
   tapName("P1");
   expect(toastTexts.join()).toContain(text);
   expect(openBrowserPreference).not.toHaveBeenCalled();
 });
 
-test("a colleague from the game's own list, which names no factions, is one all the same", async () => {
+test("recognizes a faction mate without a faction name", async () => {
   runInAction(() => Object.assign(the("UserController"), { factionId: 5 }));
   await showTarget(0, { hasFaction: true, faction: { faction_id: 5 } });
   fireEvent.click(screen.getByRole("button", { name: "Faction of P1" }));
@@ -99,7 +99,7 @@ const step = async (seconds: number) => {
   await vi.waitFor(() => undefined);
 };
 
-test("a stay in hospital counts down to its end, and a new one counts anew", async () => {
+test("counts down a hospital stay, and restarts the countdown for a new one", async () => {
   const inHospital = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
   const { rerender } = await showTarget(0, inHospital(now + 7500));
   const life = () => screen.getByRole("meter", { name: "Life" }).textContent;
@@ -120,16 +120,16 @@ test.each([
   ["Traveling to Japan", "Traveling", "blue", "Japan"],
   ["Returning to Zendra from Mexico", "Traveling", "blue", "Mexico"],
   ["In a Swiss hospital for 5 minutes", "Hospital", "red", "Switzerland"],
-  // As the game's own list tells it.
+  // The game's own target list returns this text, without a color.
   ["In Cayman Islands", "Abroad", null, "Cayman Islands"],
   ["In hospital for 5 minutes", "Hospital", "red", null],
   ["Okay", "Okay", "green", null],
-])("%s: flag of %s %s %s", async (description, state, color, country) => {
+])(`the description "%s" (%s, %s) shows the flag of %s`, async (description, state, color, country) => {
   await showTarget(0, { status: { description, state, color } });
   expect(document.querySelector("img")?.alt ?? null).toBe(country);
 });
 
-test("who flies home by now shows when that flight lands, not the one before", async () => {
+test("updates the landing time when the player starts another flight", async () => {
   the("SettingsProvider").ffScouterEnabledStatus = 1;
   runInAction(() => Object.assign(the("UserController"), { apiKey: "key" }));
   const landings = [now + 600, now + 7200];
@@ -144,7 +144,7 @@ test("who flies home by now shows when that flight lands, not the one before", a
   await screen.findByText("2h 0m");
 });
 
-test("the card offers panic mode only where that is, and ten targets are the most", async () => {
+test("offers panic mode only if available, and limits it to ten targets", async () => {
   await showTarget(0, {});
   expect(screen.queryByText("Add to panic!")).toBeNull();
   cleanup();

@@ -26,7 +26,7 @@ import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 
 interface Props {
   target: TargetModel;
-  /** In the whole list, whatever the filters show: "3/64". */
+  /** Position in the unfiltered list, e.g. "3/64". */
   positionText: string;
   onRemove(target: TargetModel): void;
 }
@@ -98,7 +98,7 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
   );
 });
 
-/** Whoever follows in the list is next, also those whom the filters hide. */
+/** Starts an attack series with this player and all targets below in the list, including those hidden by filters. */
 function startAttackSeriesAt(playerId: number, tap: "chainShort" | "chainLong") {
   const { targets } = the("TargetsProvider");
   const startIndex = targets.findIndex((target) => target.playerId === playerId);

@@ -5,7 +5,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
 
-/** All that is stored of a target, as of its last refresh. */
+/** Shows all stored data of a target, as of its last refresh. */
 const TargetDetailsPage = observer(({ playerId }: { playerId: number }) => {
   const target = the("TargetsProvider").targetOf(playerId);
   return (

@@ -29,7 +29,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("no second import begins while the first one waits for a slow game, and who failed stays in the field", async () => {
+test("blocks a second import during the first, and keeps failed players in the text field", async () => {
   const attacks = Promise.withResolvers<AttackModel>();
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
   const getTarget = vi
@@ -62,14 +62,14 @@ test("no second import begins while the first one waits for a slow game, and who
   await screen.findByText(/but 1 targets failed! Probably repeated or incorrect IDs\?$/);
   expect(field().value).toContain("8");
 
-  // The line broke meanwhile.
+  // The connection fails during the next import.
   getTarget.mockResolvedValue(new ApiError());
   fireEvent.click(begin());
   fireEvent.click(screen.getByText("Add"));
   await screen.findByText("Nothing was imported, your list is as it was: no connection");
 });
 
-test("where the browser can't share, an export becomes a file", async () => {
+test("saves an export as a file if the browser can't share", async () => {
   await the("TargetsProvider").restoreTarget({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
   platform.clientDevice.shareText = async () => "unavailable";
   render(<TargetsBackupPage />);
@@ -78,7 +78,7 @@ test("where the browser can't share, an export becomes a file", async () => {
   expect(readBackup("target_backup", String(platform.deviceCalls.saved[0]!.content))).toMatchObject([{ id: 7 }]);
 });
 
-test("after a reload in the middle of an import the player hears how far it came, and the text is still there", async () => {
+test("reports an import interrupted by a page reload, and restores its text", async () => {
   stubSessionStorage();
   const toasts = recordToasts(({ text }) => text);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });

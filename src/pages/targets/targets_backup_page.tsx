@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { PlayersBackupPage } from "../../widgets/kept_players/players_backup_page.tsx";
 
-/** The target list as a text to keep, and back from it. */
+/** Exports the target list as text, and imports it again. */
 export default function TargetsBackupPage() {
   const { list, importTargets } = the("TargetsProvider");
   return (

@@ -6,7 +6,7 @@ import { FormSection } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { AssistMessagesSetting } from "./assist_messages.tsx";
 
-/** What a series of attacks shows and skips, and which parts the chaining section has. */
+/** Options of the chaining section: what a series of attacks shows and skips, and which tabs are visible. */
 const TargetsOptionsPage = observer(() => {
   const settings = the("SettingsProvider");
   return (

@@ -35,7 +35,7 @@ type OpenedDialog = "" | "add" | "sort" | "sync" | "colors" | "wipe" | TargetMod
 const createPageOpener = (name: "TargetsOptionsPage" | "TargetsBackupPage") => () =>
   unawaited(the("Navigation").open(name, {}), name);
 
-/** Whom the player keeps for attacking. */
+/** Lists the user's targets: players whom they attack regularly. */
 const TargetsPage = observer(() => {
   const { listSettings, list } = the("TargetsProvider");
   const search = useNameSearch("Targets", listSettings);
@@ -112,7 +112,7 @@ interface TargetListProps {
 const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
   const provider = the("TargetsProvider");
   const { enabled, hospitalTimeRange } = provider.listSettings.filters;
-  // Who leaves the hospital may come into the filter's range.
+  // Renders every minute while hospital times are filtered, since players leaving the hospital may match the filter.
   useClockValue((now) => (enabled && hospitalTimeRange ? Math.floor(now / 60_000) : 0));
   const shown = provider.getFilteredTargets(clock.seconds());
   const all = provider.targets;

@@ -11,14 +11,14 @@ declare module "../../config/registry.ts" {
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Reminds the player to leave in time for a restock. */
+    /** Sets a reminder to take off in time for a restock abroad. */
     DelayedTravelDialog: DelayedDeparture;
-    /** How early the alerts for a landing come, and how they read. */
+    /** Options for landing alerts: how early they come, and the notification's text. */
     TravelOptionsAndroid: object;
   }
 }
 
-/** The player's own journeys. */
+/** Travel: the user's own flights, landing alerts and departure reminders. */
 export const travel: Feature = {
   pages: {
     DelayedTravelDialog: () => import("../../widgets/travel/delayed_travel_dialog.tsx"),

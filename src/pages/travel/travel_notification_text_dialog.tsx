@@ -6,7 +6,7 @@ import { the } from "../../config/registry.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
-/** The player's own words for the notification of a landing. */
+/** Edits the title and text of the landing notification. */
 export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
   const settings = the("SettingsProvider");
   const [title, setTitle] = useState(settings.travelNotificationTitle);

@@ -29,7 +29,7 @@ const alarmChoices: LeadTimeOptions = [
   ["2", "2 minutes before"],
   ["3", "5 minutes before"],
 ];
-/** A timer needs a little longer to be noticed. */
+/** Timers are offered earlier than notifications, since they need a little longer to be noticed. */
 const timerChoices: LeadTimeOptions = [
   ["exact", "On time"],
   ["0", "30 seconds"],
@@ -59,7 +59,7 @@ const LeadTimeRow = observer(({ label, kind, choices }: RowProps) => {
   );
 });
 
-/** How long before a landing the player's alerts come, and how the notification reads. */
+/** Options for landing alerts: how early each kind comes, and the notification's text. */
 export default function TravelOptionsAndroid() {
   const [isTextDialogOpen, setIsTextDialogOpen] = useState(false);
   useEffect(() => analytics.screen("travel_options"), []);

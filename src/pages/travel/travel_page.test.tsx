@@ -12,7 +12,7 @@ import TravelPage from "./travel_page.tsx";
 
 const now = 1_700_000_000;
 let app: TestApp;
-/** What the game answers. */
+/** The game's response to the next status request. */
 let gameResponse: BarsStatusCooldownsModel | ApiError;
 let statusRequest: { mock: { calls: unknown[] }; mockRestore(): void };
 
@@ -32,7 +32,7 @@ beforeEach(async () => {
   clock.stopAt(now * 1000);
   the("UserController").apiKey = "key";
   the("DrawerPageState").section = "travel";
-  // The browser's counter asks for itself.
+  // Disables the browser's status counter, which sends its own requests.
   await prefs.setStatusColorWidgetEnabled(false);
   statusRequest = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockImplementation(async () => gameResponse as never);
 });
@@ -49,7 +49,7 @@ const passTime = (seconds: number) =>
     ticker.tick();
   });
 
-test("the game is asked on the ground and near a landing, and only while the player looks", async () => {
+test("requests the status only on the ground and near a landing, while the page is visible", async () => {
   gameResponse = createFlight("Japan", 600);
   render(<TravelPage />);
   await screen.findByText("Arriving in Japan at:");
@@ -71,7 +71,7 @@ test("the game is asked on the ground and near a landing, and only while the pla
   expect(statusRequest.mock.calls.length).toBe(first + 2);
 });
 
-test("four failures in a row change nothing, the fifth says why, and the next answer brings the page back", async () => {
+test("ignores four failed requests in a row, shows the fifth error, and recovers", async () => {
   gameResponse = createFlight("Zendra", -600);
   render(<TravelPage />);
   await screen.findByText("NO TRAVEL DETECTED");
@@ -86,7 +86,7 @@ test("four failures in a row change nothing, the fifth says why, and the next an
   expect(screen.getByRole("img", { name: "Japan" })).toBeTruthy();
 });
 
-test("before anything is known a failure shows at once, and nothing of it is left for the next player", async () => {
+test("shows an error at once if nothing is loaded yet, and clears it when the API key is removed", async () => {
   gameResponse = new ApiError({ errorId: 100 });
   render(<TravelPage />);
   await screen.findByText("ERROR CONTACTING ZENDRA");
@@ -99,7 +99,7 @@ test("before anything is known a failure shows at once, and nothing of it is lef
   expect(statusRequest.mock.calls.length).toBe(asked);
 });
 
-test("an alert set here is the dashboard's, and the other way round", async () => {
+test("shares its landing alerts with the dashboard", async () => {
   gameResponse = createFlight("Japan", 600);
   render(<TravelPage />);
   fireEvent.click(await screen.findByRole("button", { name: "Set notification" }));
@@ -115,7 +115,7 @@ test("an alert set here is the dashboard's, and the other way round", async () =
   expect(await app.notifications.pending()).toHaveLength(1);
 });
 
-test("while the game is away, what was set for a landing can be cancelled, also after the page has loaded anew", async () => {
+test("lets the player cancel landing alerts while the game is unavailable, even after a reload", async () => {
   gameResponse = createFlight("Japan", 600);
   render(<TravelPage />);
   await screen.findByText("Arriving in Japan at:");

@@ -40,11 +40,11 @@ import { TravelPageState } from "./travel_page_state.ts";
 
 const refreshSeconds = 10;
 
-/** The player's own journey: where they are, when they land, and what reminds them of it. */
+/** Shows the player's location and flight, with landing alerts and a link to foreign stocks. */
 const TravelPage = observer(() => {
   const { playerId } = the("UserController");
   useEffect(() => analytics.screen("travel"), []);
-  // What the page bore with for one player is none of the next one's.
+  // The key resets the page's error state when another player signs in.
   return <TravelContent key={playerId} />;
 });
 export default TravelPage;
@@ -171,7 +171,7 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
 const LandingAlerts = observer(({ travel }: { travel: Travel | null }) => {
   const { alerts } = the("OwnStatusController");
   const hasTime = useClockValue((now) => travel !== null && getLandingTime(travel) - now > approachMs);
-  // What was set earlier can be cancelled also before the game has told of the flight.
+  // Alerts that are already set can be cancelled even while the flight is unknown.
   const kinds = notificationTypes.filter((kind) => hasTime || (!travel && alerts.isPending("travel", kind)));
   if (kinds.length === 0) return null;
   return (
@@ -183,7 +183,7 @@ const LandingAlerts = observer(({ travel }: { travel: Travel | null }) => {
   );
 });
 
-/** The same alerts as the dashboard's. */
+/** Button for a landing alert. The dashboard shows the same alerts. */
 const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
   const { alerts } = the("OwnStatusController");
   const isSet = alerts.isPending("travel", kind);
@@ -212,7 +212,7 @@ const DestinationPicture = ({ country }: { country: string }) =>
 
 interface ButtonProps {
   icon: string;
-  /** What the player most likely does next. */
+  /** Whether the button is highlighted as the most likely next action. */
   isMain?: boolean;
   path?: string;
   children: ReactNode;
@@ -233,7 +233,7 @@ const AgencyButton = () => (
 
 function StocksButton({ state, isMain }: Props & { isMain?: boolean }) {
   if (!hasPage("ForeignStockPage")) return null;
-  // Abroad there is no travel agency.
+  // The travel agency is available only at home, or while the player's location is unknown.
   const canFly = () => !state.travel || getTravelStage(state.travel, clock.now()) === "home";
   return (
     <button

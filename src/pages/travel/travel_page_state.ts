@@ -4,12 +4,15 @@ import type { ApiError } from "../../providers/api/api_error.ts";
 import { approachMs, getLandingTime } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 
-/** So many failed readings in a row leave the page as it was. */
+/** Number of consecutive failed requests that are ignored before the page shows an error. */
 const maxIgnoredFailures = 4;
 
-/** How the travel section follows the player's journey. The journey itself belongs to their state. */
+/**
+ * Refreshes the player's travel status and counts failed requests. The status itself is stored in
+ * `OwnStatusController`.
+ */
 export class TravelPageState {
-  /** Why the game doesn't tell where the player is. */
+  /** Error shown on the page; null if the travel status is available. */
   error: ApiError | null = null;
   private _ignoredFailureCount = 0;
 
@@ -25,7 +28,7 @@ export class TravelPageState {
     return the("OwnStatusController").statusModel?.travel ?? null;
   }
 
-  /** While a flight has long to go there is no news of it. */
+  /** Refreshes the status unless the player is in the middle of a flight, when nothing changes. */
   async refreshIfNeeded() {
     if (!this.travel || this.error || clock.now() > getLandingTime(this.travel) - approachMs) await this.refresh();
   }

@@ -8,7 +8,7 @@ import { getStartScripts } from "../../widgets/webviews/page_scripts/start_scrip
 
 declare module "../../config/registry.ts" {
   interface Known {
-    ScriptUpdateNotice: ScriptUpdateNotifier;
+    ScriptUpdateNotifier: ScriptUpdateNotifier;
     UserScriptsProvider: UserScriptsProvider;
   }
 }
@@ -36,10 +36,10 @@ export const userscripts: Feature = {
   },
   onConfigured: RemoteSnippets.configure,
   providers: {
-    ScriptUpdateNotice: () => new ScriptUpdateNotifier(),
+    ScriptUpdateNotifier: () => new ScriptUpdateNotifier(),
     UserScriptsProvider: () => new UserScriptsProvider(getStartScripts),
   },
-  onStarted: () => the("ScriptUpdateNotice").check(),
-  onResumed: () => the("ScriptUpdateNotice").check(),
+  onStarted: () => the("ScriptUpdateNotifier").check(),
+  onResumed: () => the("ScriptUpdateNotifier").check(),
   onAnotherPlayer: () => the("UserScriptsProvider").clearApiKeys(),
 };

@@ -57,10 +57,10 @@ test("sends only the selected data and remembers the selection", async () => {
   row(/Age/);
   row(/Xanax/);
   send();
-  const [told] = close.mock.lastCall!;
-  expect(told).toMatchObject({ attackId: "9", attackName: "Bob", attackLevel: "5", attackLife: "40 / 90" });
-  expect(told).toMatchObject({ attackAge: "", exactStats: "", xanax: "unk", refills: "unk", drinks: "unk" });
-  expect(told.estimatedStats).toMatch(/^[^\n]+\n- Xanax: 7\n- Refills \(E\): 0\n- Drinks \(E\): 0\n\(tap to get/);
+  const [sentFacts] = close.mock.lastCall!;
+  expect(sentFacts).toMatchObject({ attackId: "9", attackName: "Bob", attackLevel: "5", attackLife: "40 / 90" });
+  expect(sentFacts).toMatchObject({ attackAge: "", exactStats: "", xanax: "unk", refills: "unk", drinks: "unk" });
+  expect(sentFacts.estimatedStats).toMatch(/^[^\n]+\n- Xanax: 7\n- Refills \(E\): 0\n- Drinks \(E\): 0\n\(tap to get/);
   await vi.waitFor(async () => expect((await prefs.getFactionAssistPrefs()).get("age")).toBe(false));
 
   cleanup();
@@ -91,7 +91,7 @@ test("doesn't repeat a failed request after a change of the user", async () => {
   register("Navigation", { openDialog: async () => ({ attackId: "9" }) } as never);
   const uploadUsersProfileDetail = vi.fn();
   register("FirestoreHelper", { uploadUsersProfileDetail } as never);
-  const said = recordToasts(({ text }) => text);
+  const toastTexts = recordToasts(({ text }) => text);
   const send = vi.spyOn(firebaseFunctions, "sendAttackAssistMessage").mockImplementation(async () => {
     user.playerId = 2;
     return -2;
@@ -99,5 +99,5 @@ test("doesn't repeat a failed request after a change of the user", async () => {
   onTestFinished(() => send.mockRestore());
   await requestFactionAssist(9);
   expect([send.mock.calls.length, uploadUsersProfileDetail.mock.calls.length]).toEqual([1, 0]);
-  expect(said).toEqual(["Requesting assistance from faction members!"]);
+  expect(toastTexts).toEqual(["Requesting assistance from faction members!"]);
 });

@@ -37,8 +37,8 @@ const emptyFacts = {
 const formatStat = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
 
 function formatSpyStats({ total, strength, speed, defense, dexterity, updatedAt: updated }: Spy): string {
-  const single = [strength, speed, defense, dexterity].map(({ value }) => formatStat(value));
-  const [str, spd, def, dex] = single;
+  const statTexts = [strength, speed, defense, dexterity].map(({ value }) => formatStat(value));
+  const [str, spd, def, dex] = statTexts;
   const age = updated ? `, updated ${readTimestamp(updated)}` : "";
   return `${formatStat(total.value)} (STR ${str}, SPD ${spd}, DEF ${def}, DEX ${dex})${age}`;
 }
@@ -74,12 +74,12 @@ async function fetchScoreFacts(playerId: number) {
 
 /** Collects what the app knows about the user's opponent. */
 export async function fetchOpponentFacts(playerId: number): Promise<AttackAssist> {
-  const soon = <T>(work: Promise<T>) => withTimeout(work, maxFetchMs, new Error("late")).catch(() => null);
+  const nullOnTimeout = <T>(work: Promise<T>) => withTimeout(work, maxFetchMs, new Error("late")).catch(() => null);
   const [profile, scores] = await Promise.all([
-    soon(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
-    soon(fetchScoreFacts(playerId)),
+    nullOnTimeout(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
+    nullOnTimeout(fetchScoreFacts(playerId)),
     // The saved spy reports may not be loaded yet.
-    soon(Promise.resolve(find("SpiesController")?.loaded)),
+    nullOnTimeout(Promise.resolve(find("SpiesController")?.loaded)),
   ]);
   const isKnown = profile !== null && !(profile instanceof ApiError);
   return { attackId: String(playerId), ...emptyFacts, ...(isKnown && getProfileFacts(profile)), ...scores };

@@ -33,8 +33,8 @@ async function sendAssistRequest(facts: AttackAssist, isSame: () => boolean): Pr
 
 function describeFailure(error: unknown): [text: string, color: number] {
   log(`Faction assistance: ${errorText(error)}`);
-  const why = isFailure(error, "notConfigured") ? "the cloud is switched off" : "please try again";
-  return [`Your faction could not be asked for help: ${why}!`, toastColors.red];
+  const reason = isFailure(error, "notConfigured") ? "the cloud is switched off" : "please try again";
+  return [`Your faction could not be asked for help: ${reason}!`, toastColors.red];
 }
 
 /** Asks the user's faction for help against a player, after a dialog in which the user chooses what to include. */

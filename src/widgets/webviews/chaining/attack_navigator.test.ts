@@ -15,7 +15,7 @@ import { AttackNavigator } from "./attack_navigator.ts";
 
 const hour = 3600;
 const now = Date.UTC(2026, 4, 1) / 1000;
-const people: Record<string, { color: string; description?: string; seen?: number; faction?: string }> = {};
+const players: Record<string, { color: string; description?: string; seen?: number; faction?: string }> = {};
 const skips = { first: true, later: true };
 
 let platform: TestPlatform;
@@ -42,9 +42,9 @@ beforeEach(async () => {
     targetOf: (playerId) => (playerId === 13 ? undefined : { playerId }),
     updateTargetsAfterAttacks: async (ids) => void updated.push([...ids]),
   });
-  for (const id of Object.keys(people)) delete people[id];
+  for (const id of Object.keys(players)) delete players[id];
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) => {
-    const { color, description = "", seen = 0, faction = "None" } = people[id] ?? { color: "green" };
+    const { color, description = "", seen = 0, faction = "None" } = players[id] ?? { color: "green" };
     if (color === "error") return new ApiError({ errorId: 5 });
     const json = {
       status: { color, description },
@@ -75,7 +75,7 @@ afterEach(async () => {
 });
 
 /** Targets 11, 12, 13 ... are called A, B, C ... */
-function seriesOf(count: number, more: Partial<ChainingPayload> = {}): ChainingPayload {
+function createSeries(count: number, more: Partial<ChainingPayload> = {}): ChainingPayload {
   const all = Array.from({ length: count }, (_, place) => place);
   return {
     attackIdList: all.map((place) => String(11 + place)),
@@ -88,22 +88,22 @@ function seriesOf(count: number, more: Partial<ChainingPayload> = {}): ChainingP
     ...more,
   };
 }
-const settled = () => vi.waitFor(() => expect(navigator.isBusy).toBe(false));
+const waitUntilIdle = () => vi.waitFor(() => expect(navigator.isBusy).toBe(false));
 async function next() {
   navigator.openNextTarget();
-  await settled();
+  await waitUntilIdle();
 }
 
 test("skips targets in hospital, and shows notes for and refreshes only the attacked ones", async () => {
-  people["11"] = { color: "red" };
-  people["14"] = { color: "red" };
-  people["13"] = { color: "green", seen: now - 3 * hour, faction: "Fox &amp; Thistle" };
-  const series = seriesOf(5, { attackNotesList: ["in bed", "weak", null, "in bed", "hits back"] });
+  players["11"] = { color: "red" };
+  players["14"] = { color: "red" };
+  players["13"] = { color: "green", seen: now - 3 * hour, faction: "Fox &amp; Thistle" };
+  const series = createSeries(5, { attackNotesList: ["in bed", "weak", null, "in bed", "hits back"] });
   navigator.start(series);
   // Sorting the original list later must not affect the series.
   series.attackNameList.reverse();
   navigator.checkFirstTarget();
-  await settled();
+  await waitUntilIdle();
   const titles = [navigator.title];
   for (let move = 0; move < 2; move++) {
     await next();
@@ -125,30 +125,30 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
 });
 
 test("stays on a healing page that the user opened during the search for a target", async () => {
-  people["11"] = { color: "red" };
+  players["11"] = { color: "red" };
   const medicine = { description: "Personal", url: gameUrl("item.php#medical-items") };
-  navigator.start(seriesOf(3));
+  navigator.start(createSeries(3));
   navigator.checkFirstTarget();
   page.load(attackUrl(11));
   navigator.openHealingPage(medicine);
-  await settled();
+  await waitUntilIdle();
   expect([page.currentUrl, navigator.targetIndex, toasts]).toEqual([medicine.url, 0, []]);
   await next();
   expect(navigator.title).toBe("B");
   navigator.openNextTarget();
   navigator.openHealingPage(medicine);
-  await settled();
+  await waitUntilIdle();
   expect([page.currentUrl, navigator.targetIndex]).toEqual([medicine.url, 1]);
   await next();
   expect(navigator.title).toBe("C");
 });
 
 test("stays on a page that the user opened by a link during the search for a target", async () => {
-  navigator.start(seriesOf(3));
+  navigator.start(createSeries(3));
   page.load(attackUrl(11));
   navigator.openNextTarget();
   page.followed = gameUrl("gym.php");
-  await settled();
+  await waitUntilIdle();
   expect([page.opened, navigator.targetIndex]).toEqual([["11"], 0]);
   page.followed = "";
   await next();
@@ -157,7 +157,7 @@ test("stays on a page that the user opened by a link during the search for a tar
 
 test("returns from a healing page to the current target, and doesn't skip a target whose page hadn't loaded", async () => {
   const medicine = { description: "Personal", url: gameUrl("item.php#medical-items") };
-  navigator.start(seriesOf(4));
+  navigator.start(createSeries(4));
   await next();
   const { load } = page;
   const asked: string[] = [];
@@ -165,7 +165,7 @@ test("returns from a healing page to the current target, and doesn't skip a targ
   navigator.openNextTarget();
   await vi.waitFor(() => expect(asked).toEqual([attackUrl(13)]));
   navigator.openHealingPage(medicine);
-  await settled();
+  await waitUntilIdle();
   expect([navigator.returnToAttack(), asked.at(-1)]).toEqual([true, attackUrl(12)]);
   expect(navigator.returnToAttack()).toBe(false);
   page.load = load;
@@ -174,12 +174,12 @@ test("returns from a healing page to the current target, and doesn't skip a targ
 });
 
 test("opens and shows nothing after the browser was closed during the search, and continues later", async () => {
-  people["12"] = { color: "red" };
-  people["13"] = { color: "red" };
-  navigator.start(seriesOf(4, { skipUpdateAfterAttacks: true }));
+  players["12"] = { color: "red" };
+  players["13"] = { color: "red" };
+  navigator.start(createSeries(4, { skipUpdateAfterAttacks: true }));
   navigator.openNextTarget();
   navigator.onBrowserClosed();
-  await settled();
+  await waitUntilIdle();
   expect([page.opened, navigator.targetIndex, toasts, vi.mocked(ApiCallsV1.getTarget).mock.calls]).toEqual([
     [],
     0,
@@ -187,10 +187,10 @@ test("opens and shows nothing after the browser was closed during the search, an
     [["12"]],
   ]);
   skips.later = false;
-  people["12"] = { color: "green", seen: now };
+  players["12"] = { color: "green", seen: now };
   navigator.openNextTarget();
   navigator.onBrowserClosed();
-  await settled();
+  await waitUntilIdle();
   await new Promise((done) => setTimeout(done));
   expect([page.opened, toasts]).toEqual([["12"], []]);
 });
@@ -200,7 +200,7 @@ test("doesn't refresh a target that isn't in the war's member list", async () =>
     getMember: (memberId) => (memberId === 12 ? { memberId } : undefined),
     updateSomeMembersAfterAttack: async (ids) => void updated.push([...ids]),
   });
-  navigator.start(seriesOf(2, { warMembers: true }));
+  navigator.start(createSeries(2, { warMembers: true }));
   navigator.refreshAttackedTargets();
   expect([updated, toasts]).toEqual([[], []]);
   await next();
@@ -209,7 +209,7 @@ test("doesn't refresh a target that isn't in the war's member list", async () =>
 });
 
 test("refreshes targets that were attacked before a reload of the app", async () => {
-  navigator.start(seriesOf(5));
+  navigator.start(createSeries(5));
   await next();
   await next();
   const afterReload = new AttackNavigator(page, { ofBrowser: true, getSkipRules: () => skips });
@@ -227,7 +227,7 @@ test.each([true, false])(
   async (later) => {
     skips.later = later;
     standIn("WebViewProvider", { webViewSplitActive: true });
-    const series = seriesOf(4);
+    const series = createSeries(4);
     series.attackIdList = ["11", "12", "14", "15"];
     navigator.start(series);
     for (let move = 0; move < 3; move++) await next();
@@ -236,39 +236,39 @@ test.each([true, false])(
 );
 
 test("stays on the page when no target can be attacked, and allows another try", async () => {
-  people["12"] = { color: "red" };
-  people["13"] = { color: "blue", description: "In Japan" };
-  people["1"] = { color: "blue", description: "In Mexico" };
-  navigator.start(seriesOf(3));
+  players["12"] = { color: "red" };
+  players["13"] = { color: "blue", description: "In Japan" };
+  players["1"] = { color: "blue", description: "In Mexico" };
+  navigator.start(createSeries(3));
   await next();
   expect([page.opened, navigator.targetIndex, toasts[0]]).toEqual([
     [],
     0,
     expect.stringMatching(/^No more targets.*\(B, C\)$/),
   ]);
-  people["1"] = { color: "blue", description: "In Japan" };
+  players["1"] = { color: "blue", description: "In Japan" };
   await next();
   expect(page.opened).toEqual(["13"]);
 });
 
 test("opens the next target unchecked after skipping three, without details of another one", async () => {
-  for (const id of ["12", "13", "14"]) people[id] = { color: "red" };
-  people["15"] = { color: "green", seen: now };
-  navigator.start(seriesOf(6));
+  for (const id of ["12", "13", "14"]) players[id] = { color: "red" };
+  players["15"] = { color: "green", seen: now };
+  navigator.start(createSeries(6));
   await next();
   expect([page.opened, toasts.length]).toEqual([["15"], 1]);
-  people["16"] = { color: "error" };
+  players["16"] = { color: "error" };
   await next();
   expect([page.opened, navigator.isAtLast]).toEqual([["15", "16"], true]);
 });
 
 test("stops the search of the previous series when another starts, and refreshes its attacked targets", async () => {
   let answer: (reply: ApiError) => void = () => undefined;
-  navigator.start(seriesOf(3));
+  navigator.start(createSeries(3));
   vi.mocked(ApiCallsV1.getTarget).mockReturnValueOnce(new Promise((done) => (answer = done)));
   navigator.openNextTarget();
   navigator.openNextTarget();
-  navigator.start({ ...seriesOf(1), attackIdList: ["99"], attackNameList: ["Z"] });
+  navigator.start({ ...createSeries(1), attackIdList: ["99"], attackNameList: ["Z"] });
   answer(new ApiError({ errorId: 5 }));
   await new Promise((done) => setTimeout(done));
   expect([page.opened, navigator.title, updated, navigator.isBusy]).toEqual([[], "Z", [["11"]], false]);
@@ -279,14 +279,14 @@ test("doesn't skip a target after a second tap during loading, and keeps other p
   const { load } = page;
   runInAction(() => load(attackUrl(11)));
   page.load = () => undefined;
-  navigator.start(seriesOf(3));
+  navigator.start(createSeries(3));
   navigator.openNextTarget();
   navigator.openNextTarget();
   expect(navigator.targetIndex).toBe(1);
   // After a reload during loading, the series continues with A, whose page is still open.
   expect(navigator.remainingSeriesForReload?.attackNameList).toEqual(["A", "B", "C"]);
   runInAction(() => load(gameUrl("page.php?sid=attack&user2ID=12")));
-  await settled();
+  await waitUntilIdle();
   expect(navigator.title).toBe("B");
   runInAction(() => load(gameUrl("item.php#medical-items")));
   expect(navigator.title).toBeNull();

@@ -204,8 +204,8 @@ export class AttackNavigator {
     this._attackedIds = [];
     const targets = find("TargetsProvider");
     const war = find("WarController");
-    const isKept = (id: string) => (series.warMembers ? war?.getMember(Number(id)) : targets?.targetOf(Number(id)));
-    const ids = _attackedIds.filter(isKept);
+    const hasRecord = (id: string) => (series.warMembers ? war?.getMember(Number(id)) : targets?.targetOf(Number(id)));
+    const ids = _attackedIds.filter(hasRecord);
     const update = series.warMembers ? war?.updateSomeMembersAfterAttack : targets?.updateTargetsAfterAttacks;
     if (!update || ids.length === 0) return;
     unawaited(update(ids), "attacked targets");
@@ -261,7 +261,7 @@ export class AttackNavigator {
    */
   private async _openTarget(series: ChainingPayload, startIndex: number, targetIndex: number) {
     const id = series.attackIdList[targetIndex]!;
-    const before = { targetIndex: this.targetIndex, _attackedIds: this._attackedIds };
+    const previousState = { targetIndex: this.targetIndex, _attackedIds: this._attackedIds };
     this.isBusy = true;
     this.targetIndex = targetIndex;
     // A first target that was skipped wasn't attacked.
@@ -271,7 +271,8 @@ export class AttackNavigator {
     const hasLoaded = () => getAttackedPlayerId(this._page.currentUrl) === id;
     await when(() => hasLoaded() || this._isHealing, { timeout: maxPageLoadMs }).catch(() => undefined);
     // If the user opened a healing page before this target's page had loaded, the target is still the next one.
-    if (this.series === series && this._isHealing && !hasLoaded()) runInAction(() => Object.assign(this, before));
+    if (this.series === series && this._isHealing && !hasLoaded())
+      runInAction(() => Object.assign(this, previousState));
   }
 
   private _showSkippedToast({ targetIndex, skippedNames }: NextTarget) {
@@ -286,10 +287,11 @@ export class AttackNavigator {
   private async _showNote(series: ChainingPayload, targetIndex: number, profile: TargetModel | null | undefined) {
     this._closeNoteToast?.();
     if (!series.showNotes) return;
-    const asks = series.showOnlineFactionWarning && !series.warMembers;
-    const known = profile === undefined && asks ? await fetchProfile(series.attackIdList[targetIndex]!) : profile;
+    const needsProfile = series.showOnlineFactionWarning && !series.warMembers;
+    const known =
+      profile === undefined && needsProfile ? await fetchProfile(series.attackIdList[targetIndex]!) : profile;
     if (this.series !== series || this.targetIndex !== targetIndex || this._isClosed) return;
-    const note = createTargetNote(series, targetIndex, (asks && known) || null);
+    const note = createTargetNote(series, targetIndex, (needsProfile && known) || null);
     this._closeNoteToast = note ? this._showToast(note) : undefined;
   }
 

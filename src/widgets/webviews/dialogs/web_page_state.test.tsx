@@ -70,11 +70,12 @@ test("loads an address that is requested while the view is being created", async
 
 test("reloads a crashing web page at most twice", () => {
   const page = new WebPageState("https://game.test/");
-  const tell = (event: object) => platform.context.emit("webView", { view: page.controller.id, ...event } as never);
-  for (let crash = 0; crash < 3; crash++) tell({ is: "rendererGone", didCrash: true });
+  const emitEvent = (event: object) =>
+    platform.context.emit("webView", { view: page.controller.id, ...event } as never);
+  for (let crash = 0; crash < 3; crash++) emitEvent({ is: "rendererGone", didCrash: true });
   expect([webViews.reload.mock.calls.length, page.errorMessage]).toEqual([2, expect.stringContaining("crashes")]);
   // The user has loaded the web page again.
-  tell({ is: "loadStart", url: "https://game.test/" });
+  emitEvent({ is: "loadStart", url: "https://game.test/" });
   expect(page.errorMessage).toBeNull();
   page.dispose();
 });

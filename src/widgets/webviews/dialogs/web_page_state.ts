@@ -50,9 +50,9 @@ export class WebPageState {
     this.controller.requestHandlers = {
       ...userPromptHandlers,
       "webView.navigate": ({ url, isMainFrame }) => {
-        const may = /^https?:/i.test(url);
-        if (may && isMainFrame) this._followedUrl = url;
-        return may;
+        const isAllowed = /^https?:/i.test(url);
+        if (isAllowed && isMainFrame) this._followedUrl = url;
+        return isAllowed;
       },
       // There are no tabs here, so links to a new window open in this view.
       "webView.createWindow": ({ url, byTap }) => {
@@ -97,8 +97,8 @@ export class WebPageState {
 
   private async _create(url: string) {
     try {
-      const missing = await platform().webViews.missing();
-      if (missing !== null) throw new Error(missing);
+      const unavailableReason = await platform().webViews.missing();
+      if (unavailableReason !== null) throw new Error(unavailableReason);
       if (this.controller.isDisposed) return;
       await this.controller.create({
         url: secureAddress(url),

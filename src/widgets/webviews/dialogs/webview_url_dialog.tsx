@@ -52,9 +52,9 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     closeAndRun(() => unawaited(the("Navigation").openDialog(name, props), name as string));
 
   const openTypedAddress = () => {
-    const found = getAddressError(typed);
-    setAddressError(found);
-    if (found === "") closeAndRun(() => page.load(completeTypedAddress(typed)!))();
+    const foundError = getAddressError(typed);
+    setAddressError(foundError);
+    if (foundError === "") closeAndRun(() => page.load(completeTypedAddress(typed)!))();
   };
 
   const copy = closeAndRun(() => {
@@ -62,8 +62,8 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
       showBrowserToast({ text: "This page has no address yet." });
       return;
     }
-    const short = url.length > 60 ? `${url.slice(0, 60)}...` : url;
-    const copiedToast = { text: `Link copied! [${short}]`, color: toastColors.green, seconds: 1.5, ofBrowser: true };
+    const shortUrl = url.length > 60 ? `${url.slice(0, 60)}...` : url;
+    const copiedToast = { text: `Link copied! [${shortUrl}]`, color: toastColors.green, seconds: 1.5, ofBrowser: true };
     unawaited(copyText(url, copiedToast), "copy address");
   });
 

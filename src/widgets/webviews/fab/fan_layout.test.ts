@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { getActionPositions, getFanOffset, getLabelEnd, keepOnScreen } from "./fan_layout.ts";
 
-const phone = { width: 400, height: 800 };
+const phoneSize = { width: 400, height: 800 };
 
 test.each([
-  [{ x: 5000, y: 5000 }, phone, { x: 360, y: 720 }],
-  [{ x: -3, y: 40 }, phone, { x: 0, y: 40 }],
+  [{ x: 5000, y: 5000 }, phoneSize, { x: 360, y: 720 }],
+  [{ x: -3, y: 40 }, phoneSize, { x: 0, y: 40 }],
   [
     { x: 360, y: 720 },
     { width: 800, height: 400 },
@@ -38,10 +38,10 @@ test("keeps all buttons and labels of the open fan on the screen", () => {
     const spots = [...buttons, ...buttons.map((spot) => getLabelEnd(spot, direction, 80))];
     for (const x of [0, 180, 360]) {
       for (const y of [0, 360, 720]) {
-        const move = getFanOffset({ x, y }, spots, phone);
+        const move = getFanOffset({ x, y }, spots, phoneSize);
         for (const spot of [{ x: 0, y: 0 }, ...spots]) {
           const at = { x: x + spot.x + move.x, y: y + spot.y + move.y };
-          const inside = keepOnScreen(at, phone);
+          const inside = keepOnScreen(at, phoneSize);
           expect(Math.hypot(inside.x - at.x, inside.y - at.y), `${direction} ${x} ${y}`).toBeLessThan(0.01);
         }
         if (x === 180 && y === 360) expect(move).toEqual({ x: 0, y: 0 });

@@ -60,12 +60,12 @@ function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => vo
     latestPosition.current = to;
     setDragged(to);
   };
-  const end = () => {
+  const endDrag = () => {
     start.current.down = false;
     if (latestPosition.current) onMoved(latestPosition.current);
     setPosition(null);
   };
-  const follow = (event: PointerEvent<HTMLElement>) => {
+  const onMove = (event: PointerEvent<HTMLElement>) => {
     // The mouse button may have been released outside this button, which then got no event.
     if (event.buttons === 0) start.current.down = false;
     const { x, y, corner, down } = start.current;
@@ -83,11 +83,11 @@ function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => vo
         start.current = { x: clientX, y: clientY, corner, down: true };
         clickFollows.current = false;
       },
-      onPointerMove: follow,
+      onPointerMove: onMove,
       // A fast mouse may leave the button before its first move event.
-      onPointerLeave: follow,
-      onPointerUp: end,
-      onPointerCancel: end,
+      onPointerLeave: onMove,
+      onPointerUp: endDrag,
+      onPointerCancel: endDrag,
       onClickCapture(event: { stopPropagation(): void }) {
         if (clickFollows.current) event.stopPropagation();
         clickFollows.current = false;
@@ -116,15 +116,15 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const fanElement = useRef<HTMLDivElement>(null);
   const [labelWidths, setLabelWidths] = useState<number[]>([]);
   const toggle = () => {
-    const found = fanElement.current?.querySelectorAll<HTMLElement>(".w-word") ?? [];
-    setLabelWidths(Array.from(found, (word) => word.offsetWidth + labelGap));
+    const labels = fanElement.current?.querySelectorAll<HTMLElement>(".w-word") ?? [];
+    setLabelWidths(Array.from(labels, (word) => word.offsetWidth + labelGap));
     setOpen(!isOpen);
   };
   const onTap = useTapCounter((taps) => {
     if (taps === 1) toggle();
     else FabSettings.getCallbackForAction(taps === 2 ? browser.fabDoubleTapAction : browser.fabTripleTapAction)?.();
   });
-  const hold = useLongPress(() => {
+  const longPressHandlers = useLongPress(() => {
     browser.fabShownNow = false;
   });
   const wasOpen = useRef(isOpen);
@@ -172,7 +172,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
           aria-expanded={isOpen}
           inert={isOpen}
           onClick={onTap}
-          {...hold}
+          {...longPressHandlers}
         >
           <Icon path={mdiTab} size="l" />
         </button>

@@ -14,7 +14,7 @@ import { registerGameHandlers } from "./page_rights.ts";
 import { WebviewHandlers } from "./webview_handlers.ts";
 
 const now = new Date(2026, 4, 4, 12, 30).getTime();
-const foreign = "https://elsewhere.test";
+const foreignOrigin = "https://elsewhere.test";
 let platform: TestPlatform;
 let controller: WebViewController;
 let toasts: ToastRequest[];
@@ -25,10 +25,10 @@ let stopLog: () => void;
 let server: Server | undefined;
 
 /** Calls a handler as the engine does, with the caller's address. */
-const callFrom = (place: typeof game, name: string, ...args: unknown[]) =>
+const callFrom = (caller: typeof game, name: string, ...args: unknown[]) =>
   platform.requestFromClient(
     "webView.handler",
-    ["tab", { name, args, ...place }] as never,
+    ["tab", { name, args, ...caller }] as never,
     1000,
     null as never,
   ) as Promise<unknown>;
@@ -78,7 +78,7 @@ test("accepts calls only from the game's main frame and from pages with a usersc
   const names = [...controller.handlers.keys()];
   expect(names).toHaveLength(23);
   const strangers = [
-    { origin: foreign, url: `${foreign}/`, isMainFrame: true },
+    { origin: foreignOrigin, url: `${foreignOrigin}/`, isMainFrame: true },
     { ...game, isMainFrame: false },
     { origin: game.origin.replace("www.", "www.evil."), url: game.url, isMainFrame: true },
     // The address may differ from the page's real origin.
@@ -103,14 +103,14 @@ test("accepts calls only from the game's main frame and from pages with a usersc
 });
 
 test("allows only notifications on the configured test page", async () => {
-  const page = { origin: foreign, url: `${foreign}/try.html`, isMainFrame: true };
+  const page = { origin: foreignOrigin, url: `${foreignOrigin}/try.html`, isMainFrame: true };
   await expect(callFrom(page, "getPlatform")).rejects.toThrow("may not call");
   Object.assign(platform.config.services, { userscripts_notifications_test: page.url });
-  const wanted = { id: 7, title: "Race", timestamp: now + 60_000 };
-  expect(await callFrom(page, "scheduleNotification", wanted)).toMatchObject({ status: "success" });
+  const notification = { id: 7, title: "Race", timestamp: now + 60_000 };
+  expect(await callFrom(page, "scheduleNotification", notification)).toMatchObject({ status: "success" });
   expect(await callFrom(page, "isZendraKuvo")).toEqual({ isZendraKuvo: true });
   await expect(callFrom({ ...page, isMainFrame: false }, "getPlatform")).rejects.toThrow("may not call");
-  await expect(callFrom(page, "KUVO_httpGet", foreign, {})).rejects.toThrow("may not call");
+  await expect(callFrom(page, "KUVO_httpGet", foreignOrigin, {})).rejects.toThrow("may not call");
 });
 
 test("handles tab state, clipboard, theme, full screen and loadout calls", async () => {
@@ -163,11 +163,11 @@ test("keeps only the last part of a shared file's name", async () => {
 });
 
 test("sends requests for userscripts, but not to this computer or the local network", async () => {
-  const asked: { method?: string; body: string; type?: string }[] = [];
+  const requests: { method?: string; body: string; type?: string }[] = [];
   server = createServer(async (request: IncomingMessage, response) => {
     let body = "";
     for await (const part of request) body += part;
-    asked.push({ method: request.method, body, type: request.headers["content-type"] });
+    requests.push({ method: request.method, body, type: request.headers["content-type"] });
     if (request.url === "/away") response.writeHead(302, { location: "http://127.0.0.1:9/" }).end();
     else
       response
@@ -194,7 +194,7 @@ test("sends requests for userscripts, but not to this computer or the local netw
   await call("KUVO_httpPatch", url, { "Content-Type": "application/json" }, "{}");
   await call("KUVO_httpPut", url, {}, "x");
   await call("KUVO_httpDelete", url, {});
-  expect(asked).toEqual([
+  expect(requests).toEqual([
     { method: "POST", body: "a=1+2&b=%C3%BC", type: "application/x-www-form-urlencoded; charset=utf-8" },
     { method: "PATCH", body: "{}", type: "application/json" },
     { method: "PUT", body: "x", type: "text/plain; charset=utf-8" },
@@ -210,7 +210,7 @@ test("sends requests for userscripts, but not to this computer or the local netw
     [url],
   ];
   for (const args of refused) await expect(call("KUVO_httpGet", ...args), String(args[0])).rejects.toThrow();
-  expect(asked).toHaveLength(5);
+  expect(requests).toHaveLength(5);
 });
 
 test("evaluates code only on the caller's own site, even if the view has moved on", async () => {
@@ -222,7 +222,7 @@ test("evaluates code only on the caller's own site, even if the view has moved o
     new Function("location", "eval", evaluate.mock.calls[0]![1])({ origin }, own);
     return own.mock.calls;
   };
-  expect(evaluated(foreign)).toEqual([]);
+  expect(evaluated(foreignOrigin)).toEqual([]);
   expect(evaluated(game.origin)).toEqual([["mark('}')"]]);
 });
 
@@ -246,18 +246,18 @@ test.each([
 
 test("schedules, finds, replaces and cancels a page's notifications", async () => {
   const at = now + 60_000;
-  const wanted = { id: 7, title: "Race", timestamp: at, urlCallback: "http://a.test/b" };
-  expect(await call("scheduleNotification", wanted)).toEqual({
+  const notification = { id: 7, title: "Race", timestamp: at, urlCallback: "http://a.test/b" };
+  expect(await call("scheduleNotification", notification)).toEqual({
     status: "success",
     message: "Notification scheduled successfully with ID 7",
   });
-  const said = "Notification scheduled for 2026-05-04 12:31:00.000\nArrives only in the app's tray";
-  await vi.waitFor(() => expect(toasts[0]?.text).toBe(said));
+  const toastText = "Notification scheduled for 2026-05-04 12:31:00.000\nArrives only in the app's tray";
+  await vi.waitFor(() => expect(toasts[0]?.text).toBe(toastText));
   expect(await platform.notifications.pending()).toMatchObject([
     { id: 887, title: "Race", payload: `${at}##-88-##https://a.test/b`, channel: { id: "Manual webview medium" } },
   ]);
-  expect(await call("scheduleNotification", wanted)).toMatchObject({ status: "error" });
-  const other = { ...wanted, title: "Gym", urlCallback: "", overwriteID: true, launchNativeToast: false };
+  expect(await call("scheduleNotification", notification)).toMatchObject({ status: "error" });
+  const other = { ...notification, title: "Gym", urlCallback: "", overwriteID: true, launchNativeToast: false };
   expect(await call("scheduleNotification", other)).toMatchObject({ status: "success" });
   expect(await call("getNotification", { id: 7 })).toMatchObject({
     status: "success",

@@ -24,9 +24,9 @@ const page = {
 let platform: TestPlatform;
 let settings: SettingsProvider;
 let toasts: ToastRequest[];
-let hidden: number;
+let closedToastCount: number;
 let cancelDownload: (id: string) => Promise<void>;
-let tabs: string[];
+let openedTabs: string[];
 
 beforeEach(async () => {
   platform = await testPlatform();
@@ -35,18 +35,18 @@ beforeEach(async () => {
   settings = new SettingsProvider();
   provide("SettingsProvider", () => settings);
   provide("ThemeProvider", () => new ThemeProvider());
-  tabs = [];
-  const addTab = ({ url }: { url: string }) => tabs.push(url);
-  register("WebViewProvider", { tabList: tabs, addTab, activateTab: vi.fn() } as unknown as WebViewProvider);
-  hidden = 0;
+  openedTabs = [];
+  const addTab = ({ url }: { url: string }) => openedTabs.push(url);
+  register("WebViewProvider", { tabList: openedTabs, addTab, activateTab: vi.fn() } as unknown as WebViewProvider);
+  closedToastCount = 0;
   toasts = recordToasts(
     (toast) => toast,
-    () => hidden++,
+    () => closedToastCount++,
   );
 });
 afterEach(() => platform.end());
 
-const begin = (event: Partial<WebViewEvent>) => {
+const startDownload = (event: Partial<WebViewEvent>) => {
   const begun = {
     view: "v",
     is: "download",
@@ -59,9 +59,9 @@ const begin = (event: Partial<WebViewEvent>) => {
   };
   return downloadsModule(page).onEvent?.({ ...begun, ...event } as WebViewEvent);
 };
-const tell = (news: { received: number; total: number; state: "running" | "done" | "failed"; file?: string }) =>
+const emitProgress = (news: { received: number; total: number; state: "running" | "done" | "failed"; file?: string }) =>
   platform.context.emit("webView", { view: "v", is: "downloadProgress", id: "1", ...news });
-const transfer = () => (toasts[0]!.content as { props: { transfer: Transfer } }).props.transfer;
+const getTransfer = () => (toasts[0]!.content as { props: { transfer: Transfer } }).props.transfer;
 
 test.each([
   ["is shared", true, "success"],
@@ -73,20 +73,20 @@ test.each([
   // The file is larger than one part.
   const content = Buffer.alloc(4_000_000, "0123456");
   await platform.files.write("temporary", file, content);
-  const done = begin({});
-  tell({ received: 1, total: 0, state: "running" });
-  expect(transfer().fraction).toBeNull();
-  tell({ received: 1e6, total: 4e6, state: "running" });
-  const parts = [transfer().fraction];
+  const done = startDownload({});
+  emitProgress({ received: 1, total: 0, state: "running" });
+  expect(getTransfer().fraction).toBeNull();
+  emitProgress({ received: 1e6, total: 4e6, state: "running" });
+  const parts = [getTransfer().fraction];
   const stop = reaction(
-    () => transfer().fraction,
+    () => getTransfer().fraction,
     (part) => parts.push(part),
   );
-  tell({ received: 4e6, total: 4e6, state: "done", file });
+  emitProgress({ received: 4e6, total: 4e6, state: "done", file });
   await done;
   stop();
   expect(parts).toEqual([0.125, 0.5, 0.75, 1]);
-  expect(hidden).toBe(1);
+  expect(closedToastCount).toBe(1);
   expect(share).toHaveBeenCalledTimes(shares ? 1 : 0);
   const isSaved = !shares || answer === "unavailable";
   const saved = platform.deviceCalls.saved.map(({ name, content: bytes }) => [
@@ -101,23 +101,23 @@ test.each([
 test("stops reading a file from the host when the download is cancelled", async () => {
   await platform.files.write("temporary", file, Buffer.alloc(9_000_000));
   const read = vi.spyOn(platform.files, "readPart").mockImplementationOnce(async (_folder, _name, _from, bytes) => {
-    transfer().cancel();
+    getTransfer().cancel();
     return new Uint8Array(bytes);
   });
-  const done = begin({});
-  tell({ received: 9e6, total: 9e6, state: "done", file });
+  const done = startDownload({});
+  emitProgress({ received: 9e6, total: 9e6, state: "done", file });
   await done;
   await expect.poll(() => platform.files.read("temporary", file)).toBeNull();
   expect(read).toHaveBeenCalledOnce();
 });
 
 test("reports a cancelled or interrupted download and closes its progress toast", async () => {
-  const cancelled = begin({});
-  transfer().cancel();
+  const cancelled = startDownload({});
+  getTransfer().cancel();
   await cancelled;
   expect(cancelDownload).toHaveBeenCalledWith("1");
-  const broken = begin({});
-  tell({ received: 1, total: 2, state: "failed" });
+  const broken = startDownload({});
+  emitProgress({ received: 1, total: 2, state: "failed" });
   await broken;
   expect(toasts.map(({ text }) => text)).toEqual([
     "a.txt",
@@ -125,18 +125,18 @@ test("reports a cancelled or interrupted download and closes its progress toast"
     "a.txt",
     "Could not complete download: the connection broke",
   ]);
-  expect(hidden).toBe(2);
+  expect(closedToastCount).toBe(2);
   expect(platform.deviceCalls.saved).toEqual([]);
 });
 
 test("reports a download that was interrupted by a reload of the app, after the reload", async () => {
   stubSessionStorage();
-  void begin({});
-  tell({ received: 1, total: 2, state: "running" });
+  void startDownload({});
+  emitProgress({ received: 1, total: 2, state: "running" });
   const lost = "Could not complete download: the app was reloaded before a.txt had arrived";
   expect(takeSavedToasts().map(({ text }) => text)).toEqual([lost]);
   await platform.files.write("temporary", file, new Uint8Array([1]));
-  const done = begin({ id: "2" });
+  const done = startDownload({ id: "2" });
   platform.context.emit("webView", {
     view: "v",
     is: "downloadProgress",
@@ -152,10 +152,10 @@ test("reports a download that was interrupted by a reload of the app, after the 
 
 test("asks before a download without a tap, one at a time", async () => {
   await platform.files.write("temporary", file, new Uint8Array([1]));
-  const first = begin({ byTap: false });
-  tell({ received: 1, total: 1, state: "done", file });
+  const first = startDownload({ byTap: false });
+  emitProgress({ received: 1, total: 1, state: "done", file });
   expect(toasts.map(({ text }) => text)).toEqual(["This page wants to give you a file: a.txt"]);
-  void begin({ id: "2", byTap: false });
+  void startDownload({ id: "2", byTap: false });
   await expect.poll(() => cancelDownload).toHaveBeenCalledWith("2");
   expect(platform.deviceCalls.saved).toEqual([]);
   toasts[0]!.action!.run();
@@ -174,22 +174,22 @@ test("shares an image with its exact type, as phones refuse unknown types", asyn
 test("downloads an image that only its web page can read at once, but no other file with it", async () => {
   const picture = { url: "data:image/png;base64,AA==", mime: "image/png", byTap: false };
   await downloadImage({ runScript: async () => undefined } as unknown as WebViewFullState, picture.url);
-  void begin({ ...picture, name: "image.png" });
-  void begin({ ...picture, name: "other.exe" });
+  void startDownload({ ...picture, name: "image.png" });
+  void startDownload({ ...picture, name: "other.exe" });
   expect(toasts[0]?.text).toBe("image.png");
   expect(toasts.map(({ text }) => text)).not.toContain("other.exe");
 });
 
 test("opens an image in a new tab, or here if the tab went to its address", async () => {
-  await begin({ url: "https://a.test/there.png", mime: "image/png" });
-  expect(tabs).toEqual(["https://a.test/there.png"]);
+  await startDownload({ url: "https://a.test/there.png", mime: "image/png" });
+  expect(openedTabs).toEqual(["https://a.test/there.png"]);
   expect(loadHtml).not.toHaveBeenCalled();
-  await begin({ url: page.currentUrl, mime: "image/png" });
+  await startDownload({ url: page.currentUrl, mime: "image/png" });
   expect(loadHtml).toHaveBeenCalledWith(expect.stringContaining(`src="${page.currentUrl}"`), page.currentUrl);
   // Only the web page can read this address, so no other tab could show the image.
-  const done = begin({ url: "blob:https://a.test/1", mime: "image/png", name: "map.png" });
+  const done = startDownload({ url: "blob:https://a.test/1", mime: "image/png", name: "map.png" });
   expect(toasts.at(-1)?.text).toBe("map.png");
-  transfer().cancel();
+  getTransfer().cancel();
   await done;
-  expect(tabs).toHaveLength(1);
+  expect(openedTabs).toHaveLength(1);
 });

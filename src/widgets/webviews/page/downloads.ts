@@ -122,9 +122,9 @@ async function readDownloadedFile(file: string, transfer: Transfer): Promise<Uin
 async function runDownload(transfer: Transfer, fetch: () => Promise<{ bytes: Uint8Array; mime: string }>) {
   const { name } = transfer;
   log(`Downloading file ${name}`);
-  const hide = showBrowserToast({
+  const closeProgressToast = showBrowserToast({
     text: name,
-    content: createElement(DownloadProgressToast, { transfer, onHide: () => hide() }),
+    content: createElement(DownloadProgressToast, { transfer, onHide: () => closeProgressToast() }),
     seconds: null,
     closesOnTap: false,
     isAboutWorkInProgress: true,
@@ -136,7 +136,7 @@ async function runDownload(transfer: Transfer, fetch: () => Promise<{ bytes: Uin
   const interruptedToast = { text: interruptedMessage, color: toastColors.orange, seconds: 6 };
   try {
     const { bytes, mime } = await showToastIfInterrupted(Promise.race([fetch(), cancelled]), interruptedToast).finally(
-      hide,
+      closeProgressToast,
     );
     await shareOrSave(name, bytes, mime);
   } catch (error) {

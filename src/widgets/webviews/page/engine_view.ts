@@ -36,9 +36,9 @@ interface ViewedPage {
 export function getViewSettings({ allowDownloads }: Pick<ViewSettings, "allowDownloads">): ViewSettings {
   const settings = the("SettingsProvider");
   const { canvasColor, currentTheme } = the("ThemeProvider");
-  const remote = settings.webviewCacheEnabledRemoteConfig;
+  const cacheRemoteConfig = settings.webviewCacheEnabledRemoteConfig;
   return {
-    cache: remote === "on" || (remote === "user" && settings.webviewCacheEnabled),
+    cache: cacheRemoteConfig === "on" || (cacheRemoteConfig === "user" && settings.webviewCacheEnabled),
     agentSuffix: WebviewConfig.agentSuffix,
     textZoom: settings.androidBrowserTextZoom,
     initialScale: settings.androidBrowserScale,
@@ -183,14 +183,16 @@ export class EngineView {
       "Web view not created",
       `WebViewNeverCreated: no view within 2.5 s; tabs=${browser.tabList.length} retries=${retries}`,
     );
-    const again =
+    const shouldRebuild =
       the("SettingsProvider").browserWebViewRecoveryRemoteConfigAllowed &&
       tab !== undefined &&
       browser.isTabUidActive(tab.tabUid) &&
       retries < maxRebuilds;
-    const how = again ? `rebuilding (try ${retries + 1}/${maxRebuilds})` : `NOT rebuilding (retries=${retries})`;
+    const how = shouldRebuild
+      ? `rebuilding (try ${retries + 1}/${maxRebuilds})`
+      : `NOT rebuilding (retries=${retries})`;
     logToUser(`⚠️ Webview not created in 2.5s — ${how}`, undefined, undefined, 6);
-    if (!again) return;
+    if (!shouldRebuild) return;
     tab.recoveryRebuilds = retries + 1;
     this.replacePage();
   }
@@ -209,14 +211,14 @@ export class EngineView {
     const browser = the("WebViewProvider");
     const tab = this._tab;
     const isWanted = didCrash || browser.isTabUidActive(this._page.widget.tabUid);
-    const rebuild = isWanted && tab?.rebuildLimiter.tryAcquire() === true;
+    const shouldRebuild = isWanted && tab?.rebuildLimiter.tryAcquire() === true;
     logErrorToCrashlytics(
       "Web view renderer gone",
       `WebViewRenderProcessGone didCrash=${didCrash} tabs=${browser.tabList.length}`,
     );
-    const how = rebuild ? "rebuilding this tab" : isWanted ? "once too often" : "marked, will reload on focus";
+    const how = shouldRebuild ? "rebuilding this tab" : isWanted ? "once too often" : "marked, will reload on focus";
     logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${how}`, undefined, undefined, 6);
-    if (rebuild) this.replacePage();
+    if (shouldRebuild) this.replacePage();
     else if (isWanted) this.isBroken = true;
     else if (tab) tab.webViewUnresponsive = true;
   }

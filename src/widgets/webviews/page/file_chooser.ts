@@ -23,7 +23,9 @@ export function fileChooserModule(page: ToolPage): PageModule {
       const files = await platform().clientDevice.pickFiles(event.accept, event.several);
       if (files.length === 0) return;
       const isLong = files.some(({ bytes }) => bytes.length > maxPartBytes);
-      const hide = isLong ? showBrowserToast({ text: "Your file is on its way to the page...", seconds: null }) : null;
+      const closeToast = isLong
+        ? showBrowserToast({ text: "Your file is on its way to the page...", seconds: null })
+        : null;
       try {
         const uploads: Upload[] = [];
         for (const file of files) uploads.push(await uploadFile(file));
@@ -31,7 +33,7 @@ export function fileChooserModule(page: ToolPage): PageModule {
       } catch (error) {
         showBrowserToast({ text: `The page didn't get your file: ${errorText(error)}`, color: toastColors.orange });
       } finally {
-        hide?.();
+        closeToast?.();
       }
     },
   };

@@ -9,26 +9,26 @@ import type { ToolPage } from "./page_module.ts";
 
 const form = { refused: false, form: true, typed: false };
 const loggedIn = { ...form, form: false };
-const granted: LoginRenewal = {
+const grantedReply: LoginRenewal = {
   success: true,
   retryable: false,
   message: "",
   statusCode: null,
   authUrl: "https://game.test/auth?to=",
 };
-const refused: LoginRenewal = { ...granted, success: false, authUrl: "" };
+const refusedReply: LoginRenewal = { ...grantedReply, success: false, authUrl: "" };
 
 let app: TestApp;
 let page: { isOnGame: boolean; currentUrl: string; shown: typeof form; loads: unknown[][] };
 let auth: NativeAuthProvider;
-let told: ToastRequest[];
-let logins: LoginRecovery;
-const request = vi.fn(async () => granted);
+let shownToasts: ToastRequest[];
+let loginRecovery: LoginRecovery;
+const request = vi.fn(async () => grantedReply);
 
 beforeEach(async () => {
   app = await testApp();
-  request.mockReset().mockResolvedValue(granted);
-  told = recordToasts((toast) => toast);
+  request.mockReset().mockResolvedValue(grantedReply);
+  shownToasts = recordToasts((toast) => toast);
   page = { isOnGame: true, currentUrl: "https://game.test/gym.php?a=1&b=2", shown: form, loads: [] };
   standIn("NativeUserProvider", { isLoggedIn: true });
   auth = standIn("NativeAuthProvider", {
@@ -36,37 +36,37 @@ beforeEach(async () => {
     lastAuthRedirect: 1,
     requestZendraRecurrentInitData: request,
   });
-  const asked = {
+  const pageMethods = {
     runScript: async () => page.shown,
     loadFromExterior: (...load: unknown[]) => void page.loads.push(load),
   };
-  logins = new LoginRecovery(Object.assign(page, asked) as unknown as ToolPage);
+  loginRecovery = new LoginRecovery(Object.assign(page, pageMethods) as unknown as ToolPage);
 });
 afterEach(() => app.end());
 
-const texts = () => told.map(({ text }) => text.split("\n")[0]);
-const wanted = [true, `${granted.authUrl}https%3A%2F%2Fgame.test%2Fgym.php%3Fa%3D1%26b%3D2`];
+const getToastTitles = () => shownToasts.map(({ text }) => text.split("\n")[0]);
+const expectedLoad = [true, `${grantedReply.authUrl}https%3A%2F%2Fgame.test%2Fgym.php%3Fa%3D1%26b%3D2`];
 
 test("logs in once and opens the page that the user wanted, then again only after a page without the login form", async () => {
-  await logins.recoverLogin();
-  await logins.recoverLogin();
-  expect(page.loads).toEqual([wanted]);
+  await loginRecovery.recoverLogin();
+  await loginRecovery.recoverLogin();
+  expect(page.loads).toEqual([expectedLoad]);
   page.shown = loggedIn;
-  await logins.recoverLogin();
+  await loginRecovery.recoverLogin();
   page.shown = form;
-  await logins.recoverLogin();
-  expect(page.loads).toEqual([wanted, wanted]);
+  await loginRecovery.recoverLogin();
+  expect(page.loads).toEqual([expectedLoad, expectedLoad]);
 });
 
 test("repeats a failed login on the next page or by the user's tap, but not a refused one", async () => {
-  const late = { ...refused, retryable: true };
-  request.mockResolvedValueOnce(late).mockResolvedValueOnce(late).mockResolvedValueOnce(refused);
-  await logins.recoverLogin();
-  await logins.recoverLogin();
-  told.at(-1)!.action!.run();
-  await vi.waitFor(() => expect(texts().at(-1)).toMatch(/^Browser error/));
-  expect(told.at(-1)!.action).toBeUndefined();
-  await logins.recoverLogin();
+  const late = { ...refusedReply, retryable: true };
+  request.mockResolvedValueOnce(late).mockResolvedValueOnce(late).mockResolvedValueOnce(refusedReply);
+  await loginRecovery.recoverLogin();
+  await loginRecovery.recoverLogin();
+  shownToasts.at(-1)!.action!.run();
+  await vi.waitFor(() => expect(getToastTitles().at(-1)).toMatch(/^Browser error/));
+  expect(shownToasts.at(-1)!.action).toBeUndefined();
+  await loginRecovery.recoverLogin();
   expect([request.mock.calls.length, page.loads]).toEqual([3, []]);
 });
 
@@ -74,12 +74,12 @@ test("logs in on the next page when the user asks for it, but not during an atta
   page.shown = loggedIn;
   auth.lastAuthRedirect = 0;
   page.currentUrl = "https://game.test/page.php?sid=attack&user2ID=7";
-  await logins.recoverLogin();
+  await loginRecovery.recoverLogin();
   expect(page.loads).toEqual([]);
   page.currentUrl = "https://game.test/gym.php?a=1&b=2";
-  await logins.recoverLogin();
-  await logins.recoverLogin();
-  expect(page.loads).toEqual([wanted]);
+  await loginRecovery.recoverLogin();
+  await loginRecovery.recoverLogin();
+  expect(page.loads).toEqual([expectedLoad]);
 });
 
 test.each([
@@ -90,16 +90,16 @@ test.each([
 ])("sends no login request with %s", async (_, change, said) => {
   page.shown = { ...form };
   change();
-  await logins.recoverLogin();
-  expect([request.mock.calls.length, texts()]).toEqual([0, said]);
+  await loginRecovery.recoverLogin();
+  expect([request.mock.calls.length, getToastTitles()]).toEqual([0, said]);
 });
 
 test("doesn't disturb a user who has started to log in by hand", async () => {
   request.mockImplementationOnce(async () => {
     page.shown = { ...form, typed: true };
-    return granted;
+    return grantedReply;
   });
-  await logins.recoverLogin();
+  await loginRecovery.recoverLogin();
   expect(page.loads).toEqual([]);
 });
 
@@ -107,13 +107,13 @@ test("logs in on the next page if the user opens one during the request", async 
   request.mockImplementationOnce(async () => {
     // The new page has no content yet.
     Object.assign(page, { shown: null });
-    return granted;
+    return grantedReply;
   });
-  await logins.recoverLogin();
+  await loginRecovery.recoverLogin();
   expect(page.loads).toEqual([]);
   page.shown = form;
-  await logins.recoverLogin();
-  expect(page.loads).toEqual([wanted]);
+  await loginRecovery.recoverLogin();
+  expect(page.loads).toEqual([expectedLoad]);
 });
 
 test("checks the login on a page that was open before the app was reloaded", () => {

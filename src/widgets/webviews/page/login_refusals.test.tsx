@@ -4,7 +4,7 @@ import { recordToasts } from "../../../utils/testing.ts";
 import { LoginRecovery } from "./login_recovery.ts";
 import type { ToolPage } from "./page_module.ts";
 
-const refusals = ["Email address or password incorrect", "There were multiple failures from your IP address"];
+const loginErrors = ["Email address or password incorrect", "There were multiple failures from your IP address"];
 const form = '<form class="logInWrap_l1"><input type="password"></form>';
 
 test.each([
@@ -14,7 +14,7 @@ test.each([
   ["a message to a logged-in player", (text: string) => `<b id="user-money">$1</b><p>${text}</p>`, false],
 ])("shows the game's login error only where it comes from the game itself: %s", async (_, draw, counts) => {
   const app = await testApp();
-  const told = recordToasts(({ text }) => text);
+  const shownToasts = recordToasts(({ text }) => text);
   onTestFinished(async () => {
     document.body.innerHTML = "";
     await app.end();
@@ -26,9 +26,9 @@ test.each([
     currentUrl: "https://game.test/index.php",
     runScript: async (script: string) => new Function(`return ${script}`)(),
   };
-  for (const text of refusals) {
+  for (const text of loginErrors) {
     document.body.innerHTML = draw(text);
     await new LoginRecovery(page as ToolPage).recoverLogin();
   }
-  expect(told).toHaveLength(counts ? 2 : 0);
+  expect(shownToasts).toHaveLength(counts ? 2 : 0);
 });

@@ -9,25 +9,25 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-const here = "https://a.test/page";
-const there = "https://a.test/other";
+const currentUrl = "https://a.test/page";
+const otherUrl = "https://a.test/other";
 const image = "https://a.test/cat.png";
 
 test.each([
-  ["a link", 7, there, there, { link: there, image: null }],
-  ["a link to this page", 7, here, here, null],
-  ["a link into this page", 7, `${here}#`, `${here}#`, null],
+  ["a link", 7, otherUrl, otherUrl, { link: otherUrl, image: null }],
+  ["a link to this page", 7, currentUrl, currentUrl, null],
+  ["a link into this page", 7, `${currentUrl}#`, `${currentUrl}#`, null],
   ["an image", 5, image, null, { link: null, image }],
-  ["the image that the tab shows", 5, here, null, { link: null, image: here }],
-  ["an image in a link", 8, image, there, { link: there, image }],
-  ["an honour", 8, "https://a.test/images/honors/1.png", there, null],
+  ["the image that the tab shows", 5, currentUrl, null, { link: null, image: currentUrl }],
+  ["an image in a link", 8, image, otherUrl, { link: otherUrl, image }],
+  ["an honour", 8, "https://a.test/images/honors/1.png", otherUrl, null],
   ["an honour without a link", 5, "https://a.test/images/honors/1.png", null, null],
   ["nothing", 0, null, null, null],
 ] as const)("%s", (_, type, extra, url, expected) => {
-  expect(getPressedItem({ type, extra, url }, here)).toEqual(expected);
+  expect(getPressedItem({ type, extra, url }, currentUrl)).toEqual(expected);
 });
 
 test("shows no menu for players, as the game has its own", () => {
   const profile = gameUrl("profiles.php?XID=7");
-  expect(getPressedItem({ type: 7, extra: profile, url: profile }, here)).toBeNull();
+  expect(getPressedItem({ type: 7, extra: profile, url: profile }, currentUrl)).toBeNull();
 });

@@ -5,8 +5,8 @@ test("opens a new tab only for the honour bar of an open mini profile", () => {
   const callHandler = vi.fn();
   Reflect.set(window, "app", { callHandler });
   const site = "https://a.test/";
-  const on = new AbortController();
-  openMiniProfilesInApp(on.signal, "app", `${site}profiles.php?`, `${site}images/honors`);
+  const abortController = new AbortController();
+  openMiniProfilesInApp(abortController.signal, "app", `${site}profiles.php?`, `${site}images/honors`);
   document.body.innerHTML = `
     <a href="${site}profiles.php?XID=7"><img id="honor" src="${site}images/honors/1.png"></a>
     <a href="${site}profiles.php?XID=7"><img id="face" src="${site}face.png"></a>
@@ -19,6 +19,6 @@ test("opens a new tab only for the honour bar of an open mini profile", () => {
   document.getElementById("mini")!.className = "profile-mini-_wrapper_1x";
   expect([tap("face"), tap("city"), tap("honor")]).toEqual([true, true, false]);
   expect(callHandler.mock.calls).toEqual([["KUVO_openProfileInNewTab", `${site}profiles.php?XID=7`]]);
-  on.abort();
+  abortController.abort();
   expect(tap("honor")).toBe(true);
 });

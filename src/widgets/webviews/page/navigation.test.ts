@@ -35,7 +35,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-function add(name: string, match: string, code = "") {
+function addScript(name: string, match: string, code = "") {
   const source = `// ==UserScript==\n// @name ${name}\n// @match ${match}\n// @run-at document-start\n// ==/UserScript==\n${code}`;
   const script = UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source));
   scripts.addUserScriptByModel(script);
@@ -44,31 +44,31 @@ function add(name: string, match: string, code = "") {
 const goTo = (url: string) => navigation.requestHandlers["webView.navigate"]!({ url, isMainFrame: true } as never);
 
 test("opens the userscript dialog for a script file, with the script that is already installed from there", () => {
-  const script = add("one", "*");
+  const script = addScript("one", "*");
   script.url = "https://a.test/one.user.js";
-  const asked = (url: string) => navigation.openIfUserScript(url) && the("Navigation").dialogs.at(-1)?.props;
-  expect(asked("https://a.test/one.user.js")).toEqual({ script, url: script.url });
-  expect(asked("https://a.test/two.user.js")).toEqual({ script: undefined, url: "https://a.test/two.user.js" });
-  expect(asked("https://a.test/one.js")).toBe(false);
+  const openDialogFor = (url: string) => navigation.openIfUserScript(url) && the("Navigation").dialogs.at(-1)?.props;
+  expect(openDialogFor("https://a.test/one.user.js")).toEqual({ script, url: script.url });
+  expect(openDialogFor("https://a.test/two.user.js")).toEqual({ script: undefined, url: "https://a.test/two.user.js" });
+  expect(openDialogFor("https://a.test/one.js")).toBe(false);
 });
 
 test("opens a userscript file after a tap, one at a time, and asks first without a tap", async () => {
   const asked = recordToasts((toast) => toast);
   standIn("WebViewProvider", { getTabByUid: () => undefined });
   page.load = vi.fn((url: string) => void navigation.openIfUserScript(url));
-  const lead = (name: string, byTap: boolean) =>
+  const navigateToScript = (name: string, byTap: boolean) =>
     navigation.requestHandlers["webView.navigate"]!({
       url: `https://a.test/${name}.user.js`,
       isMainFrame: true,
       method: "GET",
       byTap,
     });
-  for (const name of ["1", "2"]) expect(await lead(name, false)).toBe(false);
+  for (const name of ["1", "2"]) expect(await navigateToScript(name, false)).toBe(false);
   expect([the("Navigation").dialogs, asked.map(({ text }) => text)]).toEqual([
     [],
     ["This page wants to add a script: a.test"],
   ]);
-  for (const name of ["3", "4"]) await lead(name, true);
+  for (const name of ["3", "4"]) await navigateToScript(name, true);
   expect(the("Navigation").dialogs.map(({ props }) => props)).toEqual([{ url: "https://a.test/3.user.js" }]);
 });
 
@@ -81,12 +81,12 @@ test("opens pages by https, and leaves an address within an address unchanged", 
 
 test("opens another app after a tap in the web page, and asks first without a tap", async () => {
   const asked = recordToasts((toast) => toast);
-  const mail = (url: string, byTap: boolean) =>
+  const navigateTo = (url: string, byTap: boolean) =>
     navigation.requestHandlers["webView.navigate"]!({ url, isMainFrame: true, method: "GET", byTap });
-  expect(await mail("mailto:a@b.test", true)).toBe(false);
-  await mail("mailto:c@d.test", false);
+  expect(await navigateTo("mailto:a@b.test", true)).toBe(false);
+  await navigateTo("mailto:c@d.test", false);
   // A second request while the first is still open is ignored.
-  await mail("mailto:e@f.test", false);
+  await navigateTo("mailto:e@f.test", false);
   expect(platform.deviceCalls.opened).toEqual(["mailto:a@b.test"]);
   expect(asked.map(({ text }) => text)).toEqual(["This page wants to open another app: mailto:"]);
   asked[0]!.action!.run();
@@ -100,11 +100,11 @@ test("keeps a fully locked tab on its page while the tab is visible", () => {
   standIn("SettingsProvider", settings);
   standIn("WebViewProvider", browser);
   page.currentUrl = `${city}?page=1`;
-  const refused = (url: string) => navigation.isLockedAgainst(url);
-  expect([`${city}?page=2#end`, gym].map(refused)).toEqual([false, false]);
-  expect(["https://a.test/", "https://b.test/", "https://b.test/city.php"].map(refused)).toEqual([true, true, true]);
+  const isRefused = (url: string) => navigation.isLockedAgainst(url);
+  expect([`${city}?page=2#end`, gym].map(isRefused)).toEqual([false, false]);
+  expect(["https://a.test/", "https://b.test/", "https://b.test/city.php"].map(isRefused)).toEqual([true, true, true]);
   browser.isTabUidActive = () => false;
-  expect(refused("https://a.test/")).toBe(false);
+  expect(isRefused("https://a.test/")).toBe(false);
 });
 
 test("shows the lock warning at once and again after 3 seconds, even if the app's clock is corrected", () => {

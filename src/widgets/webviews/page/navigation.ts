@@ -41,9 +41,9 @@ export class PageNavigation {
         unawaited(this._openInOtherApp(url, byTap), "open outside");
         return false;
       }
-      const may = this._isAllowed(url, byTap);
-      if (may) this._page.setPendingUrl(method === "GET" ? url : "");
-      return may;
+      const isAllowed = this._isAllowed(url, byTap);
+      if (isAllowed) this._page.setPendingUrl(method === "GET" ? url : "");
+      return isAllowed;
     },
     "webView.createWindow": (window) => this._createWindow(window),
     ...userPromptHandlers,
@@ -64,9 +64,9 @@ export class PageNavigation {
       unawaited(this._offerScript(target, byTap), "offer script");
       return false;
     }
-    const secure = secureAddress(target);
-    if (secure !== target) {
-      page.load(secure);
+    const secureUrl = secureAddress(target);
+    if (secureUrl !== target) {
+      page.load(secureUrl);
       return false;
     }
     const imageUrl = removeImageVersion(target);

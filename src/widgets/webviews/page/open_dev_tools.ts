@@ -9,9 +9,9 @@ export async function openDevTools(tabUid: string) {
   const browser = the("WebViewProvider");
   let initialTab = 0;
   while (browser.getTabByUid(tabUid) && browser.isOnScreen) {
-    const wish = await the("Navigation").openDialog("DevToolsMainPage", { tabUid, initialTab });
-    if (!wish) return;
-    initialTab = wish.tab;
-    await pause(wish.seconds);
+    const hideRequest = await the("Navigation").openDialog("DevToolsMainPage", { tabUid, initialTab });
+    if (!hideRequest) return;
+    initialTab = hideRequest.tab;
+    await pause(hideRequest.seconds);
   }
 }

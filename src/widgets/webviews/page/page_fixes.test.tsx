@@ -13,7 +13,7 @@ import { runInTestDocument, testPage } from "./testing.ts";
 import { scrollFocusedFieldToCenter } from "./text_fields.ts";
 
 let platform: TestPlatform;
-const at = (path: string) => `${platform.config.gameSite}/${path}`;
+const toGameUrl = (path: string) => `${platform.config.gameSite}/${path}`;
 beforeEach(async () => {
   platform = await testPlatform();
 });
@@ -24,17 +24,17 @@ afterEach(() => {
 
 test("redirects from a retired address to the new one, without endless redirects", async () => {
   let text = "Please use the new endpoints instead (page.php).";
-  const sent = vi.fn();
+  const loadFromExterior = vi.fn();
   const { page } = testPage({
-    loadFromExterior: sent,
+    loadFromExterior,
     runScript: async (source) => text.includes(/"(.+)"/.exec(source)![1]!),
   });
   const module = retiredAddressModule(page);
   const arrive = async (path: string, says = text) => {
     text = says;
-    runInAction(() => Object.assign(page, { currentUrl: at(path) }));
-    await module.onLoadStop?.(at(path));
-    return sent.mock.calls.splice(0).map(([, url]) => url.replace(at(""), ""));
+    runInAction(() => Object.assign(page, { currentUrl: toGameUrl(path) }));
+    await module.onLoadStop?.(toGameUrl(path));
+    return loadFromExterior.mock.calls.splice(0).map(([, url]) => url.replace(toGameUrl(""), ""));
   };
   const old = text;
   expect(await arrive("loader.php?sid=racing")).toEqual(["page.php?sid=racing"]);
@@ -55,7 +55,7 @@ test.each([
   [[], vault, true],
 ])("from %j to %s, the first button closes the browser: %s", (before, now, expected) => {
   let closes = true;
-  const tab = observable({ url: at(before.at(-1) ?? now), historyBack: before.slice(0, -1).map(at) });
+  const tab = observable({ url: toGameUrl(before.at(-1) ?? now), historyBack: before.slice(0, -1).map(toGameUrl) });
   standIn("WebViewProvider", { getTabByUid: () => tab, areUrlsEquivalent: Object.is });
   const { page } = testPage({
     widget: { tabUid: "tab" } as never,
@@ -65,10 +65,10 @@ test.each([
     },
   });
   const module = backToTradeModule(page);
-  runInAction(() => Object.assign(page, { currentUrl: at(now) }));
+  runInAction(() => Object.assign(page, { currentUrl: toGameUrl(now) }));
   expect(closes).toBe(expected);
   // The tab's history contains the new page a moment later.
-  runInAction(() => Object.assign(tab, { url: at(now), historyBack: before.map(at) }));
+  runInAction(() => Object.assign(tab, { url: toGameUrl(now), historyBack: before.map(toGameUrl) }));
   expect(closes).toBe(expected);
   module.dispose?.();
 });
@@ -80,7 +80,7 @@ test.each([
 ])("shows an age of %s days in words", async (days, expected) => {
   document.body.innerHTML = `<div class="age"><ul class="box-value">${days}</ul><div class="box-name">Days</div></div>`;
   const { page } = testPage({
-    currentUrl: at("profiles.php?XID=5"),
+    currentUrl: toGameUrl("profiles.php?XID=5"),
     runScript: (source) => runInTestDocument(source.replace(/; 123;$/, "")),
   });
   await ageInWordsModule(page).onLoadStop?.("");

@@ -64,11 +64,11 @@ export function createPageKit(signal: AbortSignal) {
     /** Returns the player's money, or null if the page doesn't show it. */
     readCash(): number | null {
       // The last element may show a rounded amount, so the others are preferred.
-      const places = ["#user-money", "[data-currency-money]", ".user-information .money"];
-      const shown = places.map((place) => document.querySelector(place)).find((place) => place);
-      if (!shown) return null;
-      const exact = shown.getAttribute("data-money") ?? shown.getAttribute("data-currency-money");
-      return parseAmount(exact || shown.textContent);
+      const selectors = ["#user-money", "[data-currency-money]", ".user-information .money"];
+      const element = selectors.map((place) => document.querySelector(place)).find((place) => place);
+      if (!element) return null;
+      const exact = element.getAttribute("data-money") ?? element.getAttribute("data-currency-money");
+      return parseAmount(exact || element.textContent);
     },
 
     /** Enters an amount into a field, with the events that the web page's scripts expect. */
@@ -85,8 +85,8 @@ export function createPageKit(signal: AbortSignal) {
 
 /** Wraps a script for `createScriptModule` so that its first argument is the kit. */
 export function withPageKit<A extends unknown[]>(script: (kit: PageKit, ...given: A) => void) {
-  const whole = (signal: AbortSignal, ...given: A) => script(createPageKit(signal), ...given);
-  return Object.assign(whole, {
+  const scriptWithKit = (signal: AbortSignal, ...given: A) => script(createPageKit(signal), ...given);
+  return Object.assign(scriptWithKit, {
     toString: () => `(signal, ...given) => (${script})((${createPageKit})(signal), ...given)`,
   });
 }

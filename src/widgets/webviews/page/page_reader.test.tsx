@@ -10,7 +10,7 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 test("reads all values with one script, repeats that until they are there, and resets them for another trade", async () => {
-  const at = (path: string) => `${platform.config.gameSite}/${path}`;
+  const toGameUrl = (path: string) => `${platform.config.gameSite}/${path}`;
   const runScript = vi.fn((source: string) =>
     runInTestDocument(source.replace("location.href", JSON.stringify(page.currentUrl))),
   );
@@ -23,26 +23,26 @@ test("reads all values with one script, repeats that until they are there, and r
     read: (tag: string) => document.querySelectorAll(tag).length,
   });
   const other = page.query({ gamePages: ["jail"], read: () => 1 });
-  const go = (path: string) => runInAction(() => Object.assign(page, { currentUrl: at(path) }));
+  const openPage = (path: string) => runInAction(() => Object.assign(page, { currentUrl: toGameUrl(path) }));
 
   document.body.innerHTML = "<li></li>";
-  go("trade.php#step=view&ID=5");
+  openPage("trade.php#step=view&ID=5");
   await vi.waitFor(() => expect(lines.value).toBe(1));
   expect([money.value, other.value]).toEqual([null, null]);
   document.body.innerHTML = "<li></li><p class=money>$7</p>";
   await vi.waitFor(() => expect(money.value).toBe("$7"));
 
   document.body.innerHTML = "<li></li>";
-  go("trade.php#step=log&ID=5");
+  openPage("trade.php#step=log&ID=5");
   await vi.waitFor(() => expect(money.value).toBeNull());
   expect(lines.value).toBe(1);
 
   document.body.innerHTML = "";
-  go("trade.php#step=view&ID=6");
+  openPage("trade.php#step=view&ID=6");
   expect([money.value, lines.value]).toEqual([null, null]);
   await vi.waitFor(() => expect(lines.value).toBe(0));
   runScript.mockClear();
-  go("item.php");
+  openPage("item.php");
   await new Promise((done) => setTimeout(done, 300));
   expect(runScript).not.toHaveBeenCalled();
   reader.dispose();
@@ -52,11 +52,11 @@ test("ignores a response from a page that has been left", async () => {
   const answers: ((answer: unknown) => void)[] = [];
   const { page, reader } = testPage({ runScript: () => new Promise((done) => answers.push(done)) });
   const name = page.query({ gamePages: ["profile"], read: () => "" });
-  const go = (id: number) =>
+  const openProfile = (id: number) =>
     runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/profiles.php?XID=${id}` }));
-  go(1);
+  openProfile(1);
   await vi.waitFor(() => expect(answers).toHaveLength(1));
-  go(2);
+  openProfile(2);
   answers[0]!([{ it: "Ann" }]);
   await vi.waitFor(() => expect(answers).toHaveLength(2));
   expect(name.value).toBeNull();

@@ -11,9 +11,9 @@ export function retiredAddressModule(page: ToolPage): PageModule {
     async onLoadStop(url) {
       if (url === redirectedTo) return;
       const isOld = page.isOnGame && url.includes("loader.php") && (await page.runScript(isRetiredScript)) === true;
-      const next = isOld ? url.replace("loader.php", "page.php") : "";
-      const isCircle = isOld && next === redirectedTo;
-      redirectedTo = next;
+      const newUrl = isOld ? url.replace("loader.php", "page.php") : "";
+      const isCircle = isOld && newUrl === redirectedTo;
+      redirectedTo = newUrl;
       if (page.currentUrl !== url || !isOld) return;
       if (isCircle) {
         showBrowserToast({ text: "Failed to redirect to Zendra's updated loader.", color: toastColors.red });
@@ -21,7 +21,7 @@ export function retiredAddressModule(page: ToolPage): PageModule {
       }
       showBrowserToast({ text: "Redirecting to Zendra's updated loader (page.php)..." });
       // Leaves the old address out of the tab's history, as going back to it would only redirect again.
-      page.loadFromExterior(true, next);
+      page.loadFromExterior(true, newUrl);
     },
   };
 }

@@ -7,9 +7,9 @@ import { ValueStream } from "../../../utils/value_stream.ts";
 import { runWithoutQueueing } from "./run_without_queueing.ts";
 
 let state: ValueStream<ConnectionState>;
-let answers: ((value: unknown) => void)[];
+let resolveScripts: ((value: unknown) => void)[];
 let toasts: string[];
-const runScript = vi.fn(() => new Promise<unknown>((done) => answers.push(done)));
+const runScript = vi.fn(() => new Promise<unknown>((done) => resolveScripts.push(done)));
 const tap = () => runWithoutQueueing({ runScript }, "useItem()");
 
 beforeEach(() => {
@@ -17,7 +17,7 @@ beforeEach(() => {
   clearRegistry();
   state = new ValueStream<ConnectionState>("open");
   standIn("HostConnection", { state });
-  answers = [];
+  resolveScripts = [];
   runScript.mockClear();
   toasts = recordToasts(({ text }) => text);
 });
@@ -44,7 +44,7 @@ test("allows no further taps while one is delayed, but several quick taps on a g
   expect(toasts.at(-1)).toContain("Not done");
   expect(runScript).toHaveBeenCalledTimes(2);
 
-  for (const answer of answers) answer("used");
+  for (const answer of resolveScripts) answer("used");
   expect(await Promise.all(first)).toEqual(["used", "used"]);
   void tap();
   expect(runScript).toHaveBeenCalledTimes(3);

@@ -20,27 +20,27 @@ test("runs a setting's script from each page load on, and applies changes of the
     },
   });
   const module = make(page);
-  const clicked = () => {
+  const getTitleAfterClick = () => {
     document.title = "";
     document.body.dispatchEvent(new MouseEvent("click", { bubbles: true }));
     return document.title;
   };
   const change = (mark: string) => runInAction(() => Object.assign(setting, { mark }));
 
-  expect(clicked()).toBe("");
+  expect(getTitleAfterClick()).toBe("");
   await module.onLoadStop?.("");
-  expect(clicked()).toBe("a");
+  expect(getTitleAfterClick()).toBe("a");
   change("b");
-  expect(clicked()).toBe("b");
+  expect(getTitleAfterClick()).toBe("b");
   change("");
-  expect(clicked()).toBe("");
+  expect(getTitleAfterClick()).toBe("");
   // The document is there, but its pictures are still loading.
   runInAction(() => Object.assign(page, { progress: 0.8 }));
   change("c");
-  expect(clicked()).toBe("c");
+  expect(getTitleAfterClick()).toBe("c");
   module.dispose?.();
   change("d");
-  expect(clicked()).toBe("c");
+  expect(getTitleAfterClick()).toBe("c");
 });
 
 test("runs a script for certain pages of the game before their pictures load, and on no other page", async () => {

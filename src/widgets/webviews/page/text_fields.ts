@@ -8,9 +8,9 @@ export function scrollFocusedFieldToCenter(signal: AbortSignal) {
     const field = target as HTMLElement;
     if (field.tagName !== "INPUT" || String(field.className).includes("checkbox")) return;
     // Doesn't scroll if the field has lost the focus again: the user may be about to tap a button.
-    const show = () =>
+    const scrollToField = () =>
       field === document.activeElement && field.scrollIntoView({ behavior: "smooth", block: "center" });
-    setTimeout(show, 300);
+    setTimeout(scrollToField, 300);
   };
   document.addEventListener("focusin", center, { signal });
 }

@@ -8,32 +8,32 @@ const minSwipeDistance = 40;
  * right.
  */
 export function useSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: (() => void) | undefined) {
-  const start = useRef<{ x: number; y: number } | null>(null);
-  const swiped = useRef(false);
+  const startPosition = useRef<{ x: number; y: number } | null>(null);
+  const hasSwiped = useRef(false);
   return {
     style: { touchAction: "none" as const },
     onPointerDown(event: PointerEvent) {
-      start.current = { x: event.clientX, y: event.clientY };
-      swiped.current = false;
+      startPosition.current = { x: event.clientX, y: event.clientY };
+      hasSwiped.current = false;
       preventScrollDuringSwipe(event, true);
     },
     onPointerUp(event: PointerEvent) {
-      if (!start.current) return;
-      const x = event.clientX - start.current.x;
-      const y = event.clientY - start.current.y;
-      start.current = null;
+      if (!startPosition.current) return;
+      const x = event.clientX - startPosition.current.x;
+      const y = event.clientY - startPosition.current.y;
+      startPosition.current = null;
       if (Math.abs(x) > minSwipeDistance && Math.abs(x) > 2 * Math.abs(y)) {
-        swiped.current = true;
+        hasSwiped.current = true;
         onSideways(x < 0 ? -1 : 1);
       } else if (Math.abs(y) > minSwipeDistance / 2 && Math.abs(y) > 2 * Math.abs(x)) {
-        swiped.current = true;
+        hasSwiped.current = true;
         onUpOrDown?.();
       }
     },
     /** Suppresses the click that the browser fires after a swipe. */
     onClickCapture(event: { stopPropagation(): void; preventDefault(): void }) {
-      if (!swiped.current) return;
-      swiped.current = false;
+      if (!hasSwiped.current) return;
+      hasSwiped.current = false;
       event.stopPropagation();
       event.preventDefault();
     },

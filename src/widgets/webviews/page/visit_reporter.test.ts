@@ -2,52 +2,52 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry, register } from "../../../config/registry.ts";
 import { VisitReporter } from "./visit_reporter.ts";
 
-let visits: VisitReporter;
+let reporter: VisitReporter;
 /** The addresses reported to the tab manager; those of history steps are in brackets. */
-let told: string[];
+let reports: string[];
 
 beforeEach(() => {
   vi.useFakeTimers();
   clearRegistry();
-  told = [];
+  reports = [];
   register("WebViewProvider", {
     areUrlsEquivalent: (one: string, other: string) => one === other,
-    reportTabLoadUrl: (_: string, url: string) => void told.push(url),
-    reportTabHistoryStep: (_: string, url: string) => void told.push(`(${url})`),
-    reportTabNavigationCanceled: () => void told.push("stays"),
+    reportTabLoadUrl: (_: string, url: string) => void reports.push(url),
+    reportTabHistoryStep: (_: string, url: string) => void reports.push(`(${url})`),
+    reportTabNavigationCanceled: () => void reports.push("stays"),
   } as never);
-  visits = new VisitReporter("key");
+  reporter = new VisitReporter("key");
 });
 afterEach(() => vi.useRealTimers());
 
 const load = (url: string) => {
-  visits.onLoadStart(url);
-  visits.onAddressChanged(url);
-  visits.onLoadStop(url);
+  reporter.onLoadStart(url);
+  reporter.onAddressChanged(url);
+  reporter.onLoadStop(url);
 };
-const later = () => vi.advanceTimersByTime(4000);
-const back = (from: string, to: string) => visits.onAppNavigation(true, from, to);
+const waitFourSeconds = () => vi.advanceTimersByTime(4000);
+const goBack = (from: string, to: string) => reporter.onAppNavigation(true, from, to);
 
 test("reports only the last of several quick address changes within a page", () => {
   load("a");
-  visits.onAddressChanged("b");
-  visits.onAddressChanged("c");
-  expect(told).toEqual(["a"]);
-  later();
-  visits.onAddressChanged("b");
-  visits.onAddressChanged("c");
-  later();
-  expect(told).toEqual(["a", "c", "b", "c"]);
+  reporter.onAddressChanged("b");
+  reporter.onAddressChanged("c");
+  expect(reports).toEqual(["a"]);
+  waitFourSeconds();
+  reporter.onAddressChanged("b");
+  reporter.onAddressChanged("c");
+  waitFourSeconds();
+  expect(reports).toEqual(["a", "c", "b", "c"]);
 });
 
 test("reports a pending address before a quick step back", () => {
   load("a");
-  visits.onAddressChanged("b");
-  visits.reportPending();
-  back("b", "a");
+  reporter.onAddressChanged("b");
+  reporter.reportPending();
+  goBack("b", "a");
   load("a");
-  later();
-  expect(told).toEqual(["a", "b", "(a)"]);
+  waitFourSeconds();
+  expect(reports).toEqual(["a", "b", "(a)"]);
 });
 
 test.each([
@@ -58,36 +58,36 @@ test.each([
   ["made twice in a row", ["b", "a"], ["(b)", "(a)"]],
 ])("a step back %s: the next page counts as a visit again", (_, arrivals, steps) => {
   load("c");
-  later();
-  back("c", "b");
-  visits.onAddressChanged("c");
+  waitFourSeconds();
+  goBack("c", "b");
+  reporter.onAddressChanged("c");
   if (arrivals.length === 2) {
-    visits.onLoadStart("b");
-    visits.onAppNavigation(true, "c", "a");
+    reporter.onLoadStart("b");
+    reporter.onAppNavigation(true, "c", "a");
     load("a");
   } else arrivals.forEach(load);
-  later();
-  visits.onPageNavigation();
+  waitFourSeconds();
+  reporter.onPageNavigation();
   load("next");
-  expect(told).toEqual(["c", ...steps, "next"]);
+  expect(reports).toEqual(["c", ...steps, "next"]);
 });
 
 test("counts two quick steps back on a slow connection as steps, even if the page between them still loads", () => {
   load("c");
-  back("c", "b");
-  back("c", "a");
+  goBack("c", "b");
+  goBack("c", "a");
   load("b");
   load("a");
-  later();
+  waitFourSeconds();
   load("next");
-  expect(told).toEqual(["c", "(a)", "next"]);
+  expect(reports).toEqual(["c", "(a)", "next"]);
 });
 
 test("drops a step back that the user cancels in the page's own dialog", () => {
   load("b");
-  visits.onNavigationCancelled();
-  back("b", "a");
-  visits.onNavigationCancelled();
+  reporter.onNavigationCancelled();
+  goBack("b", "a");
+  reporter.onNavigationCancelled();
   load("next");
-  expect(told).toEqual(["b", "stays", "next"]);
+  expect(reports).toEqual(["b", "stays", "next"]);
 });

@@ -39,9 +39,9 @@ export class VisitReporter {
   onAppNavigation(isStep: boolean, from: string, to: string) {
     if (isStep) this.dispose();
     else this.reportPending();
-    const before = this._historyStep;
-    const via = before && !before.hasArrived ? [...before.passedUrls, before.to] : [];
-    this._historyStep = isStep ? { from, to, passedUrls: via, hasArrived: false } : null;
+    const previousStep = this._historyStep;
+    const passedUrls = previousStep && !previousStep.hasArrived ? [...previousStep.passedUrls, previousStep.to] : [];
+    this._historyStep = isStep ? { from, to, passedUrls, hasArrived: false } : null;
   }
 
   /** Called when the web page itself opens an address. Ends a history step whose page never loaded. */
@@ -76,9 +76,9 @@ export class VisitReporter {
     }
     if (url === "" || marketItemPattern.test(url)) return;
     this._pendingUrl = url;
-    const wait = minReportIntervalMs - clock.since(this._reportedAt);
-    if (wait <= 0) this.reportPending();
-    else this._timer ??= setTimeout(() => this.reportPending(), wait);
+    const remainingMs = minReportIntervalMs - clock.since(this._reportedAt);
+    if (remainingMs <= 0) this.reportPending();
+    else this._timer ??= setTimeout(() => this.reportPending(), remainingMs);
   }
 
   /** Called when the document has loaded completely. */

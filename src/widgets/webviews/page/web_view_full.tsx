@@ -180,7 +180,7 @@ const canRequestAssist = ({ game }: WebViewFullState) =>
 
 const Title = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
-  const hold = useLongPress(() =>
+  const longPressHandlers = useLongPress(() =>
     unawaited(the("Navigation").openDialog("WebviewShortcutsDialog", { page }), "shortcuts"),
   );
   const tab = browser.getTabByUid(page.widget.tabUid);
@@ -195,7 +195,7 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
         title="Page options"
         data-tour="title"
         onClick={page.openUrlDialog}
-        {...hold}
+        {...longPressHandlers}
       >
         {page.isMemoryShown ? (
           <MemoryWidgetBrowser />
@@ -241,7 +241,7 @@ const HistoryArrows = observer(() => {
 const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
   const swipes = useBarSwipes();
-  const hold = useLongPress(page.openUrlDialog);
+  const longPressHandlers = useLongPress(page.openUrlDialog);
   const isSplitScreen = browser.webViewSplitActive;
   const assists = canRequestAssist(page);
   let content: ReactNode;
@@ -257,7 +257,7 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
           className="k-tap k-close"
           data-tour="close"
           onClick={isSplitScreen ? page.openUrlDialog : closeBrowser}
-          {...hold}
+          {...longPressHandlers}
         >
           {!isSplitScreen && <u>CLOSE</u>}
           <small className={assists ? "k-red" : ""} style={isSplitScreen ? { fontSize: 12 } : undefined}>

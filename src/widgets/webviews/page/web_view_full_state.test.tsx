@@ -20,8 +20,8 @@ const [city, gym] = ["city.php", "gym.php"];
 let platform: TestPlatform;
 let page: WebViewFullState;
 /** The document that the engine shows. Scripts run in it, whichever page they were meant for. */
-let shown: { readyState: DocumentReadyState; window: object };
-let ranIn: { readyState: DocumentReadyState; source: string }[];
+let shownDocument: { readyState: DocumentReadyState; window: object };
+let scriptRuns: { readyState: DocumentReadyState; source: string }[];
 const webViews = {
   missing: vi.fn(async (): Promise<string | null> => null),
   list: async () => ["late.before"],
@@ -39,16 +39,16 @@ const webViews = {
   scrollTo: vi.fn(async () => undefined),
   url: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? gameUrl(gym) : null)),
   async evaluate(_view: string, source: string) {
-    ranIn.push({ readyState: shown.readyState, source });
+    scriptRuns.push({ readyState: shownDocument.readyState, source });
     if (!/isServed|^document\.readyState/.test(source)) return null;
-    return new Function("window", "document", `return ${source}`)(shown.window, shown);
+    return new Function("window", "document", `return ${source}`)(shownDocument.window, shownDocument);
   },
 };
 
 beforeEach(async () => {
   vi.clearAllMocks();
-  shown = { readyState: "complete", window: {} };
-  ranIn = [];
+  shownDocument = { readyState: "complete", window: {} };
+  scriptRuns = [];
   platform = await testPlatform();
   Object.defineProperty(platform, "webViews", { value: webViews });
   provide("SettingsProvider", () => new SettingsProvider());
@@ -72,23 +72,23 @@ afterEach(async () => {
   await platform.end();
 });
 
-const tell = (is: "loadStart" | "loadStop", path: string) =>
+const emitLoadEvent = (is: "loadStart" | "loadStop", path: string) =>
   platform.context.emit("webView", { view: page.engine.id!, is, url: gameUrl(path) });
-const settled = () => new Promise((done) => setTimeout(done, 20));
+const waitForEvents = () => new Promise((done) => setTimeout(done, 20));
 
 test.each(["loading", "interactive"] as const)(
   "runs all scripts on a page that is opened right after another one, while that is still %s",
   async (readyState) => {
-    tell("loadStart", city);
-    tell("loadStop", city);
+    emitLoadEvent("loadStart", city);
+    emitLoadEvent("loadStop", city);
     // Scripts meant for the first page already run in the next one.
-    shown = { readyState, window: {} };
-    await settled();
-    tell("loadStart", gym);
-    shown.readyState = "complete";
-    tell("loadStop", gym);
-    await settled();
-    const bars = ranIn.filter(({ source }) => source.includes("running.barsRedirect"));
+    shownDocument = { readyState, window: {} };
+    await waitForEvents();
+    emitLoadEvent("loadStart", gym);
+    shownDocument.readyState = "complete";
+    emitLoadEvent("loadStop", gym);
+    await waitForEvents();
+    const bars = scriptRuns.filter(({ source }) => source.includes("running.barsRedirect"));
     expect(bars.map(({ readyState }) => readyState)).toContain("complete");
   },
 );
@@ -98,7 +98,7 @@ test("keeps an open menu open when a page loads", async () => {
   browser.browserShowInForeground = true;
   browser.verticalMenuOpen();
   for (const url of [city, gym]) {
-    tell("loadStart", url);
+    emitLoadEvent("loadStart", url);
     expect(browser.verticalMenuIsOpen).toBe(true);
   }
 });
@@ -115,7 +115,7 @@ test("shows the page's title again when the memory display is switched off", () 
 test("reloads a lost page when the user returns to it, but not one that only responds late", async () => {
   webViews.url.mockRejectedValueOnce(new PlatformError("timeout", "webViews.url took too long"));
   await page.resumeThisWebview();
-  await settled();
+  await waitForEvents();
   expect(webViews.load).not.toHaveBeenCalled();
   await page.resumeThisWebview();
   await expect.poll(() => webViews.load.mock.calls.length).toBe(1);
@@ -123,7 +123,7 @@ test("reloads a lost page when the user returns to it, but not one that only res
 
 test("opens the requested page after a restart of the host", async () => {
   webViews.load.mockRejectedValueOnce(new PlatformError("gone", "The host was started anew"));
-  tell("loadStop", city);
+  emitLoadEvent("loadStop", city);
   page.load(gameUrl(gym));
   const { tabList } = the("WebViewProvider");
   await expect.poll(() => tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
@@ -141,7 +141,7 @@ test("continues with the page that a tab opened during a reload of the app, and 
   page.dispose();
   page = new WebViewFullState(page.widget, pageModules, Promise.resolve("gone on"));
   await expect.poll(() => page.currentUrl).toBe(gameUrl(gym));
-  tell("loadStop", gym);
+  emitLoadEvent("loadStop", gym);
   expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
   expect(webViews.load).not.toHaveBeenCalled();
   expect(the("WebViewProvider").tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
@@ -150,9 +150,9 @@ test("continues with the page that a tab opened during a reload of the app, and 
 test("applies settings that were changed during a reload of the app", async () => {
   the("SettingsProvider").changeAndroidBrowserTextZoom(150);
   page.dispose();
-  shown.window = { __zendrakuvo: { isServed: true } };
+  shownDocument.window = { __zendrakuvo: { isServed: true } };
   page = new WebViewFullState(page.widget, pageModules, Promise.resolve("gone on"));
-  await expect.poll(() => ranIn.some(({ source }) => source.includes("running.barsRedirect"))).toBe(true);
+  await expect.poll(() => scriptRuns.some(({ source }) => source.includes("running.barsRedirect"))).toBe(true);
   expect(webViews.setSettings).toHaveBeenCalledWith("gone on", expect.objectContaining({ textZoom: 150 }));
 });
 
@@ -188,7 +188,7 @@ test("checks for the engine again when a tab is reloaded or gets another address
 
 test("loads the last of several addresses that were requested before the view was created", async () => {
   const browser = the("WebViewProvider");
-  const waits = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
+  const advanceTime = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   for (const createdAfter of [60, 2600]) {
@@ -197,11 +197,11 @@ test("loads the last of several addresses that were requested before the view wa
     webViews.load.mockClear();
     browser.rebuildUnresponsiveWebView(null, false);
     browser.loadMainTabUrl(gameUrl("bank.php"));
-    await waits(50);
+    await advanceTime(50);
     browser.loadMainTabUrl(gameUrl(gym));
-    await waits(createdAfter);
+    await advanceTime(createdAfter);
     view.resolve(undefined);
-    await waits(300);
+    await advanceTime(300);
     expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gym)]);
   }
 });
@@ -210,7 +210,7 @@ test("reloads a crashing page twice, then waits for the user", async () => {
   const crash = async () => {
     const crashed = page;
     platform.context.emit("webView", { view: page.engine.id!, is: "rendererGone", didCrash: true });
-    await settled();
+    await waitForEvents();
     return page !== crashed;
   };
   expect([await crash(), await crash(), await crash()]).toEqual([true, true, false]);
@@ -227,7 +227,7 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
   const fail = () => webViews.create.mockRejectedValueOnce(new PlatformError("disposed", "The browser ended"));
   fail();
   browser.addTab({ url: gameUrl(gym) });
-  await settled();
+  await waitForEvents();
   browser.activateTab(1);
   await expect.poll(() => page.controller).not.toBeNull();
 
@@ -241,11 +241,11 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
 
 test("keeps a crashed page's console until its tab is closed", async () => {
   const { tabUid } = page.widget;
-  const says = (text: string) =>
+  const writeToConsole = (text: string) =>
     platform.context.emit("webView", { view: page.engine.id!, is: "console", level: "error", text });
   const terminal = the("TerminalProvider");
-  says("my script ran away");
-  says("GM already defined");
+  writeToConsole("my script ran away");
+  writeToConsole("GM already defined");
   platform.context.emit("webView", { view: page.engine.id!, is: "rendererGone", didCrash: true });
   await expect.poll(() => terminal.getTerminal(tabUid)).toBe("[ERR] ! my script ran away");
   the("WebViewProvider").clearOnDispose();
@@ -263,9 +263,9 @@ test("returns to full screen after a search that was started there", () => {
 
 test("restores the scroll position after a reload of the same page, without waiting for a page that doesn't respond", async () => {
   const arrive = async (path: string) => {
-    tell("loadStart", path);
-    tell("loadStop", path);
-    await settled();
+    emitLoadEvent("loadStart", path);
+    emitLoadEvent("loadStop", path);
+    await waitForEvents();
   };
   await arrive(city);
   await page.reloadFromOutside();
@@ -284,18 +284,18 @@ test("restores the scroll position after a reload of the same page, without wait
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
   page.load(gameUrl(city));
   platform.context.emit("webView", { view: page.engine.id!, is: "progress", percent: 10 });
-  await settled();
+  await waitForEvents();
   unawaited(page.reloadFromOutside(), "reload");
-  await settled();
+  await waitForEvents();
   expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(city), gameUrl(city)]);
 });
 
 test("loads the visible page again instead of reloading when another page was requested in between", async () => {
-  tell("loadStart", gym);
-  tell("loadStop", gym);
-  await settled();
+  emitLoadEvent("loadStart", gym);
+  emitLoadEvent("loadStop", gym);
+  await waitForEvents();
   for (const path of [gym, city, gym]) page.load(gameUrl(path));
-  await settled();
+  await waitForEvents();
   expect(webViews.reload).toHaveBeenCalledTimes(1);
   expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(city), gameUrl(gym)]);
 });

@@ -18,14 +18,14 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     console.warn("GM already defined, skipping declaration");
     return;
   }
-  const mark = "GMV2_";
+  const valuePrefix = "GMV2_";
 
   const getValue = (key: string, missing?: unknown): unknown => {
     if (!key) throw new Error("No key supplied to GM_getValue");
     try {
       const stored = localStorage.getItem(key);
       if (stored === null) return missing;
-      return stored.startsWith(mark) ? (JSON.parse(stored.slice(mark.length)) ?? missing) : stored;
+      return stored.startsWith(valuePrefix) ? (JSON.parse(stored.slice(valuePrefix.length)) ?? missing) : stored;
     } catch (error) {
       console.error(error);
       return missing;
@@ -40,7 +40,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
   const setValue = (key: string, value: unknown) => {
     if (!key) throw new Error("No key supplied to GM_setValue");
     // Values that JSON can't represent, such as `undefined`, are stored as null and count as missing.
-    localStorage.setItem(key, mark + (JSON.stringify(value) ?? "null"));
+    localStorage.setItem(key, valuePrefix + (JSON.stringify(value) ?? "null"));
   };
   const setValues = (values: Defaults) => {
     for (const [key, value] of Object.entries(values)) setValue(key, value);
@@ -54,7 +54,8 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
   };
   // Lists only values saved by userscripts: scripts may delete all listed keys, which must not delete the web page's
   // own data.
-  const listValues = () => Object.keys(localStorage).filter((key) => localStorage.getItem(key)?.startsWith(mark));
+  const listValues = () =>
+    Object.keys(localStorage).filter((key) => localStorage.getItem(key)?.startsWith(valuePrefix));
 
   const addStyle = (css: string) => {
     if (!css) return undefined;
@@ -92,7 +93,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
   const isObject = (details: unknown) => typeof details === "object" && details !== null;
 
   const info = Object.freeze({ script: Object.freeze({}), scriptHandler: "GMforKuvo version 2.2", version: 2.2 });
-  const later =
+  const makeAsync =
     <A extends unknown[], R>(work: (...args: A) => R) =>
     async (...args: A) =>
       work(...args);
@@ -100,14 +101,14 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     version: 2.2,
     info,
     addStyle,
-    deleteValue: later(deleteValue),
-    getValue: later(getValue),
-    getValues: later(getValues),
-    listValues: later(listValues),
+    deleteValue: makeAsync(deleteValue),
+    getValue: makeAsync(getValue),
+    getValues: makeAsync(getValues),
+    listValues: makeAsync(listValues),
     notification,
     setClipboard,
-    setValue: later(setValue),
-    setValues: later(setValues),
+    setValue: makeAsync(setValue),
+    setValues: makeAsync(setValues),
     xmlHttpRequest(details: RequestDetails) {
       if (!isObject(details)) throw new Error("Invalid details passed to GM.xmlHttpRequest");
       const { finished, abort } = start(details);

@@ -140,19 +140,22 @@ export function createGmRequestFunction(object: string) {
   };
 
   return (details: RequestDetails) => {
-    const stop = new AbortController();
-    const stopped = new Promise<never>((_, fail) => {
-      stop.signal.onabort = () => fail(stop.signal.reason);
+    const abortController = new AbortController();
+    const aborted = new Promise<never>((_, fail) => {
+      abortController.signal.onabort = () => fail(abortController.signal.reason);
     });
     const run = async () => {
-      const late = () => stop.abort(new DOMException("Request timed out", "TimeoutError"));
+      const abortOnTimeout = () => abortController.abort(new DOMException("Request timed out", "TimeoutError"));
       const ms = details.timeout ?? 30_000;
-      const timer = ms > 0 ? setTimeout(late, ms) : undefined;
+      const timer = ms > 0 ? setTimeout(abortOnTimeout, ms) : undefined;
       try {
         if (!details.url) throw new TypeError("Failed to fetch: No URL supplied");
         const url = new URL(details.url, document.baseURI);
         callListener(details.onloadstart, { readyState: 1, status: 0, finalUrl: url.href, context: details.context });
-        return createResponse(details, await Promise.race([sendRequest(details, url, stop.signal), stopped]));
+        return createResponse(
+          details,
+          await Promise.race([sendRequest(details, url, abortController.signal), aborted]),
+        );
       } finally {
         clearTimeout(timer);
       }
@@ -167,7 +170,7 @@ export function createGmRequestFunction(object: string) {
       },
       (reason: unknown) => {
         const error = reason instanceof Error ? reason : new Error(reason ? String(reason) : "Unknown Error");
-        const nothing = {
+        const emptyResponse = {
           readyState: 4,
           status: 0,
           statusText: "",
@@ -175,7 +178,7 @@ export function createGmRequestFunction(object: string) {
           responseText: "",
           response: null,
         };
-        const event = Object.assign(error, nothing, { error: error.message, context: details.context });
+        const event = Object.assign(error, emptyResponse, { error: error.message, context: details.context });
         const specificListener = { AbortError: details.onabort, TimeoutError: details.ontimeout }[error.name];
         const listener = specificListener ?? details.onerror;
         callListener(listener, event);
@@ -184,6 +187,6 @@ export function createGmRequestFunction(object: string) {
         return undefined;
       },
     );
-    return { finished, abort: () => stop.abort(new DOMException("Request aborted", "AbortError")) };
+    return { finished, abort: () => abortController.abort(new DOMException("Request aborted", "AbortError")) };
   };
 }

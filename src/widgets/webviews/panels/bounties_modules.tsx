@@ -10,7 +10,7 @@ import { PanelSlider, PanelSwitch } from "./panel_rows.tsx";
 const BountiesPanel = observer(() => {
   const settings = the("SettingsProvider");
   const { levelMax, removeRed } = settings.bountiesFilter;
-  const change = (part: Partial<typeof settings.bountiesFilter>) => {
+  const updateFilter = (part: Partial<typeof settings.bountiesFilter>) => {
     settings.bountiesFilter = { ...settings.bountiesFilter, ...part };
   };
   return (
@@ -32,12 +32,12 @@ const BountiesPanel = observer(() => {
         value={levelMax}
         min={1}
         max={100}
-        onChange={(level) => change({ levelMax: level })}
+        onChange={(level) => updateFilter({ levelMax: level })}
       />
       <PanelSwitch
         label="Hide unavailable (red) targets"
         value={removeRed}
-        onChange={(on) => change({ removeRed: on })}
+        onChange={(on) => updateFilter({ removeRed: on })}
       />
     </FoldingPanel>
   );

@@ -13,14 +13,14 @@ interface Props {
 
 /** One of many small buttons in a panel's `.pp-chips`. Quick successive taps all count. */
 export function Chip({ title, hasBorder, onTap, onLongPress, children }: Props) {
-  const hold = useLongPress(onLongPress);
+  const longPressHandlers = useLongPress(onLongPress);
   return (
     <button
       type="button"
       className={`k-tap pp-chip ${hasBorder ? "pp-edged" : ""}`}
       title={title}
       onClick={onTap}
-      {...hold}
+      {...longPressHandlers}
     >
       {children}
     </button>

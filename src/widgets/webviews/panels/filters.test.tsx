@@ -24,8 +24,8 @@ async function load(path: string, content: string, ...make: CreatePageModule[]) 
     await module.onLoadStop?.("");
   }
 }
-const settled = () => new Promise((done) => setTimeout(done, 10));
-const shown = () =>
+const waitForUpdate = () => new Promise((done) => setTimeout(done, 10));
+const getVisibleIds = () =>
   [...document.querySelectorAll<HTMLElement>("li")].flatMap((row) => (row.style.display === "none" ? [] : row.id));
 
 const inmate = (id: string, level: number, time: string) => `<li id="${id}"><span class="user name">${id}</span>
@@ -37,24 +37,24 @@ test("jail: shows only matching inmates, also in newly loaded rows, and everybod
   settings.jailFilter = { ...settings.jailFilter, levelMin: 10, timeMax: 2, scoreMax: 900, excludeSelf: true };
   const rows = inmate("low", 9, "10m") + inmate("edge", 10, "1h 30m") + inmate("high", 11, "1h 30m");
   await load("jailview.php", `<ul class="users-list">${rows}</ul>`, jailFilterModule);
-  expect(shown()).toEqual(["edge"]);
+  expect(getVisibleIds()).toEqual(["edge"]);
 
   const list = document.querySelector("ul")!;
   list.innerHTML = inmate("long", 10, "2h 1m") + inmate("MARAQUILL", 1, "90h") + inmate("short", 50, "59s");
-  await settled();
-  expect(shown()).toEqual(["MARAQUILL", "short"]);
+  await waitForUpdate();
+  expect(getVisibleIds()).toEqual(["MARAQUILL", "short"]);
   settings.jailFilter = { ...settings.jailFilter, levelMin: 51 };
-  expect(shown()).toEqual(["MARAQUILL"]);
+  expect(getVisibleIds()).toEqual(["MARAQUILL"]);
   list.innerHTML = rows;
-  await settled();
-  expect(shown()).toEqual([]);
+  await waitForUpdate();
+  expect(getVisibleIds()).toEqual([]);
   settings.jailFilter = { ...settings.jailFilter, timeMin: 1 };
   list.innerHTML += `<li id="nobody else">No more players in jail</li>`;
-  await settled();
-  expect(shown()).toEqual(["nobody else"]);
+  await waitForUpdate();
+  expect(getVisibleIds()).toEqual(["nobody else"]);
   list.lastElementChild!.remove();
   settings.jailFilter = { ...settings.jailFilter, enabled: false };
-  expect(shown()).toEqual(["low", "edge", "high"]);
+  expect(getVisibleIds()).toEqual(["low", "edge", "high"]);
 });
 
 test("jail: quick bail and bust change the links only while they are switched on", async () => {
@@ -66,7 +66,7 @@ test("jail: quick bail and bust change the links only while they are switched on
   settings.jailFilter = { ...settings.jailFilter, bustTicked: true };
   expect(steps()).toEqual(["buy1", "breakout1"]);
   document.querySelector("ul")!.innerHTML += inmate("two", 1, "1m");
-  await settled();
+  await waitForUpdate();
   expect(steps()).toEqual(["buy1", "breakout1", "buy1", "breakout1"]);
   settings.jailFilter = { ...settings.jailFilter, bailTicked: false };
   expect(steps()).toEqual(["buy", "breakout1", "buy", "breakout1"]);
@@ -77,12 +77,12 @@ test("jail: filters reused rows again and keeps the links of their new inmates",
   settings.jailFilter = { ...settings.jailFilter, levelMin: 10, bailTicked: true };
   const rows = `<ul class="users-list">${inmate("row", 9, "1m")}</ul>`;
   await load("jailview.php", rows, jailFilterModule, quickJailModule);
-  expect(shown()).toEqual([]);
+  expect(getVisibleIds()).toEqual([]);
   const bail = document.querySelector(".bye")!;
   (document.querySelector(".level")!.firstChild as Text).data = "LEVEL: 10";
   bail.setAttribute("href", "?XID=2&step=buy");
-  await settled();
-  expect([shown(), bail.getAttribute("href")]).toEqual([["row"], "?XID=2&step=buy1"]);
+  await waitForUpdate();
+  expect([getVisibleIds(), bail.getAttribute("href")]).toEqual([["row"], "?XID=2&step=buy1"]);
   bail.setAttribute("href", "?XID=3&step=buy");
   settings.jailFilter = { ...settings.jailFilter, bailTicked: false };
   expect(bail.getAttribute("href")).toBe("?XID=3&step=buy");
@@ -98,9 +98,9 @@ test("bounties: hides targets above a level, and on demand those who can't be at
     `<ul class="bounties-list">${rows}<li id="end" class="clear"></li></ul>`,
     bountiesFilterModule,
   );
-  expect(shown()).toEqual(["a", "b", "c", "d", "end"]);
+  expect(getVisibleIds()).toEqual(["a", "b", "c", "d", "end"]);
   settings.bountiesFilter = { levelMax: 35, removeRed: false };
-  expect(shown()).toEqual(["a", "c", "d", "end"]);
+  expect(getVisibleIds()).toEqual(["a", "c", "d", "end"]);
   settings.bountiesFilter = { levelMax: 35, removeRed: true };
-  expect(shown()).toEqual(["a", "end"]);
+  expect(getVisibleIds()).toEqual(["a", "end"]);
 });

@@ -49,8 +49,10 @@ export const QuickMenu = observer(({ ownerIndex, items, bottom }: Props) => {
     const tile = document.querySelector(getMenuButtonSelector(ownerIndex))?.getBoundingClientRect();
     if (!frame || !tile) return;
     const middle = tile.left + tile.width / 2 - frame.left;
-    const aside = (room: number) => Math.max(room - halfButtonWidth, minEdgeDistance);
-    setPosition(middle < frame.width / 2 ? { left: aside(middle) } : { right: aside(frame.width - middle) });
+    const getEdgeDistance = (room: number) => Math.max(room - halfButtonWidth, minEdgeDistance);
+    setPosition(
+      middle < frame.width / 2 ? { left: getEdgeDistance(middle) } : { right: getEdgeDistance(frame.width - middle) },
+    );
   }, [ownerIndex]);
 
   // Returns the focus to the menu's button when the menu closes, also before an item opens a dialog.
@@ -104,10 +106,10 @@ export const QuickMenu = observer(({ ownerIndex, items, bottom }: Props) => {
 });
 
 function Item({ item }: { item: MenuItem }) {
-  const hold = useLongPress(item.onLongPress);
+  const longPressHandlers = useLongPress(item.onLongPress);
   const { backgroundColor, iconColor, glowColor } = item;
   return (
-    <button type="button" role="menuitem" className="k-tap" onClick={item.onTap} {...hold}>
+    <button type="button" role="menuitem" className="k-tap" onClick={item.onTap} {...longPressHandlers}>
       <span
         className="w-round"
         style={{ "--disc": backgroundColor, "--glyph": iconColor, "--glow": glowColor } as CSSProperties}

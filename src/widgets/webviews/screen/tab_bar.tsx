@@ -65,10 +65,10 @@ const OpenMenu = observer(({ bottom }: { bottom: number }) => {
 
 const MainTab = observer(({ tab }: { tab: TabDetails }) => {
   const browser = the("WebViewProvider");
-  const on = browser.currentTab === 0;
+  const isCurrent = browser.currentTab === 0;
   const title = tab.pageTitle || tab.url;
   const onTap = useTapCounter((taps) => {
-    if (taps > 1 || on) {
+    if (taps > 1 || isCurrent) {
       toggleMenu(0);
       return;
     }
@@ -78,10 +78,10 @@ const MainTab = observer(({ tab }: { tab: TabDetails }) => {
   return (
     <button
       type="button"
-      className={`k-tap k-tile ${on ? "on" : ""}`}
+      className={`k-tap k-tile ${isCurrent ? "on" : ""}`}
       aria-label={`Main tab: ${title}`}
       title={title}
-      aria-pressed={on}
+      aria-pressed={isCurrent}
       data-menu={0}
       onClick={onTap}
     >
@@ -95,7 +95,7 @@ function QuickMenuButton({ full }: { full: boolean }) {
     if (taps === 2) openShortcuts();
     else toggleMenu(-1);
   });
-  const hold = useLongPress(full ? leaveFullScreen : () => toggleMenu(-1));
+  const longPressHandlers = useLongPress(full ? leaveFullScreen : () => toggleMenu(-1));
   return (
     <button
       type="button"
@@ -104,7 +104,7 @@ function QuickMenuButton({ full }: { full: boolean }) {
       data-menu={-1}
       data-tour="quick-menu"
       onClick={onTap}
-      {...hold}
+      {...longPressHandlers}
     >
       <Icon path={full ? mdiDotsHorizontalCircleOutline : mdiDotsHorizontal} color={full ? "#ef6c00" : undefined} />
       <StatusColorCounter />
@@ -130,7 +130,7 @@ function ExtraButton({ icon, label, run }: { icon: string; label: string; run():
 
 function NewTabButton() {
   const browser = the("WebViewProvider");
-  const hold = useLongPress(() => {
+  const longPressHandlers = useLongPress(() => {
     browser.useTabIcons = !browser.useTabIcons;
     browser.verticalMenuClose();
   });
@@ -141,7 +141,7 @@ function NewTabButton() {
       aria-label="New tab"
       data-tour="new-tab"
       onClick={openNewTab}
-      {...hold}
+      {...longPressHandlers}
     >
       <Icon path={mdiPlusCircle} />
     </button>

@@ -8,19 +8,19 @@ import { MultiTapDetector } from "../../../utils/multi_tap_detector.ts";
 export function useTapCounter(onTaps: (taps: number) => void) {
   const detector = useRef(new MultiTapDetector());
   const lastTappedElement = useRef<Element>(null);
-  const latest = useRef(onTaps);
-  latest.current = onTaps;
+  const latestCallback = useRef(onTaps);
+  latestCallback.current = onTaps;
   useEffect(() => {
-    const settle = ({ target }: Event) =>
+    const reportPendingTaps = ({ target }: Event) =>
       !lastTappedElement.current?.contains(target as Node) && detector.current.reportNow();
-    window.addEventListener("click", settle, { capture: true });
+    window.addEventListener("click", reportPendingTaps, { capture: true });
     return () => {
-      window.removeEventListener("click", settle, { capture: true });
+      window.removeEventListener("click", reportPendingTaps, { capture: true });
       detector.current.stop();
     };
   }, []);
   return ({ timeStamp, currentTarget }: { timeStamp: number; currentTarget: Element }) => {
     lastTappedElement.current = currentTarget;
-    detector.current.onTap((taps) => latest.current(taps), timeStamp);
+    detector.current.onTap((taps) => latestCallback.current(taps), timeStamp);
   };
 }

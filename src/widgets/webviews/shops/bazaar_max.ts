@@ -29,11 +29,11 @@ export function addMaxButtonsInBazaar(kit: PageKit) {
     }
     offer.querySelector<HTMLElement>(wideButtonSelector)?.click();
     // The web page creates the amount field only after this click, so the script waits for it.
-    let looks = 0;
+    let attempts = 0;
     const timer = setInterval(() => {
       const drawn = field();
       if (drawn) kit.fillField(drawn, amount);
-      if (drawn || ++looks > 20) clearInterval(timer);
+      if (drawn || ++attempts > 20) clearInterval(timer);
     }, 50);
   };
 

@@ -5,12 +5,12 @@ import { addFillButtons } from "./bazaar_fill.tsx";
 import { addMaxButtonsInBazaar } from "./bazaar_max.ts";
 import { addMaxButtonsInCityShops } from "./city_shops.ts";
 
-let on: AbortController;
+let abortController: AbortController;
 beforeEach(() => {
-  on = new AbortController();
+  abortController = new AbortController();
 });
 afterEach(() => {
-  on.abort();
+  abortController.abort();
   document.body.replaceChildren();
 });
 
@@ -22,15 +22,15 @@ const buttons = () =>
  * Returns the amount that the first button enters, and checks that all buttons are removed when the tool is switched
  * off.
  */
-async function entered(script: (kit: PageKit) => void, page: string) {
+async function getEnteredAmount(script: (kit: PageKit) => void, page: string) {
   document.body.innerHTML = page;
-  script(createPageKit(on.signal));
+  script(createPageKit(abortController.signal));
   const typed = vi.fn();
-  document.addEventListener("input", typed, { signal: on.signal });
+  document.addEventListener("input", typed, { signal: abortController.signal });
   buttons()[0]!.click();
   await vi.waitFor(() => expect(typed).toHaveBeenCalledTimes(1));
   const { value } = typed.mock.calls[0]![0].target;
-  on.abort();
+  abortController.abort();
   expect(buttons()).toEqual([]);
   return value;
 }
@@ -45,19 +45,19 @@ test.each([
 ])("city shop: MAX enters %s", async (_, cash, price, stock, expected) => {
   const card = `<li class="item-desc"><span class="desc"><i class="price">${price}</i><i class="stock">${stock}</i></span>
     <span class="buy-act-wrap"><input name="buyAmount[]"></span></li>`;
-  expect(await entered(addMaxButtonsInCityShops, money(cash) + card)).toBe(expected);
+  expect(await getEnteredAmount(addMaxButtonsInCityShops, money(cash) + card)).toBe(expected);
 });
 
 test("city shop: uses the exact money even if the page shows a rounded amount first", async () => {
   const card = `<div class="user-information"><p class="money">$1.3k</p></div>${money(1_250)}
     <li class="item-desc"><span class="desc"><i class="price">$50</i></span>
     <span class="buy-act-wrap"><input name="buyAmount[]"></span></li>`;
-  expect(await entered(addMaxButtonsInCityShops, card)).toBe("25");
+  expect(await getEnteredAmount(addMaxButtonsInCityShops, card)).toBe("25");
 });
 
 test("city shop: sells all owned items, but no more than the field allows", async () => {
   const row = `<ul class="item"><li class="amount"><input id="sell-1" data-money="7" max="5"></li></ul>`;
-  expect(await entered(addMaxButtonsInCityShops, money(0) + row)).toBe("5");
+  expect(await getEnteredAmount(addMaxButtonsInCityShops, money(0) + row)).toBe("5");
 });
 
 test.each([
@@ -67,7 +67,7 @@ test.each([
 ])("bazaar with %s in hand, %s at %s: MAX enters %s", async (cash, amount, price, expected) => {
   const offer = `<div class="item___x"><i class="amount___x">${amount}</i><i class="price___x">${price}</i>
     <input class="buyAmountInput_x"><p><button class="buy___x"></button></p></div>`;
-  expect(await entered(addMaxButtonsInBazaar, money(cash) + offer)).toBe(expected);
+  expect(await getEnteredAmount(addMaxButtonsInBazaar, money(cash) + offer)).toBe(expected);
 });
 
 test.each([
@@ -75,7 +75,7 @@ test.each([
   ["", "1"],
 ])("the user's own bazaar: FILL enters all of '%s'", async (count, expected) => {
   const row = `<div class="clearfix no-mods"><i class="t-show">${count}</i><p class="amount"><input class="clear-all"></p></div>`;
-  expect(await entered(addFillButtons, row)).toBe(expected);
+  expect(await getEnteredAmount(addFillButtons, row)).toBe(expected);
 });
 
 test.each([
@@ -87,5 +87,5 @@ test.each([
   const row = `<a class="travel-home"></a><p class="messageContent___x">You have purchased 5 / 15</p>
     <ul><li><span>$1,000</span><span class="inlineStock___x">x80</span>
     <form><input class="input-money" ${limit}><button type="submit" class="zendra-btn">BUY</button></form></li></ul>`;
-  expect(await entered(addMaxButtonsInForeignShops, money(cash) + row)).toBe(expected);
+  expect(await getEnteredAmount(addMaxButtonsInForeignShops, money(cash) + row)).toBe(expected);
 });

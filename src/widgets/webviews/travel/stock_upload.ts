@@ -61,19 +61,19 @@ const maxRequestMs = 8000;
 /** Returns the sites that collect foreign stocks and currently accept uploads. */
 function getUploadSites() {
   const { ovikUploadEnabledRemoteConfig, prometheusUploadEnabledRemoteConfig } = the("SettingsProvider");
-  const all = [
+  const uploadSites = [
     { name: "Ovik", site: "ovik", path: "/api/v1/travel/import/", isWanted: ovikUploadEnabledRemoteConfig },
     { name: "Prometheus", site: "prometheus", path: "/api/travel", isWanted: prometheusUploadEnabledRemoteConfig },
   ] as const;
-  return all.filter(({ site, isWanted }) => isServiceConfigured(site) && isWanted);
+  return uploadSites.filter(({ site, isWanted }) => isServiceConfigured(site) && isWanted);
 }
 
 async function send({ name, site, path }: ReturnType<typeof getUploadSites>[number], body: string) {
   try {
     const { status, text } = await requestService(site, path, { body, totalMs: maxRequestMs });
-    const answer = `status code ${status}. Response: ${text}`;
-    log(`${name} replied with ${answer}`);
-    if (status !== 200) throw new Error(`Replied with ${answer}`);
+    const description = `status code ${status}. Response: ${text}`;
+    log(`${name} replied with ${description}`);
+    if (status !== 200) throw new Error(`Replied with ${description}`);
   } catch (error) {
     const errorMessage = `Error sending Foreign Stocks to ${name}`;
     logErrorToCrashlytics(errorMessage, error);

@@ -18,10 +18,10 @@ export function flyHome() {
   (findElement(".travel-home-header-button") ?? findElement("a.travel-home"))?.click();
   // The page may contain two such links, each with its own question. Only the visible question is confirmed.
   const questions = "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn";
-  let looks = 0;
+  let attempts = 0;
   const timer = setInterval(() => {
     const yes = [...document.querySelectorAll<HTMLElement>(questions)].find((button) => button.checkVisibility());
-    if (yes || ++looks > 30) clearInterval(timer);
+    if (yes || ++attempts > 30) clearInterval(timer);
     yes?.click();
   }, 100);
 }

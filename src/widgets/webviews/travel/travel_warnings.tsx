@@ -63,13 +63,13 @@ interface Props {
 function WasteList({ groups, onOpen, onClose }: Props) {
   const disable = () => {
     const settings = the("SettingsProvider");
-    const before = warningSettings.filter((field) => settings[field]);
-    const turn = (on: boolean) => {
-      for (const field of before) settings.setSwitch(field, on);
+    const enabledSettings = warningSettings.filter((field) => settings[field]);
+    const setAll = (on: boolean) => {
+      for (const field of enabledSettings) settings.setSwitch(field, on);
     };
-    turn(false);
+    setAll(false);
     onClose();
-    const undo = { text: "Undo", run: () => turn(true) };
+    const undo = { text: "Undo", run: () => setAll(true) };
     showBrowserToast({ text: "All travel warnings are off.", seconds: 5, action: undo });
   };
   return (

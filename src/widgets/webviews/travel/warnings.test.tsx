@@ -91,8 +91,8 @@ function outsideGym(isSeen: boolean) {
   standIn("UserController", { apiKey: "key" });
   const { page } = testPage({ isSeen, widget: { key: "tab" } as never });
   const warnings = gymWarningsModule(page);
-  const become = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
-  return { warnings, become, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
+  const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
+  return { warnings, become: updatePage, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
 }
 
 test("warns at the gym only while the tab is visible, and sends requests only if a warning is switched on", async () => {
@@ -127,9 +127,9 @@ test("repeats a failed request, so that the warning still appears at the gym", a
 });
 
 test("shows the travel warning later if the user has left the page during the request", async () => {
-  const told = Promise.withResolvers<ReturnType<typeof status>>();
+  const statusRequest = Promise.withResolvers<ReturnType<typeof status>>();
   const full = status({ energy: bar(100) });
-  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValueOnce(told.promise).mockResolvedValue(full);
+  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValueOnce(statusRequest.promise).mockResolvedValue(full);
   standIn("UserController", { apiKey: "key" });
   const { page } = testPage({ isSeen: true, runScript: async () => [{ it: "agency" }] });
   const warnings = travelWarningsModule(page);
@@ -137,7 +137,7 @@ test("shows the travel warning later if the user has left the page during the re
   become({ currentUrl: `${platform.config.gameSite}/page.php?sid=travel` });
   await vi.waitFor(() => expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledOnce());
   become({ isSeen: false });
-  told.resolve(full);
+  statusRequest.resolve(full);
   await new Promise((done) => setTimeout(done));
   const isWarned = () => getUnreadToasts().some(({ text }) => text.startsWith("This could be a waste!"));
   expect(isWarned()).toBe(false);

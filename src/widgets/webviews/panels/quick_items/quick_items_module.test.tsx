@@ -15,30 +15,32 @@ import { armouryItemsModule, quickItemsModule } from "./quick_items_module.tsx";
 
 const rowOf = (item: number, name: string, category: string, more = "") =>
   `<li data-item="${item}" data-sort="${name}" data-category="${category}" ${more}>${name}</li>`;
-const known = { 1: ["Tea", "DRUG"], 2: ["Pan", "MELEE"], 3: ["Bomb", "TEMPORARY"] } as const;
+const catalogueItems = { 1: ["Tea", "DRUG"], 2: ["Pan", "MELEE"], 3: ["Bomb", "TEMPORARY"] } as const;
 
 let platform: TestPlatform;
-let ends: (() => void)[];
+let cleanups: (() => void)[];
 /** The requests sent to the game, except searches. */
-let asked: string[];
-let answers: Record<string, (sent: URLSearchParams) => unknown>;
+let requests: string[];
+let responses: Record<string, (sent: URLSearchParams) => unknown>;
 let toasts: string[];
 
 beforeEach(async () => {
   platform = await testPlatform();
-  ends = [onLog(() => undefined)];
-  asked = [];
-  answers = {};
+  cleanups = [onLog(() => undefined)];
+  requests = [];
+  responses = {};
   toasts = recordToasts(({ text }) => text);
   provide("SettingsProvider", () => new SettingsProvider());
   provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
   provide("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));
-  const items = new Map(Object.entries(known).map(([id, [name, type]]) => [id, { ...Item.empty(), name, type }]));
+  const items = new Map(
+    Object.entries(catalogueItems).map(([id, [name, type]]) => [id, { ...Item.empty(), name, type }]),
+  );
   provide("ItemCatalogue", () => ({ get: async () => items }) as unknown as ItemCatalogue);
   vi.stubGlobal("fetch", async (path: string, { body = new URLSearchParams() }: { body?: URLSearchParams } = {}) => {
     const step = body.get("step") ?? "";
-    if (step !== "getSearchList") asked.push(`${path} ${body}`);
-    const answer = answers[step]?.(body) ?? { success: true, text: "Done." };
+    if (step !== "getSearchList") requests.push(`${path} ${body}`);
+    const answer = responses[step]?.(body) ?? { success: true, text: "Done." };
     return new Response(JSON.stringify(answer));
   });
   vi.stubGlobal("location", { origin: platform.config.gameSite, pathname: "/item.php", href: "" });
@@ -48,21 +50,21 @@ beforeEach(async () => {
 afterEach(async () => {
   // Removes the picker's click listener, which would otherwise still run in the next test file.
   Reflect.get(window, "__zendrakuvo")?.itemPicker?.abort();
-  for (const end of ends) end();
+  for (const end of cleanups) end();
   vi.unstubAllGlobals();
   document.body.innerHTML = "";
   await platform.end();
 });
 
 /** Opens a tab with a page of the game and renders the panel. */
-async function open(make: typeof quickItemsModule, path: string, html = "") {
+async function openPanel(make: typeof quickItemsModule, path: string, html = "") {
   const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
   const module = make(page);
   const { object } = platform.config.bridge;
   const call = { origin: "", url: "", isMainFrame: true };
   const callHandler = async (name: string, ...args: unknown[]) => module.handlers?.[name]?.(args, call);
   Reflect.set(window, object, { callHandler });
-  ends.push(() => module.dispose?.());
+  cleanups.push(() => module.dispose?.());
   const list = the(path.startsWith("item") ? "QuickItemsProvider" : "QuickItemsProviderFaction");
   await list.loaded;
   const place = document.createElement("main");
@@ -80,27 +82,27 @@ async function open(make: typeof quickItemsModule, path: string, html = "") {
     add: (item: Partial<QuickItem>) => act(() => list.add(QuickItem.create({ inventory: null, ...item }))),
   };
 }
-const answered = (text: string) =>
+const waitForResponse = (text: string) =>
   vi.waitFor(() => expect(document.querySelector(".kuvo-item-answer")?.textContent).toBe(text));
 
 test("sends one request for each tap and shows the game's response in the page", async () => {
-  const own = await open(quickItemsModule, "item.php");
+  const own = await openPanel(quickItemsModule, "item.php");
   own.add({ name: "Tea", number: 1, itemType: "DRUG" });
   own.add({ name: "Pan", number: 2, itemType: "MELEE", instanceId: "77" });
   own.add({ name: "Loadout 3", isLoadout: true, loadoutNumber: 3, loadoutName: "War kit" });
-  answers.useItem = () => ({
+  responses.useItem = () => ({
     text: "&lt;b&gt;Tea&lt;/b&gt;, gone",
     links: [{ title: "Use another", class: "next-act" }],
   });
   await own.tap("Tea");
   await own.tap("Tea");
-  await answered("Tea, goneUse another");
+  await waitForResponse("Tea, goneUse another");
   fireEvent.click(screen.getByText("Use another"));
   await own.tap("Pan");
-  await answered("Done.");
+  await waitForResponse("Done.");
   await own.tap("War kit");
   const use = "/item.php?rfcv=abc step=useItem&itemID=1&item=1";
-  expect(asked).toEqual([
+  expect(requests).toEqual([
     use,
     use,
     use,
@@ -110,14 +112,14 @@ test("sends one request for each tap and shows the game's response in the page",
 });
 
 test("uses the faction's items and points above the armoury", async () => {
-  const faction = await open(armouryItemsModule, "factions.php?step=your#/tab=armoury");
+  const faction = await openPanel(armouryItemsModule, "factions.php?step=your#/tab=armoury");
   faction.add({ name: "Tea", number: 1, itemType: "DRUG" });
   faction.add({ name: "Faction nerve refill", isNervePoints: true });
-  answers.useItem = () => ({ text: "This item has already been used" });
+  responses.useItem = () => ({ text: "This item has already been used" });
   await faction.tap("Tea");
-  await answered("Not available");
+  await waitForResponse("Not available");
   await faction.tap("N Refill");
-  expect(asked).toEqual([
+  expect(requests).toEqual([
     "/item.php?rfcv=abc step=useItem&itemID=1&fac=1",
     "/factions.php?rfcv=abc step=armouryRefillNerve",
   ]);
@@ -126,16 +128,16 @@ test("uses the faction's items and points above the armoury", async () => {
 test.each(["{}", '{"text": [1, ', "", "null"])(
   "shows a message of its own if the game's response is empty or invalid: %j",
   async (reply) => {
-    const own = await open(quickItemsModule, "item.php");
+    const own = await openPanel(quickItemsModule, "item.php");
     own.add({ name: "Tea", number: 1, itemType: "DRUG" });
     vi.stubGlobal("fetch", async () => new Response(reply));
     await own.tap("Tea");
-    await answered("The game doesn't say what came of it: your items tell");
+    await waitForResponse("The game doesn't say what came of it: your items tell");
   },
 );
 
 test("shows only the heading of a complete page that the game sends, e.g. to a logged-out user", async () => {
-  const own = await open(quickItemsModule, "item.php");
+  const own = await openPanel(quickItemsModule, "item.php");
   own.add({ name: "Tea", number: 1, itemType: "DRUG" });
   const login = "<!DOCTYPE html><title>x</title><div class=content-title><h4>Login</h4></div><input>";
   vi.stubGlobal("fetch", async () => new Response(login));
@@ -148,7 +150,7 @@ test("shows only the heading of a complete page that the game sends, e.g. to a l
 });
 
 test("equips an item by its current id if the game has changed that", async () => {
-  const own = await open(quickItemsModule, "item.php", rowOf(3, "Bomb", "Temporary", "data-armoryid=31"));
+  const own = await openPanel(quickItemsModule, "item.php", rowOf(3, "Bomb", "Temporary", "data-armoryid=31"));
   own.add({ name: "Bomb", number: 3, itemType: "TEMPORARY", instanceId: "30" });
   const searches = [
     ["at its button", rowOf(3, "Bomb", "Temporary").replace("Bomb<", "<a data-action=equip data-id=32></a><"), "32"],
@@ -157,11 +159,11 @@ test("equips an item by its current id if the game has changed that", async () =
     ["none left", "", null],
   ] as const;
   for (const [what, html, id] of searches) {
-    asked = [];
-    answers.getSearchList = () => ({ html });
+    requests = [];
+    responses.getSearchList = () => ({ html });
     await own.tap("Bomb");
     const equip = `/item.php?rfcv=abc step=actionForm&confirm=1&action=equip&id=${id}`;
-    await vi.waitFor(() => expect(asked, what).toEqual(id ? [equip] : []));
+    await vi.waitFor(() => expect(requests, what).toEqual(id ? [equip] : []));
     if (id) await vi.waitFor(() => expect(own.list.active[0]!.instanceId).toBe(id));
   }
 });
@@ -173,7 +175,7 @@ test("adds quick items from the game's list while the picker is on", async () =>
     rowOf(2, "Pan", "Melee", 'data-rowkey="u2" data-armoryid="21"').replace("</li>", `${bonus}</li>`),
     rowOf(5, "String", "Other"),
   ];
-  const own = await open(quickItemsModule, "item.php", rows.join(""));
+  const own = await openPanel(quickItemsModule, "item.php", rows.join(""));
   const buttons = () =>
     [...document.querySelectorAll("main button")].map((button) => button.getAttribute("aria-label"));
   // The text is part of the button's label, so a tap on the text counts, too.
@@ -206,7 +208,7 @@ test("adds quick items from the game's list while the picker is on", async () =>
 test("keeps the picker's state while the host can't be reached", async () => {
   const { page } = testPage({ runScript: async () => undefined });
   const picker = new ItemPicker(page);
-  ends.push(picker.dispose);
+  cleanups.push(picker.dispose);
   await picker.switchOnOrOff(true);
   picker.setIsOn(true);
   await picker.switchOnOrOff(false);
@@ -215,23 +217,23 @@ test("keeps the picker's state while the host can't be reached", async () => {
 
 test("counts the items when the page opens, and again after the last of several taps", async () => {
   vi.useFakeTimers({ toFake: ["performance", "setTimeout", "clearTimeout"], now: 1e9 });
-  ends.push(() => vi.useRealTimers());
+  cleanups.push(() => vi.useRealTimers());
   await platform.settings.put("kuvo_quickItemsList_v2", [
     '{"name":"Tea","number":1,"itemType":"Drug","isGrouped":true,"inventory":9}',
     '{"name":"Loadout 3","isLoadout":true,"loadoutNumber":3}',
   ]);
   const searched: (string | null)[] = [];
-  answers.getSearchList = (sent) => {
+  responses.getSearchList = (sent) => {
     searched.push(sent.get("q"));
     const row = (count: number) => rowOf(1, "Tea", "Drug", `data-qty="${count}" data-rowkey="g1"`);
     return { html: row(2) + row(1) + rowOf(9, "Tea pot", "Drug", 'data-qty="50"') };
   };
-  const own = await open(quickItemsModule, "item.php");
-  const second = await open(quickItemsModule, "item.php");
+  const own = await openPanel(quickItemsModule, "item.php");
+  const second = await openPanel(quickItemsModule, "item.php");
   await vi.waitFor(() => expect(own.list.active[0]!.inventory).toBe(3));
   expect(searched).toEqual(["Tea"]);
 
-  answers.getSearchList = (sent) => {
+  responses.getSearchList = (sent) => {
     searched.push(sent.get("q"));
     return {};
   };

@@ -23,19 +23,19 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
   const { quickItemsEnabled, quickItemsHoldToAdd } = the("SettingsProvider");
   const { active, isLoaded } = the("QuickItemsProvider");
   const { isOn } = picker;
-  const hold = useLongPress(quickItemsHoldToAdd ? () => switchPicker(picker, !isOn) : undefined);
+  const longPressHandlers = useLongPress(quickItemsHoldToAdd ? () => switchPicker(picker, !isOn) : undefined);
   if (!quickItemsEnabled || !isLoaded) return null;
   const isEmpty = active.length === 0;
-  const invites = isEmpty && `${quickItemsHoldToAdd ? "Long-press here" : "Tap"} to add quick items from your list`;
+  const invitation = isEmpty && `${quickItemsHoldToAdd ? "Long-press here" : "Tap"} to add quick items from your list`;
   return (
-    <section className={`pp qi ${isOn ? "qi-picking" : ""}`} aria-label="Quick items" {...hold}>
+    <section className={`pp qi ${isOn ? "qi-picking" : ""}`} aria-label="Quick items" {...longPressHandlers}>
       <div className="pp-chips">
         <IconButtonText className="qi-words">
           {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={isEmpty} />}
-          {!isOn && invites}
+          {!isOn && invitation}
         </IconButtonText>
         {/* While items are being added, the text is outside the button, which would end that. */}
-        {isOn && invites}
+        {isOn && invitation}
         {active.map((item) => (
           <ItemChip
             key={quickItemKeyOf(item)}

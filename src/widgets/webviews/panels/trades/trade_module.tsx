@@ -12,15 +12,15 @@ import { readTrade } from "./trade_texts.ts";
 
 /** Shows the value of both sides of the open trade. */
 export function tradeModule(page: ToolPage): PageModule {
-  const on = ["trade"] as const;
+  const gamePages = ["trade"] as const;
   const isWanted = () => the("SettingsProvider").tradeCalculatorEnabled;
-  const texts = page.query({ gamePages: on, read: readTrade, isEnabled: isWanted });
+  const texts = page.query({ gamePages, read: readTrade, isEnabled: isWanted });
   const trade = new OpenTrade(
     () => (isWanted() ? texts.value : null),
     () => page.game?.id ?? null,
   );
   return {
-    gamePages: on,
+    gamePages,
     panel: {
       at: "top",
       View: observer(() => {

@@ -109,8 +109,8 @@ interface SiteProps extends TotalProps, Props {
 
 const SiteTotal = observer(({ side, trade: { siteView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
   const { tradeProfitsShown } = the("SettingsProvider");
-  const market = side ? formatDollars(side.total) : "...";
-  const list = siteView?.prices.total;
+  const marketValue = side ? formatDollars(side.total) : "...";
+  const sitePrice = siteView?.prices.total;
   return (
     <div>
       <small>
@@ -118,17 +118,19 @@ const SiteTotal = observer(({ side, trade: { siteView, sitePriceError: sitePrice
       </small>
       {sitePriceProblem ? (
         <b className="td-total k-green">
-          {market} <PropertyMark side={side} />
+          {marketValue} <PropertyMark side={side} />
         </b>
       ) : (
         <b className="td-total" style={{ color: siteView?.isIncomplete ? "#ffa726" : site.color }}>
-          {list === undefined ? "..." : formatDollars(list)}
+          {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
         </b>
       )}
       {sitePriceProblem ? (
         <i className="k-orange">no prices by {site.name}</i>
       ) : (
-        <i className={list === undefined || list < side!.total ? "k-green" : "k-orange"}>{market} market price</i>
+        <i className={sitePrice === undefined || sitePrice < side!.total ? "k-green" : "k-orange"}>
+          {marketValue} market price
+        </i>
       )}
       <MissingValues side={side} />
       {tradeProfitsShown && (
@@ -142,12 +144,12 @@ const SiteTotal = observer(({ side, trade: { siteView, sitePriceError: sitePrice
 
 function Profits({ side, view, site }: { side: TradeSide; view: SiteView; site: TradeSite }) {
   const { total, profit } = view.prices;
-  const unknown = <i className="k-orange">Cannot calculate profit!</i>;
-  if (view.isIncomplete) return unknown;
+  const unknownProfit = <i className="k-orange">Cannot calculate profit!</i>;
+  if (view.isIncomplete) return unknownProfit;
   return (
     <>
       {profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
-      {side.unvalued.length > 0 ? unknown : <i>{formatDollars(side.total - total)} profit (market)</i>}
+      {side.unvalued.length > 0 ? unknownProfit : <i>{formatDollars(side.total - total)} profit (market)</i>}
     </>
   );
 }

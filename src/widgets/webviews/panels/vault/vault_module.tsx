@@ -10,13 +10,13 @@ import "./vault.css";
 
 /** Shows how much of the money in a couple's shared vault belongs to whom. */
 export function vaultModule(page: ToolPage): PageModule {
-  const on = ["properties"] as const;
+  const gamePages = ["properties"] as const;
   // Also runs while the tool is switched off, as its options page shows whether there is a vault.
-  const rows = page.query({ gamePages: on, read: readVaultTransactions });
+  const rows = page.query({ gamePages, read: readVaultTransactions });
   const vault = new VaultView(() => rows.value);
   const isWanted = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {
-    gamePages: on,
+    gamePages,
     panel: {
       at: "top",
       View: observer(() => isWanted() && vault.hasTransactions && <VaultPanel vault={vault} />),

@@ -17,11 +17,11 @@ export function createIdFinder({ findItemRows, getItemId, searchItems }: ItemToo
       list.scrollHeight > list.clientHeight && /auto|scroll/.test(getComputedStyle(list).overflowY);
     const area = lists.find(scrolls) ?? document.scrollingElement ?? document.body;
     const start = area.scrollTop;
-    const cover = document.createElement("div");
-    cover.textContent = `Scanning Inventory...\n\nPlease wait, locating ${name}`;
-    cover.style.cssText =
+    const overlay = document.createElement("div");
+    overlay.textContent = `Scanning Inventory...\n\nPlease wait, locating ${name}`;
+    overlay.style.cssText =
       "position:fixed;inset:0;z-index:999999;display:grid;place-items:center;text-align:center;white-space:pre-line;background:#222;color:#fff;font:16px Arial";
-    document.body.append(cover);
+    document.body.append(overlay);
     let id = "";
     for (let steps = 0, atEnd = 0; steps < 150 && atEnd < 10 && !id; steps++) {
       const before = area.scrollTop;
@@ -30,7 +30,7 @@ export function createIdFinder({ findItemRows, getItemId, searchItems }: ItemToo
       await new Promise((done) => setTimeout(done, 100));
       id = findIdInRows(findItemRows(), number);
     }
-    cover.remove();
+    overlay.remove();
     area.scrollTop = start;
     return id;
   };

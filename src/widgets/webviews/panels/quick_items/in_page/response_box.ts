@@ -22,19 +22,19 @@ export function createResponseBox() {
     const parse = (text: string) => new DOMParser().parseFromString(text, "text/html").body;
     const content = parse(text.trim() || "The game doesn't say what came of it: your items tell");
     // Some responses contain their HTML as escaped text.
-    const whole = /^\s*</.test(content.textContent) ? parse(content.textContent) : content;
+    const parsedContent = /^\s*</.test(content.textContent) ? parse(content.textContent) : content;
     for (const { title = "", url = "#", class: name = "" } of response.links ?? []) {
       const link = document.createElement("a");
       Object.assign(link, { textContent: title, href: url, className: name });
       link.style.cssText = "display:inline-block;padding:10px 14px;color:inherit;text-decoration:underline";
-      whole.append(link);
+      parsedContent.append(link);
     }
-    for (const counter of whole.querySelectorAll<HTMLElement>(".counter-wrap[data-time]")) {
+    for (const counter of parsedContent.querySelectorAll<HTMLElement>(".counter-wrap[data-time]")) {
       const seconds = Number(counter.dataset.time);
       const parts = [seconds / 3600, (seconds / 60) % 60, seconds % 60];
       counter.textContent = parts.map((part) => String(Math.floor(part)).padStart(2, "0")).join(":");
     }
-    return [...whole.childNodes];
+    return [...parsedContent.childNodes];
   };
 
   /** Shows a response. `again`: uses another item, as some responses offer that. */
@@ -48,11 +48,12 @@ export function createResponseBox() {
     box.append(...parseContent(reply));
     box.addEventListener("click", (event) => {
       const touched = event.target as Element;
-      const another = touched.closest<HTMLElement>(".next-act, .decrement-amount, [data-item]");
+      const otherItemButton = touched.closest<HTMLElement>(".next-act, .decrement-amount, [data-item]");
       const closes = touched.closest(".close-act") !== null;
-      if (!another && !closes && touched.closest("a, button, input")) return;
+      if (!otherItemButton && !closes && touched.closest("a, button, input")) return;
       event.preventDefault();
-      if (another && !closes) again(another.dataset.item, /from faction|fac=1/i.test(another.outerHTML));
+      if (otherItemButton && !closes)
+        again(otherItemButton.dataset.item, /from faction|fac=1/i.test(otherItemButton.outerHTML));
       else box.remove();
     });
     document.querySelector(`.${boxClass}`)?.remove();
