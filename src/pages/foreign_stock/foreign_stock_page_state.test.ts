@@ -186,11 +186,14 @@ test.each([
   ["Mexico", 10, 261, 486, "You are flying to Mexico"],
   ["Mexico", -5, 251, 476, "You are visiting Mexico"],
   ["Japan", 10, 10, 235, "You are flying to Japan"],
-])("from %s, landing in %i minutes, the player can be in Japan in %i and home in %i", (place, lands, there, back, why) => {
-  const journey = getJourney("JAPAN", createFlight(place, lands), start);
-  expect([journey.arrivalAt, journey.returnAt]).toEqual([minutesFromStart(there), minutesFromStart(back)]);
-  expect(explainTravelTimes(journey, inJapan, place).split("\n")[0]).toBe(why);
-});
+])(
+  "from %s, landing in %i minutes, the player can be in Japan in %i and home in %i",
+  (place, lands, there, back, why) => {
+    const journey = getJourney("JAPAN", createFlight(place, lands), start);
+    expect([journey.arrivalAt, journey.returnAt]).toEqual([minutesFromStart(there), minutesFromStart(back)]);
+    expect(explainTravelTimes(journey, inJapan, place).split("\n")[0]).toBe(why);
+  },
+);
 
 test.each<[number, Partial<StockHistory>, string, string]>([
   // Waiting for a restock after the earliest possible landing is recommended.

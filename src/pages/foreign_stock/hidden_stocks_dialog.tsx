@@ -26,9 +26,9 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
   const renderRow = (key: string, name: string, undo: () => void, country = "") => (
     <li key={key}>
       {/*
-        * The label includes the country. Otherwise a double tap would also restore the next row with the same item:
-        * accidental taps are recognized by the button's label.
-        */}
+       * The label includes the country. Otherwise a double tap would also restore the next row with the same item:
+       * accidental taps are recognized by the button's label.
+       */}
       <IconButton path={mdiUndo} label={`Show ${country ? `${name}, ${country}` : name} again`} onTap={undo} />
       <span className="k-grow">{name}</span>
       {country && (

@@ -30,20 +30,23 @@ test.each([
   ["loss", false, "0", "0", "-100.00%", 0, "Must be above $0!"],
   ["gain", false, "212,335x", "212,33", "+6.17%", 212.33, ""],
   ["gain", false, "", "", "+5.00%", null, ""],
-] as const)("a %s alert (percent: %s) typed as %j becomes %s, or %s in the other unit", (side, isPercent, typed, text, otherWay, alert, fault) => {
-  const field = new PriceField(side, 200, null);
-  if (isPercent) field.toggleUnit();
-  field.setText(typed);
-  expect([field.text, field.textInOtherUnit, field.alertPrice, field.validate()]).toEqual([
-    text,
-    otherWay,
-    alert,
-    fault === "",
-  ]);
-  expect(field.error).toBe(fault);
-  field.toggleUnit();
-  expect(field.alertPrice).toBe(alert);
-});
+] as const)(
+  "a %s alert (percent: %s) typed as %j becomes %s, or %s in the other unit",
+  (side, isPercent, typed, text, otherWay, alert, fault) => {
+    const field = new PriceField(side, 200, null);
+    if (isPercent) field.toggleUnit();
+    field.setText(typed);
+    expect([field.text, field.textInOtherUnit, field.alertPrice, field.validate()]).toEqual([
+      text,
+      otherWay,
+      alert,
+      fault === "",
+    ]);
+    expect(field.error).toBe(fault);
+    field.toggleUnit();
+    expect(field.alertPrice).toBe(alert);
+  },
+);
 
 test("lists owned shares first, with their profit and price alerts", async () => {
   const app = await testApp({ withLocalGame: true });

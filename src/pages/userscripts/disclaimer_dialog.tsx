@@ -5,22 +5,28 @@ import { openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
 interface LinkProps {
-  /** Its name among the configured services. */
-  to: ServiceName;
-  /** It opens in the app's browser, once this has made room; absent: outside the app. */
-  makeRoom?(): void;
-  /** Without an address the words in a sentence stay; a link that stands alone goes. */
-  inText?: boolean;
+  /** Name of the linked service in the configuration, which has its address. */
+  service: ServiceName;
+  /**
+   * Closes the dialog before the link opens in the in-app browser. Without this function, the link opens outside the
+   * app.
+   */
+  closeDialog?(): void;
+  /**
+   * Whether the link is part of a sentence. If the service has no address, such a link becomes plain text; others are
+   * hidden.
+   */
+  isInline?: boolean;
   children: string;
 }
 
-function Link({ to, makeRoom, inText, children }: LinkProps) {
+function ServiceLink({ service, closeDialog, isInline, children }: LinkProps) {
   const { clientDevice, config } = platform();
-  const url = config.services[to];
-  if (!url) return inText ? children : null;
+  const url = config.services[service];
+  if (!url) return isInline ? children : null;
   const open = () => {
-    if (makeRoom) {
-      makeRoom();
+    if (closeDialog) {
+      closeDialog();
       openLink(url);
     } else if (clientDevice.canOpenUrl(url)) clientDevice.openExternally(url);
   };
@@ -29,10 +35,10 @@ function Link({ to, makeRoom, inText, children }: LinkProps) {
       {children}
     </button>
   );
-  return inText ? link : <p className="k-line u-title">{link}</p>;
+  return isInline ? link : <p className="k-line u-title">{link}</p>;
 }
 
-/** What userscripts can do, and what whoever uses or writes them must know. */
+/** Explains the risks of userscripts, and what script authors need to know. */
 export function DisclaimerDialog({ onClose }: { onClose(): void }) {
   return (
     <KuvoDialog
@@ -55,13 +61,13 @@ export function DisclaimerDialog({ onClose }: { onClose(): void }) {
         <h3>TIPS</h3>
         <p>
           Join our{" "}
-          <Link to="chat_community" inText>
+          <ServiceLink service="chat_community" isInline>
             Discord server
-          </Link>{" "}
+          </ServiceLink>{" "}
           if you need help or are willing to contribute with new userscripts ideas or working code. There is a{" "}
-          <Link to="userscripts_list" makeRoom={onClose} inText>
+          <ServiceLink service="userscripts_list" closeDialog={onClose} isInline>
             list of tested userscripts
-          </Link>{" "}
+          </ServiceLink>{" "}
           in our GitHub repository.
         </p>
         <p>
@@ -118,14 +124,14 @@ export function DisclaimerDialog({ onClose }: { onClose(): void }) {
           Zendra limits cross-origin requests via the content-security-policy header. In order to allow other APIs to be
           called from within the browser (though an userscript), Zendra Kuvo incorporates its own JavasScript API.
         </p>
-        <Link to="userscripts_api_source">JavasScript API implementation</Link>
+        <ServiceLink service="userscripts_api_source">JavasScript API implementation</ServiceLink>
 
         <h3>JAVASCRIPT HANDLER (ADVANCED)</h3>
         <p>
           The game's website limits eval() through its content-security-policy header. In its place the app has a
           handler that evaluates the source code that a userscript gives to it.
         </p>
-        <Link to="userscripts_evaluate_source">EvaluateJavascript Handler implementation</Link>
+        <ServiceLink service="userscripts_evaluate_source">EvaluateJavascript Handler implementation</ServiceLink>
 
         <h3>GM HANDLERS (ADVANCED)</h3>
         <p>
@@ -133,25 +139,25 @@ export function DisclaimerDialog({ onClose }: { onClose(): void }) {
           managers. It offers basic GM handlers in dot notation ('GM.addStyle') and underscore notation ('GM_addStyle').
           They do not adapt a script to mobile pages. If you need help with them, ask in the Discord server.
         </p>
-        <Link to="userscripts_gm_source">GM-For-Kuvo handler implementation</Link>
+        <ServiceLink service="userscripts_gm_source">GM-For-Kuvo handler implementation</ServiceLink>
 
         <h3>NOTIFICATION HANDLERS (ADVANCED)</h3>
         <p>
           You can schedule native notifications (+ alarms and timers on Android) from JS code by using the notification
           handlers.
         </p>
-        <Link to="userscripts_notifications_docs" makeRoom={onClose}>
+        <ServiceLink service="userscripts_notifications_docs" closeDialog={onClose}>
           Notification Handlers wiki
-        </Link>
-        <Link to="userscripts_notifications_test" makeRoom={onClose}>
+        </ServiceLink>
+        <ServiceLink service="userscripts_notifications_test" closeDialog={onClose}>
           Notification Handlers test website
-        </Link>
+        </ServiceLink>
 
         <h3>OTHER HANDLERS AND FEATURES (ADVANCED)</h3>
         <p>There are more handlers and features for those who write scripts.</p>
-        <Link to="developer_docs" makeRoom={onClose}>
+        <ServiceLink service="developer_docs" closeDialog={onClose}>
           Zendra Kuvo developers docs
-        </Link>
+        </ServiceLink>
       </div>
     </KuvoDialog>
   );

@@ -15,15 +15,15 @@ declare module "../../config/registry.ts" {
 
 declare module "../../config/pages.ts" {
   interface Pages {
-    /** Adds a script, or changes the given one; with `url` it begins at loading from there. */
+    /** Adds a userscript or edits the given one. With `url`, the source is loaded from there first. */
     UserScriptsAddDialog: { script?: UserScriptModel; url?: string };
-    /** Opened from the browser, it leads back there. */
+    /** `openedFromBrowser`: leaving the page returns to the in-app browser. */
     UserScriptsPage: { openedFromBrowser?: boolean };
-    /** The scripts could not be loaded, or are not stored because of that. */
+    /** Warns that the userscripts couldn't be loaded, or that changes aren't saved because of that. */
     UserScriptsWarningDialog: { problem: "load" | "locked" };
   }
   interface DialogResults {
-    /** Begin anew. */
+    /** The user chose to reset their userscripts. */
     UserScriptsWarningDialog: "reset";
   }
 }

@@ -19,21 +19,21 @@ import type { UserScriptModel, UserScriptUpdateStatus } from "../../providers/us
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import type { UserScriptsPageState } from "./user_scripts_page_state.ts";
 
-interface Look {
+interface StatusLook {
   icon: string;
-  /** For the app's own example scripts. */
-  example?: string;
+  /** Icon for the app's own example scripts, if different. */
+  exampleIcon?: string;
   color: string;
   label: string;
 }
 
-const looks: Record<Exclude<UserScriptUpdateStatus, "updating">, Look> = {
+const statusLooks: Record<Exclude<UserScriptUpdateStatus, "updating">, StatusLook> = {
   noRemote: { icon: mdiFileDocumentOutline, color: "var(--quiet)", label: "no updates" },
-  localModified: { icon: mdiPencilCircleOutline, example: mdiWeb, color: "var(--orange)", label: "edited" },
-  upToDate: { icon: mdiCheckCircleOutline, example: mdiWebCheck, color: "var(--green)", label: "up to date" },
+  localModified: { icon: mdiPencilCircleOutline, exampleIcon: mdiWeb, color: "var(--orange)", label: "edited" },
+  upToDate: { icon: mdiCheckCircleOutline, exampleIcon: mdiWebCheck, color: "var(--green)", label: "up to date" },
   updateAvailable: {
     icon: mdiArrowUpBoldCircleOutline,
-    example: mdiArrowUpBoldHexagonOutline,
+    exampleIcon: mdiArrowUpBoldHexagonOutline,
     color: "var(--red)",
     label: "update available",
   },
@@ -61,31 +61,33 @@ export const ScriptCard = observer(({ script, state }: Props) => {
           path={mdiKey}
           color={customApiKey === "" ? "var(--orange)" : "var(--green)"}
           label={customApiKey === "" ? "Uses the app's API key" : "Has its own API key"}
-          onTap={() => state.tellKey(script)}
+          onTap={() => state.showKeyInfo(script)}
         />
       )}
-      <Status script={script} state={state} />
-      <IconButton path={mdiPencil} label={`Edit ${name}`} onTap={() => state.edit(script)} />
+      <UpdateStatusButton script={script} state={state} />
+      <IconButton path={mdiPencil} label={`Edit ${name}`} onTap={() => state.openEditDialog(script)} />
       <IconButton
         path={mdiDeleteOutline}
         color="var(--red)"
         label={`Remove ${name}`}
-        onTap={() => state.open({ is: "remove", script })}
+        onTap={() => state.openDialog({ is: "remove", script })}
       />
     </section>
   );
 });
 
-const Status = observer(({ script, state }: Props) => {
+const UpdateStatusButton = observer(({ script, state }: Props) => {
   const { updateStatus, isExample } = script;
-  const tell = () => state.tellStatus(script);
+  const showStatus = () => state.showUpdateStatus(script);
   if (updateStatus === "updating") {
     return (
-      <button type="button" className="k-tap k-ib" aria-label="Checking for updates" onClick={tell}>
+      <button type="button" className="k-tap k-ib" aria-label="Checking for updates" onClick={showStatus}>
         <CircularProgress size={20} color="inherit" />
       </button>
     );
   }
-  const { icon, example = icon, color, label } = looks[updateStatus];
-  return <IconButton path={isExample ? example : icon} color={color} label={`Status: ${label}`} onTap={tell} />;
+  const { icon, exampleIcon = icon, color, label } = statusLooks[updateStatus];
+  return (
+    <IconButton path={isExample ? exampleIcon : icon} color={color} label={`Status: ${label}`} onTap={showStatus} />
+  );
 });

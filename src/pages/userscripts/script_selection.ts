@@ -1,25 +1,25 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import type { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 
-/** Which of some scripts the player wants, in the order in which they were chosen; all of them to begin with. */
+/** Scripts selected for an export or import, in the order of selection. Initially, all are selected. */
 export class ScriptSelection {
-  readonly rows: readonly UserScriptModel[];
-  chosen: readonly UserScriptModel[];
+  readonly scripts: readonly UserScriptModel[];
+  selectedScripts: readonly UserScriptModel[];
 
   constructor(rows: readonly UserScriptModel[]) {
-    this.rows = [...rows];
-    this.chosen = this.rows;
-    makeAutoObservable(this, { rows: false, chosen: observableRef }, { autoBind: true });
+    this.scripts = [...rows];
+    this.selectedScripts = this.scripts;
+    makeAutoObservable(this, { scripts: false, selectedScripts: observableRef }, { autoBind: true });
   }
 
-  choose(script: UserScriptModel, on: boolean) {
-    const others = this.chosen.filter((one) => one !== script);
-    this.chosen = on ? [...others, script] : others;
+  setSelected(script: UserScriptModel, on: boolean) {
+    const others = this.selectedScripts.filter((one) => one !== script);
+    this.selectedScripts = on ? [...others, script] : others;
   }
-  chooseAll() {
-    this.chosen = this.rows;
+  selectAll() {
+    this.selectedScripts = this.scripts;
   }
-  chooseNone() {
-    this.chosen = [];
+  deselectAll() {
+    this.selectedScripts = [];
   }
 }

@@ -24,15 +24,15 @@ export const ExportDialog = observer(({ selection, state }: Props) => (
       <>
         <Button onClick={state.closeDialog}>Cancel</Button>
         <Button
-          disabled={selection.chosen.length === 0}
-          onClick={() => unawaited(state.export(selection.chosen), "export scripts")}
+          disabled={selection.selectedScripts.length === 0}
+          onClick={() => unawaited(state.export(selection.selectedScripts), "export scripts")}
         >
           Share File
         </Button>
       </>
     }
   >
-    <Choices selection={selection} />
+    <ScriptSelectionList selection={selection} />
   </KuvoDialog>
 ));
 
@@ -50,8 +50,8 @@ export const ImportDialog = observer(({ selection, state }: Props) => {
           <Button
             variant={overwrite ? "contained" : "text"}
             color={overwrite ? "error" : "primary"}
-            disabled={selection.chosen.length === 0}
-            onClick={() => unawaited(state.import(selection.chosen, overwrite), "import scripts")}
+            disabled={selection.selectedScripts.length === 0}
+            onClick={() => unawaited(state.import(selection.selectedScripts, overwrite), "import scripts")}
           >
             {overwrite ? "Overwrite" : "Import"}
           </Button>
@@ -64,37 +64,45 @@ export const ImportDialog = observer(({ selection, state }: Props) => {
           <b>Warning: this will delete ALL your current scripts!</b>
         </p>
       )}
-      <Choices selection={selection} marksConflicts={!overwrite} />
+      <ScriptSelectionList selection={selection} marksConflicts={!overwrite} />
     </KuvoDialog>
   );
 });
 
-/** `marksConflicts`: tells which scripts will get another name. */
-const Choices = observer(({ selection, marksConflicts }: { selection: ScriptSelection; marksConflicts?: boolean }) => {
-  const { rows, chosen, choose, chooseAll, chooseNone } = selection;
-  const { isNameTaken } = the("UserScriptsProvider");
-  const isChosen = new Set(chosen);
-  return (
-    <>
-      <div className="u-actions" {...layoutPart("uncoveredButtons")} style={{ borderBottom: "1px solid var(--line)" }}>
-        <Button onClick={chooseAll}>Select All</Button>
-        <Button onClick={chooseNone}>Deselect All</Button>
-      </div>
-      {rows.map((script, place) => (
-        // biome-ignore lint/a11y/noLabelWithoutControl: the switch is one
-        // biome-ignore lint/suspicious/noArrayIndexKey: two scripts of a file may have the same name; none moves
-        <label key={place} className="u-choice">
-          <Switch color="success" checked={isChosen.has(script)} onChange={(_, on) => choose(script, on)} />
-          <span>
-            {script.name}
-            {marksConflicts && isNameTaken(script.name) && (
-              <span className="k-orange k-t12" style={{ display: "block" }}>
-                Name conflict: Will be renamed
-              </span>
-            )}
-          </span>
-        </label>
-      ))}
-    </>
-  );
-});
+/**
+ * List of scripts to select. `marksConflicts`: marks scripts that an import will rename because their name is taken.
+ */
+const ScriptSelectionList = observer(
+  ({ selection, marksConflicts }: { selection: ScriptSelection; marksConflicts?: boolean }) => {
+    const { scripts, selectedScripts, setSelected, selectAll, deselectAll } = selection;
+    const { isNameTaken } = the("UserScriptsProvider");
+    const isChosen = new Set(selectedScripts);
+    return (
+      <>
+        <div
+          className="u-actions"
+          {...layoutPart("uncoveredButtons")}
+          style={{ borderBottom: "1px solid var(--line)" }}
+        >
+          <Button onClick={selectAll}>Select All</Button>
+          <Button onClick={deselectAll}>Deselect All</Button>
+        </div>
+        {scripts.map((script, place) => (
+          // biome-ignore lint/a11y/noLabelWithoutControl: the switch is one
+          // biome-ignore lint/suspicious/noArrayIndexKey: two scripts of a file may have the same name; none moves
+          <label key={place} className="u-choice">
+            <Switch color="success" checked={isChosen.has(script)} onChange={(_, on) => setSelected(script, on)} />
+            <span>
+              {script.name}
+              {marksConflicts && isNameTaken(script.name) && (
+                <span className="k-orange k-t12" style={{ display: "block" }}>
+                  Name conflict: Will be renamed
+                </span>
+              )}
+            </span>
+          </label>
+        ))}
+      </>
+    );
+  },
+);

@@ -14,7 +14,7 @@ interface Props {
   state: UserScriptsPageState;
 }
 
-/** The page's one open dialog. */
+/** Renders the dialog that is open on the userscripts page, if any. */
 export const ScriptsPageDialog = observer(({ state }: Props) => {
   const { dialog, closeDialog } = state;
   switch (dialog?.is) {
@@ -89,7 +89,7 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
           title="Export Scripts"
           confirmLabel="Continue"
           cancelLabel="Cancel"
-          onConfirm={state.chooseExport}
+          onConfirm={state.openExportSelection}
           onCancel={closeDialog}
           dismissible
         >
@@ -106,7 +106,7 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
           title="Import Scripts"
           confirmLabel="Select File"
           cancelLabel="Cancel"
-          onConfirm={() => unawaited(state.pickImport(), "import scripts")}
+          onConfirm={() => unawaited(state.pickImportFile(), "import scripts")}
           onCancel={closeDialog}
           dismissible
         >
@@ -126,7 +126,7 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
           <p style={{ overflowWrap: "anywhere" }}>
             The file could not be parsed as a valid script list.
             <br />
-            Error: {dialog.fault}
+            Error: {dialog.error}
           </p>
         </KuvoDialog>
       );
@@ -164,7 +164,7 @@ function CautionDialog({ state }: Props) {
   );
 }
 
-/** Brings example scripts back that the player deleted or changed. */
+/** Restores example scripts that the user has deleted, or optionally resets all of them. */
 const UserScriptsRevertDialog = observer(({ state }: Props) => {
   const [overwriteExisting, setOverwriteExisting] = useState(false);
   return (

@@ -26,14 +26,14 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { ScriptCard } from "./script_card.tsx";
 import { ScriptsPageDialog } from "./scripts_page_dialog.tsx";
-import { leaveScripts, UserScriptsPageState } from "./user_scripts_page_state.ts";
+import { closeScriptsPage, UserScriptsPageState } from "./user_scripts_page_state.ts";
 
-/** The player's userscripts. */
+/** Lists the user's scripts, which run in the in-app browser. */
 const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScriptsPage"]) => {
   const { close } = useOpenPage();
-  const leave = () => leaveScripts(close, openedFromBrowser);
+  const leave = () => closeScriptsPage(close, openedFromBrowser);
   const store = the("UserScriptsProvider");
-  // Whoever leads here, a list that could not be loaded is not shown as if it were empty.
+  // If the scripts couldn't be loaded, shows a warning instead of an empty list.
   const [isLocked] = useState(!store.scriptsLoadedCorrectly);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only once, when the page opens
   useEffect(() => {
@@ -41,11 +41,11 @@ const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScri
     leave();
     unawaited(store.showSafeModeWarning(), "scripts warning");
   }, []);
-  return isLocked ? null : <Scripts leave={leave} openedFromBrowser={openedFromBrowser} />;
+  return isLocked ? null : <ScriptsView leave={leave} openedFromBrowser={openedFromBrowser} />;
 });
 export default UserScriptsPage;
 
-const Scripts = observer(({ leave, openedFromBrowser }: { leave(): void; openedFromBrowser: boolean }) => {
+const ScriptsView = observer(({ leave, openedFromBrowser }: { leave(): void; openedFromBrowser: boolean }) => {
   const [state] = useState(() => new UserScriptsPageState(leave));
   const { userScriptList } = the("UserScriptsProvider");
   return (
@@ -60,27 +60,31 @@ const Scripts = observer(({ leave, openedFromBrowser }: { leave(): void; openedF
             label="Export and import"
             caption
             actions={[
-              { path: mdiFileUploadOutline, label: "Export to JSON", run: () => state.open({ is: "aboutExport" }) },
-              { path: mdiDownload, label: "Import from JSON", run: () => state.open({ is: "aboutImport" }) },
+              {
+                path: mdiFileUploadOutline,
+                label: "Export to JSON",
+                run: () => state.openDialog({ is: "aboutExport" }),
+              },
+              { path: mdiDownload, label: "Import from JSON", run: () => state.openDialog({ is: "aboutImport" }) },
             ]}
           />
           <IconButton
             path={mdiBackupRestore}
             label="Restore the example scripts"
             caption="Examples"
-            onTap={() => state.open({ is: "examples" })}
+            onTap={() => state.openDialog({ is: "examples" })}
           />
           <IconButton
             path={mdiAlertCircle}
             color="#FF9800"
             label="Disclaimer"
             caption
-            onTap={() => state.open({ is: "disclaimer" })}
+            onTap={() => state.openDialog({ is: "disclaimer" })}
           />
         </>
       }
     >
-      <Keys state={state} />
+      <ScriptListActions state={state} />
       <p className="k-help" style={{ margin: "0 auto", padding: "0 12px", maxWidth: 640, textAlign: "center" }}>
         Preexisting scripts might require modifications to work with Zendra Kuvo. Please ensure that you use scripts
         responsibly and understand the hazards. Tap the exclamation mark for more information.
@@ -101,13 +105,13 @@ const Scripts = observer(({ leave, openedFromBrowser }: { leave(): void; openedF
 
 type Props = { state: UserScriptsPageState };
 
-const Keys = observer(({ state }: Props) => {
+const ScriptListActions = observer(({ state }: Props) => {
   const { userScriptList, globalDisableState } = the("UserScriptsProvider");
   const isEmpty = userScriptList.length === 0;
   const isOff = globalDisableState !== null;
   return (
     <div className="u-keys">
-      <button type="button" className="k-tap" onClick={state.add}>
+      <button type="button" className="k-tap" onClick={state.openAddDialog}>
         <Icon path={mdiPlus} />
         Add
       </button>
@@ -124,7 +128,7 @@ const Keys = observer(({ state }: Props) => {
         <Icon path={mdiMinusCircleOutline} />
         {isOff ? "Restore all" : "Disable all"}
       </button>
-      <button type="button" className="k-tap" disabled={isEmpty} onClick={() => state.open({ is: "wipe" })}>
+      <button type="button" className="k-tap" disabled={isEmpty} onClick={() => state.openDialog({ is: "wipe" })}>
         <Icon path={mdiDeleteOutline} />
         Remove all
       </button>

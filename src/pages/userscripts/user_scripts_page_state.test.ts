@@ -20,38 +20,38 @@ beforeEach(async () => {
   leave.mockClear();
 });
 afterEach(async () => {
-  // Saves run in order: once this one is through, so are the test's own.
+  // Saves run in order, so this last one waits for all saves of the test.
   await store.importScriptsFromList(false, []);
   await platform.end();
 });
 
-const names = () => store.userScriptList.map(({ name }) => name);
-function add(name: string, options: object = {}) {
+const getScriptNames = () => store.userScriptList.map(({ name }) => name);
+function addScript(name: string, options: object = {}) {
   const source = `// ==UserScript==\n// @name ${name}\n// ==/UserScript==`;
   store.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source), options));
 }
-function visited() {
+function openAcceptedPage() {
   store.changeScriptsFirstTime(false);
   return new UserScriptsPageState(leave);
 }
-function selectionIn({ dialog }: UserScriptsPageState) {
+function getSelection({ dialog }: UserScriptsPageState) {
   if (dialog?.is !== "export" && dialog?.is !== "import") throw new Error("There is nothing to choose from");
   return dialog.selection;
 }
-const picks = (text: string) =>
+const mockPickedFile = (text: string) =>
   vi
     .spyOn(platform.clientDevice, "pickFiles")
     .mockResolvedValue([{ name: "a.json", bytes: new TextEncoder().encode(text) }]);
 
-/** Every script's address has this version of a script that is named like its file. */
-const serves = (version: string) =>
+/** Makes every script URL return a script with this version, named after the last part of the URL. */
+const mockScriptVersion = (version: string) =>
   vi.spyOn(platform.http, "request").mockImplementation(async ({ url }) => {
     const text = `// ==UserScript==\n// @name ${url.split("/").at(-1)}\n// @version ${version}\n// ==/UserScript==`;
     return { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
   });
 
-test("the caution comes back until it is accepted; examples come only to an empty list", async () => {
-  serves("1.0");
+test("shows the caution until it is accepted, then adds example scripts to an empty list", async () => {
+  mockScriptVersion("1.0");
   const first = new UserScriptsPageState(leave);
   expect(first.dialog).toEqual({ is: "caution" });
   first.refuseCaution();
@@ -59,63 +59,63 @@ test("the caution comes back until it is accepted; examples come only to an empt
   const second = new UserScriptsPageState(leave);
   expect(second.dialog).toEqual({ is: "caution" });
   second.acceptCaution();
-  await vi.waitFor(() => expect(names()).toHaveLength(5));
+  await vi.waitFor(() => expect(getScriptNames()).toHaveLength(5));
   expect(new UserScriptsPageState(leave).dialog).toBe(null);
 });
 
-test("an exported file has no key, and comes back under names that are free", async () => {
-  add("One", { customApiKey: "secret-key" });
-  add("Two");
-  const state = visited();
-  state.chooseExport();
-  const selection = selectionIn(state);
-  selection.choose(selection.rows[0]!, false);
-  selection.choose(selection.rows[0]!, true);
-  expect(selection.chosen.map(({ name }) => name)).toEqual(["Two", "One"]);
+test("exports scripts without their API keys, and renames scripts on import if their name is taken", async () => {
+  addScript("One", { customApiKey: "secret-key" });
+  addScript("Two");
+  const state = openAcceptedPage();
+  state.openExportSelection();
+  const selection = getSelection(state);
+  selection.setSelected(selection.scripts[0]!, false);
+  selection.setSelected(selection.scripts[0]!, true);
+  expect(selection.selectedScripts.map(({ name }) => name)).toEqual(["Two", "One"]);
   const share = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue("success");
-  await state.export(selection.chosen);
+  await state.export(selection.selectedScripts);
   const file = String(share.mock.calls[0]![1]);
   expect(file).not.toContain("secret-key");
 
-  picks(file);
-  await state.pickImport();
-  await state.import(selectionIn(state).chosen, false);
+  mockPickedFile(file);
+  await state.pickImportFile();
+  await state.import(getSelection(state).selectedScripts, false);
   expect(toasts).toEqual(["Scripts imported successfully!"]);
-  expect(names()).toEqual(["One", "One (1)", "Two", "Two (1)"]);
+  expect(getScriptNames()).toEqual(["One", "One (1)", "Two", "Two (1)"]);
 });
 
 test.each([
   ["{}", "JSON is not a list"],
   ["nonsense", ""],
   ['[{"enabled":true}]', ""],
-])("%s is refused whole", async (text, fault) => {
-  add("Mine");
-  const state = visited();
-  picks(text);
-  await state.pickImport();
-  expect(state.dialog).toEqual({ is: "invalidFile", fault: expect.stringContaining(fault) });
-  expect(names()).toEqual(["Mine"]);
+])("rejects %s as an import file", async (text, fault) => {
+  addScript("Mine");
+  const state = openAcceptedPage();
+  mockPickedFile(text);
+  await state.pickImportFile();
+  expect(state.dialog).toEqual({ is: "invalidFile", error: expect.stringContaining(fault) });
+  expect(getScriptNames()).toEqual(["Mine"]);
 });
 
-test("a file that can't be read is told, a cancelled choice is not", async () => {
-  const state = visited();
+test("reports an unreadable file, but not a cancelled file selection", async () => {
+  const state = openAcceptedPage();
   const pick = vi.spyOn(platform.clientDevice, "pickFiles").mockResolvedValueOnce([]);
-  await state.pickImport();
+  await state.pickImportFile();
   expect(toasts).toEqual([]);
   pick.mockRejectedValueOnce(new Error("gone"));
-  await state.pickImport();
+  await state.pickImportFile();
   expect(toasts).toEqual(["Error picking file: gone"]);
 });
 
-test("updates and reset examples are counted in words", async () => {
-  const state = visited();
+test("reports the number of available updates and of reset example scripts", async () => {
+  const state = openAcceptedPage();
   await state.checkForUpdates();
   for (const name of ["One", "Two"]) {
-    add(name, { url: `https://a.test/${name}`, updateStatus: "upToDate" });
-    serves("1.0");
+    addScript(name, { url: `https://a.test/${name}`, updateStatus: "upToDate" });
+    mockScriptVersion("1.0");
     await state.checkForUpdates();
   }
-  state.open({ is: "examples" });
+  state.openDialog({ is: "examples" });
   await state.resetExamples(false);
   vi.spyOn(platform.http, "request").mockRejectedValue(new Error("gone"));
   store.removeUserScript(store.userScriptList.find(({ isExample }) => isExample)!);
@@ -130,9 +130,9 @@ test("updates and reset examples are counted in words", async () => {
   expect(state.dialog).toBe(null);
 });
 
-test("disabling all is explained, restoring is not", () => {
-  add("One");
-  const state = visited();
+test(`explains "Disable all" first, but restores scripts immediately`, () => {
+  addScript("One");
+  const state = openAcceptedPage();
   state.toggleAll();
   expect(state.dialog).toEqual({ is: "disableAll" });
   state.disableAll();
@@ -142,18 +142,18 @@ test("disabling all is explained, restoring is not", () => {
   expect(store.userScriptList[0]!.enabled).toBe(true);
 });
 
-test("a script's key is never shown whole", () => {
-  add("One", { customApiKey: "abcdefgh1234" });
-  visited().tellKey(store.userScriptList[0]!);
+test("masks a script's API key except for its last four characters", () => {
+  addScript("One", { customApiKey: "abcdefgh1234" });
+  openAcceptedPage().showKeyInfo(store.userScriptList[0]!);
   expect(toasts[0]).toContain("\n\n********1234\n\n");
 });
 
-test("a script that names an address for updates isn't said to have none", () => {
-  add("One");
-  add("Two", { url: "https://a.test/Two" });
-  // So its writer says that there are none.
-  add("Three", { url: "none" });
-  const state = visited();
-  for (const script of store.userScriptList) state.tellStatus(script);
+test("distinguishes scripts without an update URL from those added by hand", () => {
+  addScript("One");
+  addScript("Two", { url: "https://a.test/Two" });
+  // Script authors write "none" if there are no updates.
+  addScript("Three", { url: "none" });
+  const state = openAcceptedPage();
+  for (const script of store.userScriptList) state.showUpdateStatus(script);
   expect(toasts.map((text) => text.includes("without an update URL"))).toEqual([true, true, false]);
 });

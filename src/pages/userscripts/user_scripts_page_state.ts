@@ -13,16 +13,16 @@ type ScriptsDialog =
   | { is: "caution" | "disclaimer" | "wipe" | "disableAll" | "examples" | "aboutExport" | "aboutImport" }
   | { is: "remove"; script: UserScriptModel }
   | { is: "export" | "import"; selection: ScriptSelection }
-  | { is: "invalidFile"; fault: string };
+  | { is: "invalidFile"; error: string };
 
-const told = (text: string, seconds = 2) => void showToast({ text, seconds });
-const failed = (text: string, error: unknown) =>
+const showInfoToast = (text: string, seconds = 2) => void showToast({ text, seconds });
+const showErrorToast = (text: string, error: unknown) =>
   void showToast({ text: `${text}: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
 
-const scripts = (count: number, what: string) => `${formatCount(count, "script")} ${what}`;
-const masked = (key: string) => key.slice(-4).padStart(key.length, "*");
+const formatScriptCount = (count: number, what: string) => `${formatCount(count, "script")} ${what}`;
+const maskKey = (key: string) => key.slice(-4).padStart(key.length, "*");
 
-/** What the player does with the list of userscripts. */
+/** State and actions of the userscripts page. */
 export class UserScriptsPageState {
   dialog: ScriptsDialog | null = null;
   isChecking = false;
@@ -35,14 +35,14 @@ export class UserScriptsPageState {
     makeAutoObservable<this, "_leave">(this, { dialog: observableRef, _leave: false }, { autoBind: true });
   }
 
-  open(dialog: ScriptsDialog) {
+  openDialog(dialog: ScriptsDialog) {
     this.dialog = dialog;
   }
   closeDialog() {
     this.dialog = null;
   }
 
-  // The first visit
+  // First visit
 
   acceptCaution() {
     const store = the("UserScriptsProvider");
@@ -56,7 +56,7 @@ export class UserScriptsPageState {
     this._leave();
   }
 
-  // All scripts
+  // Actions for all scripts
 
   async checkForUpdates() {
     if (this.isChecking) return;
@@ -65,7 +65,7 @@ export class UserScriptsPageState {
       .checkForUpdates()
       .finally(() => runInAction(() => (this.isChecking = false)));
     const missed = the("UserScriptsProvider").userScriptList.filter(({ updateStatus }) => updateStatus === "error");
-    const failure = missed.length > 0 ? scripts(missed.length, "couldn't be checked") : "";
+    const failure = missed.length > 0 ? formatScriptCount(missed.length, "couldn't be checked") : "";
     if (found < 1) showToast({ text: failure || "No updates found", color: toastColors[failure ? "orange" : "grey"] });
     else {
       const text = `${found} script${found === 1 ? " is" : "s are"} ready to update`;
@@ -73,7 +73,7 @@ export class UserScriptsPageState {
     }
   }
 
-  /** Restores at once, but explains before it disables. */
+  /** Restores disabled scripts immediately, or shows an explanation before disabling all scripts. */
   toggleAll() {
     if (the("UserScriptsProvider").globalDisableState) the("UserScriptsProvider").toggleGlobalDisable();
     else this.dialog = { is: "disableAll" };
@@ -91,7 +91,9 @@ export class UserScriptsPageState {
     this.isResetting = true;
     try {
       const { removed, added, failed } = await the("UserScriptsProvider").addDefaultScripts(overwriteExisting);
-      told(`${scripts(removed, "removed")}\n${scripts(added, "added")}\n\n${scripts(failed, "failed to load")}`);
+      showInfoToast(
+        `${formatScriptCount(removed, "removed")}\n${formatScriptCount(added, "added")}\n\n${formatScriptCount(failed, "failed to load")}`,
+      );
     } finally {
       runInAction(() => {
         this.isResetting = false;
@@ -100,12 +102,12 @@ export class UserScriptsPageState {
     }
   }
 
-  // One script
+  // Actions for one script
 
-  add() {
+  openAddDialog() {
     unawaited(the("Navigation").openDialog("UserScriptsAddDialog", {}), "add script");
   }
-  edit(script: UserScriptModel) {
+  openEditDialog(script: UserScriptModel) {
     unawaited(the("Navigation").openDialog("UserScriptsAddDialog", { script }), "edit script");
   }
   remove(script: UserScriptModel) {
@@ -113,19 +115,19 @@ export class UserScriptsPageState {
     this.dialog = null;
   }
 
-  tellKey({ customApiKey }: UserScriptModel) {
+  showKeyInfo({ customApiKey }: UserScriptModel) {
     const text =
       customApiKey === ""
         ? "This script does not have a dedicated API key.\n\nIt will use the default Zendra Kuvo API key.\n\nIf you want to use a dedicated API key, please edit the script and add it there."
-        : `This script  has a dedicated API key:\n\n${masked(customApiKey)}\n\nThis key will be used instead of the default Zendra Kuvo API key.`;
-    told(text, 10);
+        : `This script  has a dedicated API key:\n\n${maskKey(customApiKey)}\n\nThis key will be used instead of the default Zendra Kuvo API key.`;
+    showInfoToast(text, 10);
   }
 
-  tellStatus(script: UserScriptModel) {
+  showUpdateStatus(script: UserScriptModel) {
     const { updateStatus, isExample, version, url } = script;
     switch (updateStatus) {
       case "noRemote":
-        told(
+        showInfoToast(
           url === null || !isSafeScriptUrl(url)
             ? "This is a custom script without an update URL.\n\nIt will not be updated automatically."
             : "You have added this script by hand, so it will not update.\n\nTo enable updates, edit it, choose 'Configure' and load it anew.",
@@ -133,29 +135,29 @@ export class UserScriptsPageState {
         );
         break;
       case "localModified":
-        told(
+        showInfoToast(
           `This is a${isExample ? "n example" : ""} script that you have edited, so it will not update.\n\nTo enable updates again, edit it, choose 'Configure' and load it anew.`,
         );
         break;
       case "upToDate":
-        told(`This ${isExample ? "example " : ""}script is up-to-date (v${version})`);
+        showInfoToast(`This ${isExample ? "example " : ""}script is up-to-date (v${version})`);
         break;
       case "updateAvailable":
-        told(`An update is available (currently on v${version})`);
+        showInfoToast(`An update is available (currently on v${version})`);
         unawaited(the("Navigation").openDialog("UserScriptsAddDialog", { script, url: url ?? "" }), "update script");
         break;
       case "error":
-        told("An error occurred while checking for updates. Please try again later.");
+        showInfoToast("An error occurred while checking for updates. Please try again later.");
         break;
       case "updating":
-        told("Checking for updates...");
+        showInfoToast("Checking for updates...");
         break;
     }
   }
 
-  // Files
+  // Export and import
 
-  chooseExport() {
+  openExportSelection() {
     this.dialog = { is: "export", selection: new ScriptSelection(the("UserScriptsProvider").userScriptList) };
   }
 
@@ -164,31 +166,31 @@ export class UserScriptsPageState {
     try {
       await shareScripts(scripts);
     } catch (error) {
-      failed("Error exporting scripts", error);
+      showErrorToast("Error exporting scripts", error);
     }
   }
 
-  async pickImport() {
+  async pickImportFile() {
     this.dialog = null;
     let text: string | null;
     try {
       text = await pickScriptFile();
     } catch (error) {
-      failed("Error picking file", error);
+      showErrorToast("Error picking file", error);
       return;
     }
-    if (text !== null) this._offerImport(text);
+    if (text !== null) this._openImportSelection(text);
   }
 
-  private _offerImport(text: string) {
+  private _openImportSelection(text: string) {
     let scripts: UserScriptModel[];
     try {
       scripts = parseScripts(text);
     } catch (error) {
-      this.dialog = { is: "invalidFile", fault: errorText(error) };
+      this.dialog = { is: "invalidFile", error: errorText(error) };
       return;
     }
-    if (scripts.length === 0) told("No scripts found in file.");
+    if (scripts.length === 0) showInfoToast("No scripts found in file.");
     else this.dialog = { is: "import", selection: new ScriptSelection(scripts) };
   }
 
@@ -198,13 +200,13 @@ export class UserScriptsPageState {
       await the("UserScriptsProvider").importScriptsFromList(overwrite, scripts);
       showToast({ text: "Scripts imported successfully!", color: toastColors.green });
     } catch (error) {
-      failed("Error importing scripts", error);
+      showErrorToast("Error importing scripts", error);
     }
   }
 }
 
-/** Where "back" leads from the scripts: to the browser for whoever came from there. */
-export function leaveScripts(close: () => void, openedFromBrowser: boolean) {
+/** Closes the userscripts page, and returns to the in-app browser if it was opened from there. */
+export function closeScriptsPage(close: () => void, openedFromBrowser: boolean) {
   close();
   const browser = find("WebViewProvider");
   if (openedFromBrowser && browser) browser.browserShowInForeground = true;

@@ -14,9 +14,9 @@ import { Skeleton } from "../../widgets/common/states.tsx";
 import { FactionActivity } from "../../widgets/ffscouter/faction_activity.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 
-/** Whom the service is asked about, and whom of them the player sees. */
-const mostAsked = 15;
-const mostShown = 8;
+/** Number of members whose activity is requested, and number of those shown. */
+const maxRequestedMembers = 15;
+const maxShownMembers = 8;
 
 const legend: readonly (readonly [Tone, icon: string, text: string])[] = [
   ["green", mdiChartBar, "rarely"],
@@ -25,7 +25,7 @@ const legend: readonly (readonly [Tone, icon: string, text: string])[] = [
   ["red", mdiFire, "usually + strong"],
 ];
 
-/** When the enemy is awake, as far as the battle-score service knows; folded until the player asks. */
+/** Shows at which hours enemy factions are usually online, according to FFScouter. Collapsed at first. */
 export const EnemyActivity = observer(() => {
   const [isOpen, setIsOpen] = useState(false);
   const factions = the("WarController").factions.filter(({ hidden }) => !hidden);
@@ -54,7 +54,7 @@ export const EnemyActivity = observer(() => {
             <section key={faction.ID}>
               <h3>{HtmlParser.fix(faction.name ?? "") || `Faction ${faction.ID}`}</h3>
               <FactionActivity factionId={faction.ID!} />
-              <MostActive faction={faction} />
+              <MostActiveMembers faction={faction} />
             </section>
           ))}
           <p className="k-t11 k-quiet">Provided by FFScouter</p>
@@ -64,32 +64,32 @@ export const EnemyActivity = observer(() => {
   );
 });
 
-const strongestOf = ({ members }: FactionModel): MemberData[] =>
+const getStrongestMembers = ({ members }: FactionModel): MemberData[] =>
   the("WarController")
     .allMemberData.filter(({ member, totalStats }) => totalStats > 0 && members.has(String(member.memberId)))
     .sort((a, b) => b.totalStats - a.totalStats)
-    .slice(0, mostAsked);
+    .slice(0, maxRequestedMembers);
 
-/** Of the strongest, who plays most. */
-const MostActive = observer(({ faction }: { faction: FactionModel }) => {
+/** Lists the most active among a faction's strongest members. */
+const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
   const { players } = the("FFScouterActivityController");
-  // They stay those of the opening: a refresh of the roster must not ask about others.
-  const [strongest] = useState(() => strongestOf(faction));
+  // Keeps the members selected at first, so that refreshing the roster doesn't trigger more requests.
+  const [strongest] = useState(() => getStrongestMembers(faction));
   const [isLoaded, setIsLoaded] = useState(false);
   useEffect(() => {
-    let isHere = true;
-    const asked = strongest.map(({ member }) => players.fetch(member.memberId));
-    void Promise.allSettled(asked).then(() => isHere && setIsLoaded(true));
+    let isMounted = true;
+    const requests = strongest.map(({ member }) => players.fetch(member.memberId));
+    void Promise.allSettled(requests).then(() => isMounted && setIsLoaded(true));
     return () => {
-      isHere = false;
+      isMounted = false;
     };
   }, [players, strongest]);
   if (!isLoaded) return <Skeleton rows={1} />;
-  const activity = ({ member }: MemberData) => players.get(member.memberId)?.overallActivity ?? 0;
+  const getActivity = ({ member }: MemberData) => players.get(member.memberId)?.overallActivity ?? 0;
   const active = strongest
-    .filter((one) => activity(one) > 0)
-    .sort((a, b) => activity(b) - activity(a))
-    .slice(0, mostShown);
+    .filter((one) => getActivity(one) > 0)
+    .sort((a, b) => getActivity(b) - getActivity(a))
+    .slice(0, maxShownMembers);
   if (active.length === 0) return null;
   return (
     <>

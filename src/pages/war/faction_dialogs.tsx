@@ -21,20 +21,20 @@ import { useRequestWithToast } from "../../widgets/common/use_request_with_toast
 import { addById } from "../../widgets/player_lists/add_by_id.ts";
 import { removeFactionFromWar } from "../../widgets/war/remove_faction.ts";
 
-interface AddProps {
-  /** What is typed is a player's id; the dialog comes back as the player left it. */
-  byPlayer: boolean;
-  setByPlayer(byPlayer: boolean): void;
+interface AddFactionProps {
+  /** Whether the typed id is a player's instead of a faction's. Kept by the page, so that it outlives the dialog. */
+  usesPlayerId: boolean;
+  setUsesPlayerId(byPlayer: boolean): void;
   onClose(): void;
 }
 
-/** Which factions are the enemy's. */
-export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: AddProps) => {
-  const typed = usePlayerIdField();
+/** Adds enemy factions to the war roster, and hides or removes them. */
+export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClose }: AddFactionProps) => {
+  const idField = usePlayerIdField();
   const [isBusy, run] = useRequestWithToast();
   const submit = async () => {
-    const id = typed.read();
-    if (id !== null && (await run(() => addById(byPlayer ? "warByPlayer" : "war", id)))) typed.clear(id);
+    const id = idField.read();
+    if (id !== null && (await run(() => addById(usesPlayerId ? "warByPlayer" : "war", id)))) idField.clear(id);
   };
   const { factions } = the("WarController");
   return (
@@ -56,14 +56,14 @@ export const AddFactionDialog = observer(({ byPlayer, setByPlayer, onClose }: Ad
       <div className="k-line" style={{ alignItems: "flex-start", marginTop: 16 }}>
         <PlayerIdField
           autoFocus
-          label={byPlayer ? "Insert user ID" : "Insert faction ID"}
-          {...typed.field}
+          label={usesPlayerId ? "Insert user ID" : "Insert faction ID"}
+          {...idField.field}
           onSubmit={() => !isBusy && unawaited(submit, "new enemy")}
         />
         <IconButton
-          path={byPlayer ? mdiShieldAccount : mdiAccount}
-          label={byPlayer ? "Insert a faction's ID instead" : "Insert a member's ID instead"}
-          onTap={() => setByPlayer(!byPlayer)}
+          path={usesPlayerId ? mdiShieldAccount : mdiAccount}
+          label={usesPlayerId ? "Insert a faction's ID instead" : "Insert a member's ID instead"}
+          onTap={() => setUsesPlayerId(!usesPlayerId)}
         />
       </div>
       <div className="w-list">
@@ -99,7 +99,7 @@ function FactionRow({ faction }: { faction: FactionModel }) {
   );
 }
 
-/** Brings hidden members back; with the last of them it closes. */
+/** Lists hidden members, each with a button to show them again. Closes when none are left. */
 export const HiddenMembersDialog = observer(({ onClose }: { onClose(): void }) => {
   const { hiddenMembers, hideMember } = the("WarController");
   const isEmpty = hiddenMembers.length === 0;

@@ -16,15 +16,15 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CollapsibleSection } from "../../widgets/list_sheet/collapsible_section.tsx";
 import { hospitalScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
 import { RangeDialog } from "./range_dialog.tsx";
-import { compact } from "./score_texts.ts";
+import { formatCompact } from "./score_texts.ts";
 
-const simple: readonly [WarRange, string, RangeScale][] = [
-  ["levelRange", "Level (max: 100)", { min: 1, max: 100, step: 1, format: compact }],
-  ["lifeRange", "Life (max: 10.0k)", { min: 0, max: 10_000, step: 100, format: compact }],
-  ["fairFightRange", "Fair Fight (max: 3)", { min: 1, max: 3, step: 0.02, format: compact }],
+const basicRanges: readonly [WarRange, string, RangeScale][] = [
+  ["levelRange", "Level (max: 100)", { min: 1, max: 100, step: 1, format: formatCompact }],
+  ["lifeRange", "Life (max: 10.0k)", { min: 0, max: 10_000, step: 100, format: formatCompact }],
+  ["fairFightRange", "Fair Fight (max: 3)", { min: 1, max: 3, step: 0.02, format: formatCompact }],
   ["hospitalTimeRange", "Hospital Time", { ...hospitalScale, step: 0.01, initialRange: { start: 0, end: 6000 } }],
 ];
-const bands: RangeScale = {
+const estimatedStatsScale: RangeScale = {
   min: 0,
   max: estimateBands.length - 1,
   step: 1,
@@ -39,16 +39,11 @@ const statLabels: Record<BattleStatRange, string> = {
   dexterityRange: "Dexterity",
 };
 
-/** Whom of the roster the player wants to see. */
+/** Range filters for the members in the war roster. */
 export const FiltersTab = observer(() => {
-  const {
-    effectiveSettings: settingsInForce,
-    changeSettings,
-    allMemberData: scouted,
-    visibleMembers: shown,
-  } = the("WarController");
-  const { filtersEnabled } = settingsInForce;
-  const isActive = [...battleStatRanges, "estimatedStatsRange" as const].some((name) => settingsInForce[name]);
+  const { effectiveSettings, changeSettings, allMemberData, visibleMembers } = the("WarController");
+  const { filtersEnabled } = effectiveSettings;
+  const isActive = [...battleStatRanges, "estimatedStatsRange" as const].some((name) => effectiveSettings[name]);
   return (
     <>
       <SwitchRow
@@ -62,15 +57,15 @@ export const FiltersTab = observer(() => {
         <>
           <h2>Range Filters</h2>
           <p className="k-t12 k-quiet ls-hint">
-            Filter targets based on specific ranges. The list shows {shown.length} of {scouted.length}.
+            Filter targets based on specific ranges. The list shows {visibleMembers.length} of {allMemberData.length}.
           </p>
-          {simple.map(([name, label, scale]) => (
-            <Row key={name} name={name} label={label} scale={scale} />
+          {basicRanges.map(([name, label, scale]) => (
+            <RangeFilterRow key={name} name={name} label={label} scale={scale} />
           ))}
           <CollapsibleSection title="Stats Filter" isActive={isActive}>
-            <Row name="estimatedStatsRange" label="Estimated Stats" scale={bands} />
+            <RangeFilterRow name="estimatedStatsRange" label="Estimated Stats" scale={estimatedStatsScale} />
             {battleStatRanges.map((name) => (
-              <StatRow key={name} name={name} />
+              <StatFilterRow key={name} name={name} />
             ))}
           </CollapsibleSection>
         </>
@@ -85,13 +80,15 @@ export const FiltersTab = observer(() => {
   );
 });
 
-const Row = observer(({ name, label, scale }: { name: WarRange; label: string; scale: RangeScale }) => {
-  const { warSettings, changeSettings, allMemberData: scouted } = the("WarController");
-  const unknown = warSettings[name] ? countUnknown(name, scouted) : 0;
+const RangeFilterRow = observer(({ name, label, scale }: { name: WarRange; label: string; scale: RangeScale }) => {
+  const { warSettings, changeSettings, allMemberData } = the("WarController");
+  const unknownCount = warSettings[name] ? countUnknown(name, allMemberData) : 0;
   return (
     <RangeRow
       label={label}
-      help={unknown > 0 ? `Leaves out ${formatCount(unknown, "target")} of whom it isn't known yet` : undefined}
+      help={
+        unknownCount > 0 ? `Leaves out ${formatCount(unknownCount, "target")} of whom it isn't known yet` : undefined
+      }
       scale={scale}
       range={warSettings[name]}
       onChange={(range) => changeSettings({ [name]: range })}
@@ -99,14 +96,14 @@ const Row = observer(({ name, label, scale }: { name: WarRange; label: string; s
   );
 });
 
-/** Its scale ends a little above the strongest of them. */
-const StatRow = observer(({ name }: { name: BattleStatRange }) => {
-  const { warSettings, changeSettings, allMemberData: scouted } = the("WarController");
-  const [isTyping, setIsTyping] = useState(false);
+/** Range filter for a battle stat. Its maximum is 10% above the highest known value. */
+const StatFilterRow = observer(({ name }: { name: BattleStatRange }) => {
+  const { warSettings, changeSettings, allMemberData } = the("WarController");
+  const [isRangeDialogOpen, setIsRangeDialogOpen] = useState(false);
   const label = statLabels[name];
-  const max = Math.round(getHighestValue(name, scouted) * 1.1);
-  const known = max > 0 ? `max ${compact(max)}` : "no spy data";
-  const help = name === "statsRange" ? `Spied/FFS · ${known}` : known.replace("no", "No");
+  const max = Math.round(getHighestValue(name, allMemberData) * 1.1);
+  const maxText = max > 0 ? `max ${formatCompact(max)}` : "no spy data";
+  const help = name === "statsRange" ? `Spied/FFS · ${maxText}` : maxText.replace("no", "No");
   const range = warSettings[name];
   const change = (next: typeof range) => changeSettings({ [name]: next });
   return (
@@ -115,14 +112,25 @@ const StatRow = observer(({ name }: { name: BattleStatRange }) => {
         label={label}
         help={help}
         labelButtons={
-          <IconButton small path={mdiCalculator} label={`Type the range of ${label}`} onTap={() => setIsTyping(true)} />
+          <IconButton
+            small
+            path={mdiCalculator}
+            label={`Type the range of ${label}`}
+            onTap={() => setIsRangeDialogOpen(true)}
+          />
         }
-        scale={{ min: 0, max, step: max / 100, format: compact }}
+        scale={{ min: 0, max, step: max / 100, format: formatCompact }}
         range={range}
         onChange={change}
       />
-      {isTyping && (
-        <RangeDialog label={label} range={range} max={max} onApply={change} onClose={() => setIsTyping(false)} />
+      {isRangeDialogOpen && (
+        <RangeDialog
+          label={label}
+          range={range}
+          max={max}
+          onApply={change}
+          onClose={() => setIsRangeDialogOpen(false)}
+        />
       )}
     </>
   );

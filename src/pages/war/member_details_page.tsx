@@ -6,16 +6,16 @@ import { ErrorMessage, Loading } from "../../widgets/common/states.tsx";
 import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
 import { useRequest } from "../../widgets/stats/use_request.ts";
 
-/** All that the game tells of an enemy, asked for anew each time. */
+/** Shows an enemy member's full profile, loaded from the game each time. */
 const MemberDetailsPage = ({ playerId }: { playerId: number }) => {
-  const [player, again] = useRequest(() => ApiCallsV1.getTarget(String(playerId)));
+  const [player, retry] = useRequest(() => ApiCallsV1.getTarget(String(playerId)));
   return (
     <PageFrame title="">
       {player === undefined ? (
         <Loading />
       ) : player instanceof ApiError || player.playerId !== playerId ? (
         <ErrorMessage text="There was a problem getting this member's profile, please try again later!">
-          <Button variant="outlined" onClick={again}>
+          <Button variant="outlined" onClick={retry}>
             Try again
           </Button>
         </ErrorMessage>

@@ -4,7 +4,7 @@ import { useState } from "react";
 import type { Range } from "../../models/chaining/range.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { onEnter } from "../../widgets/common/on_enter.ts";
-import { compact } from "./score_texts.ts";
+import { formatCompact } from "./score_texts.ts";
 
 interface Props {
   label: string;
@@ -14,7 +14,7 @@ interface Props {
   onClose(): void;
 }
 
-/** For bounds that a slider is too coarse for. */
+/** Dialog for typing a filter's minimum and maximum, which a slider can't set exactly. */
 export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
   const [bounds, setBounds] = useState(() => [range?.start ?? 0, range?.end ?? max].map((one) => one.toFixed(0)));
   const apply = () => {
@@ -22,7 +22,7 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
     onApply({ start: start!, end: end! });
     onClose();
   };
-  const isWhole = bounds.every((text) => text !== "");
+  const isComplete = bounds.every((text) => text !== "");
   return (
     <KuvoDialog
       title={`${label} Range`}
@@ -30,26 +30,26 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button disabled={!isWhole} onClick={apply}>
+          <Button disabled={!isComplete} onClick={apply}>
             Apply
           </Button>
         </>
       }
     >
-      <p>Enter values between 0 and {compact(max)}</p>
-      {["Minimum", `Maximum (max: ${compact(max)})`].map((name, place) => (
+      <p>Enter values between 0 and {formatCompact(max)}</p>
+      {["Minimum", `Maximum (max: ${formatCompact(max)})`].map((name, place) => (
         <TextField
           key={name}
           fullWidth
           margin="normal"
           label={name}
           value={bounds[place]}
-          helperText={Number(bounds[place]) >= 1000 ? `= ${compact(Number(bounds[place]))}` : " "}
+          helperText={Number(bounds[place]) >= 1000 ? `= ${formatCompact(Number(bounds[place]))}` : " "}
           onChange={({ target }) => {
             const digits = target.value.replace(/\D/g, "").slice(0, max.toFixed(0).length);
             setBounds(bounds.with(place, digits));
           }}
-          onKeyDown={onEnter(() => isWhole && apply())}
+          onKeyDown={onEnter(() => isComplete && apply())}
           slotProps={{ htmlInput: { inputMode: "numeric", autoComplete: "off" } }}
         />
       ))}

@@ -13,13 +13,13 @@ declare module "../../config/registry.ts" {
 declare module "../../config/pages.ts" {
   interface Pages {
     MemberDetailsPage: { playerId: number };
-    /** `estimate`: as the list that it is opened from holds it. */
+    /** Shares an attack target with others. `estimate`: the estimated stats shown in the war roster. */
     ShareAttackDialog: { playerId: number; name: string; estimate: string };
     ShareStatsDialog: object;
   }
 }
 
-/** The factions that the player's own is at war with. */
+/** War: enemy factions and their members. */
 export const war: Feature = {
   pages: {
     MemberDetailsPage: () => import("./member_details_page.tsx"),

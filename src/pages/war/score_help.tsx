@@ -17,7 +17,7 @@ const sections = [
   ],
 ] as const;
 
-const details = [
+const technicalDetails = [
   [
     "Dynamic relative scoring",
     "Stats are compared by their order of magnitude, so that targets compare well however far apart they are.",
@@ -32,25 +32,25 @@ const details = [
 ] as const;
 
 export function ScoreHelp({ onClose }: { onClose(): void }) {
-  const [isWhole, setIsWhole] = useState(false);
+  const [showsDetails, setShowsDetails] = useState(false);
   return (
     <KuvoDialog
       title="How Smart Score works"
       onClose={onClose}
       actions={
         <>
-          {!isWhole && <Button onClick={() => setIsWhole(true)}>More</Button>}
+          {!showsDetails && <Button onClick={() => setShowsDetails(true)}>More</Button>}
           <Button onClick={onClose}>Got it</Button>
         </>
       }
     >
       <div className="w-help">
-        {sections.map(section)}
-        {isWhole && (
+        {sections.map(renderSection)}
+        {showsDetails && (
           <>
             <hr />
             <h3>Technical details</h3>
-            {details.map(section)}
+            {technicalDetails.map(renderSection)}
           </>
         )}
       </div>
@@ -58,7 +58,7 @@ export function ScoreHelp({ onClose }: { onClose(): void }) {
   );
 }
 
-const section = ([title, text]: readonly [string, string]) => (
+const renderSection = ([title, text]: readonly [string, string]) => (
   <section key={title}>
     <b>{title}</b>
     <p>{text}</p>

@@ -18,22 +18,22 @@ import { passesRangeFilters, removeUselessFilters } from "../../providers/war/wa
 import { sortMembers } from "../../providers/war/war_order.ts";
 import { clock } from "../../utils/clock.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { type Figure, figuresOf } from "./score_texts.ts";
+import { getScoreFactors, type ScoreFactor } from "./score_texts.ts";
 
-const mostShown = 20;
+const maxShownMembers = 20;
 
-/** Who would stand on top. */
+/** Shows the members who rank highest with the current smart-score weights. */
 export const ScorePreview = observer(() => {
-  const { allMemberData: scouted, warSettings, currentSort, attributeRanges } = the("WarController");
+  const { allMemberData, warSettings, currentSort, attributeRanges } = the("WarController");
   const [isFiltered, setIsFiltered] = useState(false);
-  // A weight follows the finger, the ranking follows the weight.
+  // Defers the ranking, so that the slider of a weight moves smoothly.
   const settings = useDeferredValue(warSettings);
-  if (scouted.length === 0) return <p>No members available for preview.</p>;
+  if (allMemberData.length === 0) return <p>No members available for preview.</p>;
   const { filtersEnabled, okayTargetsAtTop, secondarySortForOkay } = warSettings;
   return (
     <>
       <p className="k-line">
-        <b className="k-grow w-title">Preview (Top {mostShown})</b>
+        <b className="k-grow w-title">Preview (Top {maxShownMembers})</b>
         <FormControlLabel
           sx={{ mr: 0, gap: 1 }}
           labelPlacement="start"
@@ -49,7 +49,7 @@ export const ScorePreview = observer(() => {
         </Warning>
       )}
       {isFiltered && filtersEnabled && <Warning icon={mdiFilter}>List might be modified by active filters!</Warning>}
-      <Ranking members={scouted} settings={settings} ranges={attributeRanges} isFiltered={isFiltered} />
+      <ScoreRanking members={allMemberData} settings={settings} ranges={attributeRanges} isFiltered={isFiltered} />
       <p className="k-t11 k-quiet w-note">
         Note: External factors like hidden targets, main page exclusions, or other global settings are not reflected in
         this preview.
@@ -58,55 +58,55 @@ export const ScorePreview = observer(() => {
   );
 });
 
-interface RankingProps {
+interface ScoreRankingProps {
   members: readonly MemberData[];
   settings: WarSettings;
   ranges: AttributeRanges;
   isFiltered: boolean;
 }
 
-const Ranking = memo(({ members, settings, ranges, isFiltered }: RankingProps) => {
+const ScoreRanking = memo(({ members, settings, ranges, isFiltered }: ScoreRankingProps) => {
   const now = clock.seconds();
-  // Of most no fight has told yet how fair it is: with that range hardly anybody would be left to preview.
+  // Ignores the fair-fight filter for members without a known value. Otherwise the preview would be nearly empty.
   const filters = removeUselessFilters(settings, members);
-  const withoutFights = { ...filters, fairFightRange: null };
-  const wanted = isFiltered
-    ? members.filter((one) => passesRangeFilters(one, one.fairFight > 0 ? filters : withoutFights, now))
+  const filtersWithoutFairFight = { ...filters, fairFightRange: null };
+  const candidates = isFiltered
+    ? members.filter((one) => passesRangeFilters(one, one.fairFight > 0 ? filters : filtersWithoutFairFight, now))
     : members;
-  const scores = new Map(wanted.map((one) => [one, calculateSmartScore(one, settings, { ranges, now })]));
-  const best = sortMembers(wanted, "smartScore", settings, {
+  const scores = new Map(candidates.map((one) => [one, calculateSmartScore(one, settings, { ranges, now })]));
+  const topMembers = sortMembers(candidates, "smartScore", settings, {
     score: (one) => scores.get(one)!.total,
     now,
-  }).slice(0, mostShown);
-  const weighted = scoreParts.filter((part) => settings[getWeightName(part)] !== 0);
-  return best.map((one, place) => (
+  }).slice(0, maxShownMembers);
+  const weightedParts = scoreParts.filter((part) => settings[getWeightName(part)] !== 0);
+  return topMembers.map((one, place) => (
     <article key={one.member.memberId} className="k-card w-scored">
       <p className="k-line">
         <b className="k-grow k-cut">
           #{place + 1} {one.member.name ?? "Unknown"}
         </b>
         <span>
-          Score: <b className="w-score">{points(scores.get(one)!.total)}</b>
+          Score: <b className="w-score">{formatPoints(scores.get(one)!.total)}</b>
         </span>
       </p>
-      <Figures figures={figuresOf(one, weighted, now)} score={scores.get(one)!} />
+      <ScoreFactors figures={getScoreFactors(one, weightedParts, now)} score={scores.get(one)!} />
     </article>
   ));
 });
 
-const points = (part: number) => (part * 100).toFixed(0);
+const formatPoints = (part: number) => (part * 100).toFixed(0);
 
-function Figures({ figures, score }: { figures: readonly Figure[]; score: SmartScore }) {
-  if (figures.length === 0) return <p className="k-t12 k-quiet">No smart scores selected (sorted by name)</p>;
+function ScoreFactors({ figures: factors, score }: { figures: readonly ScoreFactor[]; score: SmartScore }) {
+  if (factors.length === 0) return <p className="k-t12 k-quiet">No smart scores selected (sorted by name)</p>;
   return (
     <>
-      <p className="k-t12 k-quiet">{figures.map(({ text }) => text).join(" | ")}</p>
+      <p className="k-t12 k-quiet">{factors.map(({ text }) => text).join(" | ")}</p>
       <p className="w-parts">
-        {figures
+        {factors
           .toSorted((one, other) => scoreParts.indexOf(one.part) - scoreParts.indexOf(other.part))
           .map(({ part, isKnown }) => (
             <span key={part}>
-              {part}: <b>{isKnown ? points(score[part]) : "Unk"}</b>
+              {part}: <b>{isKnown ? formatPoints(score[part]) : "Unk"}</b>
             </span>
           ))}
       </p>

@@ -3,54 +3,54 @@ import type { ScorePart } from "../../providers/war/smart_score.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { formatMinutes } from "../../widgets/list_sheet/range_row.tsx";
 
-/** "3", "10.0k", "2.4B" */
-export const compact = (value: number): string => formatBigNumbers(value).replace("K", "k");
+/** Formats a number as "3", "10.0k" or "2.4B". */
+export const formatCompact = (value: number): string => formatBigNumbers(value).replace("K", "k");
 
-/** "-30%" */
-export const percent = (weight: number): string => `${Math.round(weight * 100)}%`;
+/** Formats a weight from -1 to 1 as a percentage, e.g. "-30%". */
+export const formatPercent = (weight: number): string => `${Math.round(weight * 100)}%`;
 
-export function importance(weight: number): string {
+export function getImportanceLabel(weight: number): string {
   const size = Math.abs(weight);
   return size < 0.25 ? "Low" : size < 0.5 ? "Moderate" : size < 0.75 ? "High" : "Extreme";
 }
 
-const unknown = "Unk";
-const ifKnown = (value = 0) => (value > 0 ? compact(value) : unknown);
+const unknownText = "Unk";
+const formatIfKnown = (value = 0) => (value > 0 ? formatCompact(value) : unknownText);
 
-/** What a part of the score looks at, in its own unit. */
-const figures: readonly [ScorePart, string, (one: MemberData, now: number) => string][] = [
+/** For each part of the smart score: its name, its label, and a function that formats the member's value. */
+const factorFormatters: readonly [ScorePart, string, (one: MemberData, now: number) => string][] = [
   [
     "Life",
     "Life",
-    ({ member: { lifeCurrent, lifeMaximum } }) => (lifeMaximum >= 1 ? `${lifeCurrent}/${lifeMaximum}` : unknown),
+    ({ member: { lifeCurrent, lifeMaximum } }) => (lifeMaximum >= 1 ? `${lifeCurrent}/${lifeMaximum}` : unknownText),
   ],
   ["Hospital", "Hosp", ({ member }, now) => formatMinutes(Math.floor(getHospitalSecondsLeft(member, now) / 60))],
-  ["Fair Fight", "FF", ({ fairFight }) => (fairFight < 0 ? unknown : fairFight.toFixed(2))],
-  ["Level", "Lvl", ({ member: { level } }) => String(level ?? unknown)],
-  ["Stats", "Stats", ({ totalStats }) => ifKnown(totalStats)],
+  ["Fair Fight", "FF", ({ fairFight }) => (fairFight < 0 ? unknownText : fairFight.toFixed(2))],
+  ["Level", "Lvl", ({ member: { level } }) => String(level ?? unknownText)],
+  ["Stats", "Stats", ({ totalStats }) => formatIfKnown(totalStats)],
   [
     "Estimated Stats",
     "Est",
-    ({ member: { statsEstimated: band }, estimatedStats }) => (/\d/.test(band) ? band : ifKnown(estimatedStats)),
+    ({ member: { statsEstimated: band }, estimatedStats }) => (/\d/.test(band) ? band : formatIfKnown(estimatedStats)),
   ],
-  ["Str", "Str", ({ spy }) => ifKnown(spy?.strength.value)],
-  ["Def", "Def", ({ spy }) => ifKnown(spy?.defense.value)],
-  ["Spd", "Spd", ({ spy }) => ifKnown(spy?.speed.value)],
-  ["Dex", "Dex", ({ spy }) => ifKnown(spy?.dexterity.value)],
+  ["Str", "Str", ({ spy }) => formatIfKnown(spy?.strength.value)],
+  ["Def", "Def", ({ spy }) => formatIfKnown(spy?.defense.value)],
+  ["Spd", "Spd", ({ spy }) => formatIfKnown(spy?.speed.value)],
+  ["Dex", "Dex", ({ spy }) => formatIfKnown(spy?.dexterity.value)],
 ];
 
-export interface Figure {
+export interface ScoreFactor {
   part: ScorePart;
   /** "Life: 250/900" */
   text: string;
   isKnown: boolean;
 }
 
-/** What the weighted parts look at. */
-export const figuresOf = (one: MemberData, weighted: readonly ScorePart[], now: number): Figure[] =>
-  figures
+/** Returns a member's values for all parts of the smart score that have a weight. */
+export const getScoreFactors = (one: MemberData, weighted: readonly ScorePart[], now: number): ScoreFactor[] =>
+  factorFormatters
     .filter(([part]) => weighted.includes(part))
     .map(([part, name, show]) => {
       const value = show(one, now);
-      return { part, text: `${name}: ${value}`, isKnown: value !== unknown };
+      return { part, text: `${name}: ${value}`, isKnown: value !== unknownText };
     });

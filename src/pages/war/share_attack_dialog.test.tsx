@@ -26,7 +26,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("what the player ticks is told with the address, and no service hears of it that they haven't chosen", async () => {
+test("includes the selected details, and sends no request to services that aren't enabled", async () => {
   const none = { value: -1 };
   const spy = { total: { value: 1_500_000 }, strength: none, speed: none, defense: none, dexterity: none };
   register("SpiesController", { find: () => ({ ...spy, updatedAt: now - 45 * 86_400 }) } as never);

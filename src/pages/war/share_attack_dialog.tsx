@@ -19,59 +19,59 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { Skeleton } from "../../widgets/common/states.tsx";
 import { FFScouterStatsState } from "../../widgets/ffscouter/ffscouter_stats_state.ts";
 
-/** What the player may tell beside the name, by what it is stored as. */
-type Told = "estimates" | "spies" | "ffscouter";
+/** Optional details in the shared text, as named in the stored setting. */
+type ShareOption = "estimates" | "spies" | "ffscouter";
 
-/** " (12 days ago)" */
-function since(seconds: number | null): string {
+/** Formats the age of data from epoch seconds, e.g. " (12 days ago)". Returns "" if the time is unknown. */
+function formatAge(seconds: number | null): string {
   if (!seconds) return "";
   const days = Math.max(0, Math.floor((clock.seconds() - seconds) / 86_400));
   return ` (${days > 30 ? formatCount(Math.floor(days / 30), "month") : formatCount(days, "day")} ago)`;
 }
 
-function spiedText(playerId: number, name: string): string {
+function getSpiedText(playerId: number, name: string): string {
   const spy = find("SpiesController")?.find(String(playerId), name);
   const total = spy ? getSpiedTotal(spy) : 0;
-  return total > 0 ? `Spied: ${formatBigNumbers(total)}${since(spy!.updatedAt)}` : "";
+  return total > 0 ? `Spied: ${formatBigNumbers(total)}${formatAge(spy!.updatedAt)}` : "";
 }
 
-function scoreText({ bsEstimate, fairFight, lastUpdated }: FFScouterPlayerStats): string {
+function formatFFScouterStats({ bsEstimate, fairFight, lastUpdated }: FFScouterPlayerStats): string {
   const parts = [
     ...(bsEstimate ? [`BS Est ${formatBigNumbers(bsEstimate)}`] : []),
     ...(fairFight === null ? [] : [`FF ${fairFight.toFixed(2)}`]),
   ];
-  return parts.length > 0 ? `FFScouter: ${parts.join(", ")}${since(lastUpdated)}` : "";
+  return parts.length > 0 ? `FFScouter: ${parts.join(", ")}${formatAge(lastUpdated)}` : "";
 }
 
-/** Puts whom to attack into a short text for others. */
+/** Shares an attack target as text, with a link to the attack page. */
 const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAttackDialog"]) => {
   const { close } = useOpenPage();
   const settings = the("SettingsProvider");
   const [{ outcome }] = useState(() => new FFScouterStatsState(playerId));
-  const lines: readonly (readonly [Told, string])[] = [
+  const lines: readonly (readonly [ShareOption, string])[] = [
     ["estimates", estimate === "" || estimate === "unk" ? "" : `Estimated: ${estimate}`],
-    ["spies", spiedText(playerId, name)],
-    ["ffscouter", outcome.is === "stats" ? scoreText(outcome.stats) : ""],
+    ["spies", getSpiedText(playerId, name)],
+    ["ffscouter", outcome.is === "stats" ? formatFFScouterStats(outcome.stats) : ""],
   ];
-  const known = lines.filter(([, text]) => text !== "");
-  const { shareAttackOptions: told } = settings;
-  const tick = (one: Told, on: boolean) => {
-    settings.shareOptions([...told.filter((other) => other !== one), ...(on ? [one] : [])]);
+  const availableLines = lines.filter(([, text]) => text !== "");
+  const { shareAttackOptions } = settings;
+  const setOption = (one: ShareOption, on: boolean) => {
+    settings.shareOptions([...shareAttackOptions.filter((other) => other !== one), ...(on ? [one] : [])]);
   };
-  const message = () => {
+  const createMessage = () => {
     const target = `Target: ${name} [${playerId}]`;
-    const chosen = known.filter(([one]) => told.includes(one)).map(([, text]) => text);
+    const chosen = availableLines.filter(([one]) => shareAttackOptions.includes(one)).map(([, text]) => text);
     const url = `URL: ${attackUrl(playerId)}`;
     return `${[target, ...chosen, url].join("\n")}\n`;
   };
   const copy = async () => {
-    if (await copyText(message(), { text: "Copied to the clipboard!", color: toastColors.green })) close();
+    if (await copyText(createMessage(), { text: "Copied to the clipboard!", color: toastColors.green })) close();
   };
   const { factionId } = the("UserController");
   const chat = find("SendbirdController");
-  const tell = async () => {
+  const sendToFactionChat = async () => {
     close();
-    if (await chat!.sendMessage(`faction-${factionId}`, message())) {
+    if (await chat!.sendMessage(`faction-${factionId}`, createMessage())) {
       showToast({ text: "Sent to your faction's chat!", color: toastColors.green });
     }
   };
@@ -90,31 +90,40 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
             Copy
           </Button>
           {chat?.isConfigured && factionId !== 0 && (
-            <Button variant="contained" startIcon={<Icon path={mdiForum} />} onClick={() => unawaited(tell, "chat")}>
+            <Button
+              variant="contained"
+              startIcon={<Icon path={mdiForum} />}
+              onClick={() => unawaited(sendToFactionChat, "chat")}
+            >
               Faction chat
             </Button>
           )}
         </>
       }
     >
-      {known.length > 0 && <p className="k-help">Select what to include in the message:</p>}
+      {availableLines.length > 0 && <p className="k-help">Select what to include in the message:</p>}
       <p>
         Target: {name} [{playerId}]
       </p>
-      {known.map(([one, text]) => (
-        <SwitchRow key={one} label={text} value={told.includes(one)} onChange={(on) => tick(one, on)} />
+      {availableLines.map(([one, text]) => (
+        <SwitchRow
+          key={one}
+          label={text}
+          value={shareAttackOptions.includes(one)}
+          onChange={(on) => setOption(one, on)}
+        />
       ))}
       {outcome.is === "loading" && <Skeleton rows={1} />}
       {outcome.is === "error" && (
         <p className="k-t12 k-red">FFScouter details could not be retrieved: {outcome.message}</p>
       )}
-      {known.length === 0 && outcome.is !== "loading" && (
+      {availableLines.length === 0 && outcome.is !== "loading" && (
         <p className="k-t12 k-red">
           There's no estimated stats, nor spied stats, nor FFScouter stats available. You will only be able to share the
           player name, ID and attack URL.
         </p>
       )}
-      {estimate === "" && known.length > 0 && (
+      {estimate === "" && availableLines.length > 0 && (
         <p className="k-t12 k-orange">
           Estimated stats not yet calculated. Perform a full update on this target to obtain them.
         </p>

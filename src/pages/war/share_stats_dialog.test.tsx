@@ -18,7 +18,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-test("what is shared waits for the battle scores that are on their way", async () => {
+test("waits for pending battle scores before sharing", async () => {
   register("SettingsProvider", new SettingsProvider()).ffScouterEnabledStatus = 1;
   const user = register("UserController", new UserController());
   runInAction(() => Object.assign(user, { apiKey: "key" }));

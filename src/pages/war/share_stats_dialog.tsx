@@ -22,10 +22,10 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 
-/** Battle scores that take longer are left out. */
-const longestMs = 5_000;
+/** Maximum wait for missing battle scores. Later ones aren't shared. */
+const maxWaitMs = 5_000;
 
-const members = () => the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
+const getMembers = () => the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
 const shareStats = (members: readonly SharedMember[]) =>
   shareText(createStatsText(members, the("SettingsProvider")), {
@@ -40,22 +40,23 @@ async function shareTable(members: readonly SharedMember[]) {
     await clientDevice.saveFile(...file);
 }
 
-/** Gives what is known to whoever takes it, unless there is nothing. */
-const share = (take: (members: readonly SharedMember[]) => Promise<void>) => async () => {
-  const told = getSharedMembers(members(), the("SettingsProvider"));
-  if (told.length === 0) showToast({ text: "No visible war targets with stats available.", color: toastColors.orange });
-  else await take(told);
+/** Returns a tap handler that shares the members' known stats, or shows a message if there are none. */
+const createShareHandler = (shareMembers: (members: readonly SharedMember[]) => Promise<void>) => async () => {
+  const sharedMembers = getSharedMembers(getMembers(), the("SettingsProvider"));
+  if (sharedMembers.length === 0)
+    showToast({ text: "No visible war targets with stats available.", color: toastColors.orange });
+  else await shareMembers(sharedMembers);
 };
 
-/** What is known of the enemy's strength, for the player's faction mates. */
+/** Shares the known stats of enemy members as text or as a CSV file. */
 const ShareStatsDialog = observer(() => {
   const { close } = useOpenPage();
   const [isWaiting, setIsWaiting] = useState(mayAskFFScouter);
   useEffect(() => {
-    // Browsers let a page share only soon after a tap: what is still to be asked can't wait for it.
+    // Loads missing battle scores before the tap: browsers allow sharing only shortly after one.
     const ids = the("WarController").members.map(({ memberId }) => memberId);
     const scores = Promise.resolve(find("FFScouterCacheController")?.ensureFresh(ids));
-    const wait = withTimeout(scores, longestMs, new Error("late")).finally(() => setIsWaiting(false));
+    const wait = withTimeout(scores, maxWaitMs, new Error("late")).finally(() => setIsWaiting(false));
     unawaited(wait, "battle scores to share");
   }, []);
   return (
@@ -65,7 +66,7 @@ const ShareStatsDialog = observer(() => {
           variant="outlined"
           startIcon={<Icon path={mdiShareVariant} />}
           loading={isWaiting}
-          onClick={() => unawaited(share(shareStats), "share stats")}
+          onClick={() => unawaited(createShareHandler(shareStats), "share stats")}
         >
           Share
         </Button>
@@ -73,7 +74,7 @@ const ShareStatsDialog = observer(() => {
           variant="outlined"
           startIcon={<Icon path={mdiTable} />}
           loading={isWaiting}
-          onClick={() => unawaited(share(shareTable), "share stats")}
+          onClick={() => unawaited(createShareHandler(shareTable), "share stats")}
         >
           Generate CSV
         </Button>

@@ -12,25 +12,25 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CollapsibleSection } from "../../widgets/list_sheet/collapsible_section.tsx";
 import { ScoreHelp } from "./score_help.tsx";
 import { ScorePreview } from "./score_preview.tsx";
-import { compact, importance, percent } from "./score_texts.ts";
+import { formatCompact, formatPercent, getImportanceLabel } from "./score_texts.ts";
 import "./smart_score.css";
 
-interface Row {
+interface ScoreFactorRow {
   weight: WarWeight;
   label: string;
   noun: string;
   attribute?: RangedAttribute;
-  /** Stands there while nothing is known of it. */
+  /** Text shown while no member has a known value. */
   help?: string;
 }
 
-const rows: readonly Row[] = [
+const basicFactorRows: readonly ScoreFactorRow[] = [
   { weight: "weightHospitalTime", label: "Hospital time", noun: "time", attribute: "Hospital" },
   { weight: "weightLife", label: "Life", noun: "life" },
   { weight: "weightFairFight", label: "Fair Fight", noun: "FF" },
   { weight: "weightLevel", label: "Level", noun: "level" },
 ];
-const statRows: readonly Row[] = [
+const statFactorRows: readonly ScoreFactorRow[] = [
   {
     weight: "weightEstimatedStats",
     label: "Estimated stats",
@@ -51,13 +51,13 @@ const statRows: readonly Row[] = [
   { weight: "weightDexterity", label: "Dexterity", noun: "stats", attribute: "Dex" },
 ];
 
-/** What makes somebody a good target, and who that would be. */
+/** Sets the weights of the smart score, which ranks targets, and previews the ranking. */
 export const SmartScoreTab = observer(() => {
   const { warSettings } = the("WarController");
   const [isHelpOpen, setIsHelpOpen] = useState(false);
   return (
     <>
-      <Activation />
+      <ActivationNotice />
       <p className="k-line">
         <b className="w-title">Smart Score weights</b>
         <IconButton
@@ -71,12 +71,15 @@ export const SmartScoreTab = observer(() => {
         Adjust how important each factor is. Negative values prioritize LOW attributes, positive values prioritize HIGH
         attributes.
       </p>
-      {rows.map((row) => (
-        <Weight key={row.weight} row={row} />
+      {basicFactorRows.map((row) => (
+        <WeightSlider key={row.weight} row={row} />
       ))}
-      <CollapsibleSection title="Stats weights" isActive={statRows.some(({ weight }) => warSettings[weight] !== 0)}>
-        {statRows.map((row) => (
-          <Weight key={row.weight} row={row} />
+      <CollapsibleSection
+        title="Stats weights"
+        isActive={statFactorRows.some(({ weight }) => warSettings[weight] !== 0)}
+      >
+        {statFactorRows.map((row) => (
+          <WeightSlider key={row.weight} row={row} />
         ))}
       </CollapsibleSection>
       <hr />
@@ -86,17 +89,19 @@ export const SmartScoreTab = observer(() => {
   );
 });
 
-const Activation = observer(() => {
+const ActivationNotice = observer(() => {
   const { currentSort, warSettings, sortTargets } = the("WarController");
   if (currentSort === "smartScore") return null;
-  const isSecond = warSettings.okayTargetsAtTop && warSettings.secondarySortForOkay === "smartScore";
+  const isSecondarySort = warSettings.okayTargetsAtTop && warSettings.secondarySortForOkay === "smartScore";
   return (
     <section className="w-activation">
       <p className="k-line">
         <Icon path={mdiInformationOutline} className="k-orange" />
-        {isSecond ? "Smart Score is active as Secondary Sort for 'Okay' targets." : "Smart Score sorting is NOT active"}
+        {isSecondarySort
+          ? "Smart Score is active as Secondary Sort for 'Okay' targets."
+          : "Smart Score sorting is NOT active"}
       </p>
-      {!isSecond && (
+      {!isSecondarySort && (
         <Button variant="contained" fullWidth onClick={() => sortTargets("smartScore")}>
           Activate Smart Score sorting
         </Button>
@@ -105,32 +110,32 @@ const Activation = observer(() => {
   );
 });
 
-const Weight = observer(({ row: { weight, label, noun, attribute, help } }: { row: Row }) => {
+const WeightSlider = observer(({ row: { weight, label, noun, attribute, help } }: { row: ScoreFactorRow }) => {
   const { changeSettings } = the("WarController");
-  // The others stay as they are while one is moved.
-  const [own] = useState(() => computed(() => the("WarController").warSettings[weight]));
-  const value = own.get();
+  // Observes only this weight, so that moving one slider doesn't render the others.
+  const [computedWeight] = useState(() => computed(() => the("WarController").warSettings[weight]));
+  const value = computedWeight.get();
   const tone = value > 0 ? "green" : value < 0 ? "red" : "quiet";
-  const middle = (value + 1) / 2;
+  const valueFraction = (value + 1) / 2;
   const style = {
     "--tone": `var(--${tone})`,
-    "--from": `${Math.min(0.5, middle) * 100}%`,
-    "--to": `${Math.max(0.5, middle) * 100}%`,
+    "--from": `${Math.min(0.5, valueFraction) * 100}%`,
+    "--to": `${Math.max(0.5, valueFraction) * 100}%`,
   } as CSSProperties;
   return (
     <section className="w-weight" style={style}>
       <h3 className="k-line">
         <span>
-          {label}: <b className={`k-${tone}`}>{value === 0 ? "Ignored (0%)" : percent(value)}</b>
+          {label}: <b className={`k-${tone}`}>{value === 0 ? "Ignored (0%)" : formatPercent(value)}</b>
         </span>
         {value !== 0 && <Icon path={value > 0 ? mdiArrowUpBold : mdiArrowDownBold} size="s" className={`k-${tone}`} />}
       </h3>
       {value !== 0 && (
         <p className={`k-t12 k-${tone}`}>
-          Target: {value > 0 ? "High" : "Low"} {noun} • Importance: {importance(value)}
+          Target: {value > 0 ? "High" : "Low"} {noun} • Importance: {getImportanceLabel(value)}
         </p>
       )}
-      {attribute && <Spread attribute={attribute} help={help} />}
+      {attribute && <AttributeRange attribute={attribute} help={help} />}
       <span className="ls-slider">
         <Slider
           track={false}
@@ -139,7 +144,7 @@ const Weight = observer(({ row: { weight, label, noun, attribute, help } }: { ro
           max={1}
           step={0.1}
           aria-label={label}
-          getAriaValueText={percent}
+          getAriaValueText={formatPercent}
           onChange={(_, next) => changeSettings({ [weight]: next })}
         />
       </span>
@@ -147,8 +152,8 @@ const Weight = observer(({ row: { weight, label, noun, attribute, help } }: { ro
   );
 });
 
-/** What the roster holds of it. */
-const Spread = observer(({ attribute, help }: { attribute: RangedAttribute; help?: string }) => {
+/** Shows the lowest and highest value among the members in the war roster. */
+const AttributeRange = observer(({ attribute, help }: { attribute: RangedAttribute; help?: string }) => {
   const { attributeRanges, members } = the("WarController");
   const { lowest, highest, count } = attributeRanges[attribute];
   const isHospital = attribute === "Hospital";
@@ -157,7 +162,7 @@ const Spread = observer(({ attribute, help }: { attribute: RangedAttribute; help
       ? "Includes targets currently in hospital"
       : "No targets in hospital"
     : count > 0
-      ? `Range: ${compact(lowest)} - ${compact(highest)} (${count} found)`
+      ? `Range: ${formatCompact(lowest)} - ${formatCompact(highest)} (${count} found)`
       : "No data found";
   return (
     <p className="k-t12 k-quiet">

@@ -5,25 +5,25 @@ import { warSorts } from "../../providers/war/war_order.ts";
 import { OkayPlayersOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
 const statsHelp = (direction: string) => `Spied/FFS ${direction}, then estimates ${direction}, then unknown`;
-const help = { statsDes: statsHelp("high to low"), statsAsc: statsHelp("low to high") };
+const sortHelp = { statsDes: statsHelp("high to low"), statsAsc: statsHelp("low to high") };
 
-/** Favourites are stored with it. */
-const stored = (sort: WarSortType) => `WarSortType.${sort}`;
+/** Returns the name under which a sort order is stored in the favorites. */
+const toStoredSort = (sort: WarSortType) => `WarSortType.${sort}`;
 
 export const SortingTab = observer(() => {
   const { currentSort, sortTargets, warSettings, changeSettings } = the("WarController");
   const { favoriteSorts, okayTargetsAtTop, secondarySortForOkay } = warSettings;
   const toggleFavorite = (sort: WarSortType) => {
-    const others = favoriteSorts.filter((one) => one !== stored(sort));
+    const others = favoriteSorts.filter((one) => one !== toStoredSort(sort));
     const isFavorite = others.length < favoriteSorts.length;
-    changeSettings({ favoriteSorts: isFavorite ? others : [...others, stored(sort)] });
+    changeSettings({ favoriteSorts: isFavorite ? others : [...others, toStoredSort(sort)] });
   };
   return (
     <SortOptions
       sorts={warSorts}
       selectedSort={currentSort}
-      favoriteSorts={warSortTypes.filter((sort) => favoriteSorts.includes(stored(sort)))}
-      help={help}
+      favoriteSorts={warSortTypes.filter((sort) => favoriteSorts.includes(toStoredSort(sort)))}
+      help={sortHelp}
       onChoose={sortTargets}
       onFavorite={toggleFavorite}
       hospitalOptions={

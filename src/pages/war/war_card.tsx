@@ -33,22 +33,22 @@ import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 
 interface Props {
   member: Member;
-  /** Among those shown: "3/64". */
-  place: string;
-  /** There are others of other factions. */
-  tellsFaction: boolean;
+  /** Position in the visible list, e.g. "3/64". */
+  positionText: string;
+  /** Whether the card shows the faction's name, since the list contains several factions. */
+  showsFaction: boolean;
 }
 
-/** One of the enemy: who, can I hit them now, how strong, notes. */
-export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
+/** Card of an enemy member: status, strength, last attack and notes. */
+export const WarCard = observer(({ member, positionText, showsFaction }: Props) => {
   const war = the("WarController");
   const { memberId: playerId, status, level, factionName, pinned, bounty, respectGain } = member;
   const name = member.name ?? `[${playerId}]`;
-  const mark = war.refresh.statusOf(playerId);
+  const refreshResult = war.refresh.statusOf(playerId);
   const known = { playerId, playerName: member.name };
-  const leads = leadOf(member);
+  const leaderRole = getLeaderRole(member);
 
-  const start = [hiding(playerId, name), pinning(playerId, pinned)];
+  const start = [createHideAction(playerId, name), createPinAction(playerId, pinned)];
   const end = getPanicTargetActions({ id: playerId, name, level, factionName });
   const refresh = async () => {
     const isDone = await war.updates.updateMember(playerId);
@@ -59,15 +59,20 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
   };
   return (
     <SwipeCard name={name} startActions={start} endActions={end}>
-      <PlayerCard name={name} refreshResult={mark} isPinned={pinned} isPanicTarget={isPanicTarget(playerId)}>
+      <PlayerCard name={name} refreshResult={refreshResult} isPinned={pinned} isPanicTarget={isPanicTarget(playerId)}>
         <CardRow position="first">
           <AttackNameButton
             name={name}
             state={status.state}
-            onAttack={(tap) => unawaited(attackFrom(playerId, name, tap), "attack")}
+            onAttack={(tap) => unawaited(startAttackSeriesAt(playerId, name, tap), "attack")}
           />
-          {(tellsFaction || leads) && (
-            <FactionNameButton name={name} factionName={factionName} position={member.position} leaderRole={leads} />
+          {(showsFaction || leaderRole) && (
+            <FactionNameButton
+              name={name}
+              factionName={factionName}
+              position={member.position}
+              leaderRole={leaderRole}
+            />
           )}
           <span className="pc-end pc-tight">
             <IconButton
@@ -77,7 +82,11 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
             />
             <span className="pc-level">L{level}</span>
             <ProfileCheckAddButton isOnCard playerId={playerId} playerName={name} />
-            <RefreshButton name={name} isRunning={mark === "running"} onTap={() => unawaited(refresh, "member")} />
+            <RefreshButton
+              name={name}
+              isRunning={refreshResult === "running"}
+              onTap={() => unawaited(refresh, "member")}
+            />
           </span>
         </CardRow>
         <CardRow>
@@ -137,7 +146,7 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
                 )
               }
             />
-            <span className="k-t11 k-brown">{place}</span>
+            <span className="k-t11 k-brown">{positionText}</span>
             <CardMenu name={name} actions={[...start, ...end]} />
           </span>
         </CardRow>
@@ -146,12 +155,12 @@ export const WarCard = observer(({ member, place, tellsFaction }: Props) => {
   );
 });
 
-function leadOf({ memberId, factionLeader, factionColeader }: Member) {
+function getLeaderRole({ memberId, factionLeader, factionColeader }: Member) {
   if (memberId === factionLeader) return "leader";
   return memberId === factionColeader ? "coLeader" : undefined;
 }
 
-function hiding(playerId: number, name: string): CardAction {
+function createHideAction(playerId: number, name: string): CardAction {
   const { hideMember } = the("WarController");
   const run = () => {
     hideMember(playerId, true);
@@ -161,17 +170,20 @@ function hiding(playerId: number, name: string): CardAction {
   return { path: mdiEyeOffOutline, label: "Hide", color: "#616161", run };
 }
 
-function pinning(playerId: number, isPinned: boolean): CardAction {
+function createPinAction(playerId: number, isPinned: boolean): CardAction {
   const run = () => the("WarController").pinMember(playerId, !isPinned);
   return { path: isPinned ? mdiPinOff : mdiPin, label: isPinned ? "Unpin" : "Pin", color: "#2E7D32", run };
 }
 
-/** Whoever follows in the roster is next. */
-function attackFrom(playerId: number, name: string, tap: "chainShort" | "chainLong") {
-  const shown = the("WarController").visibleMembers.map(({ member }) => ({
+/** Starts an attack series with this player and all visible members below in the roster. */
+function startAttackSeriesAt(playerId: number, name: string, tap: "chainShort" | "chainLong") {
+  const visiblePlayers = the("WarController").visibleMembers.map(({ member }) => ({
     playerId: member.memberId,
     name: member.name ?? "",
   }));
-  const first = shown.findIndex((one) => one.playerId === playerId);
-  return startAttackSeries(first === -1 ? [{ playerId, name }] : shown.slice(first), { tap, warMembers: true });
+  const startIndex = visiblePlayers.findIndex((one) => one.playerId === playerId);
+  return startAttackSeries(startIndex === -1 ? [{ playerId, name }] : visiblePlayers.slice(startIndex), {
+    tap,
+    warMembers: true,
+  });
 }

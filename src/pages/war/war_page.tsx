@@ -32,7 +32,7 @@ import { WarPageState } from "./war_page_state.ts";
 import { WarRoster } from "./war_roster.tsx";
 import { WarSettingsSheet } from "./war_settings_sheet.tsx";
 
-const tour: readonly TourStep[] = [
+const tourSteps: readonly TourStep[] = [
   {
     id: "war",
     target: "#war-add",
@@ -48,40 +48,40 @@ const tour: readonly TourStep[] = [
 ];
 const tourDelayMs = 1000;
 
-type Opened = "" | "add" | "hidden" | "sheet";
+type OpenedDialog = "" | "add" | "hidden" | "sheet";
 
-/** The enemy's factions: whom can the player hit now? */
+/** Lists the members of enemy factions, with filters and updates. */
 const WarPage = observer(() => {
   const war = the("WarController");
   const [page] = useState(() => new WarPageState());
-  const [opened, open] = useState<Opened>("");
-  const [byPlayer, setByPlayer] = useState(false);
+  const [openedDialog, setOpenedDialog] = useState<OpenedDialog>("");
+  const [usesPlayerId, setUsesPlayerId] = useState(false);
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isInFront = useIsTabVisible();
+  const isTabVisible = useIsTabVisible();
   useEffect(() => {
-    if (!isInFront) return;
-    const leave = page.follow();
-    const timer = window.setTimeout(() => startGuidedTour(tour), tourDelayMs);
+    if (!isTabVisible) return;
+    const stopAutoRefresh = page.startAutoRefresh();
+    const timer = window.setTimeout(() => startGuidedTour(tourSteps), tourDelayMs);
     return () => {
-      leave();
+      stopAutoRefresh();
       window.clearTimeout(timer);
     };
-  }, [isInFront, page]);
+  }, [isTabVisible, page]);
   useOnLeaveTab(war.updates.stop);
-  const close = () => open("");
-  const { lastError: problem } = war.updates;
+  const close = () => setOpenedDialog("");
+  const { lastError } = war.updates;
   return (
     <PageFrame
       title="War"
       scrollRef={setScroller}
       fixedContent={
-        problem &&
-        war.factions.length > 0 && <StaleNotice text={`Not all here is up to date: ${problem.zendraErrorDetails}`} />
+        lastError &&
+        war.factions.length > 0 && <StaleNotice text={`Not all here is up to date: ${lastError.zendraErrorDetails}`} />
       }
       actions={
         <span className="k-many">
           <span id="war-add">
-            <IconButton path={mdiShieldPlus} label="Add faction" caption="Add" onTap={() => open("add")} />
+            <IconButton path={mdiShieldPlus} label="Add faction" caption="Add" onTap={() => setOpenedDialog("add")} />
           </span>
           <span id="war-update">
             <UpdateButton page={page} />
@@ -91,9 +91,9 @@ const WarPage = observer(() => {
             label="Sort and filter"
             caption="Sort"
             className={hasActiveSettings(war.effectiveSettings, war.currentSort) ? "k-in-force" : ""}
-            onTap={() => open(opened === "sheet" ? "" : "sheet")}
+            onTap={() => setOpenedDialog(openedDialog === "sheet" ? "" : "sheet")}
           />
-          <Options page={page} open={open} />
+          <OptionsMenu page={page} open={setOpenedDialog} />
           <IconButton
             path={mdiSwordCross}
             label="Ranked wars"
@@ -108,29 +108,35 @@ const WarPage = observer(() => {
         <QuickFilters page={page} />
       </div>
       <EnemyActivity />
-      <LeftOut />
+      <HiddenCounts />
       {war.initialised && scroller ? (
-        <WarRoster scroller={scroller} onAddFaction={() => open("add")} onShowAll={() => page.filter(war.showAll)} />
+        <WarRoster
+          scroller={scroller}
+          onAddFaction={() => setOpenedDialog("add")}
+          onShowAll={() => page.applyFilter(war.showAll)}
+        />
       ) : (
         <Loading />
       )}
-      <WarSettingsSheet open={opened === "sheet"} onClose={close} />
-      {opened === "add" && <AddFactionDialog byPlayer={byPlayer} setByPlayer={setByPlayer} onClose={close} />}
-      {opened === "hidden" && <HiddenMembersDialog onClose={close} />}
+      <WarSettingsSheet open={openedDialog === "sheet"} onClose={close} />
+      {openedDialog === "add" && (
+        <AddFactionDialog usesPlayerId={usesPlayerId} setUsesPlayerId={setUsesPlayerId} onClose={close} />
+      )}
+      {openedDialog === "hidden" && <HiddenMembersDialog onClose={close} />}
     </PageFrame>
   );
 });
 export default WarPage;
 
-/** A tap updates quickly, a long press fully; while that runs, a tap ends it. */
+/** Updates the roster: a tap does a quick update, a long press a full one. A tap during a full update stops it. */
 const UpdateButton = observer(({ page }: { page: WarPageState }) => {
-  const { currentRun: running, isQuickRunning, stop } = the("WarController").updates;
-  if (running) {
+  const { currentRun, isQuickRunning, stop } = the("WarController").updates;
+  if (currentRun) {
     return (
       <span className="k-counted">
         <IconButton path={mdiStop} label="Stop updating" caption="Stop" className="k-in-force" onTap={stop} />
         <span className="k-counter">
-          {running.doneCount}/{running.totalCount}
+          {currentRun.doneCount}/{currentRun.totalCount}
         </span>
       </span>
     );
@@ -147,7 +153,7 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
   );
 });
 
-const Options = observer(({ page, open }: { page: WarPageState; open(what: Opened): void }) => {
+const OptionsMenu = observer(({ page, open }: { page: WarPageState; open(what: OpenedDialog): void }) => {
   const { hiddenMembers, updates } = the("WarController");
   const actions: MenuAction[] = [
     manageSpiesAction,
@@ -165,21 +171,21 @@ const Options = observer(({ page, open }: { page: WarPageState; open(what: Opene
   return <MenuButton path={mdiCog} label="Options" caption actions={actions} />;
 });
 
-/** Whom the roster leaves out beside its filters. */
-const LeftOut = observer(() => {
+/** Shows how many factions and members the player has hidden. */
+const HiddenCounts = observer(() => {
   const { factions, hiddenMembers } = the("WarController");
-  const away = factions.filter(({ hidden }) => hidden).length;
-  const hidden = hiddenMembers.length;
+  const hiddenFactionCount = factions.filter(({ hidden }) => hidden).length;
+  const hiddenMemberCount = hiddenMembers.length;
   return (
     <>
-      {away > 0 && (
+      {hiddenFactionCount > 0 && (
         <p className="pc-note k-orange">
-          {formatCount(away, "faction")} {away === 1 ? "is" : "are"} filtered out
+          {formatCount(hiddenFactionCount, "faction")} {hiddenFactionCount === 1 ? "is" : "are"} filtered out
         </p>
       )}
-      {hidden > 0 && (
+      {hiddenMemberCount > 0 && (
         <p className="pc-note">
-          {formatCount(hidden, "target")} {hidden === 1 ? "is" : "are"} hidden
+          {formatCount(hiddenMemberCount, "target")} {hiddenMemberCount === 1 ? "is" : "are"} hidden
         </p>
       )}
     </>

@@ -8,69 +8,71 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** Who comes back within this time sees what they left. So long it also rests after the game didn't tell all. */
-const freshSeconds = 30;
-/** Who watches the roster sees it change by itself. */
-const watchedSeconds = 60;
-/** Who tries one switch after the other doesn't use up the calls that the game allows in a minute. */
-const stillTrueSeconds = 10;
-/** From here on a full update takes more than half a minute. */
-const manyMembers = 60;
-/** What its toasts are about. */
-const about = "war update";
-/** They go by what only a full update brings. */
-const sortsOfDetails: Partial<Record<WarSortType, string>> = {
+/** Returning to the page refreshes the roster only after this time. Also the pause after an incomplete update. */
+const minRefreshIntervalSeconds = 30;
+/** How often a visible roster is refreshed automatically. */
+const autoRefreshIntervalSeconds = 60;
+/** Minimum time between refreshes caused by filter changes. Protects the game's limit of requests per minute. */
+const filterRefreshIntervalSeconds = 10;
+/** With more members, a full update takes over half a minute, so a message announces that. */
+const slowUpdateMemberCount = 60;
+/** Groups the toasts about roster updates, so that a new toast replaces the previous one. */
+const toastSubject = "war update";
+/** Sort orders that need data from a full update. */
+const fullUpdateSortLabels: Partial<Record<WarSortType, string>> = {
   lifeDes: "Life Descending",
   lifeAsc: "Life Ascending",
   bounty: "Bounty Amount",
 };
 
-function hintForSort(): string {
-  const label = sortsOfDetails[the("WarController").currentSort];
+function getFullUpdateHint(): string {
+  const label = fullUpdateSortLabels[the("WarController").currentSort];
   return label
     ? `current SORT selection (${label}) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!`
     : "";
 }
 
-/** Brings the roster up to date as the player comes, taps and filters, and tells them how it went. */
+/** Refreshes the war roster automatically or on request, and shows the result. */
 export class WarPageState {
   private _updatedAt = 0;
-  private _endToast: () => void = () => undefined;
-  private _full: Promise<void> | null = null;
+  private _closeFilterToast: () => void = () => undefined;
+  private _fullUpdatePromise: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<WarPageState, "_updatedAt" | "_endToast" | "_full" | "_age">(
+    makeAutoObservable<WarPageState, "_updatedAt" | "_closeFilterToast" | "_fullUpdatePromise" | "_secondsSinceUpdate">(
       this,
-      { _updatedAt: false, _endToast: false, _full: false, _age: false },
+      { _updatedAt: false, _closeFilterToast: false, _fullUpdatePromise: false, _secondsSinceUpdate: false },
       { autoBind: true },
     );
   }
 
-  /** The page came in front of the player. */
-  async show() {
+  /** Refreshes the roster when the page becomes visible, unless the last update is recent. */
+  async refreshOnShow() {
     const isFirst = this._updatedAt === 0;
-    // They may have begun to prefer them elsewhere.
+    // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
     the("WarController").updates.fetchScores();
-    if (this._age < freshSeconds) return;
-    await this._updateBeside();
-    const hint = hintForSort();
+    if (this._secondsSinceUpdate < minRefreshIntervalSeconds) return;
+    await this._updateInBackground();
+    const hint = getFullUpdateHint();
     if (isFirst && hint !== "" && the("WarController").members.length > 0)
       showToast({ text: `Your ${hint}`, color: toastColors.orange, seconds: 5 });
   }
 
-  /** Keeps what the player watches up to date, until the returned function is called. */
-  follow(): () => void {
-    unawaited(this.show, "war roster");
-    return ticker.every(1, this._look);
+  /** Refreshes the roster regularly until the returned function is called. */
+  startAutoRefresh(): () => void {
+    unawaited(this.refreshOnShow, "war roster");
+    return ticker.every(1, this._refreshIfDue);
   }
-  private _look() {
+  private _refreshIfDue() {
     const { factions, updates } = the("WarController");
-    const isDue = this._age >= (updates.lastError ? freshSeconds : watchedSeconds) && factions.length > 0;
-    if (isDue) unawaited(this._updateBeside(), "war roster");
+    const isDue =
+      this._secondsSinceUpdate >= (updates.lastError ? minRefreshIntervalSeconds : autoRefreshIntervalSeconds) &&
+      factions.length > 0;
+    if (isDue) unawaited(this._updateInBackground(), "war roster");
   }
 
   async updateQuickly() {
-    showToast({ text: "Fetching information, please wait...", subject: about, isAboutWorkInProgress: true });
+    showToast({ text: "Fetching information, please wait...", subject: toastSubject, isAboutWorkInProgress: true });
     const isSame = createSamePlayerCheck();
     const { updatedCount: updated, error } = await this._update(the("WarController").updates.updateQuickly);
     if (!isSame()) return;
@@ -78,35 +80,35 @@ export class WarPageState {
       const text = error
         ? "There was a problem getting information from the API, please try again later!"
         : "No targets to update!";
-      showToast({ text, subject: about, color: toastColors.orange, seconds: 5 });
+      showToast({ text, subject: toastSubject, color: toastColors.orange, seconds: 5 });
       return;
     }
     const [result, color] = error
       ? [`Updated ${updated} war targets, but the game didn't tell all!`, toastColors.orange]
       : [`Successfully updated ${updated} war targets!`, toastColors.green];
-    const hint = hintForSort();
+    const hint = getFullUpdateHint();
     const text = `${result}\n\nA quick update was performed (only stats, state and online status).`;
-    showToast({ text: hint ? `${text}\n\nNOTE: your ${hint}` : text, subject: about, color, seconds: 5 });
+    showToast({ text: hint ? `${text}\n\nNOTE: your ${hint}` : text, subject: toastSubject, color, seconds: 5 });
   }
 
-  /** Who presses again before it shows how far it is hears of it once. */
+  /** Runs a full update. Calls during an update share its result, so that only one message appears. */
   updateFully(): Promise<void> {
-    this._full ??= this._updateFully().finally(() => {
-      this._full = null;
+    this._fullUpdatePromise ??= this._updateFully().finally(() => {
+      this._fullUpdatePromise = null;
     });
-    return this._full;
+    return this._fullUpdatePromise;
   }
 
   private async _updateFully() {
     const war = the("WarController");
     const count = war.visibleMembers.length;
     if (count === 0) {
-      showToast({ text: "No targets to update!", subject: about, color: toastColors.orange });
+      showToast({ text: "No targets to update!", subject: toastSubject, color: toastColors.orange });
       return;
     }
-    if (count > manyMembers) {
+    if (count > slowUpdateMemberCount) {
       const text = `Updating ${count} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
-      showToast({ text, subject: about, color: toastColors.green, isAboutWorkInProgress: true });
+      showToast({ text, subject: toastSubject, color: toastColors.green, isAboutWorkInProgress: true });
     }
     this._updatedAt = clock.seconds();
     const { updatedCount, failedCount, totalCount, doneCount, isStopped } = await war.updates.updateFully();
@@ -115,34 +117,34 @@ export class WarPageState {
       : failedCount > 0
         ? [`Updated ${updatedCount} war targets, but ${failedCount} failed!`, toastColors.orange]
         : [`Successfully updated ${updatedCount} war targets!`, toastColors.green];
-    showToast({ text, subject: about, color });
+    showToast({ text, subject: toastSubject, color });
   }
 
-  /** The roster answers at once; what the game says of it comes when it comes. */
-  filter(change: () => void) {
+  /** Changes a filter immediately, then refreshes the roster in the background. */
+  applyFilter(change: () => void) {
     change();
-    const { activeFilters, effectiveSettings: settingsInForce } = the("WarController");
-    // With the last switch off the sheet's ranges may still hide somebody.
-    const filters = activeFilters.length === 0 && hasActiveRangeFilters(settingsInForce) ? ["ranges"] : activeFilters;
+    const { activeFilters, effectiveSettings } = the("WarController");
+    // Names the sheet's range filters if no switch is active: they may still hide members.
+    const filters = activeFilters.length === 0 && hasActiveRangeFilters(effectiveSettings) ? ["ranges"] : activeFilters;
     const text = filters.length === 0 ? "Showing all targets" : `Filters: ${filters.join(", ")}`;
-    this._endToast();
-    this._endToast = showToast({ text });
-    if (this._age >= stillTrueSeconds) unawaited(this._updateBeside(), "war roster");
+    this._closeFilterToast();
+    this._closeFilterToast = showToast({ text });
+    if (this._secondsSinceUpdate >= filterRefreshIntervalSeconds) unawaited(this._updateInBackground(), "war roster");
   }
 
-  /** In seconds; long also when the clock was set back meanwhile. */
-  private get _age(): number {
+  /** Seconds since the last update. Absolute, so that a clock set back doesn't block updates. */
+  private get _secondsSinceUpdate(): number {
     return Math.abs(clock.seconds() - this._updatedAt);
   }
 
-  /** Also beside a full update, which may take minutes, but not while that waits for the game to answer again. */
-  private async _updateBeside() {
-    const { currentRun: running, updateInBackground: follow } = the("WarController").updates;
-    if (!running?.isBlocked) await this._update(follow);
+  /** Runs a quick update, even during a long full update, unless that is blocked by the game's request limit. */
+  private async _updateInBackground() {
+    const { currentRun, updateInBackground } = the("WarController").updates;
+    if (!currentRun?.isBlocked) await this._update(updateInBackground);
   }
 
-  private _update(ask: WarUpdates["updateQuickly"]) {
+  private _update(runUpdate: WarUpdates["updateQuickly"]) {
     this._updatedAt = clock.seconds();
-    return ask();
+    return runUpdate();
   }
 }

@@ -26,7 +26,7 @@ let platform: TestPlatform;
 let war: WarController;
 let toasts: string[];
 
-const member = (name: string, level: number, state: string) => ({
+const createMember = (name: string, level: number, state: string) => ({
   name,
   level,
   status: { state, description: state, color: state === "Okay" ? "green" : "red", until: now + 90 },
@@ -42,10 +42,10 @@ beforeEach(async () => {
   register("ChainStatusController", new ChainStatusController());
   register("WebViewProvider", { openBrowserPreference } as never);
   const members = new Map([
-    ["11", member("Ada", 50, "Okay")],
-    ["12", member("Bo", 40, "Hospital")],
-    ["13", member("Cy", 30, "Okay")],
-    ["14", member("Di", 20, "Okay")],
+    ["11", createMember("Ada", 50, "Okay")],
+    ["12", createMember("Bo", 40, "Hospital")],
+    ["13", createMember("Cy", 30, "Okay")],
+    ["14", createMember("Di", 20, "Okay")],
   ]);
   await prefs.setWarFactions([writeJson({ ID: 5, name: "Fox &amp; Thistle", leader: 13, members })]);
   war = register("WarController", new WarController());
@@ -60,9 +60,9 @@ afterEach(async () => {
   await platform.end();
 });
 
-const names = () => screen.queryAllByRole("article").map((card) => card.getAttribute("aria-label"));
+const getCardNames = () => screen.queryAllByRole("article").map((card) => card.getAttribute("aria-label"));
 
-test("switches answer before the game does, and an attack leads through whom the player sees", async () => {
+test("applies filters before the game answers, and attacks only visible members", async () => {
   const never = new Promise<never>(() => undefined);
   for (const call of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
     vi.spyOn(ApiCallsV1, call).mockReturnValue(never);
@@ -72,10 +72,10 @@ test("switches answer before the game does, and an attack leads through whom the
       <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />
     </>,
   );
-  expect(names()).toEqual(["Ada", "Bo", "Cy", "Di"]);
+  expect(getCardNames()).toEqual(["Ada", "Bo", "Cy", "Di"]);
   const okay = screen.getByRole("button", { name: "Only who is okay" });
   fireEvent.click(okay);
-  expect([names(), toasts]).toEqual([["Ada", "Cy", "Di"], ["Filters: okay"]]);
+  expect([getCardNames(), toasts]).toEqual([["Ada", "Cy", "Di"], ["Filters: okay"]]);
 
   fireEvent.click(screen.getByText("Cy"));
   await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
@@ -85,25 +85,25 @@ test("switches answer before the game does, and an attack leads through whom the
   });
 
   fireEvent.click(okay);
-  expect([names().length, toasts.at(-1)]).toEqual([4, "Showing all targets"]);
+  expect([getCardNames().length, toasts.at(-1)]).toEqual([4, "Showing all targets"]);
 
   act(() => war.changeSettings({ filtersEnabled: true, levelRange: { start: 99, end: 100 } }));
   fireEvent.click(okay);
   fireEvent.click(okay);
-  expect([names(), toasts.at(-1)]).toEqual([[], "Filters: ranges"]);
+  expect([getCardNames(), toasts.at(-1)]).toEqual([[], "Filters: ranges"]);
 });
 
-test("whom the player pins stands apart above the others, whom they hide is gone until they take it back", async () => {
+test("shows pinned members above the others, and hides members until the player restores them", async () => {
   render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
   fireEvent.click(screen.getAllByText("Pin")[2]!);
-  expect(names()).toEqual(["Cy", "Ada", "Bo", "Di"]);
+  expect(getCardNames()).toEqual(["Cy", "Ada", "Bo", "Di"]);
   screen.getByText("UNPINNED");
   fireEvent.click(screen.getAllByText("Hide")[1]!);
-  expect([names(), toasts]).toEqual([["Cy", "Bo", "Di"], ["Ada is hidden"]]);
+  expect([getCardNames(), toasts]).toEqual([["Cy", "Bo", "Di"], ["Ada is hidden"]]);
   expect(war.hiddenMembers.map(({ name }) => name)).toEqual(["Ada"]);
 });
 
-test("cards are alike whatever is known of the enemy, and tell their faction where several are seen", async () => {
+test("keeps the card's layout when data is missing, and shows the faction's name only if there are several", async () => {
   render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
   const card = () => within(screen.getByRole("article", { name: "Ada" }));
   const rows = () => [...screen.getByRole("article", { name: "Ada" }).querySelectorAll(".pc-row:not(button)")];
@@ -121,12 +121,12 @@ test("cards are alike whatever is known of the enemy, and tell their faction whe
   expect(card().queryByText("Fox & Thistle")).toBeNull();
 });
 
-test("a roster that the player watches follows the game each minute, and sooner when it didn't tell all", async () => {
+test("refreshes a visible roster every minute, and sooner after an incomplete update", async () => {
   const asked = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(war.factions[0]!);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ status: { state: "Okay" } } as never);
   const page = new WarPageState();
-  const leave = page.follow();
+  const leave = page.startAutoRefresh();
   const after = async (seconds: number) => {
     clock.step(seconds * 1000);
     ticker.tick();
@@ -134,7 +134,7 @@ test("a roster that the player watches follows the game each minute, and sooner 
     return asked.mock.calls.length;
   };
   expect([await after(0), await after(59), await after(1)]).toEqual([1, 1, 2]);
-  // The game's first answer may set the clock right.
+  // The first response of the game may correct the clock.
   expect([await after(-3600), await after(59), await after(1)]).toEqual([3, 3, 4]);
   asked.mockResolvedValueOnce(new ApiError());
   expect([await after(60), await after(29), await after(1), await after(30)]).toEqual([5, 5, 6, 6]);
@@ -142,27 +142,27 @@ test("a roster that the player watches follows the game each minute, and sooner 
   expect(await after(60)).toBe(6);
 });
 
-test("who has just come to prefer battle scores sees them when they come back to the roster", async () => {
+test("loads battle scores on return to the roster after the player has enabled them", async () => {
   for (const call of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
     vi.spyOn(ApiCallsV1, call).mockResolvedValue(new ApiError());
   const ensureFresh = vi.fn(async () => 0);
   standIn("FFScouterCacheController", { ensureFresh, get: () => undefined });
   const page = new WarPageState();
-  await page.show();
+  await page.refreshOnShow();
   expect(ensureFresh).not.toHaveBeenCalled();
   the("SettingsProvider").preferFFScouterOverEstimated = true;
-  await page.show();
+  await page.refreshOnShow();
   expect(ensureFresh).toHaveBeenCalledWith([11, 12, 13, 14]);
 });
 
-test("a full update that takes long doesn't keep the roster from following the game", async () => {
+test("keeps refreshing the roster during a long full update", async () => {
   const asked = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(war.factions[0]!);
   for (const call of ["getAttacks", "getOwnProfileBasic", "getOwnPersonalStats"] as const)
     vi.spyOn(ApiCallsV1, call).mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockReturnValue(new Promise(() => undefined));
   const page = new WarPageState();
   void page.updateFully();
-  const leave = page.follow();
+  const leave = page.startAutoRefresh();
   await vi.waitFor(() => expect(war.updates.currentRun).not.toBeNull());
   clock.step(60_000);
   ticker.tick();
@@ -172,13 +172,13 @@ test("a full update that takes long doesn't keep the roster from following the g
   war.updates.stop();
 });
 
-test("an order by what only a full update brings says so at the first look and with each quick update", async () => {
+test("explains on the first visit and on quick updates that the sort order needs a full update", async () => {
   war.sortTargets("bounty");
   vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(war.factions[0]!);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ status: { state: "Okay" } } as never);
   const page = new WarPageState();
-  await page.show();
+  await page.refreshOnShow();
   const hint =
     "our current SORT selection (Bounty Amount) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!";
   expect(toasts).toEqual([`Y${hint}`]);
@@ -191,29 +191,29 @@ test("an order by what only a full update brings says so at the first look and w
   ]);
 });
 
-test("who sees nobody gets everybody back with one tap, whatever left them out", async () => {
+test("shows all members again with one tap when filters hide everybody", async () => {
   war.setOnlineFilter(2);
   war.changeSettings({ filtersEnabled: true, levelRange: { start: 90, end: 100 } });
   render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
   screen.getByText("None of 4 members passes your filters.");
   fireEvent.click(screen.getByRole("button", { name: "Show all" }));
-  expect(names()).toHaveLength(4);
-  // Where the player is hasn't been told yet.
+  expect(getCardNames()).toHaveLength(4);
+  // The player's location isn't known yet, so this filter has no effect.
   act(() => war.setCountryFilterActive(true));
-  expect(names()).toHaveLength(4);
+  expect(getCardNames()).toHaveLength(4);
   await act(() => war.filterFaction(5));
-  expect(names()).toHaveLength(0);
+  expect(getCardNames()).toHaveLength(0);
   fireEvent.click(screen.getByRole("button", { name: "Show them" }));
-  await vi.waitFor(() => expect(names()).toHaveLength(4));
+  await vi.waitFor(() => expect(getCardNames()).toHaveLength(4));
 });
 
-test("whom the hospital lets go can be hit from that moment on, before the game says so", () => {
+test("treats members as available once their hospital time is over, before the game reports it", () => {
   war.setOkayRedFilter(1);
   render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
   const after = (seconds: number) => {
     clock.step(seconds * 1000);
     act(() => ticker.tick());
-    return names();
+    return getCardNames();
   };
   expect([after(94), after(1)]).toEqual([
     ["Ada", "Cy", "Di"],

@@ -16,15 +16,15 @@ import { useRetries } from "../../widgets/common/use_retries.ts";
 import { addById } from "../../widgets/player_lists/add_by_id.ts";
 import { WarCard } from "./war_card.tsx";
 
-/** A player at war needn't look for the enemy's id. */
-const NoEnemyYet = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
-  const [ranked] = useState(() => new RankedWarsState());
-  const isInFront = useIsTabVisible();
+/** Shown without enemy factions. Offers to add the opponent from the user's current ranked war. */
+const NoEnemyMessage = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
+  const [rankedWars] = useState(() => new RankedWarsState());
+  const isTabVisible = useIsTabVisible();
   useEffect(() => {
-    if (isInFront) unawaited(ranked.load, "ranked wars");
-  }, [ranked, isInFront]);
-  useRetries(isInFront && ranked.error !== null, ranked.load);
-  const enemy = ranked.findEnemyFaction(the("UserController").factionId, clock.seconds());
+    if (isTabVisible) unawaited(rankedWars.load, "ranked wars");
+  }, [rankedWars, isTabVisible]);
+  useRetries(isTabVisible && rankedWars.error !== null, rankedWars.load);
+  const enemy = rankedWars.findEnemyFaction(the("UserController").factionId, clock.seconds());
   return (
     <EmptyMessage icon={mdiShieldPlus} text="You have no enemy faction yet.">
       <Button
@@ -34,12 +34,12 @@ const NoEnemyYet = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
       >
         Add faction
       </Button>
-      {enemy && <RankedEnemy {...enemy} />}
+      {enemy && <AddRankedEnemyButton {...enemy} />}
     </EmptyMessage>
   );
 });
 
-function RankedEnemy({ id, name }: { id: string; name: string }) {
+function AddRankedEnemyButton({ id, name }: { id: string; name: string }) {
   const [isBusy, setIsBusy] = useState(false);
   const add = async () => {
     setIsBusy(true);
@@ -67,23 +67,23 @@ interface Props {
   onShowAll(): void;
 }
 
-/** Whom the player can attack, in their order. */
+/** Lists the members whom the player can attack, filtered and sorted. */
 export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props) => {
   const war = the("WarController");
-  const { factions, members, visibleMembers: current, activeFilters, warSettings } = war;
-  // A slider or switch that changes it answers the finger first.
-  const shown = useDeferredValue(current);
-  if (factions.length === 0) return <NoEnemyYet onAddFaction={onAddFaction} />;
-  const seen = factions.filter(({ hidden }) => !hidden).length;
-  if (seen === 0) {
-    const show = () => Promise.all(factions.map(({ ID: id }) => war.filterFaction(id!)));
+  const { factions, members, visibleMembers, activeFilters, warSettings } = war;
+  // Defers the list, so that sliders and switches respond immediately.
+  const deferredMembers = useDeferredValue(visibleMembers);
+  if (factions.length === 0) return <NoEnemyMessage onAddFaction={onAddFaction} />;
+  const shownFactionCount = factions.filter(({ hidden }) => !hidden).length;
+  if (shownFactionCount === 0) {
+    const showAllFactions = () => Promise.all(factions.map(({ ID: id }) => war.filterFaction(id!)));
     return (
       <EmptyMessage icon={mdiEyeOffOutline} text="You have hidden all enemy factions.">
-        <Button onClick={() => unawaited(show, "hidden factions")}>Show them</Button>
+        <Button onClick={() => unawaited(showAllFactions, "hidden factions")}>Show them</Button>
       </EmptyMessage>
     );
   }
-  if (current.length === 0) {
+  if (visibleMembers.length === 0) {
     if (activeFilters.length === 0 && !warSettings.filtersEnabled)
       return <EmptyMessage icon={mdiEyeOffOutline} text="Nobody here is left to attack." />;
     return (
@@ -95,18 +95,26 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
       </EmptyMessage>
     );
   }
-  const hasSeveral = seen > 1;
-  const pinned = shown.filter(({ member }) => member.pinned).length;
-  const hasBoth = pinned > 0 && pinned < shown.length;
+  const showsSeveralFactions = shownFactionCount > 1;
+  const pinnedCount = deferredMembers.filter(({ member }) => member.pinned).length;
+  const hasPinnedAndUnpinned = pinnedCount > 0 && pinnedCount < deferredMembers.length;
   return (
     <CardGrid
       scroller={scroller}
-      items={shown}
+      items={deferredMembers}
       idOf={({ member }) => member.memberId}
-      topGroup={hasBoth ? { count: pinned, divider: <p className="pc-divider">UNPINNED</p> } : undefined}
-      minCardWidth={hasSeveral ? 25 : undefined}
+      topGroup={
+        hasPinnedAndUnpinned ? { count: pinnedCount, divider: <p className="pc-divider">UNPINNED</p> } : undefined
+      }
+      minCardWidth={showsSeveralFactions ? 25 : undefined}
     >
-      {(one, index) => <WarCard member={one.member} place={`${index + 1}/${shown.length}`} tellsFaction={hasSeveral} />}
+      {(one, index) => (
+        <WarCard
+          member={one.member}
+          positionText={`${index + 1}/${deferredMembers.length}`}
+          showsFaction={showsSeveralFactions}
+        />
+      )}
     </CardGrid>
   );
 });

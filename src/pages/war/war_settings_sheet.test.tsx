@@ -32,7 +32,7 @@ afterEach(async () => {
 
 const tap = (role: string, name: string | RegExp) => fireEvent.click(screen.getByRole(role, { name }));
 
-test("favourite orders stand first; where the okay ones stand is asked for hospital orders only", () => {
+test("lists favorite sort orders first, and options for okay targets only with hospital orders", () => {
   tap("button", "Favorite: Sort by Smart Score");
   tap("button", "Favorite: Sort by level (des)");
   const orders = screen.getAllByRole("radio").map((radio) => radio.closest("label")?.textContent);
@@ -48,7 +48,7 @@ test("favourite orders stand first; where the okay ones stand is asked for hospi
   expect(screen.queryByText("Secondary sort:")).toBeNull();
 });
 
-test("a weight says what it does, ranks the preview at once and is stored", async () => {
+test("explains and stores a weight, and updates the preview", async () => {
   tap("tab", "Smart Score");
   const ranking = () => screen.getAllByRole("article").map((card) => card.textContent);
   expect(ranking()[0]).toContain("No smart scores selected");
@@ -62,7 +62,7 @@ test("a weight says what it does, ranks the preview at once and is stored", asyn
   await waitFor(async () => expect((await prefs.getWarSettings()).weightLevel).toBe(0.8));
 });
 
-test("bounds that are typed lie within the roster's figures, whichever comes first", async () => {
+test("limits typed ranges to the members' values, and sorts minimum and maximum", async () => {
   tap("tab", "Filters");
   tap("switch", "Enable Filters");
   tap("switch", "Fair Fight (max: 3)");
@@ -70,7 +70,7 @@ test("bounds that are typed lie within the roster's figures, whichever comes fir
   tap("switch", "Fair Fight (max: 3)");
   tap("button", "Stats Filter");
   expect(screen.getByRole<HTMLInputElement>("switch", { name: "Speed" }).disabled).toBe(true);
-  // It was set when somebody's speed was known.
+  // This filter was set when a member's speed was known.
   war.changeSettings({ speedRange: { start: 10, end: 20 } });
   expect(war.visibleMembers).toHaveLength(2);
   tap("button", "Type the range of Strength");
@@ -82,6 +82,6 @@ test("bounds that are typed lie within the roster's figures, whichever comes fir
   type(/Maximum/, "5000");
   fireEvent.click(dialog.getByRole("button", { name: "Apply" }));
   expect(war.warSettings.strengthRange).toEqual({ start: 5000, end: 3_300_000 });
-  // Nobody knows how strong the other one is.
+  // Bob's strength is unknown, so the filter hides him.
   expect(war.visibleMembers.map(({ member }) => member.name)).toEqual(["Ann"]);
 });

@@ -13,27 +13,29 @@ const tabs = [
   ["score", "Smart Score"],
   ["filters", "Filters"],
 ] as const;
-/** In the places that they are stored under. */
-const names = tabs.map(([name]) => name);
-const panes = { sorting: SortingTab, score: SmartScoreTab, filters: FiltersTab };
+/** Tab names in the order in which the last open tab is stored by index. */
+const tabNames = tabs.map(([name]) => name);
+const tabViews = { sorting: SortingTab, score: SmartScoreTab, filters: FiltersTab };
 
-/** How the war roster is ordered, scored and filtered; it changes behind the open sheet. */
+/**
+ * Sheet with the sort order, smart score and filters of the war roster. Changes apply at once, while the sheet is open.
+ */
 export const WarSettingsSheet = ({ open, onClose }: { open: boolean; onClose(): void }) => (
   <Sheet open={open} onClose={onClose} height="80%" label="Sorting, smart score and filters">
-    <Tabs />
+    <SettingsTabs />
   </Sheet>
 );
 
-const Tabs = observer(() => {
+const SettingsTabs = observer(() => {
   const { initialised, warSettings, changeSettings } = the("WarController");
   const [tab] = tabs[warSettings.lastSettingsTabIndex] ?? tabs[0];
-  const show = (next: typeof tab) => changeSettings({ lastSettingsTabIndex: names.indexOf(next) });
-  const swipe = useTabSwipe(names, tab, show);
+  const selectTab = (next: typeof tab) => changeSettings({ lastSettingsTabIndex: tabNames.indexOf(next) });
+  const swipe = useTabSwipe(tabNames, tab, selectTab);
   if (!initialised) return <Loading />;
-  const Pane = panes[tab];
+  const Pane = tabViews[tab];
   return (
     <>
-      <SheetTabs value={tab} tabs={tabs} onChange={show} />
+      <SheetTabs value={tab} tabs={tabs} onChange={selectTab} />
       <div key={tab} className="ls-pane" {...swipe}>
         <Pane />
       </div>
