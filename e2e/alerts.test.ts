@@ -18,16 +18,16 @@ test("shows alerts as the server has them: after quick taps, a refusal, a reload
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await openAlerts();
 
-  const written = async () => (await getGameRequests(folder)).filter(({ path }) => path.endsWith(":commit")).length;
+  const countWrites = async () => (await getGameRequests(folder)).filter(({ path }) => path.endsWith(":commit")).length;
   // Signing in writes four times: it creates the document, then stores the player, their last use of the app, and the
   // vibration setting.
   const before = 4;
-  await expect.poll(written, { timeout: maxWaitMs }).toBe(before);
+  await expect.poll(countWrites, { timeout: maxWaitMs }).toBe(before);
   await controlGame(folder, "fault", { on: "cloud/", seconds: 0.2, times: 99 });
   for (let n = 0; n < 5; n++) await alert("Energy full").tap();
   expect(await alert("Energy full").isChecked()).toBe(true);
   // On a busy machine, the last requests may still be on their way.
-  await expect.poll(written, { timeout: maxWaitMs }).toBe(before + 5);
+  await expect.poll(countWrites, { timeout: maxWaitMs }).toBe(before + 5);
   await controlGame(folder, "fault", { on: "cloud/", answer: "error", status: 403, times: 99 });
   await alert("Nerve full").tap();
   await page.getByText("This can't be changed now").waitFor();

@@ -10,16 +10,16 @@ test("closes only the topmost layer when the user goes back", async () => {
   onTestFinished(app.end);
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const visible = (name: string) => page.getByText(name, { exact: true }).last();
+  const findText = (name: string) => page.getByText(name, { exact: true }).last();
   await button("Use the local game's key").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
 
   /** Opens something, goes back as a phone's back button does, and checks that the former page is there again. */
   const openAndGoBack = async (open: string, shown: string, below: string) => {
     await button(open).tap();
-    await visible(shown).waitFor();
+    await findText(shown).waitFor();
     await page.evaluate(() => history.back());
-    await visible(shown).waitFor({ state: "hidden" });
+    await findText(shown).waitFor({ state: "hidden" });
     await page.getByRole("button", { name: below }).waitFor();
   };
   await button("Advanced browser settings").tap();

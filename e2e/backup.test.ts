@@ -12,7 +12,8 @@ import { writeJson } from "../src/utils/exact_json.ts";
 import { phoneSize, startApp } from "./app.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-const storedIn = async (folder: string) => Object.fromEntries(await createSettings({ folder } as HostContext).all());
+const readSettings = async (folder: string) =>
+  Object.fromEntries(await createSettings({ folder } as HostContext).all());
 
 async function startAtSettings(given = {}) {
   const app = await startApp({ browser: inject("browser"), size: phoneSize, settings: given });
@@ -47,7 +48,7 @@ test("restores a backup from its file after all data was lost", async () => {
   await button(first.page, "Yes, it's saved").click();
   await first.page.getByText("Backup saved").waitFor();
   await first.killHost("SIGTERM");
-  const before = await storedIn(first.folder);
+  const before = await readSettings(first.folder);
   expect(before).toMatchObject(chosen);
 
   const second = await startAtSettings();
@@ -70,7 +71,7 @@ test("restores a backup from its file after all data was lost", async () => {
   await second.page.getByText("Settings restored").waitFor();
   await second.page.getByText("ZENDRA API USER LOADED").waitFor();
   await second.killHost("SIGTERM");
-  const after = await storedIn(second.folder);
+  const after = await readSettings(second.folder);
   for (const key of Object.keys(defaultSettings).filter((key) => !lives.test(key))) {
     expect([key, after[key]]).toEqual([key, before[key] ?? defaultSettings[key as keyof typeof defaultSettings]]);
   }

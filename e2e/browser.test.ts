@@ -6,7 +6,7 @@ import { Player } from "./player.ts";
 
 type Options = Omit<Parameters<typeof Player.start>[0], "browser">;
 
-async function play(options: Options = {}) {
+async function startPlayer(options: Options = {}) {
   const player = await Player.start({ browser: inject("browser"), ...options });
   onTestFinished(() => player.end());
   return player;
@@ -26,7 +26,7 @@ function findEngineProcess(folder: string): number | undefined {
 }
 
 test("keeps tabs, their names, locks and history and the login after a reload, a crash of Chromium and a restart of the host", async () => {
-  const player = await play();
+  const player = await startPlayer();
   const { app, page } = player;
   const tabs = page.getByRole("tab");
   for (const title of ["City", "Gym", "Crimes", "Messages"]) {
@@ -45,42 +45,42 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await player.referenceBrowser.page.goto(`${player.referenceBrowser.site}/messages.php`);
   await player.typeInto("textarea", "half a letter");
 
-  const areThere = async () => {
+  const expectTabs = async () => {
     await player.waitForTitle("Messages");
-    const names = () => tabs.evaluateAll((all) => all.map((tab) => tab.ariaLabel));
-    await expect.poll(names).toEqual(["Crimes", "City", "Muscles", "Messages"]);
+    const getTabNames = () => tabs.evaluateAll((all) => all.map((tab) => tab.ariaLabel));
+    await expect.poll(getTabNames).toEqual(["Crimes", "City", "Muscles", "Messages"]);
     expect(await tabs.nth(0).locator(".k-lock").count()).toBe(1);
   };
-  await areThere();
+  await expectTabs();
 
   // A reload of the client keeps the web pages, with the text typed into them.
   await page.reload();
   await player.button("Browser").click();
-  await areThere();
+  await expectTabs();
   await player.tapElement("textarea");
   await expect.poll(() => player.focusedFieldText).toBe("half a letter");
 
   const engine = findEngineProcess(app.folder);
   process.kill(engine!, "SIGKILL");
   await expect.poll(() => ![engine, undefined].includes(findEngineProcess(app.folder))).toBe(true);
-  await areThere();
+  await expectTabs();
   await player.followMenuLink("Events");
   await player.swipeBar(200);
-  await areThere();
+  await expectTabs();
 
   // The last used tab opens first, without showing the main tab before.
   await player.restartWithSettings();
   await page.locator(".k-strip").waitFor();
   expect(await page.locator(".k-tile.on").getAttribute("aria-label")).toBe("Messages");
-  await areThere();
+  await expectTabs();
   await player.swipeBar(200);
   await player.waitForTitle("Home");
   await player.swipeBar(-200);
-  await areThere();
+  await expectTabs();
 });
 
 test("scrolls, zooms, selects and copies in the game's pages by touch", async () => {
-  const player = await play();
+  const player = await startPlayer();
   const { page, fingers, referenceBrowser } = player;
   await player.followMenuLink("City");
   await player.tapElement('main a:text-is("Newspaper")', "city.php");
@@ -127,7 +127,7 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
 });
 
 test("writes a message with accents and an input method, also while zoomed in", async () => {
-  const player = await play();
+  const player = await startPlayer();
   const { page, fingers, referenceBrowser } = player;
   await player.followMenuLink("Messages");
   await referenceBrowser.page.goto(`${referenceBrowser.site}/messages.php`);
@@ -160,11 +160,11 @@ test("writes a message with accents and an input method, also while zoomed in", 
   for (let time = 0; time < 3; time++) await fingers.swipe({ x: 206, y: 600 }, { x: 206, y: 200 });
   await referenceBrowser.page.evaluate("scrollTo(0, 1e6)");
   await player.tapElement("button[value=send]");
-  const letters = async () => {
+  const getSentMessages = async () => {
     await referenceBrowser.page.reload();
     return referenceBrowser.page.locator("details p").allTextContents();
   };
-  await expect.poll(letters).toContain("Żółw à la crêpe");
+  await expect.poll(getSentMessages).toContain("Żółw à la crêpe");
 
   // Opens another page first. The hidden field for the keyboard covers the page's field, and in this page a message
   // still says that the text was sent.
@@ -200,7 +200,7 @@ test("writes a message with accents and an input method, also while zoomed in", 
 });
 
 test("copies and pastes a part of a text, continues typing and goes to another field", async () => {
-  const player = await play();
+  const player = await startPlayer();
   const { page, fingers, referenceBrowser } = player;
   const tapMenu = async (name: string) => fingers.tap(await getTapPoint(player.button(name)));
   await player.followMenuLink("Messages");
@@ -233,10 +233,10 @@ test("copies and pastes a part of a text, continues typing and goes to another f
 });
 
 test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
-  const player = await play();
+  const player = await startPlayer();
   const { page, fingers } = player;
   const tabs = page.getByRole("tab");
-  const names = () => tabs.evaluateAll((all) => all.map((tab) => tab.ariaLabel));
+  const getTabNames = () => tabs.evaluateAll((all) => all.map((tab) => tab.ariaLabel));
   const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
   for (const title of ["City", "Gym", "Crimes"]) {
     await player.button("New tab").click();
@@ -262,25 +262,25 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
   await fingers.touch("touchMove", { x: (from.x + to.x) / 2, y: to.y });
   await fingers.touch("touchMove", { x: to.x - 4, y: to.y });
   await fingers.touch("touchEnd");
-  await expect.poll(names).toEqual(["Events", "Crimes", "Gym"]);
+  await expect.poll(getTabNames).toEqual(["Events", "Crimes", "Gym"]);
 
   // Waits, as clicks right after a drop belong to it.
   await page.waitForTimeout(100);
   await tabs.nth(2).dblclick();
   await item("Duplicate").click();
-  await expect.poll(names).toEqual(["Events", "Crimes", "Gym", "Gym"]);
+  await expect.poll(getTabNames).toEqual(["Events", "Crimes", "Gym", "Gym"]);
   await tabs.nth(1).click({ clickCount: 3 });
-  await expect.poll(names).toEqual(["Events", "Gym", "Gym"]);
+  await expect.poll(getTabNames).toEqual(["Events", "Gym", "Gym"]);
   // Waits until the message is gone. It gives way to the menu, and a tap on the menu right then wouldn't count.
   await page.getByText("Added duplicated tab!").waitFor({ state: "detached" });
   await player.button("Quick menu").click();
   await item("Wipe tabs").click();
   await player.button("Wipe!").click();
-  await expect.poll(names).toEqual(["Events"]);
+  await expect.poll(getTabNames).toEqual(["Events"]);
 });
 
 test("fills the remaining space with the web page in each layout of the browser", async () => {
-  const player = await play();
+  const player = await startPlayer();
   const { page, referenceBrowser } = player;
   await player.followMenuLink("City");
   await player.tapElement('main a:text-is("Newspaper")', "city.php");
@@ -301,7 +301,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   await expect.poll(() => player.hasColor(...mark)).toBe(true);
   await player.button("Close search").click();
 
-  const edges = async (selector: string) => {
+  const getEdges = async (selector: string) => {
     const box = (await page.locator(selector).locator("visible=true").first().boundingBox())!;
     return [box.x, box.y, box.x + box.width, box.y + box.height].map(Math.round);
   };
@@ -310,15 +310,15 @@ test("fills the remaining space with the web page in each layout of the browser"
   const bars = (top: number, bottom: number) =>
     phone.send("Emulation.setSafeAreaInsetsOverride", { insets: { top, bottom } });
   await bars(40, 24);
-  await expect.poll(() => edges(".k-picture")).toEqual([0, 92, 412, 851]);
+  await expect.poll(() => getEdges(".k-picture")).toEqual([0, 92, 412, 851]);
   await player.button("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
   await player.button("Close").click();
-  expect(await edges(".k-picture")).toEqual([0, 2, 412, 875]);
+  expect(await getEdges(".k-picture")).toEqual([0, 2, 412, 875]);
   await player.button("Quick menu").click({ delay: 700 });
   await player.waitForTitle("Newspaper");
   await bars(0, 0);
-  await expect.poll(() => edges(".k-picture")).toEqual([0, 52, 412, 875]);
+  await expect.poll(() => getEdges(".k-picture")).toEqual([0, 52, 412, 875]);
 
   // Leaves full screen as the phone itself does.
   await player.button("Quick menu").click();
@@ -329,7 +329,7 @@ test("fills the remaining space with the web page in each layout of the browser"
 
   await player.restartWithSettings({ kuvo_AppBarPosition: "bottom" });
   await player.waitForTitle("Newspaper");
-  expect([await edges(".k-picture"), await edges(".k-bar")]).toEqual([
+  expect([await getEdges(".k-picture"), await getEdges(".k-bar")]).toEqual([
     [0, 2, 412, 825],
     [0, 825, 412, 875],
   ]);
@@ -344,7 +344,7 @@ test("fills the remaining space with the web page in each layout of the browser"
     await player.restartWithSettings({ ...bar, kuvo_browserStyleAlternativeType });
     await player.button("Browser").click();
     await page.getByRole("button", { name: "Main tab: Newspaper" }).waitFor();
-    expect([await edges(".k-picture"), await edges(".k-strip")]).toEqual([picture, strip]);
+    expect([await getEdges(".k-picture"), await getEdges(".k-strip")]).toEqual([picture, strip]);
     await player.button(/CLOSE/).click();
     await player.button("Browser").waitFor();
   }
@@ -353,14 +353,14 @@ test("fills the remaining space with the web page in each layout of the browser"
   await page.setViewportSize({ width: 1280, height: 800 });
   await player.restartWithSettings(look);
   await player.waitForTitle("Newspaper");
-  expect([await edges("#app-side"), await edges(".k-picture")]).toEqual([
+  expect([await getEdges("#app-side"), await getEdges(".k-picture")]).toEqual([
     [0, 0, 640, 800],
     [640, 52, 1280, 760],
   ]);
   await player.button("Split screen").click();
-  expect(await edges("#app-side")).toEqual([0, 0, 1280, 800]);
+  expect(await getEdges("#app-side")).toEqual([0, 0, 1280, 800]);
   await player.button("Split screen").click();
-  await expect.poll(() => edges("#app-side")).toEqual([0, 0, 640, 800]);
+  await expect.poll(() => getEdges("#app-side")).toEqual([0, 0, 640, 800]);
   // In split screen, "back" applies to the side that the user last used.
   const open = page.locator("[data-page=SettingsBrowserPage]");
   await player.button("Advanced browser settings").click();
@@ -381,5 +381,5 @@ test("fills the remaining space with the web page in each layout of the browser"
   await player.waitForTitle("Newspaper");
   await page.setViewportSize({ width: 799, height: 800 });
   await player.button("Browser").click();
-  expect(await edges(".k-picture")).toEqual([0, 52, 799, 760]);
+  expect(await getEdges(".k-picture")).toEqual([0, 52, 799, 760]);
 });

@@ -69,16 +69,16 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
   onTestFinished(() => player.end());
   const { page } = player;
   const tabs = page.getByRole("tab");
-  const isInSight = () =>
+  const isCurrentTabVisible = () =>
     page.locator(".k-tabs-row").evaluate((row) => {
       const [tab, sight] = [row.querySelector(".on")!, row].map((one) => one.getBoundingClientRect());
       return tab!.left >= sight!.left && tab!.right <= sight!.right;
     });
   await player.button("New tab").click();
   await player.button("Close").click();
-  await expect.poll(isInSight).toBe(true);
+  await expect.poll(isCurrentTabVisible).toBe(true);
   await tabs.first().click();
-  await expect.poll(isInSight).toBe(true);
+  await expect.poll(isCurrentTabVisible).toBe(true);
 
   const pressed: string[] = [];
   page.on("websocket", (line) => {
@@ -110,18 +110,18 @@ test("does only one thing for a double tap", async () => {
   onTestFinished(app.end);
   const { page } = app;
   const fingers = await Fingers.create(page);
-  const open = () => page.locator("[role=dialog]:visible").count();
+  const countDialogs = () => page.locator("[role=dialog]:visible").count();
   const tapTwice = async (target: Locator) => fingers.doubleTap(await getTapPoint(target));
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const bar = page.locator(".k-web:visible .k-title");
   await button("Browser").waitFor();
   await tapTwice(button("Browser"));
   await bar.getByText("Login").waitFor();
-  expect(await open()).toBe(0);
+  expect(await countDialogs()).toBe(0);
 
   await tapTwice(bar);
   await page.waitForTimeout(300);
-  expect(await open()).toBe(1);
+  expect(await countDialogs()).toBe(1);
   await button("Close").tap();
-  await expect.poll(open).toBe(0);
+  await expect.poll(countDialogs).toBe(0);
 });

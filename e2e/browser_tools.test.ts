@@ -10,7 +10,7 @@ test("adds a held link as a shortcut, saves a held image and a file, and keeps t
   onTestFinished(() => player.end());
   const { page } = player;
   const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
-  const saves = async (act: () => Promise<unknown>) => {
+  const saveFile = async (act: () => Promise<unknown>) => {
     const [download] = await Promise.all([page.waitForEvent("download"), act()]);
     return { name: download.suggestedFilename(), content: await buffer(await download.createReadStream()) };
   };
@@ -23,7 +23,7 @@ test("adds a held link as a shortcut, saves a held image and a file, and keeps t
   await player.button("Quick menu").dblclick();
   await player.button("Shortcut to Gazette").click();
   await player.waitForTitle("Newspaper");
-  const issue = await saves(() => player.tapElement("a[download]", "newspaper.php"));
+  const issue = await saveFile(() => player.tapElement("a[download]", "newspaper.php"));
   expect(issue.name).toBe("newspaper.txt");
   expect(issue.content.toString()).toContain("HARBOUR GAZETTE");
 
@@ -31,24 +31,24 @@ test("adds a held link as a shortcut, saves a held image and a file, and keeps t
   await player.tapElement("a[href='museum.php']", "city.php");
   await player.waitForTitle("Museum");
   await player.fingers.longPress(await player.locateElement("img[alt='Exhibit 1']", "museum.php"));
-  const exhibit = await saves(() => item("Download image").click());
+  const exhibit = await saveFile(() => item("Download image").click());
   expect(exhibit.name).toBe("1.png");
   expect(exhibit.content.subarray(1, 4).toString()).toBe("PNG");
   await player.tapElement("a[href='files/poster.png']", "museum.php");
   await player.waitForTitle("poster.png");
   expect(await page.getByRole("tab").count()).toBe(1);
 
-  const place = async () => {
+  const getButtonPosition = async () => {
     const { x = 0, y = 0 } = (await player.button("Browser actions").boundingBox()) ?? {};
     return { x: Math.round(x), y: Math.round(y) };
   };
-  expect(await place()).toEqual({ x: 300, y: 600 });
+  expect(await getButtonPosition()).toEqual({ x: 300, y: 600 });
   await player.fingers.swipe({ x: 320, y: 620 }, { x: 120, y: 720 });
-  await expect.poll(place).toEqual({ x: 100, y: 700 });
+  await expect.poll(getButtonPosition).toEqual({ x: 100, y: 700 });
   await page.reload();
   await player.button("Browser").click();
   await player.waitForTitle("poster.png");
-  expect(await place()).toEqual({ x: 100, y: 700 });
+  expect(await getButtonPosition()).toEqual({ x: 100, y: 700 });
   await player.button("Browser actions").click();
   await player.button("Home").click();
   await player.waitForTitle("Home");

@@ -8,7 +8,7 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
   onTestFinished(app.end);
   const { page, folder } = app;
   const watcher = page.getByRole("button", { name: "Chain watcher", exact: true });
-  const pulse = () =>
+  const getPulse = () =>
     page.getByRole("region", { name: "Chain" }).evaluate((bar) => bar.style.getPropertyValue("--pulse"));
 
   await page.getByRole("button", { name: "Use the local game's key" }).click();
@@ -42,13 +42,13 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
     Date.now = () => now() + 85_000;
   });
   expect(await heard).toContain("blob:");
-  await expect.poll(pulse).toBe("#ff9800");
+  await expect.poll(getPulse).toBe("#ff9800");
 
   const anew = page.waitForEvent("load");
   await app.restartHost();
   await anew;
   await watcher.and(page.locator("[aria-pressed=true]")).waitFor();
-  await expect.poll(pulse).toBe("#4caf50");
+  await expect.poll(getPulse).toBe("#4caf50");
 });
 
 test("places messages above the buttons of a dialog", async () => {
@@ -67,8 +67,8 @@ test("places messages above the buttons of a dialog", async () => {
   await button("Add").click();
   await page.getByText("Added TobiasFenn!").waitFor();
   const [message, close] = [page.locator(".k-toasts:not(.k-at-top)"), button("Close")];
-  const end = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
-  await expect.poll(async () => (await end()) <= (await close.boundingBox())!.y).toBe(true);
+  const getMessageBottom = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
+  await expect.poll(async () => (await getMessageBottom()) <= (await close.boundingBox())!.y).toBe(true);
   // The message itself can be tapped once it stands still, even at a position between two pixels.
   await page.addStyleTag({ content: ".MuiDialogActions-root { margin-bottom: 8.37px }" });
   await page.setViewportSize({ width: 412, height: 851 });

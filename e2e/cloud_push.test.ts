@@ -15,12 +15,12 @@ const token = "the-cloud-s-token";
 
 /** Replaces the vendor's two services and a push service, which can't be reached from here. */
 async function mockVendor(context: BrowserContext) {
-  const answer = (body: object) => (route: Route) =>
+  const createResponse = (body: object) => (route: Route) =>
     route.fulfill({ json: body, headers: { "access-control-allow-origin": "*", "access-control-allow-headers": "*" } });
   const authToken = { token: "installation", expiresIn: "604800s" };
   const made = { fid: "cAbCdEfGhIjKlMnOpQrStU", refreshToken: "refresh", authToken };
-  await context.route("https://firebaseinstallations.googleapis.com/**", answer(made));
-  await context.route("https://fcmregistrations.googleapis.com/**", answer({ token }));
+  await context.route("https://firebaseinstallations.googleapis.com/**", createResponse(made));
+  await context.route("https://fcmregistrations.googleapis.com/**", createResponse({ token }));
   await context.addInitScript(() => {
     const bytes = new Uint8Array(16).buffer;
     const made = { endpoint: "https://push.example/1", getKey: () => bytes, toJSON: () => ({}) };
@@ -42,8 +42,8 @@ test.skipIf(!browser)(
     onTestFinished(app.end);
     await mockVendor(app.context);
     await app.page.reload();
-    const stored = (name: string) => readFile(join(app.folder, "host", name), "utf8").catch(() => "");
-    await expect.poll(() => stored("push_tokens.json")).toContain(token);
+    const readHostFile = (name: string) => readFile(join(app.folder, "host", name), "utf8").catch(() => "");
+    await expect.poll(() => readHostFile("push_tokens.json")).toContain(token);
 
     const other = await app.context.newPage();
     await other.goto(`${app.url}trust`);
@@ -65,7 +65,7 @@ test.skipIf(!browser)(
     const registrationId = await worker;
     await line.send("ServiceWorker.deliverPushMessage", { origin: new URL(app.url).origin, registrationId, data });
 
-    await expect.poll(() => stored("notifications.json")).toContain("notification_energy");
+    await expect.poll(() => readHostFile("notifications.json")).toContain("notification_energy");
     const shown = () =>
       other.evaluate(async () => {
         const all = await navigator.serviceWorker.getRegistrations();

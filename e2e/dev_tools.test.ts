@@ -10,7 +10,7 @@ test("changes the web page from the developer tools and shows its changes there,
   const { page } = player;
   const tools = page.getByRole("dialog", { name: "Dev Tools" });
   const code = page.getByRole("textbox", { name: "JavaScript" });
-  const tool = (name: string) => page.getByRole("tab", { name }).click();
+  const openTool = (name: string) => page.getByRole("tab", { name }).click();
   const field = (name: string) => page.getByRole("textbox", { name, exact: true });
   const run = async (text: string) => {
     await code.fill(text);
@@ -23,7 +23,7 @@ test("changes the web page from the developer tools and shows its changes there,
   await run("document.cookie = 'taste=sweet'; localStorage.note = “old”; nothing.there");
   await tools.getByText("ReferenceError: nothing is not defined").waitFor();
 
-  await tool("Storage");
+  await openTool("Storage");
   await player.button("Cookies").click();
   await page.getByText("sweet", { exact: true }).click();
   await player.button("Edit").click();
@@ -40,7 +40,7 @@ test("changes the web page from the developer tools and shows its changes there,
   await player.button("Save").click();
   await page.getByText("new", { exact: true }).waitFor();
 
-  await tool("Scripts");
+  await openTool("Scripts");
   await page.getByText("1 running").waitFor();
   await player.button("Manage Scripts").click();
   await page.getByRole("switch", { name: "Company Activity" }).click();
@@ -49,12 +49,12 @@ test("changes the web page from the developer tools and shows its changes there,
   await player.button("Close").click();
   await page.getByText("No active scripts for this page").waitFor();
 
-  await tool("Terminal");
+  await openTool("Terminal");
   await run(
     "console.log(localStorage.note, document.cookie.includes('taste=sour'), document.cookie.includes('fresh=yes'))",
   );
   await tools.getByText("new true true", { exact: true }).waitFor();
-  await tool("Network");
+  await openTool("Network");
   await page.getByText("style.css").waitFor();
   await player.button("Interact with WebView").click();
   await page.getByText("Show browser for 5 seconds").click();

@@ -8,14 +8,14 @@ import { ReferenceBrowser } from "./reference_browser.ts";
 import { missedPressMs } from "./timeouts.ts";
 
 /** Returns a value that changes with the picture of the web page. */
-const picture = () => {
+const getPictureData = () => {
   const canvas = document.querySelector<HTMLCanvasElement>(".k-picture canvas")!;
   const small = new OffscreenCanvas(40, 80).getContext("2d")!;
   small.drawImage(canvas, 0, 0, 40, 80);
   return small.getImageData(0, 0, 40, 80).data.join();
 };
-const shows = (text: string) => document.body.textContent.includes(text);
-const isAt = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
+const hasText = (text: string) => document.body.textContent.includes(text);
+const hasTitle = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
 /** Whether the phone's keyboard is open for a field of the web page. */
 const isWriting = () => {
   const { activeElement } = document;
@@ -33,9 +33,9 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
 
   await player.open(address);
   await player.tap({ role: "button", name: "Use the local game's key" });
-  await player.waitFor(shows, "ZENDRA API USER LOADED");
+  await player.waitFor(hasText, "ZENDRA API USER LOADED");
   await player.tap({ role: "button", name: "Browser" });
-  await player.waitFor(isAt, "Login");
+  await player.waitFor(hasTitle, "Login");
   const box = await player.runInPage(() => document.querySelector(".k-picture")!.getBoundingClientRect().toJSON());
   const referenceBrowser = await ReferenceBrowser.create(await chromium.connect(inject("browser")), app.folder, box);
   onTestFinished(() => referenceBrowser.close());
@@ -43,7 +43,7 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
   const showsMore = async () => {
     const before = seen;
     const look = async () => {
-      seen = await player.runInPage(picture);
+      seen = await player.runInPage(getPictureData);
       return seen;
     };
     await expect.poll(look).not.toBe(before);
@@ -61,12 +61,12 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
   await tapField(await referenceBrowser.locateElement("input[type=password]"));
   await player.press("kuvo");
   await player.tap(await referenceBrowser.locateElement("main button"));
-  await player.waitFor(isAt, "Home");
+  await player.waitFor(hasTitle, "Home");
   await showsMore();
 
   await referenceBrowser.logIn();
   await player.tap(await referenceBrowser.locateElement('nav a:text-is("Messages")'));
-  await player.waitFor(isAt, "Messages");
+  await player.waitFor(hasTitle, "Messages");
   await showsMore();
   await tapField(await referenceBrowser.locateElement("textarea", "messages.php"));
   await player.press("Soup at eight");

@@ -6,7 +6,7 @@ import { controlGame } from "./game_control.ts";
 
 const shots = new URL("../shots/", import.meta.url).pathname;
 
-async function inAllThemes(page: Page, name: string) {
+async function checkAllThemes(page: Page, name: string) {
   mkdirSync(shots, { recursive: true });
   for (const theme of ["Dark", "Extra dark", "Light"]) {
     await page.getByRole("button", { name: `${theme} theme`, exact: true }).click();
@@ -43,7 +43,7 @@ test.each([
 
   // On a desktop, the drawer is always visible beside the page.
   if (name === "phone") await openMenu(page);
-  await inAllThemes(page, `drawer-${name}`);
+  await checkAllThemes(page, `drawer-${name}`);
   await page.emulateMedia({ colorScheme: "dark" });
   await page.getByRole("button", { name: "Dark theme", exact: true, pressed: true }).waitFor();
 
@@ -56,7 +56,7 @@ test.each([
   await page.getByRole("link", { name: "Profile" }).waitFor();
 
   // Keeps the key if the game doesn't respond, and removes it if the game refuses it.
-  const sectionsAfter = async (answer: object, says: string) => {
+  const getSectionsAfter = async (answer: object, says: string) => {
     await controlGame(folder, "fault", { on: "", times: 100, ...answer });
     await page.reload();
     if (name === "phone") await openMenu(page);
@@ -69,8 +69,8 @@ test.each([
     if (name === "phone") await openMenu(page);
     return page.getByRole("link").allInnerTexts();
   };
-  expect(await sectionsAfter({ answer: "502" }, "Your key is kept")).toContain("Profile");
-  expect(await sectionsAfter({ answer: "error", code: 2 }, "NO USER LOADED")).not.toContain("Profile");
+  expect(await getSectionsAfter({ answer: "502" }, "Your key is kept")).toContain("Profile");
+  expect(await getSectionsAfter({ answer: "error", code: 2 }, "NO USER LOADED")).not.toContain("Profile");
 });
 
 test("works in the last browser version that old phones get", async () => {

@@ -10,15 +10,15 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   const { page, app } = player;
   const tap = (name: string | RegExp) => player.button(name).locator("visible=true").first().tap();
   const cards = page.getByRole("article");
-  const names = () => cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")).sort());
-  const toFriends = async () => {
+  const getCardNames = () => cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")).sort());
+  const openFriends = async () => {
     await tap("Menu");
     await page.getByRole("link", { name: "Friends" }).tap();
   };
   await tap("Close browser");
   await tap("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await toFriends();
+  await openFriends();
   // On the narrowest phone, the page's title isn't cut off by large text.
   await page.setViewportSize({ width: 360, height: phoneSize.height });
   const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
@@ -34,8 +34,8 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   await page.getByText("API Limit: Waiting... (Retry 1)").waitFor();
   await page.getByText("Imported 4 members into Friends").waitFor();
   await tap("Close");
-  await expect.poll(names, { timeout: maxWaitMs }).toHaveLength(4);
-  const friends = await names();
+  await expect.poll(getCardNames, { timeout: maxWaitMs }).toHaveLength(4);
+  const friends = await getCardNames();
   const [friend] = friends as string[];
   await tap(new RegExp(`^Notes on ${friend}`));
   await page.getByLabel("Insert note").fill("Flies with me");
@@ -49,8 +49,8 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   const backup = await page.evaluate(() => navigator.clipboard.readText());
   await tap("Back");
   await player.restartWithSettings();
-  await toFriends();
-  await expect.poll(names, { timeout: maxWaitMs }).toEqual(friends);
+  await openFriends();
+  await expect.poll(getCardNames, { timeout: maxWaitMs }).toEqual(friends);
   await tap("Wipe");
   await page.getByRole("dialog").getByRole("button", { name: "Wipe" }).tap();
   await page.getByText("Your friends list is empty.").waitFor();
@@ -60,7 +60,7 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   await page.getByRole("dialog").getByRole("button", { name: "Add" }).tap();
   await page.getByText("Imported 4 new friends to the existing list!").waitFor();
   await tap("Back");
-  await expect.poll(names, { timeout: maxWaitMs }).toEqual(friends);
+  await expect.poll(getCardNames, { timeout: maxWaitMs }).toEqual(friends);
 
   await tap(`Profile of ${friend}`);
   await player.waitForTitle(`${friend}'s Profile`);

@@ -19,7 +19,7 @@ beforeAll(async () => {
 });
 afterAll(() => app.end());
 
-const elsewhere = (page = app.page) => page.getByRole("alertdialog", { name: "Zendra Kuvo" });
+const getInUseDialog = (page = app.page) => page.getByRole("alertdialog", { name: "Zendra Kuvo" });
 
 interface Ask {
   path?: string;
@@ -44,7 +44,7 @@ function sendRequest({ path = "/", method = "GET", body, headers }: Ask): Promis
 }
 
 /** Runs a start that ends by itself. */
-const start = (folder: string, ...args: string[]) =>
+const runHost = (folder: string, ...args: string[]) =>
   spawnSync(
     join(root, "node_modules/.bin/node"),
     [join(root, "host/main.ts"), "--no-open", "--port", "0", "--data", folder, ...args],
@@ -102,14 +102,14 @@ test("lets a browser in although its first response was lost, and logs all brows
   let lost = 0;
   await page.route("**/session", (route) => (lost++ === 0 ? route.abort() : route.continue()));
   await page.goto(await app.createAccessUrl());
-  await elsewhere(page).getByRole("button", { name: "Use it here" }).click();
+  await getInUseDialog(page).getByRole("button", { name: "Use it here" }).click();
   await page.getByRole("button").first().waitFor();
   expect(page.url()).toBe(app.url);
 
   const way = await app.createAccessUrl("--sign-out");
   for (const one of [page, app.page]) {
     await one.reload();
-    await elsewhere(one).getByText("This browser isn't let in").waitFor();
+    await getInUseDialog(one).getByText("This browser isn't let in").waitFor();
   }
   await context.close();
   // Opens the new address in the same tab that asks for it.
@@ -134,10 +134,10 @@ test("accepts an access address in the installed app, which has no address bar",
   await home.getByRole("alert").getByText("This address or code doesn't work").waitFor();
   await field.fill(`Zendra Kuvo is ready: ${way}\n`);
   await letIn.click();
-  await elsewhere(home).getByRole("button", { name: "Use it here" }).click();
+  await getInUseDialog(home).getByRole("button", { name: "Use it here" }).click();
   await home.getByRole("button", { name: "Copy address" }).waitFor();
   await other.close();
-  await elsewhere().getByRole("button", { name: "Use it here" }).click();
+  await getInUseDialog().getByRole("button", { name: "Use it here" }).click();
   await page.getByRole("button", { name: "Copy address" }).waitFor();
 
   const late = await context.browser()!.newContext();
@@ -152,21 +152,21 @@ test("accepts an access address in the installed app, which has no address bar",
 test("reports in a second page that the app is in use, and takes over on request", async () => {
   const second = await app.context.newPage();
   await second.goto(app.url);
-  await elsewhere(second).getByRole("button", { name: "Use it here" }).click();
-  await elsewhere().waitFor();
+  await getInUseDialog(second).getByRole("button", { name: "Use it here" }).click();
+  await getInUseDialog().waitFor();
   await second.reload();
   await second.getByRole("button").first().waitFor();
-  expect(await elsewhere(second).count()).toBe(0);
+  expect(await getInUseDialog(second).count()).toBe(0);
   await second.close();
   const loaded = app.page.waitForEvent("load");
-  await elsewhere().getByRole("button").click();
+  await getInUseDialog().getByRole("button").click();
   await loaded;
 });
 
 test("keeps all data when the host is killed, and reconnects the client", async () => {
   // Lists the files that other users could read. `find` reports errors for files of Chromium that disappear meanwhile,
   // which don't matter.
-  const openToOthers = () =>
+  const findReadableFiles = () =>
     spawnSync("find", [app.folder, "-perm", "/077", "-not", "-type", "l"], { encoding: "utf8" });
   await app.page.getByRole("button").first().waitFor();
   await app.killHost("SIGKILL");
@@ -175,7 +175,7 @@ test("keeps all data when the host is killed, and reconnects the client", async 
   await app.restartHost();
   await loaded;
   await app.page.getByRole("button").first().waitFor();
-  expect(openToOthers().stdout).toBe("");
+  expect(findReadableFiles().stdout).toBe("");
 });
 
 test("never sends the token to another program on the port of the stopped host, and keeps the browser logged in", async () => {
@@ -245,8 +245,8 @@ test("starts the app although none of its files can be read or written", async (
 });
 
 test("says at a second start for the phone that the running app accepts no other devices", () => {
-  expect(start(app.folder).stdout).not.toContain("--listen");
-  expect(start(app.folder, "--listen", "0.0.0.0").stdout).toMatch(/running already: http:.*\n.*Stop it first/);
+  expect(runHost(app.folder).stdout).not.toContain("--listen");
+  expect(runHost(app.folder, "--listen", "0.0.0.0").stdout).toMatch(/running already: http:.*\n.*Stop it first/);
 });
 
 test("explains a failed start in one line and changes no data", async () => {
@@ -285,7 +285,7 @@ test("explains a failed start in one line and changes no data", async () => {
     [config('{"services":{"ovik":"ftp://a"}}'), /.* has a mistake: services.ovik must be an http or https address/],
   ];
   for (const [args, line] of mistakes) {
-    const { status, stdout, stderr } = start(join(folder, "data"), ...args);
+    const { status, stdout, stderr } = runHost(join(folder, "data"), ...args);
     expect(stderr.trimEnd(), args.join(" ")).toMatch(new RegExp(`^${line.source}$`));
     expect([status, stdout], args.join(" ")).toEqual([1, ""]);
   }

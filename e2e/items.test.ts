@@ -12,7 +12,7 @@ test("keeps a pinned item, opens a card in its place with the market's offers, a
   page.setDefaultTimeout(maxWaitMs);
   const tap = (name: string) => page.getByRole("button", { name, exact: true }).tap();
   const card = (name: string) => page.getByRole("article", { name, exact: true });
-  const topOf = async (name: string) => Math.round((await card(name).boundingBox())?.y ?? Number.NaN);
+  const getCardTop = async (name: string) => Math.round((await card(name).boundingBox())?.y ?? Number.NaN);
   await tap("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await page.reload();
@@ -30,21 +30,21 @@ test("keeps a pinned item, opens a card in its place with the market's offers, a
   await expect.poll(() => page.getByRole("article").first().getAttribute("aria-label")).toBe("Ball of String");
 
   await page.locator("main").evaluate((list) => list.scrollTo({ top: 3000 }));
-  const seen = () =>
+  const getVisibleCards = () =>
     page
       .getByRole("article")
       .evaluateAll((cards) =>
         cards.filter((one) => one.getBoundingClientRect().top > 200).map((one) => one.getAttribute("aria-label")!),
       );
-  await expect.poll(seen).not.toContain("Bag of Rivets");
+  await expect.poll(getVisibleCards).not.toContain("Bag of Rivets");
   // Waits for these cards, too, as they have just appeared.
-  await card((await seen())[1]!).tap({ trial: true });
-  const [above, opened, below] = (await seen()) as [string, string, string];
-  const before = [await topOf(above), await topOf(opened), await topOf(below)];
+  await card((await getVisibleCards())[1]!).tap({ trial: true });
+  const [above, opened, below] = (await getVisibleCards()) as [string, string, string];
+  const before = [await getCardTop(above), await getCardTop(opened), await getCardTop(below)];
   await tap(`Details of ${opened}`);
   await card(opened).getByText("Market").waitFor();
-  await expect.poll(() => topOf(below)).toBeGreaterThan(before[2]! + 50);
-  expect([await topOf(above), await topOf(opened)]).toEqual(before.slice(0, 2));
+  await expect.poll(() => getCardTop(below)).toBeGreaterThan(before[2]! + 50);
+  expect([await getCardTop(above), await getCardTop(opened)]).toEqual(before.slice(0, 2));
 
   await tap(`Item market: ${opened}`);
   await page.locator(".k-web:visible .k-title").waitFor();

@@ -13,7 +13,7 @@ import { maxWaitMs } from "./timeouts.ts";
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const settingsFile = ({ folder }: App) => join(folder, "documents", "database", "zendra_kuvo_preferences.db");
 
-async function go(page: Page, section: string) {
+async function openSection(page: Page, section: string) {
   await button(page, "Menu").tap();
   await page.getByRole("link", { name: section }).tap();
 }
@@ -40,19 +40,19 @@ test("sends an outside service the user's own key or the game's key, but never a
   await page.getByRole("switch", { name: "Alternative key enabled" }).nth(1).tap();
   await service.waitFor();
   await button(page, "Back").tap();
-  await go(page, "Profile");
+  await openSection(page, "Profile");
   await expect.poll(getKeyOwners).toEqual(["MaraQuill"]);
 
-  await go(page, "Settings");
+  await openSection(page, "Settings");
   await button(page, "Alternative API keys").tap();
   await service.fill("KuvoLocalPlayer3");
   await button(page, "Back").tap();
   await button(page, "Show details").tap();
   await button(page, "Remove the key").tap();
   await enterKey(page, "KuvoLocalPlayer2");
-  await go(page, "Profile");
+  await openSection(page, "Profile");
   await expect.poll(getKeyOwners).toEqual(["MaraQuill", "TobiasFenn"]);
-  await go(page, "Settings");
+  await openSection(page, "Settings");
   await button(page, "Alternative API keys").tap();
   expect(await service.inputValue()).toBe("");
   const lines = (await readFile(settingsFile(app), "utf8")).split("\n");
@@ -91,13 +91,13 @@ test("keeps all readable settings after the file was damaged and the game's addr
   await page.evaluate(() => {
     window.open = (address) => Object.assign(window, { name: address });
   });
-  const leadsTo = (name: string) => async () => {
+  const createAddressReader = (name: string) => async () => {
     // Waits, as a tap right after another one would count as a double tap.
     await page.getByLabel("Shortcuts").getByRole("button", { name }).tap();
     return page.evaluate(() => window.name);
   };
-  await expect.poll(leadsTo("Gym")).toBe("https://other.test/gym.php");
-  await expect.poll(leadsTo("City")).toBe("https://own.test/city");
+  await expect.poll(createAddressReader("Gym")).toBe("https://other.test/gym.php");
+  await expect.poll(createAddressReader("City")).toBe("https://own.test/city");
 });
 
 /** Opens the app through a connection as slow as a phone's. */
@@ -122,7 +122,7 @@ test("stores the last step of a slider on a slow connection, although the page c
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
   const { page } = await openOnSlowConnection(app, 300);
-  await go(page, "Settings");
+  await openSection(page, "Settings");
   await button(page, "Advanced browser settings").tap();
   const hours = page.getByRole("slider", { name: "Least drug cooldown without a warning" });
   await hours.focus();
@@ -139,7 +139,7 @@ test("sets a reminder on a slow connection, although the page reloads right afte
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
   const { page } = await openOnSlowConnection(app, 300);
-  await go(page, "Profile");
+  await openSection(page, "Profile");
   await page.getByRole("button", { name: "Tap to activate notification Energy" }).tap();
   await page.reload();
   await expect
@@ -152,7 +152,7 @@ test("sets a reminder that was tapped while the connection was closed as soon as
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
   const { page, line } = await openOnSlowConnection(app);
-  await go(page, "Profile");
+  await openSection(page, "Profile");
   const energy = page.getByRole("button", { name: "Tap to activate notification Energy" });
   await energy.waitFor();
   line.cut();
@@ -171,24 +171,24 @@ test("asks before closing a page with an alert that was changed while the connec
   onTestFinished(app.end);
   await enterKey(app.page, "KuvoLocalPlayer1");
   const { page, line } = await openOnSlowConnection(app);
-  await go(page, "Alerts");
-  const asks = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
+  await openSection(page, "Alerts");
+  const asksBeforeClosing = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
   const energy = page.getByRole("switch", { name: "Energy full", exact: true });
   await energy.waitFor();
   const lost = page.getByText("Connecting to your computer again...");
-  const cut = async () => {
+  const reconnectAndCut = async () => {
     line.mend();
     await lost.waitFor({ state: "detached" });
     line.cut();
     await lost.waitFor();
-    return asks();
+    return asksBeforeClosing();
   };
   // Waits until other data that the app was storing is held back as well.
-  await expect.poll(cut, { timeout: maxWaitMs }).toBe(false);
+  await expect.poll(reconnectAndCut, { timeout: maxWaitMs }).toBe(false);
   await energy.tap();
-  expect(await asks()).toBe(true);
+  expect(await asksBeforeClosing()).toBe(true);
   line.mend();
-  await expect.poll(asks, { timeout: maxWaitMs }).toBe(false);
+  await expect.poll(asksBeforeClosing, { timeout: maxWaitMs }).toBe(false);
 });
 
 test("sends text for the web page that was typed while the connection was closed", async () => {

@@ -17,8 +17,9 @@ test("logs in to the game again when the game has ended the session, until the u
   onTestFinished(app.end);
   const { page, folder } = app;
   const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
-  const sees = (title: string) => page.locator(".k-web:visible .k-title").getByText(title, { exact: true }).waitFor();
-  const steps = async () =>
+  const waitForTitle = (title: string) =>
+    page.locator(".k-web:visible .k-title").getByText(title, { exact: true }).waitFor();
+  const countAuthRequests = async () =>
     (await getGameRequests(folder)).filter(({ path }) => path.startsWith("/citywatch-auth.php")).length;
 
   await tap("Use the local game's key");
@@ -49,15 +50,15 @@ test("logs in to the game again when the game has ended the session, until the u
   await referenceBrowser.close();
 
   await tap("Browser");
-  await sees("Home");
-  expect(await steps()).toBe(1);
+  await waitForTitle("Home");
+  expect(await countAuthRequests()).toBe(1);
   await controlGame(folder, "player", { player: "MaraQuill", loggedOut: true });
   await page.locator(".k-web:visible .k-title").click();
   const address = page.getByRole("textbox", { name: "Browse URL" });
   await address.fill(`${referenceBrowser.site}/item.php`);
   await address.press("Enter");
-  await sees("Items");
-  expect(await steps()).toBe(2);
+  await waitForTitle("Items");
+  expect(await countAuthRequests()).toBe(2);
   const texts = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((file) => file.isFile() && /documents|host$/.test(file.parentPath))
     // Skips temporary files, which may have been renamed by now.
@@ -77,12 +78,12 @@ test("logs in to the game again when the game has ended the session, until the u
     .poll(() => readFileSync(join(folder, "host", "cookies.json"), "utf8"), { timeout: maxWaitMs })
     .not.toContain("PHPSESSID");
   await tap("Browser");
-  await sees("Login");
+  await waitForTitle("Login");
   await tap("Close browser");
   await app.killHost();
   const anew = page.waitForEvent("load");
   await app.restartHost();
   await anew;
   await tap("Browser");
-  await sees("Login");
+  await waitForTitle("Login");
 });

@@ -30,6 +30,6 @@ test("delivers a reminder of a boss's next level while the client is closed, and
   await page.getByRole("article", { name: "Nanny Thistle" }).getByText("Level 1 (now)").waitFor();
   await page.getByRole("button", { name: /^Notifications, \d+ new/ }).tap();
   await page.getByRole("button", { name: /^Nanny Thistle loot/ }).tap();
-  const visited = async () => (await getGameRequests(app.folder)).map(({ path }) => path);
-  await expect.poll(visited, { timeout: maxWaitMs }).toContainEqual(expect.stringContaining("user2ID=15"));
+  const getVisitedPaths = async () => (await getGameRequests(app.folder)).map(({ path }) => path);
+  await expect.poll(getVisitedPaths, { timeout: maxWaitMs }).toContainEqual(expect.stringContaining("user2ID=15"));
 });

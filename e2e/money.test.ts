@@ -20,17 +20,17 @@ test("adds up a growing trade, includes the last change in its receipt, and upda
   await player.tapElement("button[name=money]", "trade.php#step=view&ID=8001");
   await panel.getByText("$1,251,000", { exact: true }).waitFor();
   const list = panel.locator("b.td-total").filter({ hasText: "$" });
-  const copied = async () => {
+  const copyReceiptLink = async () => {
     await panel.getByRole("button", { name: "Copy the receipt's link" }).tap();
     const toast = page.getByText("Receipt URL copied to clipboard");
     await toast.tap();
     await toast.waitFor({ state: "detached" });
     return page.evaluate(() => navigator.clipboard.readText());
   };
-  const [before, first] = [await list.innerText(), await copied()];
+  const [before, first] = [await list.innerText(), await copyReceiptLink()];
   await controlGame(app.folder, "player", { player: "TobiasFenn", trade: { trade: 8001, item: 8, amount: 5 } });
   await expect.poll(() => list.innerText(), { timeout: 15_000 }).not.toBe(before);
-  expect(await copied()).not.toBe(first);
+  expect(await copyReceiptLink()).not.toBe(first);
   await panel.getByRole("button", { name: "Edit the receipt's prices" }).tap();
   await page.getByLabel(/x5: price per item/).waitFor();
   await player.button("Cancel").tap();

@@ -42,9 +42,9 @@ afterEach(async () => {
 });
 
 /** Returns the addresses that were opened in the user's browser. */
-const opened = async () =>
+const getOpenedAddresses = async () =>
   (await readFile(join(desk, "opened"), "utf8").catch(() => "")).split("\n").filter((line) => line !== "");
-const notices = () => desktop.notifications.map(({ title }) => title);
+const getNotificationTitles = () => desktop.notifications.map(({ title }) => title);
 
 /**
  * Closes the page and runs work through its platform interface, as the page itself would. Afterwards, no page is open.
@@ -82,13 +82,13 @@ async function closeApp(page: Page) {
 }
 
 /** Taps the desktop notification with this title, and returns the page that opens. */
-async function tap(title: string): Promise<Page> {
-  const before = (await opened()).length;
+async function tapNotification(title: string): Promise<Page> {
+  const before = (await getOpenedAddresses()).length;
   desktop.tap(title);
-  await vi.waitFor(async () => expect(await opened()).toHaveLength(before + 1));
+  await vi.waitFor(async () => expect(await getOpenedAddresses()).toHaveLength(before + 1));
   const page = await app.context.newPage();
   // Other users of the machine can read this address, so it must contain no access code.
-  const address = (await opened()).at(-1)!;
+  const address = (await getOpenedAddresses()).at(-1)!;
   expect(address).toMatch(/^file:.*\.html$/);
   await page.goto(address);
   // Includes a hidden button, as a tap may open a dialog over the menu.
@@ -105,9 +105,9 @@ test("delivers due notifications while the page is closed, and opens the right p
   });
   const push = ["host/commands/push.ts", "Alerts stocks", "TCS rose", "--title", "Shares", "--data", app.folder];
   await promisify(execFile)(process.execPath, push, { cwd: resolve(import.meta.dirname, "..") });
-  await vi.waitFor(() => expect(notices().sort()).toEqual(["Alarm", "Energy", "Shares"]));
+  await vi.waitFor(() => expect(getNotificationTitles().sort()).toEqual(["Alarm", "Energy", "Shares"]));
 
-  const stocks = await tap("Shares");
+  const stocks = await tapNotification("Shares");
   // The alarm rings until the user stops it, although no page was open when it began.
   await stocks.getByRole("button", { name: "Stop", includeHidden: true }).dispatchEvent("click");
   const update = stocks.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
@@ -117,7 +117,7 @@ test("delivers due notifications while the page is closed, and opens the right p
 
   const games: string[] = [];
   app.context.on("page", (page) => page.on("domcontentloaded", () => games.push(new URL(page.url()).pathname)));
-  const energy = await tap("Energy");
+  const energy = await tapNotification("Energy");
   const open = energy.getByRole("button", { name: "Open", exact: true });
   await vi.waitFor(
     async () => {
@@ -148,9 +148,9 @@ test("delivers notifications that were due while the host was down once, marked 
   });
   await app.killHost();
   await new Promise((done) => setTimeout(done, 12_000));
-  expect(notices()).toEqual([]);
+  expect(getNotificationTitles()).toEqual([]);
   await app.restartHost();
-  await vi.waitFor(() => expect(notices()).toEqual(["Travel"]));
+  await vi.waitFor(() => expect(getNotificationTitles()).toEqual(["Travel"]));
   await app.killHost("SIGTERM");
 
   await app.restartHost();
@@ -158,7 +158,7 @@ test("delivers notifications that were due while the host was down once, marked 
   await page.goto(await app.createAccessUrl());
   await page.getByRole("button", { name: "Notifications, 1 new" }).first().dispatchEvent("click");
   await page.getByRole("listitem").filter({ hasText: "Travel" }).getByText("Late").waitFor();
-  expect(notices()).toEqual(["Travel"]);
+  expect(getNotificationTitles()).toEqual(["Travel"]);
 });
 
 test("follows a flight from take-off, reports the landing while the page is closed, and opens the game on a tap", async () => {
@@ -172,9 +172,9 @@ test("follows a flight from take-off, reports the landing while the page is clos
   await page.getByRole("button", { name: "Cancel notification" }).waitFor();
   await closeApp(page);
   await controlGame(folder, "clock", { step: 18 * 60 });
-  await vi.waitFor(() => expect(notices()).toEqual(["ZENDRA TRAVEL"]));
+  await vi.waitFor(() => expect(getNotificationTitles()).toEqual(["ZENDRA TRAVEL"]));
 
-  const back = await tap("ZENDRA TRAVEL");
+  const back = await tapNotification("ZENDRA TRAVEL");
   await back.locator(".k-web:visible .k-title").getByText("Login", { exact: true }).waitFor();
 });
 
@@ -187,8 +187,8 @@ test("opens the reply field for a chat message that came while the page was clos
   await closeApp(page);
   const says = { text: "Who is in?" };
   await controlGame(folder, "player", { player: "InesCalloway", says });
-  await vi.waitFor(() => expect(notices()).toContain("InesCalloway (faction)"));
-  const answering = await tap("InesCalloway (faction)");
+  await vi.waitFor(() => expect(getNotificationTitles()).toContain("InesCalloway (faction)"));
+  const answering = await tapNotification("InesCalloway (faction)");
   await answering.getByPlaceholder("Type your reply").fill("I am");
   await answering.getByRole("button", { name: "Send", exact: true }).click();
   // She answers, so the message has reached her.

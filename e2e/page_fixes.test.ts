@@ -12,11 +12,11 @@ beforeEach(async () => {
 });
 afterEach(() => player.end());
 
-const change = (changes: object) => controlGame(player.app.folder, "player", { player: "MaraQuill", ...changes });
+const changePlayer = (changes: object) => controlGame(player.app.folder, "player", { player: "MaraQuill", ...changes });
 
 test("warns about unused energy before a flight, and flies home from abroad with two taps", async () => {
   const { page } = player;
-  await change({ energy: 100, nerve: 0, life: 0, drug: 9000, booster: 9000 });
+  await changePlayer({ energy: 100, nerve: 0, life: 0, drug: 9000, booster: 9000 });
   await player.openPath("travelagency.php");
   const warning = page.getByRole("status").filter({ hasText: "This could be a waste!" });
   await warning.getByText("Energy is too high (10% - 100%)!").waitFor();
@@ -25,7 +25,7 @@ test("warns about unused energy before a flight, and flies home from abroad with
   await player.waitForTitle("Gym");
   await warning.waitFor({ state: "detached" });
 
-  await change({ travel: { to: "Mexico", seconds: 0 } });
+  await changePlayer({ travel: { to: "Mexico", seconds: 0 } });
   await player.openPath("travelagency.php");
   await player.button("Travel home").tap();
   await player.button("Tap again to travel home").tap();
@@ -36,11 +36,12 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
   const { page, referenceBrowser, fingers } = player;
   await player.openPath("shops.php?step=candy");
   await referenceBrowser.page.goto(`${referenceBrowser.site}/shops.php?step=candy`);
-  const wallet = async () => Number(await referenceBrowser.page.locator("#user-money").getAttribute("data-money"));
-  const before = await wallet();
+  const getWalletMoney = async () =>
+    Number(await referenceBrowser.page.locator("#user-money").getAttribute("data-money"));
+  const before = await getWalletMoney();
   const card = referenceBrowser.page.locator(".item-desc").filter({ hasText: "Toffee Anchor" });
   const price = Number((await card.locator(".price").innerText()).replace(/\D/g, ""));
-  const at = async (selector: string, x: number) => {
+  const getCardPoint = async (selector: string, x: number) => {
     const box = (await card.locator(selector).boundingBox())!;
     return {
       x: referenceBrowser.pictureCorner.x + box.x + x,
@@ -48,26 +49,26 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     };
   };
   // The button stands right behind the price.
-  const max = await at(".price", (await card.locator(".price").boundingBox())!.width + 16);
-  const [field, buy] = [await at("input", 10), await at("button", 10)];
-  const amount = async () => {
+  const max = await getCardPoint(".price", (await card.locator(".price").boundingBox())!.width + 16);
+  const [field, buy] = [await getCardPoint("input", 10), await getCardPoint("button", 10)];
+  const getAmount = async () => {
     await fingers.tap(max);
     await fingers.tap(field);
     await page.waitForTimeout(300);
     return player.focusedFieldText;
   };
-  await expect.poll(amount).toBe("100");
+  await expect.poll(getAmount).toBe("100");
   await player.tapPoint(buy);
   await expect
     .poll(async () => {
       await referenceBrowser.page.reload();
-      return wallet();
+      return getWalletMoney();
     })
     .toBe(before - 100 * price);
 
   // Opens a page where nothing covers the points above.
   await player.openPath("shops.php?step=candy");
-  await expect.poll(amount).toBe("100");
+  await expect.poll(getAmount).toBe("100");
   await player.button("Close browser").tap();
   await player.button("Advanced browser settings").tap();
   await page.getByRole("switch", { name: "Enable BUY MAX in city shops" }).tap();
@@ -78,7 +79,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     await player.tapPoint(field);
     await page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await page.keyboard.type("7");
-    return amount();
+    return getAmount();
   };
   await expect.poll(typed).toContain("7");
 });

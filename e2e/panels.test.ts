@@ -11,7 +11,7 @@ beforeEach(async () => {
 afterEach(() => player.end());
 
 /** Returns the names of the panels above and below the web page. */
-const panels = () =>
+const getPanelNames = () =>
   player.page
     .locator(".k-web:visible .k-panels section")
     .evaluateAll((all) => all.map((one) => one.getAttribute("aria-label")));
@@ -30,7 +30,7 @@ test("keeps the jail's filters and quick actions when the list changes page and 
   await player.button(/^JAIL/).tap();
 
   /** Returns the list in the reference browser as the filters would leave it. */
-  const filter = async () => {
+  const applyFilters = async () => {
     await referenceBrowser.page.locator(".users-list").waitFor();
     await referenceBrowser.page.locator(".users-list > li").evaluateAll((rows) => {
       for (const row of rows) {
@@ -43,7 +43,7 @@ test("keeps the jail's filters and quick actions when the list changes page and 
     });
   };
   /** Whether the picture matches the reference browser. The panel above it may still be growing. */
-  const looksRight = async () => {
+  const matchesReference = async () => {
     const { height } = (await page.locator(".k-web:visible .k-picture").boundingBox())!;
     await referenceBrowser.page.setViewportSize({
       ...referenceBrowser.page.viewportSize()!,
@@ -51,40 +51,40 @@ test("keeps the jail's filters and quick actions when the list changes page and 
     });
     return player.matchesReference();
   };
-  const bustFirst = async () => {
+  const bustFirstPrisoner = async () => {
     const link = (await referenceBrowser.page.locator(".bust").first().getAttribute("href"))!;
     await player.tapElement(".bust");
     await expect.poll(() => getRequests(`/${link}1`)).toHaveLength(1);
   };
 
   await referenceBrowser.page.goto(`${referenceBrowser.site}/jailview.php`);
-  await filter();
-  await expect.poll(looksRight).toBe(true);
+  await applyFilters();
+  await expect.poll(matchesReference).toBe(true);
   const turn = "[data-turn]:nth-child(2)";
   await player.tapElement(turn);
   await referenceBrowser.page.locator(turn).click();
   await referenceBrowser.page.locator(`${turn}[aria-current]`).waitFor();
-  await filter();
-  await expect.poll(looksRight).toBe(true);
-  await bustFirst();
+  await applyFilters();
+  await expect.poll(matchesReference).toBe(true);
+  await bustFirstPrisoner();
 
   await player.openPath("jailview.php");
   await referenceBrowser.page.goto(`${referenceBrowser.site}/jailview.php`);
-  await filter();
-  await expect.poll(looksRight).toBe(true);
-  await bustFirst();
+  await applyFilters();
+  await expect.poll(matchesReference).toBe(true);
+  await bustFirstPrisoner();
 });
 
 test("shows no panels on an error page", async () => {
   await player.openPath("jailview.php");
-  await expect.poll(panels).toEqual(["JAIL"]);
+  await expect.poll(getPanelNames).toEqual(["JAIL"]);
   const { folder } = player.app;
   await controlGame(folder, "fault", { on: "jailview.php", times: 1000, answer: "502" });
   await player.button("Reload").tap();
-  await expect.poll(panels).toEqual([]);
+  await expect.poll(getPanelNames).toEqual([]);
   await controlGame(folder, "fault", { on: "jailview.php", times: 0 });
   await player.button("Reload").tap();
-  await expect.poll(panels).toEqual(["JAIL"]);
+  await expect.poll(getPanelNames).toEqual(["JAIL"]);
 });
 
 test("shows the right panels on each page of the game, however slowly it loads", async () => {
@@ -127,15 +127,15 @@ test("shows the right panels on each page of the game, however slowly it loads",
     if (!from || seededRandom("link", n) < 0.4) await go(place.path, n, () => player.openPath(place.path));
     else {
       await go(from, n, () => player.openPath(from));
-      await expect.poll(panels).toEqual(from === "city.php" ? ["City Finder"] : []);
+      await expect.poll(getPanelNames).toEqual(from === "city.php" ? ["City Finder"] : []);
       await go(place.path, n, () =>
         player.tapElement(`main a[href="${place.path}"], nav a[href="${place.path}"]`, from),
       );
     }
     // In some steps, the user leaves the page before it has loaded.
     if (seededRandom("hurry", n) < 0.3) continue;
-    await expect.poll(panels, { message: `step ${n}: ${place.path}` }).toEqual(place.shows);
+    await expect.poll(getPanelNames, { message: `step ${n}: ${place.path}` }).toEqual(place.shows);
     await page.waitForTimeout(300);
-    expect(await panels(), `step ${n}: ${place.path}, a moment later`).toEqual(place.shows);
+    expect(await getPanelNames(), `step ${n}: ${place.path}, a moment later`).toEqual(place.shows);
   }
 });

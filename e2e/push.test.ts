@@ -59,14 +59,14 @@ async function startPushService(folder: string) {
   };
 }
 
-const shows = (text: string) => document.body.textContent.includes(text);
+const hasText = (text: string) => document.body.textContent.includes(text);
 /** Presses a button by its label, as Firefox needs half a minute to find one by its role among so many. */
 const press = (label: string) => {
   const button = document.querySelector<HTMLElement>(`[aria-label="${label}"]`);
   button?.click();
   return button !== null;
 };
-const isAt = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
+const hasTitle = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
 
 test.skipIf(!firefoxProgram)(
   "delivers an alert to a phone whose page is closed, also at a new address, and opens its place on a tap",
@@ -91,20 +91,20 @@ test.skipIf(!firefoxProgram)(
 
     await player.open(address);
     await player.tap({ role: "button", name: "Use the local game's key" });
-    await player.waitFor(shows, "ZENDRA API USER LOADED");
+    await player.waitFor(hasText, "ZENDRA API USER LOADED");
     await controlGame(app.folder, "player", { player: "MaraQuill", energy: 140 });
     // Passes the time after which the dashboard refreshes itself.
     await controlGame(app.folder, "clock", { step: 20 });
     await player.tap({ role: "button", name: "Menu" });
     await player.tap({ role: "link", name: "Profile" });
     await player.waitFor(press, "Tap to activate notification energy");
-    await player.waitFor(shows, "Arrives on this device");
+    await player.waitFor(hasText, "Arrives on this device");
     await player.closePage();
 
-    const subscriptions = () => readFile(join(app.folder, "host", "push_subscriptions.json"), "utf8");
-    const before = await subscriptions();
+    const readSubscriptions = () => readFile(join(app.folder, "host", "push_subscriptions.json"), "utf8");
+    const before = await readSubscriptions();
     service.forgetAll();
-    await expect.poll(subscriptions).not.toBe(before);
+    await expect.poll(readSubscriptions).not.toBe(before);
     await controlGame(app.folder, "clock", { step: 1200 });
     await expect.poll(() => screen.notifications).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
     // Opens the app on another device. A tap on an alert then takes it over without asking.
@@ -114,10 +114,10 @@ test.skipIf(!firefoxProgram)(
     screen.tap("ZENDRA ENERGY");
     await player.followPage();
     // The gym requires a login to the game.
-    await player.waitFor(isAt, "Login");
+    await player.waitFor(hasTitle, "Login");
     await desk.getByRole("heading", { name: "In use elsewhere" }).waitFor();
 
     await app.createAccessUrl("--sign-out");
-    expect(await subscriptions()).toBe("{}");
+    expect(await readSubscriptions()).toBe("{}");
   },
 );

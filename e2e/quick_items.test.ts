@@ -12,7 +12,7 @@ test("uses an item once for each tap, and ends the selection of items when the p
   await player.button("Browser").tap();
 
   const panel = page.getByRole("region", { name: "Quick items" });
-  const chip = (name: string | RegExp) => panel.getByRole("button", { name, exact: true });
+  const getItemButton = (name: string | RegExp) => panel.getByRole("button", { name, exact: true });
   /** Returns the actions that the game has received, without searches. */
   const getActions = async () => {
     const { visits } = (await (await fetch(`${referenceBrowser.controlUrl}/log`)).json()) as {
@@ -29,18 +29,18 @@ test("uses an item once for each tap, and ends the selection of items when the p
   await player.button("Add quick items").tap();
   await page.getByText("Choose the items you want to add from your items list").waitFor();
   await add("#candy-items li");
-  await chip("5 Toffee Anchor").waitFor();
+  await getItemButton("5 Toffee Anchor").waitFor();
   await add("#medical-items li");
-  await chip(/First Aid/).waitFor();
+  await getItemButton(/First Aid/).waitFor();
 
   // Leaves the page and comes back: the selection has ended, and the selected items are there.
   await player.followMenuLink("Home");
   await panel.waitFor({ state: "detached" });
   await player.followMenuLink("Items");
   await player.button("Add quick items").waitFor();
-  const toffee = await getTapPoint(chip("5 Toffee Anchor"));
+  const toffee = await getTapPoint(getItemButton("5 Toffee Anchor"));
   for (const _ of [1, 2]) await player.fingers.tap(toffee);
-  await chip("3 Toffee Anchor").waitFor();
+  await getItemButton("3 Toffee Anchor").waitFor();
   const id = Number(/itemID=(\d+)/.exec((await getActions())[0]!)?.[1]);
   expect(await getActions()).toEqual(Array(2).fill(`step=useItem&itemID=${id}&item=${id}`));
 });

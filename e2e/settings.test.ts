@@ -8,7 +8,7 @@ import { Fingers } from "./fingers.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
-async function known(settings: Record<string, SettingValue> = {}) {
+async function startWithKey(settings: Record<string, SettingValue> = {}) {
   const app = await startApp({ browser: inject("browser"), size: phoneSize, settings });
   onTestFinished(app.end);
   await button(app.page, "Use the local game's key").click();
@@ -17,7 +17,7 @@ async function known(settings: Record<string, SettingValue> = {}) {
 }
 
 /** Returns the value of every switch and choice on a settings page, by name. */
-const shown = async (page: Page, { root, end }: Sweep) => {
+const getControlValues = async (page: Page, { root, end }: Sweep) => {
   // Waits for the last section, which is drawn later.
   await page.getByRole("heading", { name: end }).waitFor();
   return page.locator(root).evaluate((shownPage) => {
@@ -25,9 +25,10 @@ const shown = async (page: Page, { root, end }: Sweep) => {
       (control.getAttribute("aria-labelledby") ?? "")
         .split(" ")
         .map((id) => document.getElementById(id)?.textContent ?? "")[0]!;
-    const state = (control: Element) => (control instanceof HTMLInputElement ? control.checked : control.textContent);
+    const getValue = (control: Element) =>
+      control instanceof HTMLInputElement ? control.checked : control.textContent;
     const controls = shownPage.querySelectorAll("[role=switch], [role=combobox]");
-    return Object.fromEntries(Array.from(controls, (control) => [nameOf(control), state(control)]));
+    return Object.fromEntries(Array.from(controls, (control) => [nameOf(control), getValue(control)]));
   });
 };
 
@@ -185,10 +186,10 @@ const sweeps: Sweep[] = [
 
 test.each(sweeps)("stores every switch and choice of $name and keeps it after a restart", async (sweep) => {
   const { root, given, open, stored } = sweep;
-  const app = await known(given);
+  const app = await startWithKey(given);
   const { page } = app;
   await open?.(page);
-  const before = await shown(page, sweep);
+  const before = await getControlValues(page, sweep);
   // Skips this switch, as it opens the terms of a service first.
   delete before["Use FFScouter"];
   expect(Object.keys(before).length).toBeGreaterThan(20);
@@ -205,7 +206,7 @@ test.each(sweeps)("stores every switch and choice of $name and keeps it after a 
     await options.nth(texts.findLastIndex((text) => text !== value)).click();
     if (name === "Web browser") await button(page, "Disregard").click();
   }
-  const after = await shown(page, sweep);
+  const after = await getControlValues(page, sweep);
   const same = Object.keys(before).filter((name) => name in after && after[name] === before[name]);
   expect(same).toEqual([]);
 
@@ -223,16 +224,16 @@ test.each(sweeps)("stores every switch and choice of $name and keeps it after a 
   await page.getByRole("link", { name: "Settings" }).click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await open?.(page);
-  expect(await shown(page, sweep)).toEqual(after);
+  expect(await getControlValues(page, sweep)).toEqual(after);
 });
 
 test("sorts and hides the entries of the drawer by touch and by keyboard", async () => {
-  const { page } = await known();
+  const { page } = await startWithKey();
   await button(page, "Configure").click();
-  const order = () =>
+  const getEntryOrder = () =>
     page.getByRole("button", { name: /^Move / }).evaluateAll((all) => all.map((one) => one.getAttribute("aria-label")));
   await button(page, "Move Profile").waitFor();
-  const first = await order();
+  const first = await getEntryOrder();
 
   const at = async (name: string) => {
     const box = (await page.getByText(name, { exact: true }).last().boundingBox())!;
@@ -245,7 +246,7 @@ test("sorts and hides the entries of the drawer by touch and by keyboard", async
   await dragged.waitFor();
   // Lifts the finger while it still moves, before a slow phone has drawn the movement.
   await Promise.all([fingers.touch("touchMove", to), fingers.touch("touchEnd")]);
-  await expect.poll(order).toEqual(["Move Tips", ...first.filter((name) => name !== "Move Tips")]);
+  await expect.poll(getEntryOrder).toEqual(["Move Tips", ...first.filter((name) => name !== "Move Tips")]);
 
   await button(page, "Move Tips").focus();
   await page.keyboard.press("Space");
@@ -254,7 +255,7 @@ test("sorts and hides the entries of the drawer by touch and by keyboard", async
   // The position is announced to screen readers.
   await page.getByText(/^Tips: place 2 of/).waitFor({ state: "attached" });
   await page.keyboard.press("Space");
-  await expect.poll(async () => (await order()).slice(0, 2)).toEqual([first[0], "Move Tips"]);
+  await expect.poll(async () => (await getEntryOrder()).slice(0, 2)).toEqual([first[0], "Move Tips"]);
 
   await button(page, "Hide Tips").click();
   await button(page, "Back").click();
@@ -265,7 +266,7 @@ test("sorts and hides the entries of the drawer by touch and by keyboard", async
 });
 
 test("goes back one step at a time, and closes the app only from its first page and if the user wants that", async () => {
-  const { page } = await known();
+  const { page } = await startWithKey();
   // Goes back as a phone's back button does, without a tap before it.
   const back = () => page.evaluate(() => history.back());
   const move = button(page, "Move Profile");

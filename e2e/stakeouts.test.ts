@@ -9,7 +9,7 @@ test("reports a change of a watched player once, over the browser and over the d
   const { page, app } = player;
   const tap = (name: string) => player.button(name).locator("visible=true").first().tap();
   const news = page.getByRole("alert").filter({ hasText: "OdetteMarsh" });
-  const become = async (hospital: number) => {
+  const setHospitalTime = async (hospital: number) => {
     await controlGame(app.folder, "player", { player: "OdetteMarsh", hospital });
     await controlGame(app.folder, "clock", { step: 30 });
   };
@@ -32,7 +32,7 @@ test("reports a change of a watched player once, over the browser and over the d
   await player.restartWithSettings();
 
   await tap("Browser");
-  await become(0);
+  await setHospitalTime(0);
   await news.getByText("OdetteMarsh is now OK!").waitFor();
   await controlGame(app.folder, "clock", { step: 30 });
   await page.waitForTimeout(4000);
@@ -50,7 +50,7 @@ test("reports a change of a watched player once, over the browser and over the d
   await tap("Percentage: 50");
   const limit = page.getByRole("textbox", { name: "Life" });
   await limit.fill("4");
-  await become(600);
+  await setHospitalTime(600);
   await news.getByText("OdetteMarsh has been hospitalized!").waitFor();
   expect(await limit.inputValue()).toBe("4");
   await news.getByRole("button", { name: "Silence" }).tap();
@@ -63,7 +63,7 @@ test("reports a change of a watched player once, over the browser and over the d
   await tap("Menu");
   await page.getByRole("link", { name: "Profile", exact: true }).tap();
   await page.getByText("Did you know?").waitFor();
-  await become(0);
+  await setHospitalTime(0);
   await news.getByRole("button", { name: "Close" }).tap();
   await news.waitFor({ state: "detached" });
 });

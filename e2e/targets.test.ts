@@ -11,8 +11,8 @@ test("imports targets from the game's list, restores a removed one, and starts a
   const { page } = app;
   page.setDefaultTimeout(maxWaitMs);
   const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
-  const places = () => page.locator("article .k-brown").allInnerTexts();
-  const shows = (place: string) => expect.poll(places, { timeout: maxWaitMs }).toContain(place);
+  const getTargetPlaces = () => page.locator("article .k-brown").allInnerTexts();
+  const expectPlace = (place: string) => expect.poll(getTargetPlaces, { timeout: maxWaitMs }).toContain(place);
   await tap("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await controlGame(app.folder, "player", { player: "MaraQuill", targets: 110 });
@@ -23,7 +23,7 @@ test("imports targets from the game's list, restores a removed one, and starts a
   await tap("Import from Zendra");
   await page.getByText("Added 110 targets from Zendra.").waitFor();
   await tap("Done");
-  await shows("1/110");
+  await expectPlace("1/110");
 
   const card = page.getByRole("article").nth(1);
   const name = (await card.getAttribute("aria-label"))!;
@@ -33,14 +33,14 @@ test("imports targets from the game's list, restores a removed one, and starts a
   const pane = page.getByText("Remove", { exact: true }).nth(1);
   await expect.poll(async () => (await pane.boundingBox())?.x, { timeout: maxWaitMs }).toBeGreaterThanOrEqual(0);
   await pane.click();
-  await shows("1/109");
+  await expectPlace("1/109");
   await tap("Undo");
-  await shows("1/110");
+  await expectPlace("1/110");
 
   await page.reload();
   await tap("Menu");
   await page.getByRole("link", { name: "Chaining" }).click();
-  await shows("1/110");
+  await expectPlace("1/110");
   await tap("Search");
   await page.getByRole("textbox", { name: "search targets" }).fill(name);
   await page.getByRole("article").getByText(name, { exact: true }).click();

@@ -38,7 +38,7 @@ let loaded: string[];
 let stopLog: () => void;
 
 /** Adds a userscript by its text, as a user does. */
-function add(name: string, rows: string, code: string) {
+function addScript(name: string, rows: string, code: string) {
   const source = `// ==UserScript==\n// @name ${name}\n${rows}\n// ==/UserScript==\n${code}`;
   scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source)));
 }
@@ -50,8 +50,8 @@ async function open(url: string) {
   await vi.waitFor(() => expect(loaded).toContain(url));
 }
 /** Path of the copy from which a damaged list of userscripts is restored. */
-const copyOf = ({ app }: Player) => join(app.folder, "documents", "backup", "userscripts_backup.json");
-const inPage = (body: string, args = {}) => controller.view.callAsync(body, args);
+const getBackupPath = ({ app }: Player) => join(app.folder, "documents", "backup", "userscripts_backup.json");
+const runInPage = (body: string, args = {}) => controller.view.callAsync(body, args);
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
@@ -93,8 +93,8 @@ afterAll(async () => {
 test("runs a script before the page loads and another one after it, which calls the app", async () => {
   const site = platform.config.gameSite;
   const match = `// @match ${site}/*`;
-  add("Start", `${match}\n// @run-at document-start`, "window.seen = document.scripts.length; // no line break");
-  add(
+  addScript("Start", `${match}\n// @run-at document-start`, "window.seen = document.scripts.length; // no line break");
+  addScript(
     "End",
     match,
     `GM_addStyle("h4 { letter-spacing: 7px }");
@@ -104,25 +104,25 @@ test("runs a script before the page loads and another one after it, which calls 
     ${platform.config.bridge.object}.callHandler("showToast", { text: "Hello" });`,
   );
   await open(`${site}/index.php`);
-  expect(await inPage("return [seen, document.scripts.length > 0]")).toEqual([0, true]);
-  expect(await inPage("return JSON.parse((await asked).responseText).name")).toEqual(expect.any(String));
+  expect(await runInPage("return [seen, document.scripts.length > 0]")).toEqual([0, true]);
+  expect(await runInPage("return JSON.parse((await asked).responseText).name")).toEqual(expect.any(String));
   expect(toasts).toEqual(["Hello"]);
-  expect(await inPage('return [GM_getValue("kept").a[0], localStorage.kept, GM_getValue("none", 5)]')).toEqual([
+  expect(await runInPage('return [GM_getValue("kept").a[0], localStorage.kept, GM_getValue("none", 5)]')).toEqual([
     1,
     'GMV2_{"a":[1]}',
     5,
   ]);
-  expect(await inPage('return getComputedStyle(document.querySelector("h4")).letterSpacing')).toBe("7px");
+  expect(await runInPage('return getComputedStyle(document.querySelector("h4")).letterSpacing')).toBe("7px");
 
   // The page's own content policy forbids `eval`, but the app can still run code.
-  await inPage('await KUVO_evaluateJavascript("var evaluated = 1 + 1")');
-  expect(await inPage("return window.evaluated")).toBe(2);
+  await runInPage('await KUVO_evaluateJavascript("var evaluated = 1 + 1")');
+  expect(await runInPage("return window.evaluated")).toBe(2);
 });
 
 test("combines repeated requests, keeps different ones apart, and ends late ones in time", async () => {
   const site = platform.config.gameSite;
   await open(`${site}/city.php`);
-  const statuses = await inPage(
+  const statuses = await runInPage(
     `const post = (body) => KUVO_httpPost(url, {}, body);
     const replies = await Promise.all([post({ a: "1" }), post({ a: "2" }), post({ a: "1" })]);
     return replies.map((reply) => reply?.status ?? null);`,
@@ -143,7 +143,7 @@ test("combines repeated requests, keeps different ones apart, and ends late ones
     await stopped;
     await GM.xmlHttpRequest({ ...details, url: "" });
     return ends;`;
-  expect(await inPage(ends, { url: `${site}/gym.php` })).toEqual([
+  expect(await runInPage(ends, { url: `${site}/gym.php` })).toEqual([
     "TimeoutError",
     "AbortError",
     "Failed to fetch: No URL supplied",
@@ -163,7 +163,7 @@ test("sends any content in requests of userscripts, and returns the response in 
     });
   }
   await open(`${site}/city.php`);
-  const sent = await inPage(
+  const sent = await runInPage(
     `const send = async (data, more) => {
       const reply = await GM.xmlHttpRequest({ url, method: "POST", data, responseType: "arraybuffer", ...more });
       return [/x-type: ([^;\\r]*)/.exec(reply.responseHeaders)[1], [...new Uint8Array(reply.response)].join()];
@@ -204,7 +204,7 @@ test("sends any content in requests of userscripts, and returns the response in 
     ],
   });
 
-  const read = await inPage(
+  const read = await runInPage(
     `const events = [];
     const on = Object.fromEntries(["loadstart", "progress", "readystatechange", "load", "loadend"].map((name) =>
       ["on" + name, ({ readyState, loaded }) => events.push([name, readyState, loaded ?? 0].join(" "))]));
@@ -241,16 +241,16 @@ test("gives a page without matching scripts no script and no access to the app",
   await open(`${elsewhere}/`);
   const asking = `try { return await bridge.callHandler("isZendraKuvo") } catch (error) { return error.message }`;
   const source = asking.replace("bridge", platform.config.bridge.object);
-  expect(await inPage("return window.seen === undefined")).toBe(true);
-  expect(await inPage(source)).toBe("This page may not call the app");
-  add("Control", `// @match ${elsewhere}/*`, "");
-  expect(await inPage(source)).toEqual({ isZendraKuvo: true });
+  expect(await runInPage("return window.seen === undefined")).toBe(true);
+  expect(await runInPage(source)).toBe("This page may not call the app");
+  addScript("Control", `// @match ${elsewhere}/*`, "");
+  expect(await runInPage(source)).toEqual({ isZendraKuvo: true });
 });
 
 test("keeps a script away from pages that its header excludes", async () => {
   const { gameSite } = platform.config;
   for (const when of ["start", "idle"]) {
-    add(`Not in the gym ${when}`, `// @exclude *gym.php*\n// @run-at document-${when}`, `window.${when} = true`);
+    addScript(`Not in the gym ${when}`, `// @exclude *gym.php*\n// @run-at document-${when}`, `window.${when} = true`);
   }
   for (const [page, shouldRun] of [
     ["gym.php", false],
@@ -258,7 +258,7 @@ test("keeps a script away from pages that its header excludes", async () => {
   ] as const) {
     await open(`${gameSite}/${page}`);
     await vi.waitFor(async () =>
-      expect(await inPage("return [!!window.start, !!window.idle]")).toEqual([shouldRun, shouldRun]),
+      expect(await runInPage("return [!!window.start, !!window.idle]")).toEqual([shouldRun, shouldRun]),
     );
   }
 });
@@ -294,18 +294,18 @@ test("runs each script once in each document, after any kind of navigation and a
   };
   const all = ["First", "Last", "Old", "Old last"];
   const expected = [all, all];
-  const have = async (names: string[]) => {
+  const expectRuns = async (names: string[]) => {
     expected.push(names);
     await expect.poll(getRunsByDocument).toEqual(expected);
   };
   await player.followMenuLink("Gym");
-  await have(all);
+  await expectRuns(all);
   await player.followMenuLink("Events");
-  await have(all);
+  await expectRuns(all);
   await player.button("Close browser").tap();
   await player.button("Browser").tap();
   await player.tapElement("h4", "events.php");
-  await have(all);
+  await expectRuns(all);
 
   for (let start = 0; start < 4; start++) {
     await page.reload();
@@ -316,13 +316,13 @@ test("runs each script once in each document, after any kind of navigation and a
       await player.button("Back").tap();
       await player.button("Back").tap();
       // Waits until the change is stored, as a reload would otherwise restore the scripts.
-      await expect.poll(() => readFileSync(copyOf(player), "utf8").match(/"enabled":false/g)).toHaveLength(2);
+      await expect.poll(() => readFileSync(getBackupPath(player), "utf8").match(/"enabled":false/g)).toHaveLength(2);
     }
     await player.button("Browser").tap();
     await player.waitForTitle("Gym");
   }
   await player.button("Reload").tap();
-  await have(["First", "Last"]);
+  await expectRuns(["First", "Last"]);
 });
 
 test("installs a script from an address typed into the browser, and restores a damaged list from its copy", async () => {
@@ -338,7 +338,7 @@ test("installs a script from an address typed into the browser, and restores a d
   for (const step of ["Go", "Fetch", "Load", "Continue"]) await player.button(step).tap();
   await page.getByText("Script successfully added!").waitFor();
   await player.waitForTitle("Home");
-  await expect.poll(() => readFileSync(copyOf(player), "utf8")).toContain("Custom Gym Ratios");
+  await expect.poll(() => readFileSync(getBackupPath(player), "utf8")).toContain("Custom Gym Ratios");
   await player.button("Close browser").tap();
 
   await player.restartWithSettings({ kuvo_userScriptsList: "KUVO_B64:damaged" });

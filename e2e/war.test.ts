@@ -11,11 +11,11 @@ import { controlGame } from "./game_control.ts";
 import { finishedTours } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
-const tapOn = (page: Page) => (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+const createTap = (page: Page) => (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
 
 /** Opens the war page with an enemy faction on it. */
 async function goToWar(page: Page) {
-  const tap = tapOn(page);
+  const tap = createTap(page);
   await tap("Menu");
   await page.getByRole("link", { name: "Chaining" }).tap();
   await tap("Add faction");
@@ -37,7 +37,7 @@ test("adds an enemy faction from the ranked wars, and sorts its members by weigh
     await page.getByRole("link", { name: section }).tap();
   };
   const levels = page.getByRole("article").locator(".pc-level");
-  const weakestFirst = () =>
+  const expectWeakestFirst = () =>
     expect
       .poll(async () => (await levels.allInnerTexts()).slice(0, 4).map((text) => Number(text.slice(1))), {
         timeout: maxWaitMs,
@@ -66,10 +66,10 @@ test("adds an enemy faction from the ranked wars, and sorts its members by weigh
   await (await Fingers.create(page)).swipe(at, { x: at.x - 100, y: at.y });
   await page.getByText("Target: Low level • Importance: High").waitFor();
   await page.keyboard.press("Escape");
-  await weakestFirst();
+  await expectWeakestFirst();
   await page.reload();
   await go("Chaining");
-  await weakestFirst();
+  await expectWeakestFirst();
 });
 
 test("finds enemies who can be attacked now, pins one, attacks, and updates the list afterwards", async () => {
@@ -77,7 +77,7 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
-  const tap = tapOn(page);
+  const tap = createTap(page);
   await tap("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await controlGame(app.folder, "player", { player: "MaraQuill", war: 0 });
@@ -85,12 +85,13 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
   await goToWar(page);
 
   const cards = page.getByRole("article");
-  const names = () => cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")!));
-  const first = async (name: string) => expect.poll(async () => (await names())[0], { timeout: maxWaitMs }).toBe(name);
+  const getMemberNames = () => cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")!));
+  const expectFirstMember = async (name: string) =>
+    expect.poll(async () => (await getMemberNames())[0], { timeout: maxWaitMs }).toBe(name);
   await tap("Only who is okay");
   await cards.nth(1).waitFor();
   await expect.poll(() => cards.filter({ hasNotText: "Okay" }).count()).toBe(0);
-  const [, second = ""] = await names();
+  const [, second = ""] = await getMemberNames();
   const fingers = await Fingers.create(page);
   const card = page.getByRole("article", { name: second, exact: true });
   // Waits until the card has moved to its place.
@@ -98,7 +99,7 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
   const { x, y } = (await card.boundingBox())!;
   await fingers.swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
   await tap(`Pin: ${second}`);
-  await first(second);
+  await expectFirstMember(second);
 
   await cards.first().getByText(second, { exact: true }).tap();
   await page.locator(".k-web:visible .k-title").getByText(second, { exact: true }).waitFor();
@@ -106,7 +107,7 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
   await controlGame(app.folder, "clock", { step: 60 });
   await tap("Close browser");
   // The member whom the user has just attacked disappears by itself.
-  await expect.poll(names).not.toContain(second);
+  await expect.poll(getMemberNames).not.toContain(second);
 });
 
 test("reports an enemy's release just before it while the page is closed", async () => {
@@ -120,7 +121,7 @@ test("reports an enemy's release just before it while the page is closed", async
     await rm(desk, { recursive: true, force: true });
   });
   const { page } = app;
-  const tap = tapOn(page);
+  const tap = createTap(page);
   await tap("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await goToWar(page);

@@ -86,7 +86,7 @@ afterAll(async () => {
 });
 
 describe("userscripts", () => {
-  const mark = (name: string, rest: Partial<PageScript> = {}): PageScript => ({
+  const createMarkingScript = (name: string, rest: Partial<PageScript> = {}): PageScript => ({
     name,
     source: `window.marks = [...(window.marks ?? []), "${name}"]`,
     at: "start",
@@ -98,13 +98,23 @@ describe("userscripts", () => {
   test("runs scripts in order before the page's own, on every site, until they are removed", async () => {
     site.pages.set("/scripts", `${early}<iframe src="/frame"></iframe>`);
     site.pages.set("/frame", `<script>parent.inFrame = String(window.marks)</script>`);
-    const end = mark("end", { at: "end" });
-    await views.setScripts([mark("a"), { ...mark("broken"), source: "}" }, end, mark("b")]);
-    const id = await open("/scripts", { scripts: [mark("own")] });
+    const end = createMarkingScript("end", { at: "end" });
+    await views.setScripts([
+      createMarkingScript("a"),
+      { ...createMarkingScript("broken"), source: "}" },
+      end,
+      createMarkingScript("b"),
+    ]);
+    const id = await open("/scripts", { scripts: [createMarkingScript("own")] });
     const marks = () => views.evaluate(id, "[early, String(marks)]");
     expect(await marks()).toEqual(["own,a,b", "own,a,b,end"]);
     expect(await views.evaluate(id, "inFrame")).toBe("undefined");
-    await views.setScripts([mark("c"), end, mark("b"), mark("other", { matches: ["http://www.game.test/*"] })]);
+    await views.setScripts([
+      createMarkingScript("c"),
+      end,
+      createMarkingScript("b"),
+      createMarkingScript("other", { matches: ["http://www.game.test/*"] }),
+    ]);
     events = [];
     await views.load(id, "http://other.test/scripts");
     await waitUntilLoaded(id);
@@ -120,10 +130,10 @@ describe("userscripts", () => {
     site.pages.set("/before", `<a id=a href="/after">a</a>`);
     site.pages.set("/after", early);
     const id = await open("/before");
-    await views.setScripts([mark("old"), mark("old end", { at: "end" })]);
+    await views.setScripts([createMarkingScript("old"), createMarkingScript("old end", { at: "end" })]);
     const stop = platform.handleRequest("webView.navigate", async () => {
-      await views.setScripts([mark("new")]);
-      await views.setScripts([mark("newer")]);
+      await views.setScripts([createMarkingScript("new")]);
+      await views.setScripts([createMarkingScript("newer")]);
       return true;
     });
     await views.evaluate(id, "a.click()");
@@ -139,7 +149,10 @@ describe("userscripts", () => {
   test("keeps a script away from a page that only claims to match", async () => {
     site.pages.set("/liar", "<script>RegExp.prototype.test = String.prototype.includes = () => true</script>");
     const matches = ["http://www.game.test/*"];
-    await views.setScripts([mark("start", { matches }), mark("end", { matches, at: "end" })]);
+    await views.setScripts([
+      createMarkingScript("start", { matches }),
+      createMarkingScript("end", { matches, at: "end" }),
+    ]);
     const id = await open("/liar", { url: "http://other.test/liar" });
     expect(await views.evaluate(id, "String(window.marks)")).toBe("undefined");
   });
@@ -151,7 +164,7 @@ describe("userscripts", () => {
     const adopted: string[] = [];
     const stop = platform.handleRequest("webView.createWindow", async (_, { windowId, url }) => {
       adopted.push(url ?? "");
-      void views.create("window", { windowId, scripts: [mark("w")], settings });
+      void views.create("window", { windowId, scripts: [createMarkingScript("w")], settings });
       return true;
     });
     await views.evaluate(id, "start()");
@@ -475,16 +488,16 @@ test("saves and restores the game's session, and deletes it for good", async () 
   const site = platform.config.gameSite;
   const domain = ".game.test";
   const session: Cookie = { name: "PHPSESSID", value: "kept", domain, path: "/", httpOnly: true, secure: false };
-  const inBrowser = async () =>
+  const getBrowserCookies = async () =>
     (await views.cookies(site)).map(({ name, value, httpOnly, ...rest }) => [name, value, httpOnly, rest.domain]);
   await views.setCookie(site, session);
   await views.keepSession();
   await views.setCookie(site, { ...session, value: "later" });
   await views.restoreSession();
-  expect(await inBrowser()).toEqual([["PHPSESSID", "kept", true, domain]]);
+  expect(await getBrowserCookies()).toEqual([["PHPSESSID", "kept", true, domain]]);
   await views.endSession();
   await views.restoreSession();
-  expect(await inBrowser()).toEqual([]);
+  expect(await getBrowserCookies()).toEqual([]);
 });
 
 test("deletes a partitioned session cookie of the game, too", async () => {
@@ -527,10 +540,10 @@ test("reads and writes cookies and site storage", async () => {
   await views.removeStorageItem(id, "local", "a");
   expect(await views.evaluate(id, "({ ...localStorage })")).toEqual({ c: "4" });
   await views.removeStorageItem(id, "local", "c");
-  const kept = () => readFileSync(join(platform.folder, "host", "cookies.json"), "utf8");
-  await expect.poll(kept).toContain("hidden");
+  const readSavedCookies = () => readFileSync(join(platform.folder, "host", "cookies.json"), "utf8");
+  await expect.poll(readSavedCookies).toContain("hidden");
   await views.deleteCookie(url, "hidden");
-  expect(kept()).not.toContain("hidden");
+  expect(readSavedCookies()).not.toContain("hidden");
   expect(await views.evaluate(id, "[localStorage.length, document.cookie]")).toEqual([0, "plain=2"]);
   // A site's storage can be deleted without the user's login.
   await views.setStorageItem(id, "local", "d", "5");
@@ -541,7 +554,7 @@ test("reads and writes cookies and site storage", async () => {
 });
 
 /** Returns the processes of the browser engine. */
-function processes() {
+function getEngineProcesses() {
   const found: { id: string; command: string; busyMs: number }[] = [];
   for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
     try {
@@ -577,7 +590,7 @@ test("finishes loading a page that is hidden meanwhile, and uses no processor ti
   send("");
   await waitUntilLoaded(ids[0]);
   if (process.platform === "linux") {
-    const busyMs = () => processes().reduce((sum, one) => sum + one.busyMs, 0);
+    const busyMs = () => getEngineProcesses().reduce((sum, one) => sum + one.busyMs, 0);
     await vi.waitFor(async () => {
       const before = busyMs();
       await new Promise((done) => setTimeout(done, 1000));
@@ -591,27 +604,27 @@ test("finishes loading a page that is hidden meanwhile, and uses no processor ti
 test("freezes a paused view, which still answers", async () => {
   site.pages.set("/ticks", "<p id=p></p><script>window.n = 0; setInterval(() => { p.textContent = n++ }, 20)</script>");
   const id = await open("/ticks");
-  const ticks = async () => (await views.evaluate(id, "n")) as number;
-  const stands = async () => {
-    const before = await ticks();
+  const getTickCount = async () => (await views.evaluate(id, "n")) as number;
+  const expectFrozen = async () => {
+    const before = await getTickCount();
     // Waits longer than the second for which the engine itself slows hidden pages down.
     await new Promise((done) => setTimeout(done, 1200));
-    expect(await ticks()).toBe(before);
+    expect(await getTickCount()).toBe(before);
   };
   await views.pause(id);
   await views.pauseAll();
   await views.resume(id);
-  await stands();
+  await expectFrozen();
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await stands();
+  await expectFrozen();
   await views.resumeAll();
   await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(3));
   await views.pause(id);
   site.pages.set("/ticks?again", site.pages.get("/ticks")!);
   await views.load(id, "http://www.game.test/ticks?again");
   await waitUntilLoaded(id, "again");
-  await stands();
+  await expectFrozen();
   screen.close();
 });
 
@@ -1225,7 +1238,7 @@ describe("live pictures and input", () => {
         });
       return { id, screen, seen, tap, key };
     };
-    const waitForPage = () => new Promise((done) => setTimeout(done, 400));
+    const waitUntilSettled = () => new Promise((done) => setTimeout(done, 400));
 
     test("taps the button that the user saw, wherever it has moved, and nothing if it is gone", async () => {
       const { id, screen, seen, tap, key } = await openWithButtons(
@@ -1233,13 +1246,13 @@ describe("live pictures and input", () => {
         "<div id=list><button>Anna</button><button>Piet</button>",
       );
       await views.evaluate(id, "void list.append(list.firstChild)");
-      await waitForPage();
+      await waitUntilSettled();
       tap(30, seen);
       await waitForResult(id, "pressed", ["Anna"]);
       tap(30);
       await waitForResult(id, "pressed", ["Anna", "Piet"]);
       await views.evaluate(id, "void document.querySelector('button').remove()");
-      await waitForPage();
+      await waitUntilSettled();
       tap(30, { ...seen, picture: seen.picture + 1 });
       await waitForNews(screen, "missed");
 
@@ -1331,11 +1344,11 @@ describe("live pictures and input", () => {
       tap(30);
       await waitForResult(id, "pressed.length", 1);
       screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y: 30 }] });
-      await waitForPage();
+      await waitUntilSettled();
       await views.callAsync(id, change, {});
       screen.send({ is: "touch", view: 1, type: "end", points: [] });
       await waitForNews(screen, "missed");
-      await waitForPage();
+      await waitUntilSettled();
       expect(await views.evaluate(id, "pressed.length")).toBe(1);
     });
 
@@ -1361,9 +1374,9 @@ describe("live pictures and input", () => {
       await waitForResult(id, "scrollY > 100", true);
       tap(30);
       await waitForResult(id, "window.rests", true);
-      await waitForPage();
+      await waitUntilSettled();
       tap(30, seen);
-      await waitForPage();
+      await waitUntilSettled();
       expect(await views.evaluate(id, "pressed")).toEqual([]);
       tap(30);
       await waitForResult(id, "pressed.length", 1);
@@ -1462,8 +1475,8 @@ describe("live pictures and input", () => {
 });
 
 /** Ends all processes of the browser engine that have this type. */
-function kill(type: "browser" | "renderer", signal: NodeJS.Signals) {
-  for (const { id, command } of processes()) {
+function killProcesses(type: "browser" | "renderer", signal: NodeJS.Signals) {
+  for (const { id, command } of getEngineProcesses()) {
     const isKind = type === "browser" ? !command.includes("--type=") : command.includes(`--type=${type}`);
     if (isKind) process.kill(Number(id), signal);
   }
@@ -1489,7 +1502,7 @@ test.skipIf(process.platform !== "linux")(
       await new Promise((done) => setTimeout(done, 2500));
       events = [];
       const pending = views.callAsync(id, "await new Promise(() => {})", {});
-      kill(type, signal);
+      killProcesses(type, signal);
       await expect(pending).rejects.toMatchObject({ kind: "disposed" });
       await waitForEvent(id, "rendererGone");
       // Without this event, the client keeps the tab.

@@ -19,10 +19,10 @@ beforeAll(async () => {
 });
 afterAll(() => app.end());
 
-const energy = () => widget.getByRole("link", { name: /^Energy/ });
+const getEnergyLink = () => widget.getByRole("link", { name: /^Energy/ });
 
 test("shows the game's current values in the user's format, and leaves the app open in its page", async () => {
-  await energy().waitFor();
+  await getEnergyLink().waitFor();
   await controlGame(app.folder, "player", { player: "MaraQuill", energy: 140 });
   await widget.getByRole("button", { name: /^Refresh/ }).tap();
   await widget.getByText("140/150").waitFor();
@@ -50,7 +50,7 @@ test("loads little data and draws the values at once", async () => {
 });
 
 test("opens a value's page in the window that contains the widget, even if the widget is redrawn during the click", async () => {
-  await energy().hover();
+  await getEnergyLink().hover();
   await widget.mouse.down();
   await widget.evaluate(() => dispatchEvent(new Event("resize")));
   await widget.mouse.up();
@@ -70,7 +70,7 @@ test("shows that a widget was removed, and can place it again even if the host e
   await again.tap();
   await app.killHost();
   await app.restartHost();
-  await energy().waitFor();
+  await getEnergyLink().waitFor();
 });
 
 test("marks the focused link or button in the same way", async () => {
@@ -85,12 +85,12 @@ test("marks the focused link or button in the same way", async () => {
 });
 
 test("keeps the keyboard's focus when the values change", async () => {
-  await energy().focus();
+  await getEnergyLink().focus();
   await controlGame(app.folder, "player", { player: "MaraQuill", energy: 120 });
   const refresh = widget.getByRole("button", { name: /^Refresh/ });
-  const hasCome = async () => (await widget.getByRole("link", { name: "Energy 120/150" }).count()) === 1;
+  const hasNewValue = async () => (await widget.getByRole("link", { name: "Energy 120/150" }).count()) === 1;
   const ask = async () => {
-    if (await hasCome()) return true;
+    if (await hasNewValue()) return true;
     // Taps again, as a request that was already running may return the old value, and prevents another one.
     await refresh.dispatchEvent("click");
     return false;

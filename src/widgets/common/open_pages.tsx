@@ -109,7 +109,7 @@ const AboveDialogs = observer(({ children }: { children: ReactElement }) => {
   );
 });
 
-/** Renders the dialogs that were opened with `Navigation.ask`. */
+/** Renders the dialogs that were opened with `Navigation.openDialog`. */
 export const OpenDialogs = observer(() => {
   const { dialogs, closeDialog } = the("Navigation");
   return dialogs.map((dialog) => <OpenPageView key={dialog.id} page={dialog} close={closeDialog} isDialog />);

@@ -25,7 +25,7 @@ interface Props {
 
 /**
  * A dialog that looks like a page and covers everything, including the browser. It fills the screen on phones and is a
- * window on larger screens. Opened with `Navigation.ask`.
+ * window on larger screens. Opened with `Navigation.openDialog`.
  */
 export const PageDialog = observer(
   ({ title, actions, fixedContent, isScrollable = true, isHidden = false, children }: Props) => {

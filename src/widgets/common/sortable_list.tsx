@@ -23,7 +23,7 @@ interface Props {
   /** The ids of the rows, in their order. */
   ids: string[];
   /** `toIndex` is the row's new index, counted without the moved row. */
-  onMove(from: number, to: number): void;
+  onMove(fromIndex: number, toIndex: number): void;
   children: ReactNode;
 }
 

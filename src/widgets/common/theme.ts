@@ -20,8 +20,8 @@ declare module "@mui/material/styles" {
 }
 
 // Material UI completes missing colours only in its own schemes, "light" and "dark".
-const { light, dark, ...own } = tokens.colorSchemes;
-const completeSchemes = Object.entries(own).map(([name, { palette }]) => [
+const { light, dark, ...ownSchemes } = tokens.colorSchemes;
+const completeSchemes = Object.entries(ownSchemes).map(([name, { palette }]) => [
   name,
   { palette: createTheme({ palette } as ThemeOptions).palette },
 ]);

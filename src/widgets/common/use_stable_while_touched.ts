@@ -42,8 +42,8 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
     };
     const onClick = () => {
       if (!isTouched.current || isDown) return;
-      // Applies changes made by the tap itself at once. The list stays marked as touched until all other click handlers
-      // have run.
+      // Applies changes made by the tap itself at once. Other waiting changes follow after the click's remaining
+      // handlers, so that these still find the tapped item.
       isTouched.current = false;
       window.clearTimeout(idleTimer);
       idleTimer = window.setTimeout(release);

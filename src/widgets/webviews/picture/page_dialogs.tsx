@@ -55,20 +55,30 @@ export const PageListDialog = observer(({ state }: { state: PictureState }) => {
   );
 });
 
-function Option({ option, several, on, onTap }: { option: ListOption; several: boolean; on: boolean; onTap(): void }) {
+function Option({
+  option,
+  several: isMultiple,
+  on: isChosen,
+  onTap,
+}: {
+  option: ListOption;
+  several: boolean;
+  on: boolean;
+  onTap(): void;
+}) {
   return (
     <button
       type="button"
       role="option"
-      aria-selected={on}
+      aria-selected={isChosen}
       disabled={option.disabled}
       className="k-tap k-line"
-      style={{ minHeight: 44, width: "100%", fontWeight: on ? 700 : undefined }}
+      style={{ minHeight: 44, width: "100%", fontWeight: isChosen ? 700 : undefined }}
       onClick={onTap}
     >
-      {several && <Checkbox checked={on} tabIndex={-1} sx={{ p: 0 }} />}
+      {isMultiple && <Checkbox checked={isChosen} tabIndex={-1} sx={{ p: 0 }} />}
       <span className="k-grow">{option.label || "\u00a0"}</span>
-      {on && !several && <Icon path={mdiCheck} />}
+      {isChosen && !isMultiple && <Icon path={mdiCheck} />}
     </button>
   );
 }

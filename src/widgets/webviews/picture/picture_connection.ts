@@ -1,7 +1,7 @@
 import { find } from "../../../config/registry.ts";
 import type { LiveViewEvent, LiveViewRequest, Picture } from "../../../platform/live_view_protocol.ts";
 import { platform } from "../../../platform/platform.ts";
-import type { FromWorker, ToWorker } from "./picture_worker.ts";
+import type { MessageFromWorker, MessageToWorker } from "./picture_worker.ts";
 
 type WithoutView<R> = R extends { view: number } ? Omit<R, "view"> : never;
 /** A request without the number of its picture area, which `PictureArea` adds. */
@@ -24,7 +24,7 @@ function getWorker(): Worker {
   if (worker) return worker;
   worker = new Worker(new URL("./picture_worker.ts", import.meta.url), { type: "module" });
   const connectNow = connectWorker(worker);
-  worker.onmessage = ({ data }: MessageEvent<FromWorker>) => {
+  worker.onmessage = ({ data }: MessageEvent<MessageFromWorker>) => {
     if ("drawn" in data) listeners.get(data.drawn.view)?.onDrawn(data.drawn);
     else if ("news" in data) listeners.get(data.news.view)?.onNews(data.news);
     else if ("answers" in data) connectNow();
@@ -45,7 +45,7 @@ function connectWorker(worker: Worker): () => void {
   const link = find("HostConnection");
   const isOpen = () => !link || link.state.value === "open" || link.state.value === "restarted";
   const connectNow = () => {
-    if (isOpen()) worker.postMessage(platform().socketParams("/pictures") satisfies ToWorker);
+    if (isOpen()) worker.postMessage(platform().socketParams("/pictures") satisfies MessageToWorker);
   };
   connectNow();
   let wasOpen = isOpen();
@@ -66,17 +66,17 @@ export class PictureArea {
   constructor(canvas: HTMLCanvasElement, listener: PictureListener) {
     listeners.set(this.view, listener);
     const offscreen = canvas.transferControlToOffscreen();
-    getWorker().postMessage({ canvas: offscreen, view: this.view } satisfies ToWorker, [offscreen]);
+    getWorker().postMessage({ canvas: offscreen, view: this.view } satisfies MessageToWorker, [offscreen]);
     if (isConnected) listener.onConnected(true);
   }
 
   send(request: PictureAreaRequest) {
-    getWorker().postMessage({ send: { ...request, view: this.view } as LiveViewRequest } satisfies ToWorker);
+    getWorker().postMessage({ send: { ...request, view: this.view } as LiveViewRequest } satisfies MessageToWorker);
   }
 
   close() {
     this.send({ is: "hide" });
     listeners.delete(this.view);
-    getWorker().postMessage({ forget: this.view } satisfies ToWorker);
+    getWorker().postMessage({ forget: this.view } satisfies MessageToWorker);
   }
 }

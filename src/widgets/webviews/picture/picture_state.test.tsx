@@ -3,11 +3,11 @@ import { createBrowserDevice } from "../../../platform/browser_device.ts";
 import type { LiveViewRequest } from "../../../platform/live_view_protocol.ts";
 import { type Platform, setPlatform } from "../../../platform/platform.ts";
 import { PictureState } from "./picture_state.ts";
-import type { FromWorker, ToWorker } from "./picture_worker.ts";
+import type { MessageFromWorker, MessageToWorker } from "./picture_worker.ts";
 
 const sent: LiveViewRequest[] = [];
 /** All picture areas share the first worker. */
-let worker: { onmessage?: (event: { data: FromWorker }) => void } | undefined;
+let worker: { onmessage?: (event: { data: MessageFromWorker }) => void } | undefined;
 beforeEach(() => {
   sent.length = 0;
 });
@@ -17,11 +17,11 @@ function shownPage() {
   vi.stubGlobal(
     "Worker",
     class {
-      onmessage?: (event: { data: FromWorker }) => void;
+      onmessage?: (event: { data: MessageFromWorker }) => void;
       constructor() {
         worker ??= this;
       }
-      postMessage(message: ToWorker) {
+      postMessage(message: MessageToWorker) {
         if ("send" in message) sent.push(message.send);
       }
     },
@@ -39,7 +39,7 @@ function shownPage() {
     onRefresh: nothing,
     onLongPress: nothing,
   });
-  onTestFinished(state.attach(element));
+  onTestFinished(state.attachTo(element));
   state.setShown(true);
   return element;
 }

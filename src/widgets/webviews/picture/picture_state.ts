@@ -42,7 +42,7 @@ type PrivateFields =
   | "_lastShowRequest"
   | "_fields"
   | "_lastPicture"
-  | "_seen"
+  | "_visiblePicture"
   | "_nextDocument"
   | "_missedToastAt"
   | "_topEdge"
@@ -50,7 +50,7 @@ type PrivateFields =
   | "_onCopied"
   | "_fingers"
   | "_touch"
-  | "_holdTimer"
+  | "_longPressTimer"
   | "_removeListeners"
   | "_stopDrag";
 
@@ -92,7 +92,7 @@ export class PictureState {
     scrollY: 0,
   };
   private _lastPicture: DrawnPicture | null = null;
-  private _seen: SeenPicture = { picture: 0, document: 0 };
+  private _visiblePicture: SeenPicture = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */
   private _nextDocument: NewsOf<"document"> | null = null;
   private _missedToastAt = Number.NEGATIVE_INFINITY;
@@ -105,7 +105,7 @@ export class PictureState {
   private readonly _fingers = new Map<number, TouchPoint>();
   /** The current touch, from the first finger down to the last finger up. */
   private _touch = { x: 0, y: 0, time: 0, moved: false, rested: false, taken: false, several: false, mayPull: false };
-  private _holdTimer = 0;
+  private _longPressTimer = 0;
   private _removeListeners: (() => void)[] = [];
   private _stopDrag: () => void = () => undefined;
 
@@ -127,7 +127,7 @@ export class PictureState {
         _lastShowRequest: false,
         _fields: false,
         _lastPicture: false,
-        _seen: false,
+        _visiblePicture: false,
         _nextDocument: false,
         _missedToastAt: false,
         _topEdge: false,
@@ -135,7 +135,7 @@ export class PictureState {
         _onCopied: false,
         _fingers: false,
         _touch: false,
-        _holdTimer: false,
+        _longPressTimer: false,
         _removeListeners: false,
         _stopDrag: false,
       },
@@ -144,7 +144,7 @@ export class PictureState {
   }
 
   /** Shows the web view in this element. Returns a function that removes it. */
-  attach(element: HTMLElement): () => void {
+  attachTo(element: HTMLElement): () => void {
     this._element = element;
     const canvas = document.createElement("canvas");
     canvas.style.cssText = "position:absolute;left:0;top:0;display:block;touch-action:none";
@@ -175,7 +175,7 @@ export class PictureState {
 
     const observer = new ResizeObserver(() => {
       this._trackPosition();
-      this._sendShow();
+      this._requestPictures();
     });
     observer.observe(element);
     const abortController = new AbortController();
@@ -184,13 +184,13 @@ export class PictureState {
       observer.disconnect();
       abortController.abort();
     });
-    if (this._isShown) this._sendShow();
+    if (this._isShown) this._requestPictures();
 
     return () => {
       for (const stop of this._removeListeners) stop();
       this._removeListeners = [];
       this._stopDrag();
-      window.clearTimeout(this._holdTimer);
+      window.clearTimeout(this._longPressTimer);
       this._typing?.dispose();
       this._pictureArea?.close();
       canvas.remove();
@@ -199,7 +199,7 @@ export class PictureState {
       this._canvas = null;
       this._typing = null;
       this._pictureArea = null;
-      this._seen = { picture: 0, document: 0 };
+      this._visiblePicture = { picture: 0, document: 0 };
       this._isNavigatedByApp = false;
       this.hasPicture = false;
     };
@@ -217,7 +217,7 @@ export class PictureState {
   }
 
   send(request: PictureAreaRequest) {
-    const { picture, document } = this._seen;
+    const { picture, document } = this._visiblePicture;
     const isOutdated = isNavigationPending(this.options.id) || performance.now() - this._movedByAppAt < aimingMs;
     const seen = { picture: isOutdated ? 0 : picture, document };
     this._pictureArea?.send(/^(show|hide)$/.test(request.is) ? request : { seen, ...request });
@@ -241,7 +241,7 @@ export class PictureState {
     if (yes === this._isShown) return;
     this._isShown = yes;
     if (yes) {
-      this._sendShow();
+      this._requestPictures();
       return;
     }
     this.selection = null;
@@ -250,7 +250,7 @@ export class PictureState {
     this.send({ is: "hide" });
   }
 
-  private _sendShow() {
+  private _requestPictures() {
     const width = Math.round(this._element?.clientWidth ?? 0);
     const height = Math.round(this._element?.clientHeight ?? 0);
     if (!this._isShown || width === 0 || height === 0) return;
@@ -274,7 +274,7 @@ export class PictureState {
    */
   private _watchPixelRatio(signal: AbortSignal) {
     const changed = () => {
-      this._sendShow();
+      this._requestPictures();
       this._watchPixelRatio(signal);
     };
     const present = matchMedia(`(resolution: ${window.devicePixelRatio}dppx)`);
@@ -286,19 +286,19 @@ export class PictureState {
     // later.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
     this._lastPicture = picture;
-    this._seen.picture = picture.picture;
+    this._visiblePicture.picture = picture.picture;
     this._updateShownDocument();
     this.hasPicture = true;
   }
 
   /** Resets the picture number, as each connection counts its pictures from the beginning. */
   private _onConnected() {
-    this._seen.picture = 0;
+    this._visiblePicture.picture = 0;
     this._nextDocument = null;
   }
 
   private _updateShownDocument() {
-    const { _nextDocument, _seen } = this;
+    const { _nextDocument, _visiblePicture: _seen } = this;
     if (!_nextDocument || _seen.picture < _nextDocument.from) return;
     this._nextDocument = null;
     _seen.document = _nextDocument.document;
@@ -349,7 +349,7 @@ export class PictureState {
 
   async readClipboard() {
     // Remembers what the user sees now, as the browser may first ask for permission, and the page may change meanwhile.
-    const seen = { ...this._seen };
+    const seen = { ...this._visiblePicture };
     const text = await readClipboard();
     if (text) this.send({ is: "paste", text, seen });
   }
@@ -393,7 +393,7 @@ export class PictureState {
       const id = this._findFreeFingerId();
       if (id !== undefined) this._fingers.set(touch.identifier, { id, ...this._toPicturePoint(touch) });
     }
-    window.clearTimeout(this._holdTimer);
+    window.clearTimeout(this._longPressTimer);
     if (isFirst) {
       const [first] = this._fingers.values();
       const { x, y } = first ?? { x: 0, y: 0 };
@@ -401,7 +401,7 @@ export class PictureState {
       this._touch = { x, y, time: event.timeStamp, ...nothingYet };
     }
     if (this._fingers.size > 1) this._touch.several = true;
-    else this._holdTimer = window.setTimeout(this._onLongPress, longPressMs);
+    else this._longPressTimer = window.setTimeout(this._onLongPress, longPressMs);
     if (!this._touch.taken) this._sendTouch("start", event.timeStamp);
   }
 
@@ -419,7 +419,7 @@ export class PictureState {
     const y = first.y - gesture.y;
     if (!gesture.moved && Math.hypot(x, y) > maxTapDistance) {
       gesture.moved = true;
-      window.clearTimeout(this._holdTimer);
+      window.clearTimeout(this._longPressTimer);
     }
     if (this.pullDistance > 0) {
       this.pullDistance = Math.max(y - maxTapDistance, 0.1);
@@ -439,7 +439,7 @@ export class PictureState {
   private _touchEnd(event: TouchEvent) {
     if (this._fingers.size === 0) return;
     event.preventDefault();
-    window.clearTimeout(this._holdTimer);
+    window.clearTimeout(this._longPressTimer);
     for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
     const gesture = this._touch;
     if (this.pullDistance > 0) {
@@ -459,7 +459,7 @@ export class PictureState {
 
   private _touchCancel(event: TouchEvent) {
     if (this._fingers.size === 0) return;
-    window.clearTimeout(this._holdTimer);
+    window.clearTimeout(this._longPressTimer);
     for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
     this.pullDistance = 0;
     if (!this._touch.taken) this._sendTouch("cancel");

@@ -40,7 +40,7 @@ export const PictureView = observer((props: Props) => {
   const [state] = useState(() => new PictureState(options));
   state.options = options;
 
-  useEffect(() => (element.current ? state.attach(element.current) : undefined), [state]);
+  useEffect(() => (element.current ? state.attachTo(element.current) : undefined), [state]);
   useEffect(() => state.setShown(isShown), [state, isShown]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: told once
   useEffect(() => {

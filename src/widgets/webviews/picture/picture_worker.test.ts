@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { LiveViewRequest } from "../../../platform/live_view_protocol.ts";
-import type { ToWorker } from "./picture_worker.ts";
+import type { MessageToWorker } from "./picture_worker.ts";
 
 test("replaces a dead connection when the app asks for a new one, and ignores the old one's late events", async () => {
   const lines: Line[] = [];
@@ -24,10 +24,10 @@ test("replaces a dead connection when the app asks for a new one, and ignores th
       this.readyState = 2;
     }
   }
-  let tell = (_event: { data: ToWorker }) => {};
+  let tell = (_event: { data: MessageToWorker }) => {};
   vi.stubGlobal("WebSocket", Line);
   vi.stubGlobal("postMessage", () => undefined);
-  vi.stubGlobal("addEventListener", (_type: string, listener: (event: { data: ToWorker }) => void) => {
+  vi.stubGlobal("addEventListener", (_type: string, listener: (event: { data: MessageToWorker }) => void) => {
     tell = listener;
   });
   onTestFinished(() => void vi.unstubAllGlobals());

@@ -9,13 +9,13 @@ import {
   type Picture,
 } from "../../../platform/live_view_protocol.ts";
 
-export type ToWorker =
+export type MessageToWorker =
   | { canvas: OffscreenCanvas; view: number }
   | { forget: number }
   | { send: LiveViewRequest }
   | { url: string; protocols: string[] };
 
-export type FromWorker =
+export type MessageFromWorker =
   | { news: LiveViewEvent }
   | { drawn: Picture }
   | { connected: boolean }
@@ -37,7 +37,7 @@ let newestSocket: WebSocket | undefined;
 let lastDrawnNumber = 0;
 let retryDelayMs = 250;
 
-const sendToApp = (message: FromWorker) => postMessage(message);
+const sendToApp = (message: MessageFromWorker) => postMessage(message);
 
 /** Replaces the connection, even if it seems open: the browser may notice a dead connection only minutes later. */
 function reconnect(url: string, protocols: string[]) {
@@ -134,7 +134,7 @@ function send(request: LiveViewRequest) {
   else if ("turn" in request || request.is === "paste") unsentText.push(request);
 }
 
-addEventListener("message", ({ data }: MessageEvent<ToWorker>) => {
+addEventListener("message", ({ data }: MessageEvent<MessageToWorker>) => {
   if ("send" in data) send(data.send);
   else if ("canvas" in data) painters.set(data.view, createPainter(data.canvas));
   else if ("forget" in data) painters.delete(data.forget);
