@@ -29,7 +29,7 @@ test("keeps the jail's filters and quick actions when the list changes page and 
   await page.getByLabel("Quick bust").tap();
   await player.button(/^JAIL/).tap();
 
-  /** Returns the list in the reference browser as the filters would leave it. */
+  /** Changes the list in the reference browser to what the filters should show. */
   const applyFilters = async () => {
     await referenceBrowser.page.locator(".users-list").waitFor();
     await referenceBrowser.page.locator(".users-list > li").evaluateAll((rows) => {

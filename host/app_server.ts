@@ -134,10 +134,10 @@ export class AppServer {
         response.destroy();
       });
     };
-    const { certificate: secure } = options.serverAddress;
-    this._certificate = secure;
-    this._server = secure
-      ? createSecureServer({ ...timeouts, ...secure }, handleRequest)
+    const { certificate } = options.serverAddress;
+    this._certificate = certificate;
+    this._server = certificate
+      ? createSecureServer({ ...timeouts, ...certificate }, handleRequest)
       : createServer(timeouts, handleRequest);
     this._ipv6Server = createServer(timeouts, handleRequest);
     for (const server of [this._server, this._ipv6Server]) {
@@ -148,11 +148,11 @@ export class AppServer {
   }
 
   async listen(port: number): Promise<number> {
-    const { listenAddress: address } = this._options.serverAddress;
-    await startListening(this._server, port, address);
+    const { listenAddress } = this._options.serverAddress;
+    await startListening(this._server, port, listenAddress);
     const bound = this._server.address();
     this.port = typeof bound === "object" && bound ? bound.port : port;
-    if (address === "127.0.0.1" && !this._certificate) {
+    if (listenAddress === "127.0.0.1" && !this._certificate) {
       await startListening(this._ipv6Server, this.port, "::1").catch((error: NodeJS.ErrnoException) => {
         // Ignored if the computer has no IPv6. A taken port only matters if it was known in advance: another program
         // may wait there for the sign-in link.
@@ -168,12 +168,12 @@ export class AppServer {
    * back in its network before its addresses are updated.
    */
   applyAddress() {
-    const { hostNames: names, certificate: secure } = this._options.serverAddress;
+    const { hostNames, certificate } = this._options.serverAddress;
     // Browsers leave the default port out of the Host header.
-    const tail = this.port === (secure ? 443 : 80) ? "" : `:${this.port}`;
-    for (const name of names) this._hostNames.add(`${name.includes(":") ? `[${name}]` : name}${tail}`);
-    if (secure && secure !== this._certificate) (this._server as SecureServer).setSecureContext(secure);
-    this._certificate = secure;
+    const tail = this.port === (certificate ? 443 : 80) ? "" : `:${this.port}`;
+    for (const name of hostNames) this._hostNames.add(`${name.includes(":") ? `[${name}]` : name}${tail}`);
+    if (certificate && certificate !== this._certificate) (this._server as SecureServer).setSecureContext(certificate);
+    this._certificate = certificate;
   }
 
   addSocketHandler(path: string, accept: (socket: WebSocket, pageId: string) => void) {

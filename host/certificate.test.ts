@@ -35,7 +35,7 @@ async function connectAsPhone(pair: CertificateAndKey, host: string, authority =
 
 test("keeps the installed authority valid when the host's certificate changes", async () => {
   const first = await certificate.getCertificate(["127.0.0.1", "localhost", "203.0.113.5"]);
-  const { rootCertificate: root } = certificate;
+  const { rootCertificate } = certificate;
   expect(await connectAsPhone(first, "127.0.0.1")).toBe(200);
   expect(await connectAsPhone(first, "localhost")).toBe(200);
   expect(await connectAsPhone(first, "127.0.0.2")).toMatch(/not match certificate/);
@@ -44,12 +44,16 @@ test("keeps the installed authority valid when the host's certificate changes", 
   certificate = new HostCertificate(folder);
   expect(await certificate.getCertificate(["127.0.0.1"])).toEqual(first);
   const renewed = await certificate.getCertificate(["127.0.0.2", "fd00::7:0:1"]);
-  expect(await connectAsPhone(renewed, "127.0.0.2", root)).toBe(200);
+  expect(await connectAsPhone(renewed, "127.0.0.2", rootCertificate)).toBe(200);
   // A damaged file, then a certificate that doesn't fit its key.
   for (const text of ["{", JSON.stringify({ ...first, key: renewed.key })]) {
     writeFileSync(join(folder, "host", "certificate.json"), text);
     expect(
-      await connectAsPhone(await new HostCertificate(folder).getCertificate(["127.0.0.1"]), "127.0.0.1", root),
+      await connectAsPhone(
+        await new HostCertificate(folder).getCertificate(["127.0.0.1"]),
+        "127.0.0.1",
+        rootCertificate,
+      ),
     ).toBe(200);
   }
   // The certificate is about to expire while the host runs.
@@ -57,7 +61,7 @@ test("keeps the installed authority valid when the host's certificate changes", 
   onTestFinished(() => void vi.useRealTimers());
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 365 * 86_400_000 });
   expect(await certificate.getCertificate(["127.0.0.1"])).not.toEqual(old);
-  expect(certificate.rootCertificate).toBe(root);
+  expect(certificate.rootCertificate).toBe(rootCertificate);
 });
 
 test("limits a stolen authority to private addresses, so that it can't impersonate websites", async () => {

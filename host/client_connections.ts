@@ -308,9 +308,9 @@ export class ClientConnections {
     if (previousSession === this._previousSession) this._previousSession = undefined;
   }
 
-  private _confirm({ unconfirmedMessages: told, consoleMessageNumbers: lines }: ClientSession, seen: number) {
-    for (const number of told.keys()) if (number <= seen) told.delete(number);
-    for (const number of lines) if (number <= seen) lines.delete(number);
+  private _confirm({ unconfirmedMessages, consoleMessageNumbers }: ClientSession, seen: number) {
+    for (const number of unconfirmedMessages.keys()) if (number <= seen) unconfirmedMessages.delete(number);
+    for (const number of consoleMessageNumbers) if (number <= seen) consoleMessageNumbers.delete(number);
   }
 
   private _receive(session: ClientSession, frame: MessageToHost) {
@@ -363,8 +363,7 @@ export class ClientConnections {
   }
 }
 
-const isInUse = ({ socket, lastUsedAt: usedAt }: ClientSession) =>
-  socket !== undefined && Date.now() - usedAt < inUseMs;
+const isInUse = ({ socket, lastUsedAt }: ClientSession) => socket !== undefined && Date.now() - lastUsedAt < inUseMs;
 
 const isConsoleLine = (topic: string, value: unknown) =>
   topic === "webView" && (value as PlatformEvents["webView"]).is === "console";

@@ -85,10 +85,10 @@ export function createAwards(context: HostContext): Awards {
       }));
     },
     togglePin(key, awardId) {
-      const reply = sendWithSession(key, ({ cookie, csrfToken: guard }) => ({
+      const reply = sendWithSession(key, ({ cookie, csrfToken }) => ({
         method: "POST",
         url: `${site}/awards/pin/`,
-        headers: { referer: `${site}`, cookie, "X-CSRFToken": guard },
+        headers: { referer: `${site}`, cookie, "X-CSRFToken": csrfToken },
         body: `{"awardId": ${JSON.stringify(awardId)}}`,
         openMs: 15_000,
       }));

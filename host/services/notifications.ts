@@ -29,8 +29,8 @@ const hostDesktop: SignedInBrowser = { id: "", isOnHostComputer: true };
 /** Returns a function that tells whether a browser is on the same device as `other`. */
 const isOnSameDevice =
   (other: SignedInBrowser | undefined) =>
-  ({ id, isOnHostComputer: isHere }: SignedInBrowser) =>
-    other !== undefined && (id === other.id || (isHere && other.isOnHostComputer));
+  ({ id, isOnHostComputer }: SignedInBrowser) =>
+    other !== undefined && (id === other.id || (isOnHostComputer && other.isOnHostComputer));
 
 const getKey = (purpose: string, id: number) => `${purpose} ${id}`;
 
@@ -225,7 +225,7 @@ export class NotificationTray implements Notifications {
   private async _showOnComputer(one: ShownNotification) {
     const { desktop, openApp } = getBackgroundWork(this._context);
     const desktopNotification = await desktop?.show(one.title, addLatenessToBody(one), one.live !== undefined);
-    if (!desktopNotification) return getWebPushes(this._context).send(one, ({ isOnHostComputer: isHere }) => isHere);
+    if (!desktopNotification) return getWebPushes(this._context).send(one, ({ isOnHostComputer }) => isOnHostComputer);
     if (!(await this._isStillShown(one))) return desktopNotification.close();
     const key = getKey(one.purpose, one.id);
     this._closeOnDesktop(key);

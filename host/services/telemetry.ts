@@ -18,7 +18,7 @@ const maxLogLines = 60;
  * are removed. The methods never reject.
  */
 export function createTelemetry(context: HostContext): Telemetry {
-  const { cloud, client: page } = context.config;
+  const { cloud, client: clientConfig } = context.config;
   const client = new CloudClient(context);
   const properties: Record<string, { value: string }> = {};
   /** Log lines for the next crash report. */
@@ -78,7 +78,7 @@ export function createTelemetry(context: HostContext): Telemetry {
       if (cloud.local) return appendInOrder("crash", message);
       await post(
         `https://clouderrorreporting.googleapis.com/v1beta1/projects/${cloud.projectId}/events:report?key=${cloud.apiKey}`,
-        { serviceContext: { service: "kuvo", version: page.version }, message },
+        { serviceContext: { service: "kuvo", version: clientConfig.version }, message },
       );
     },
   };

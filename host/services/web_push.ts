@@ -80,7 +80,7 @@ export class WebPushes implements WebPush {
   async subscribe({ endpoint, keys }: BrowserSubscription, workerKey?: string) {
     const browser = this._context.getClientBrowser();
     if (!browser || !isPushService(endpoint)) throw new PlatformError("refused", "This is no push service");
-    const { id, isOnHostComputer: isHere } = browser;
+    const { id, isOnHostComputer } = browser;
     const { p256dh, auth } = keys;
     const key = workerKey && hash(workerKey);
     return this._subscribers.change((all) => {
@@ -88,9 +88,10 @@ export class WebPushes implements WebPush {
       for (const [other, one] of all) {
         // Also removes former subscriptions of the same browser. Of several browsers on the host's computer, only one
         // is kept, so that notifications don't appear twice there.
-        if (one.endpoint === endpoint || (key && one.key === key) || (isHere && one.isHere)) all.delete(other);
+        if (one.endpoint === endpoint || (key && one.key === key) || (isOnHostComputer && one.isHere))
+          all.delete(other);
       }
-      all.set(id, { endpoint, keys: { p256dh, auth }, isHere, isRefused, key });
+      all.set(id, { endpoint, keys: { p256dh, auth }, isHere: isOnHostComputer, isRefused, key });
       return !isRefused;
     });
   }

@@ -513,10 +513,10 @@ export class HostConnection {
    * Sends unconfirmed changes to the host before this client has to reload. If another client was active meanwhile,
    * nothing is sent, as its settings are newer.
    */
-  private async _prepareReload(isOurs: boolean) {
+  private async _prepareReload(hasNewestSettings: boolean) {
     this._mustReload = true;
-    const unsavedChanges = isOurs ? (this._settingsCache?.getUnconfirmedChanges() ?? []) : [];
-    const unrepeatableCalls = [...this._pendingCalls].filter(([, { isRepeatable }]) => !isOurs || !isRepeatable);
+    const unsavedChanges = hasNewestSettings ? (this._settingsCache?.getUnconfirmedChanges() ?? []) : [];
+    const unrepeatableCalls = [...this._pendingCalls].filter(([, { isRepeatable }]) => !hasNewestSettings || !isRepeatable);
     for (const [number] of unrepeatableCalls) this._pendingCalls.delete(number);
     await Promise.allSettled(
       unsavedChanges.map(([key, value]) =>
@@ -526,10 +526,10 @@ export class HostConnection {
       ),
     );
     // Includes calls that were made while the settings were being sent.
-    if (isOurs) for (const { frame } of this._pendingCalls.values()) this._sendBytes(frame);
-    this.state.set(isOurs ? "restarted" : "overtaken");
+    if (hasNewestSettings) for (const { frame } of this._pendingCalls.values()) this._sendBytes(frame);
+    this.state.set(hasNewestSettings ? "restarted" : "overtaken");
     // Updates the storage state, as a full disk may only have concerned the former host.
-    if (isOurs) unawaited(this._call("storage", "tell", []), "storage");
+    if (hasNewestSettings) unawaited(this._call("storage", "tell", []), "storage");
     for (const [, call] of unrepeatableCalls) call.fail(new PlatformError("gone", "The host was started anew"));
   }
 

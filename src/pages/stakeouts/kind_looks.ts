@@ -17,9 +17,9 @@ export interface StakeoutLimit {
   label: string;
   title: string;
   unit: string;
-  most: number;
-  tooMuch: string;
-  tooLittle: string;
+  max: number;
+  maxError: string;
+  minError: string;
 }
 
 interface KindLook {
@@ -36,18 +36,18 @@ const lifeLimit: StakeoutLimit = {
   label: "Percentage",
   title: "Life",
   unit: "%",
-  most: 100,
-  tooMuch: "Max 100%!",
-  tooLittle: "Min 1%!",
+  max: 100,
+  maxError: "Max 100%!",
+  minError: "Min 1%!",
 };
 const offlineLimit: StakeoutLimit = {
   field: "offlineTimeLimit",
   label: "Hours",
   title: "Time",
   unit: "h",
-  most: 1500,
-  tooMuch: "Max 2 months!",
-  tooLittle: "Min 1h!",
+  max: 1500,
+  maxError: "Max 2 months!",
+  minError: "Min 1h!",
 };
 
 export const kindLooks: Record<StakeoutKind["name"], KindLook> = {

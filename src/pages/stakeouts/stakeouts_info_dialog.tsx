@@ -5,10 +5,10 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { LimitField, useLimitField } from "./limit_field.tsx";
 
 const delayRules = {
-  most: 2880,
-  tooMuch: "Max 2 days (2880)!",
-  tooLittle: "Min 1 minute!",
-  empty: "Cannot be empty!",
+  max: 2880,
+  maxError: "Max 2 days (2880)!",
+  minError: "Min 1 minute!",
+  emptyError: "Cannot be empty!",
 };
 const delayLabel = "Max alert delay (minutes)";
 

@@ -41,7 +41,7 @@ const factorFormatters: readonly [ScorePart, string, (one: MemberData, now: numb
 
 export interface ScoreFactor {
   part: ScorePart;
-  /** "Life: 250/900" */
+  /** Label and value, e.g. "Life: 250/900". */
   text: string;
   isKnown: boolean;
 }
