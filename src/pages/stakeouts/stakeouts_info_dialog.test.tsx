@@ -16,7 +16,7 @@ afterEach(async () => {
 test.each([
   ["77", 77],
   ["3000", 60],
-])("stores a typed delay of %s as %i minutes when the dialog is closed with the keyboard", (typed, minutes) => {
+])("typing a delay of %s and leaving with the keyboard sets the limit to %i minutes", (typed, minutes) => {
   const onClose = vi.fn();
   render(<StakeoutsInfoDialog onClose={onClose} />);
   const field = screen.getByRole("textbox");
