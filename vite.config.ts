@@ -2,9 +2,12 @@ import react from "@vitejs/plugin-react";
 import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 
-/** All icons are one module. As constants they go to the files that draw them, and the first page loads only its own. */
-const iconsWhereDrawn: Plugin = {
-  name: "icons-where-drawn",
+/**
+ * Turns the icon library's exports into constants, so that each icon is bundled with the file that uses it. Otherwise
+ * the first page would load all icons.
+ */
+const splitIcons: Plugin = {
+  name: "split-icons",
   apply: "build",
   transform: {
     filter: { id: /@mdi\/js\/mdi\.js/ },
@@ -12,9 +15,9 @@ const iconsWhereDrawn: Plugin = {
   },
 };
 
-/** Tells the page which files it will need some day; `preloadFiles` asks for them. */
-const filesAhead: Plugin = {
-  name: "files-ahead",
+/** Lists all scripts that load on demand in `index.html`, so that `preloadFiles` can fetch them early. */
+const listLazyFiles: Plugin = {
+  name: "list-lazy-files",
   apply: "build",
   transformIndexHtml: {
     order: "post",
@@ -28,25 +31,25 @@ const filesAhead: Plugin = {
 };
 
 export default defineConfig({
-  plugins: [react(), iconsWhereDrawn, filesAhead],
+  plugins: [react(), splitIcons, listLazyFiles],
   build: {
     target: "es2023",
     assetsInlineLimit: 0,
-    // Small enough to come at once: a style sheet that fails later would never be asked for again.
+    // One small style sheet for everything: a separate one that fails to load would never be requested again.
     cssCodeSplit: false,
-    // The first page's own code lies in one file. What others share is split by who needs it, so that it loads no more.
+    // The code of the first page is in one file, which is larger than the default limit for warnings.
     chunkSizeWarningLimit: 1200,
     rolldownOptions: {
       input: ["index.html", "trust.html", "widgets.html"],
       optimization: { inlineConst: { mode: "all" } },
-      // Nobody uses what the style library needs it for, but an old module counts as needed by itself.
+      // Removes a module that the style library imports but never uses.
       treeshake: { moduleSideEffects: [{ test: /hoist-non-react-statics/, sideEffects: false }] },
     },
   },
   test: {
     pool: "threads",
     isolate: false,
-    // Whole pages are drawn in some tests, on machines that are busy with others.
+    // Some tests render whole pages, possibly on a busy machine.
     testTimeout: 60_000,
     hookTimeout: 60_000,
     setupFiles: ["vitest.patience.ts"],

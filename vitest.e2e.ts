@@ -10,9 +10,9 @@ export default defineConfig({
     pool: "threads",
     isolate: false,
     maxWorkers: 4,
-    // Several browsers share the machine: one may once miss its time. What fails twice is broken.
+    // Several browsers share the machine, so a test may time out once. A test that fails twice is broken.
     retry: isSlowMachine ? 1 : 0,
-    // Whole days are played in some: each step has its own limit, which says what it waited for.
+    // Some tests play whole days of the game. Their steps have shorter limits of their own.
     testTimeout: 600_000,
     hookTimeout: 300_000,
     expect: { poll: { timeout: maxWaitMs } },

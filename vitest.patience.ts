@@ -9,13 +9,13 @@ declare module "vitest" {
   }
 }
 
-/** Machines are busy with others: there, what a test waits for may take longer than the usual second. */
+/** Replaces the default timeout of one second, which is too short on a busy machine. */
 const timeout = inject("patience");
 const { waitFor } = vi;
 vi.waitFor = (look, options) => waitFor(look, typeof options === "number" ? options : { timeout, ...options });
 configure({ asyncUtilTimeout: timeout });
 
-// Test files share their worker's document, its time and who shows toasts.
+// Test files share their worker's document, clock and toast renderer.
 globalThis.document?.body.replaceChildren();
 clock.reset();
 ticker.clear();

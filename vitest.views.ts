@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { configure } from "@testing-library/react";
 
-// A view listens for changes from its effects on. On a busy machine these come only after the text that a test waits for.
+// Waits one more turn of the event loop after each wait, so that a view's effects have run, too.
 configure({
   asyncWrapper: async (wait) => {
     const found = await wait();

@@ -1,50 +1,49 @@
-// Shows what the host pushes to this device, and brings a tap on a notification to the app, also when its page lies in
-// the background or was closed.
+// Service worker. Shows the host's push messages as notifications, and opens the app when one is tapped.
 addEventListener("install", () => skipWaiting());
 addEventListener("activate", (event) => event.waitUntil(clients.claim()));
 
-// Registered a second time for a cloud project, whose pushes the host words.
-const isOfCloud = registration.scope.endsWith("/cloud-push/");
-addEventListener("push", (event) => event.waitUntil((isOfCloud ? handOver : show)(event.data.json())));
+// The worker is registered a second time for a real cloud project. The host writes the texts of the cloud's messages.
+const isForCloud = registration.scope.endsWith("/cloud-push/");
+addEventListener("push", (event) => event.waitUntil((isForCloud ? showCloudMessage : show)(event.data.json())));
 
-// The browser has given up its address here: without a new one nothing comes until the player opens the app.
-addEventListener("pushsubscriptionchange", (event) => event.waitUntil(renew()));
+// The browser has dropped its push address. Without a new one, no notification arrives until the user opens the app.
+addEventListener("pushsubscriptionchange", (event) => event.waitUntil(renewSubscription()));
 
-/** In seconds. The network may only just be coming back, and the host with it. Browsers give a worker some minutes. */
-const renewalWaits = [0, 5, 15, 30, 60, 90];
+/** Pauses in seconds between attempts, as network and host may be unavailable. Browsers stop a worker after some minutes. */
+const retryPausesInSeconds = [0, 5, 15, 30, 60, 90];
 
-async function renew() {
+async function renewSubscription() {
   const applicationServerKey = await (await caches.match(`${registration.scope}sender`)).arrayBuffer();
-  for (const seconds of renewalWaits) {
+  for (const seconds of retryPausesInSeconds) {
     await new Promise((done) => setTimeout(done, seconds * 1000));
     try {
       const subscription = await registration.pushManager.subscribe({ userVisibleOnly: true, applicationServerKey });
-      const { ok, status } = await tellHost(isOfCloud ? "/push/renewed/cloud" : "/push/renewed", subscription);
+      const { ok, status } = await sendToHost(isForCloud ? "/push/renewed/cloud" : "/push/renewed", subscription);
       if (ok || status === 401) return;
     } catch {
-      // Neither the push service nor the host need be there yet.
+      // The push service or the host is unavailable: try again.
     }
   }
 }
 
-async function tellHost(path, news) {
+async function sendToHost(path, news) {
   const authorization = await (await caches.match("/push-key")).text();
   const signal = AbortSignal.timeout(10_000);
   const answer = await fetch(path, { method: "POST", headers: { authorization }, body: JSON.stringify(news), signal });
-  // The player has signed out, or taken their key out: what still comes is for nobody.
+  // The user has signed out or removed their key, so this browser needs no more messages.
   if (answer.status === 401) await (await registration.pushManager.getSubscription())?.unsubscribe();
   return answer;
 }
 
-async function handOver(push) {
+async function showCloudMessage(push) {
   const { title = "Zendra Kuvo", body } = { ...push.data, ...push.notification };
   let notice = { title, body, tag: push.fcmMessageId, icon: "/images/icon-192.png", data: {} };
   try {
-    const answer = await tellHost("/push/incoming", push);
+    const answer = await sendToHost("/push/incoming", push);
     if (answer.status === 401) return;
     if (answer.ok) notice = await answer.json();
   } catch {
-    // Away from home the host can't be asked.
+    // The host is out of reach, such as in another network. Show the message as it came.
   }
   await show({ ...notice, takenBack: [] });
 }
@@ -53,20 +52,20 @@ async function show({ title, takenBack, ...options }) {
   for (const notice of await registration.getNotifications()) {
     if (takenBack.includes(notice.tag)) notice.close();
   }
-  // Browsers end the subscription of a worker that shows nothing.
+  // Browsers cancel the subscription of a worker that receives a message and shows no notification.
   await registration.showNotification(title, options);
 }
 
 addEventListener("notificationclick", (event) => {
   const { purpose, id, ongoing } = event.notification.data;
   if (!ongoing) event.notification.close();
-  event.waitUntil(bring({ purpose, id, actionId: event.action || undefined }));
+  event.waitUntil(openApp({ purpose, id, actionId: event.action || undefined }));
 });
 
-async function bring(response) {
+async function openApp(response) {
   const [pages] = await Promise.all([
     clients.matchAll({ type: "window", includeUncontrolled: true }),
-    leave(response).catch(() => undefined),
+    storeTap(response).catch(() => undefined),
   ]);
   const app = pages.find(({ url }) => new URL(url).pathname === "/");
   if (!app) {
@@ -77,8 +76,8 @@ async function bring(response) {
   await app.focus();
 }
 
-/** For the page to find: one that is only just opening would miss a message. */
-async function leave(response) {
+/** Stores the tap for the client: one that is still loading would miss a message. */
+async function storeTap(response) {
   const cache = await caches.open("taps");
   await cache.put("/tapped-notice", new Response(JSON.stringify({ response, at: Date.now() })));
 }

@@ -12,7 +12,7 @@ import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
 import { ErrorDialog, ErrorNote, ErrorPage } from "./widgets/common/error_views.tsx";
 import { focusPage } from "./widgets/common/focus_page.ts";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
-import { pageComponent } from "./widgets/common/open_pages.tsx";
+import { getPageComponent } from "./widgets/common/open_pages.tsx";
 import { LoadingPage } from "./widgets/common/states.tsx";
 import { DrawerMenu } from "./widgets/drawer/drawer_menu.tsx";
 
@@ -131,7 +131,7 @@ function startShell(shell: DrawerPageState) {
 }
 
 function Section({ section, given: sectionProps }: { section: DrawerSection; given?: object }) {
-  const View = pageComponent(`section:${section}`);
+  const View = getPageComponent(`section:${section}`);
   return (
     View && (
       <ErrorBoundary name={`section ${section}`} fallback={(fault) => <ErrorPage fault={fault} />}>

@@ -10,7 +10,7 @@ import { ErrorBoundary, type ViewError } from "./widgets/common/error_boundary.t
 import { ErrorBar, ErrorPage } from "./widgets/common/error_views.tsx";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { OpenPageContext } from "./widgets/common/open_page.ts";
-import { OpenDialogs, OpenPages, pageComponent } from "./widgets/common/open_pages.tsx";
+import { getPageComponent, OpenDialogs, OpenPages } from "./widgets/common/open_pages.tsx";
 import { useCanSplitScreen } from "./widgets/common/split_screen_button.tsx";
 import { StorageNotice } from "./widgets/common/storage_notice.tsx";
 import { theme } from "./widgets/common/theme.ts";
@@ -166,7 +166,7 @@ const Layout = observer(() => {
 /** The in-app browser's view, which is created when the browser is first opened. */
 const BrowserSide = observer(() => {
   const screen = the("WebViewProvider").stackView;
-  const View = screen && pageComponent("WebViewStackView");
+  const View = screen && getPageComponent("WebViewStackView");
   return (
     View && (
       <ErrorBoundary name="browser" fallback={(fault) => <BrokenBrowser fault={fault} />}>

@@ -52,7 +52,7 @@ export function AlertRow({
             <span id={id}>{title}</span>
             {onInfo && (
               <IconButton
-                small
+                isSmall
                 path={mdiInformationOutline}
                 label={`About: ${title}`}
                 className={infoColorClass ?? "k-quiet"}

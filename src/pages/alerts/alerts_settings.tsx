@@ -428,7 +428,10 @@ const EventAlerts = observer(() => {
         help="Get notified when you receive new events"
         field="eventsNotification"
       >
-        <NavigationRow label="Filter out events" open={() => the("Navigation").openDialog("EventsFilterDialog", {})} />
+        <NavigationRow
+          label="Filter out events"
+          openPage={() => the("Navigation").openDialog("EventsFilterDialog", {})}
+        />
       </CloudAlertRow>
       <CloudAlertRow
         icon={mdiCached}
@@ -447,7 +450,7 @@ const EventAlerts = observer(() => {
         <NavigationRow
           label="Choose refills"
           help={hasNoRefills && <span className="k-orange">Nothing chosen yet, so no alert will be sent.</span>}
-          open={() => the("Navigation").openDialog("RefillsRequestedDialog", {})}
+          openPage={() => the("Navigation").openDialog("RefillsRequestedDialog", {})}
         />
       </CloudAlertRow>
       {hasPage("StockMarketAlertsPage") && (

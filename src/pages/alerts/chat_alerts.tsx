@@ -46,7 +46,7 @@ export const ChatAlerts = observer(() => {
               <NavigationRow
                 label="Do not disturb"
                 icon={mdiClockOutline}
-                open={() => the("Navigation").openDialog("SendbirdDoNotDisturbDialog", {})}
+                openPage={() => the("Navigation").openDialog("SendbirdDoNotDisturbDialog", {})}
               />
               {channelExclusions.map(([field, label, help]) => (
                 <SwitchRow

@@ -37,7 +37,7 @@ export function AwardCard({ award }: { award: Award }) {
         <span>
           Circulation: <b>{formatInteger(circulation)}</b>
           <IconButton
-            small
+            isSmall
             path={mdiInformationOutline}
             label={`Rarity of ${name}`}
             onTap={() => showInfo(rarityText)}

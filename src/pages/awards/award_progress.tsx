@@ -45,7 +45,7 @@ export function AwardProgress({ award }: { award: Award }) {
       <span className="aw-until">
         <Deadline award={award} />
         {note && (
-          <IconButton small path={mdiInformationOutline} label={`Note on ${name}`} onTap={() => showInfo(note)} />
+          <IconButton isSmall path={mdiInformationOutline} label={`Note on ${name}`} onTap={() => showInfo(note)} />
         )}
       </span>
     </div>

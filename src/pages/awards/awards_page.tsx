@@ -189,7 +189,7 @@ const AwardsList = observer(({ state, scroller }: Props & { scroller: HTMLElemen
       <RarityScore state={state} />
       <PinnedAwards />
       <h2 className="aw-title">AWARDS LIST</h2>
-      <CardGrid scroller={scroller} items={shownAwards} idOf={({ group, id }) => `${group} ${id}`}>
+      <CardGrid scroller={scroller} items={shownAwards} getId={({ group, id }) => `${group} ${id}`}>
         {(award) => <AwardCard award={award} />}
       </CardGrid>
       {shownAwards.length === 0 && (
@@ -217,7 +217,7 @@ const RarityScore = observer(({ state }: Props) => {
     <p className="aw-score">
       Your rarity score: <b>{state.rarityScore.toFixed(2).replace(/0$/, "")}</b>
       <IconButton
-        small
+        isSmall
         path={mdiInformationOutline}
         label="What you have achieved"
         onTap={() => showInfo(`Achieved ${all} awards\n\nMedals ${medals}\nHonors ${honors}`)}
@@ -238,7 +238,7 @@ const PinnedAwards = observer(() => {
             <h3>
               {award.name}
               <IconButton
-                small
+                isSmall
                 path={mdiInformationOutline}
                 label={`About ${award.name}`}
                 onTap={() => showInfo(award.description)}

@@ -76,7 +76,7 @@ const SampleButtons = observer(({ name, label }: { name: BandName; label: string
   return (
     <>
       <IconButton
-        small
+        isSmall
         size="s"
         path={mdiMessageText}
         label={`Show a notification of ${label}`}
@@ -84,7 +84,7 @@ const SampleButtons = observer(({ name, label }: { name: BandName; label: string
         onTap={() => unawaited(notify, "chain notification")}
       />
       <IconButton
-        small
+        isSmall
         size="s"
         path={mdiVolumeHigh}
         label={`Play the alarm of ${label}`}

@@ -160,7 +160,7 @@ const ApiFailureSection = observer(() => {
         label="API failure check"
         labelButtons={
           <IconButton
-            small
+            isSmall
             size="s"
             path={mdiVolumeHigh}
             label="Play the API failure alarm"

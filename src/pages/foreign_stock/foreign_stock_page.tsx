@@ -174,7 +174,7 @@ const DataSourceLine = observer(({ state: { data, load, isLoading } }: Props) =>
     <div className="fs-source">
       <span>Last server update: {formatAgo(age)}</span>
       <IconButton
-        small
+        isSmall
         size="s"
         path={mdiRefresh}
         label={isLoading ? "Refreshing" : "Refresh"}
@@ -248,7 +248,7 @@ const StockList = observer(({ state, scroller, onFlagTap }: StockListProps) => {
     return <EmptyMessage icon={mdiFilterVariant} text={text} />;
   }
   return (
-    <CardGrid scroller={scroller} items={visibleStocks} idOf={({ key }) => key}>
+    <CardGrid scroller={scroller} items={visibleStocks} getId={({ key }) => key}>
       {(stock) => <StockCard state={state} stock={stock} onFlagTap={onFlagTap} />}
     </CardGrid>
   );

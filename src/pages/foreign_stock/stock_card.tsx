@@ -84,7 +84,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
                     there <b className={tone}>{there}</b>
                     {tone === "k-orange" && (
                       <IconButton
-                        small
+                        isSmall
                         size="s"
                         path={mdiInformationOutline}
                         label="Why so late?"

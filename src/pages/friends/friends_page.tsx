@@ -92,7 +92,7 @@ const FriendList = observer(({ scroller }: { scroller: HTMLElement }) => {
     return <EmptyMessage icon={mdiMagnify} text={`None of your ${list.players.length} friends has such a name.`} />;
   }
   return (
-    <CardGrid scroller={scroller} items={shown} idOf={({ playerId }) => playerId!}>
+    <CardGrid scroller={scroller} items={shown} getId={({ playerId }) => playerId!}>
       {(friend) => <FriendCard friend={friend} />}
     </CardGrid>
   );

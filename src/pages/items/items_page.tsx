@@ -88,7 +88,7 @@ const ItemList = observer(({ state, scroller }: Props & { scroller: HTMLElement 
       <CardGrid
         scroller={scroller}
         items={[...pinnedEntries, ...filteredEntries]}
-        idOf={({ id }) => id}
+        getId={({ id }) => id}
         topGroup={{ count: pinnedEntries.length, divider: <ItemSearchField state={state} /> }}
       >
         {(entry, index) => <ItemCard state={state} entry={entry} isPinned={index < pinnedEntries.length} />}

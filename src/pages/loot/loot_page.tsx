@@ -118,7 +118,7 @@ const BossList = observer(({ state, scroller }: Props & { scroller: HTMLElement 
       {activeSchedule && (
         <p className="lt-note k-quiet">NPCs sorted by {isPrevious && "previous "}Loot Rangers' attack order</p>
       )}
-      <CardGrid scroller={scroller} items={shownBosses} idOf={({ id }) => id}>
+      <CardGrid scroller={scroller} items={shownBosses} getId={({ id }) => id}>
         {(boss) => <NpcCard boss={boss} reminders={reminders} />}
       </CardGrid>
     </>

@@ -89,7 +89,7 @@ const NotificationTypeRow = observer(({ event }: { event: ProfileNotification })
 function TimingsLink({ event }: { event: ProfileNotification }) {
   const [label, page] = timingPages[event] ?? [];
   if (!label || !page || !hasPage(page)) return null;
-  return <NavigationRow isIndented label={label} open={() => the("Navigation").open(page, {} as never)} />;
+  return <NavigationRow isIndented label={label} openPage={() => the("Navigation").open(page, {} as never)} />;
 }
 
 const TriggerRow = observer(({ bar, max }: { bar: TriggerBar; max: number }) => {

@@ -56,7 +56,7 @@ function NotificationsSection({ apiGood, user }: Props) {
         help={
           apiGood ? undefined : "Available once the game has sent your energy and nerve, which the triggers depend on"
         }
-        open={() =>
+        openPage={() =>
           the("Navigation").open("ProfileNotificationsAndroid", {
             energyMax: user?.energy?.maximum ?? 0,
             nerveMax: user?.nerve?.maximum ?? 0,
@@ -78,7 +78,7 @@ const HeaderSection = observer(() => {
         help="Show main game icons at the top. Bear in mind not all of them are represented and some information will already be shown in other tabs in the Profile section"
       />
       {settings.showHeaderIcons && (
-        <NavigationRow isIndented label="Filter icons" open={() => the("Navigation").open("IconsFilterPage", {})} />
+        <NavigationRow isIndented label="Filter icons" openPage={() => the("Navigation").open("IconsFilterPage", {})} />
       )}
     </FormSection>
   );

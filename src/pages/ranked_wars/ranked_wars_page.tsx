@@ -153,7 +153,7 @@ const WarTabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }
             text={search ? `No wars found matching '${search}'` : "No wars in this category."}
           />
         )}
-        <CardGrid key={status} scroller={scroller} items={others} idOf={([id]) => id}>
+        <CardGrid key={status} scroller={scroller} items={others} getId={([id]) => id}>
           {(war) => <RankedWarCard war={war} status={status} />}
         </CardGrid>
       </div>

@@ -67,7 +67,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         />
       </CardRow>
       <CardRow>
-        <StatsLine known={{ playerId, playerName: name }} figures={details?.figures} />
+        <StatsLine knownPlayer={{ playerId, playerName: name }} figures={details?.figures} />
         <span className="pc-end">
           <LocationMark status={status} />
           <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.lastActionOf(profile) : null} />

@@ -11,7 +11,7 @@ export function externalPartnersSection(): SearchableSection {
         label="Alternative API keys"
         help="Use this section to configure alternative API keys for the external partners that Zendra Kuvo connects with. CAUTION: ensure these other keys are working correctly, as Zendra Kuvo is unable to check for errors and certain sections may stop working"
         isWarning
-        open={() => the("Navigation").open("AlternativeKeysPage", {})}
+        openPage={() => the("Navigation").open("AlternativeKeysPage", {})}
       />
     ),
   };

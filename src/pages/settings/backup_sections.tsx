@@ -69,7 +69,7 @@ export function onlineBackupSection({ profile }: SettingsPageState): SearchableS
         help={help}
         isWarning={dialog === "BackupRestoreDialog"}
         disabled={profile === null}
-        open={() => the("Navigation").openDialog(dialog, {})}
+        openPage={() => the("Navigation").openDialog(dialog, {})}
       />
     ),
   }));

@@ -30,7 +30,9 @@ export function browserSection(): SearchableSection {
     },
     {
       label: "Advanced browser settings",
-      view: <NavigationRow label="Advanced browser settings" open={() => navigation.open("SettingsBrowserPage", {})} />,
+      view: (
+        <NavigationRow label="Advanced browser settings" openPage={() => navigation.open("SettingsBrowserPage", {})} />
+      ),
     },
   ];
   return { title: "BROWSER", rows };

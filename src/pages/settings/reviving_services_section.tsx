@@ -13,7 +13,7 @@ export function revivingServicesSection(): SearchableSection {
         icon={mdiHospitalBox}
         color={the("ThemeProvider").accesibilityNoTextColors ? undefined : "var(--red)"}
         help="Choose which reviving services you might want to use. If enabled, when you are in hospital you'll have the option to call one of their revivers from several places (e.g., Profile and Chaining sections)."
-        open={() => the("Navigation").openDialog("RevivingServicesDialog", {})}
+        openPage={() => the("Navigation").openDialog("RevivingServicesDialog", {})}
       />
     ),
   };

@@ -37,7 +37,7 @@ export function spiesSection(): SearchableSection {
         <NavigationRow
           label="Manage spies"
           icon={mdiIncognito}
-          open={() => the("Navigation").openDialog("SpiesManagementDialog", {})}
+          openPage={() => the("Navigation").openDialog("SpiesManagementDialog", {})}
         />
       ),
     },

@@ -31,7 +31,7 @@ export function chatSection(): SearchableSection {
             <NavigationRow
               label="Select words to highlight"
               icon={mdiRenameOutline}
-              open={() => the("Navigation").openDialog("ChatHighlightAddWordsDialog", {})}
+              openPage={() => the("Navigation").openDialog("ChatHighlightAddWordsDialog", {})}
             />
           ),
         },

@@ -10,7 +10,7 @@ const friendlyFactionsRow: SearchableRow = {
     <NavigationRow
       label="Friendly factions"
       help="You will see a note if you are visiting the profile of a friendly faction's player, or a warning if you are about to attack"
-      open={() => the("Navigation").open("FriendlyFactionsPage", {})}
+      openPage={() => the("Navigation").open("FriendlyFactionsPage", {})}
     />
   ),
 };

@@ -159,7 +159,7 @@ export function tabsSection(): SearchableSection {
         <NavigationRow
           label="Navigation exceptions for locked tabs"
           icon={mdiSwapHorizontal}
-          open={() => the("Navigation").open("LockedTabsNavigationExceptionsPage", {})}
+          openPage={() => the("Navigation").open("LockedTabsNavigationExceptionsPage", {})}
         />
       ),
     },

@@ -38,7 +38,7 @@ export function userScriptsSection(): SearchableSection | null {
           <NavigationRow
             label="Manage scripts"
             icon={mdiScriptTextOutline}
-            open={() => the("Navigation").open("UserScriptsPage", {})}
+            openPage={() => the("Navigation").open("UserScriptsPage", {})}
           />
         ),
       },

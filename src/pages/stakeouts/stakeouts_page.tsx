@@ -115,7 +115,7 @@ const StakeoutList = observer(({ scroller }: { scroller: HTMLElement }) => {
   const [openIds, setOpenIds] = useState<ReadonlySet<string>>(new Set());
   const toggle = (id: string) => setOpenIds((now) => now.symmetricDifference(new Set([id])));
   return (
-    <CardGrid scroller={scroller} items={players} idOf={({ id }) => id}>
+    <CardGrid scroller={scroller} items={players} getId={({ id }) => id}>
       {(stakeout) => (
         <StakeoutCard stakeout={stakeout} isOpen={openIds.has(stakeout.id)} onToggle={() => toggle(stakeout.id)} />
       )}

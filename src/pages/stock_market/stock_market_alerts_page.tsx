@@ -103,7 +103,7 @@ const StockList = observer(({ state, scroller }: { state: StockMarketState; scro
       <CardGrid
         scroller={scroller}
         items={stocks}
-        idOf={({ stockId }) => stockId ?? 0}
+        getId={({ stockId }) => stockId ?? 0}
         topGroup={ownedCount > 0 ? { count: ownedCount, divider: <div className="sm-rule" /> } : undefined}
       >
         {(stock) => <SharePriceCard state={state} stock={stock} />}

@@ -56,7 +56,7 @@ const AttacksPage = observer(() => {
             path={mdiAccount}
             label="Filter out existing targets"
             caption="Filter"
-            pressed={isHidingTargets}
+            isPressed={isHidingTargets}
             className={isHidingTargets ? "k-in-force" : ""}
             onTap={toggleTargetFilter}
           />
@@ -98,7 +98,7 @@ const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
   return (
     <>
       {apiErrorReason && <StaleNotice text={`These are older attacks: ${apiErrorReason}`} />}
-      <CardGrid scroller={scroller} items={filteredAttacks} idOf={getAttackKey}>
+      <CardGrid scroller={scroller} items={filteredAttacks} getId={getAttackKey}>
         {(attack) => <AttackCard attack={attack} />}
       </CardGrid>
     </>

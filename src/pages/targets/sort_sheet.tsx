@@ -60,11 +60,11 @@ const SortingTab = observer(() => {
           orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active."
           isAtTop={listSettings.hospitalOkayAtTop}
           order={listSettings.secondarySortForOkay}
-          onAtTop={(isAtTop) => {
+          onAtTopChange={(isAtTop) => {
             listSettings.setHospitalOkayAtTop(isAtTop);
             sortAgain();
           }}
-          onOrder={(order) => {
+          onOrderChange={(order) => {
             listSettings.setSecondarySortForOkay(order);
             sortAgain();
           }}

@@ -126,7 +126,7 @@ const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
     );
   }
   return (
-    <CardGrid scroller={scroller} items={shown} idOf={({ playerId }) => playerId!}>
+    <CardGrid scroller={scroller} items={shown} getId={({ playerId }) => playerId!}>
       {(target) => (
         <TargetCard target={target} positionText={`${all.indexOf(target) + 1}/${all.length}`} onRemove={onRemove} />
       )}

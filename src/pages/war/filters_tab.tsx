@@ -113,7 +113,7 @@ const StatFilterRow = observer(({ name }: { name: BattleStatRange }) => {
         help={help}
         labelButtons={
           <IconButton
-            small
+            isSmall
             path={mdiCalculator}
             label={`Type the range of ${label}`}
             onTap={() => setIsRangeDialogOpen(true)}

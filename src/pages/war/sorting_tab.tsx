@@ -35,8 +35,8 @@ export const SortingTab = observer(() => {
           orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active. If Smart Score is selected, it uses the configured weights even if not active globally."
           isAtTop={okayTargetsAtTop}
           order={secondarySortForOkay}
-          onAtTop={(isAtTop) => changeSettings({ okayTargetsAtTop: isAtTop })}
-          onOrder={(order) => changeSettings({ secondarySortForOkay: order })}
+          onAtTopChange={(isAtTop) => changeSettings({ okayTargetsAtTop: isAtTop })}
+          onOrderChange={(order) => changeSettings({ secondarySortForOkay: order })}
         />
       }
     />

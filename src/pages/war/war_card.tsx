@@ -108,7 +108,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
           />
         </CardRow>
         <CardRow>
-          <StatsLine known={known} figures={toPublicFigures(member)} />
+          <StatsLine knownPlayer={known} figures={toPublicFigures(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
             <LocationMark status={status} />
@@ -132,7 +132,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
           <span className="pc-end">
             <BountyMark bounty={bounty} />
             <IconButton
-              small
+              isSmall
               path={mdiShareVariant}
               label={`Share ${name}`}
               onTap={() =>

@@ -102,7 +102,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
     <CardGrid
       scroller={scroller}
       items={deferredMembers}
-      idOf={({ member }) => member.memberId}
+      getId={({ member }) => member.memberId}
       topGroup={
         hasPinnedAndUnpinned ? { count: pinnedCount, divider: <p className="pc-divider">UNPINNED</p> } : undefined
       }

@@ -4,13 +4,13 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
 
-const readSeconds = 6;
+const minReadSeconds = 6;
 
 /** Shown after an import of local settings. The cloud has created a new user for the app, who has no alerts yet. */
 export default function PrefsLocalAfterImportDialog() {
   const { close } = useOpenPage();
   /** Seconds until the dialog can be closed. Negative: it can be closed. */
-  const [secondsLeft, setSecondsLeft] = useState(readSeconds);
+  const [secondsLeft, setSecondsLeft] = useState(minReadSeconds);
   const canClose = secondsLeft < 0;
   useEffect(() => {
     if (canClose) return;

@@ -26,9 +26,9 @@ const BackupRestoreDialog = observer(() => {
       title="RESTORE SETTINGS"
       backup={backup}
       onClose={close}
-      action={<BackupRestoreButton backup={backup} settingsCopy={copy} chosen={chosen} run={restore} />}
+      action={<BackupRestoreButton backup={backup} settingsCopy={copy} selection={chosen} run={restore} />}
     >
-      {copy.size > 0 ? <BackupImportWidget settingsCopy={copy} chosen={chosen} /> : "No online backup found!"}
+      {copy.size > 0 ? <BackupImportWidget settingsCopy={copy} selection={chosen} /> : "No online backup found!"}
     </OnlineBackupDialog>
   );
 });

@@ -33,7 +33,7 @@ const BackupSaveDialog = observer(() => {
     >
       {backupGroups.map((group) => (
         <div key={group} className="bk-part">
-          <BackupGroupRow group={group} chosen={chosen.groups} onChange={chosen.setChosen}>
+          <BackupGroupRow group={group} selectedGroups={chosen.groups} onChange={chosen.setChosen}>
             {assessIncoming(backup.settingsCopy, group) && <small className="k-red">EXISTING SAVE (OVERWRITE)</small>}
             {countUnreadable(group) > 0 && (
               <small className="k-red">{countUnreadable(group)} can't be read on this device and will be missing</small>

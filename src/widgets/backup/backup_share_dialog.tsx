@@ -28,14 +28,14 @@ import {
 const getPasswordAttributes = (maxLength: number) => ({ maxLength, autoComplete: "off" });
 
 interface SharingSettingsProps {
-  share: BackupSharing;
+  sharing: BackupSharing;
   passwordError: string;
   onPassword(password: string): void;
 }
 
-const SharingSettings = observer(({ share, passwordError, onPassword }: SharingSettingsProps) => {
+const SharingSettings = observer(({ sharing, passwordError, onPassword }: SharingSettingsProps) => {
   const choose = (group: BackupPrefs, isChosen: boolean) => {
-    share.setChosen(group, isChosen);
+    sharing.setChosen(group, isChosen);
     if (group !== "userscripts" || !isChosen) return;
     const text = "Ensure no identificative information is included in your existing scripts (e.g.: API Key!)";
     showToast({ text, color: toastColors.orange, seconds: 5, subject: "backup" });
@@ -45,12 +45,12 @@ const SharingSettings = observer(({ share, passwordError, onPassword }: SharingS
       <SwitchRow
         label="Share own backup"
         help="Enable other players to import your selected settings if they know your id and share password"
-        value={share.isShared}
-        onChange={share.setShared}
+        value={sharing.isShared}
+        onChange={sharing.setShared}
       />
       <PasswordField
         label="Share password"
-        value={share.password}
+        value={sharing.password}
         error={passwordError}
         onChange={onPassword}
         input={getPasswordAttributes(15)}
@@ -63,7 +63,7 @@ const SharingSettings = observer(({ share, passwordError, onPassword }: SharingS
       <p className="k-help">This will be applicable only if you have any settings saved in the server</p>
       {backupGroups.map((group) => (
         <div key={group} className="bk-part">
-          <BackupGroupRow group={group} chosen={share.groups} onChange={choose} />
+          <BackupGroupRow group={group} selectedGroups={sharing.groups} onChange={choose} />
         </div>
       ))}
     </>
@@ -167,7 +167,7 @@ const BackupShareDialog = observer(() => {
           </Button>
         ) : (
           sharedBackup && (
-            <BackupRestoreButton backup={backup} settingsCopy={sharedBackup} chosen={chosen} run={restore} />
+            <BackupRestoreButton backup={backup} settingsCopy={sharedBackup} selection={chosen} run={restore} />
           )
         )
       }
@@ -182,7 +182,7 @@ const BackupShareDialog = observer(() => {
       />
       <div className="bk-tab" hidden={tab !== "configure"}>
         <SharingSettings
-          share={share}
+          sharing={share}
           passwordError={passwordError}
           onPassword={(password) => {
             share.setPassword(password);
@@ -192,7 +192,7 @@ const BackupShareDialog = observer(() => {
       </div>
       <div className="bk-tab" hidden={tab !== "import"}>
         {sharedBackup ? (
-          <BackupImportWidget settingsCopy={sharedBackup} chosen={chosen} isOfOtherPlayer />
+          <BackupImportWidget settingsCopy={sharedBackup} selection={chosen} isOfOtherPlayer />
         ) : (
           <SharedBackupForm backup={backup} onFound={setSharedBackup} />
         )}

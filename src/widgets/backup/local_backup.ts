@@ -25,7 +25,7 @@ export const showBackupSuccess = (text: string) => showBackupToast(text, toastCo
 export const showBackupError = (text: string) => showBackupToast(text, toastColors.red);
 export const showBackupInfo = (text: string) => showBackupToast(text, toastColors.blue);
 
-const type = "application/octet-stream";
+const backupMimeType = "application/octet-stream";
 
 const storeBackupTime = () => prefs.setAutoBackupLastLocalCreated(clock.now());
 
@@ -33,7 +33,7 @@ const storeBackupTime = () => prefs.setAutoBackupLastLocalCreated(clock.now());
 export async function createBackup(key: string, mode: BackupExportMode = "private"): Promise<boolean> {
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
-  await platform().clientDevice.saveFile(name, text, type);
+  await platform().clientDevice.saveFile(name, text, backupMimeType);
   if (!(await the("Navigation").openDialog("BackupSavedDialog", { name }))) return false;
   await storeBackupTime();
   return true;
@@ -43,7 +43,7 @@ async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean
   const { clientDevice } = platform();
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
-  let shared = await clientDevice.shareFile(name, text, type);
+  let shared = await clientDevice.shareFile(name, text, backupMimeType);
   // Many browsers only share files of known types.
   if (shared === "unavailable") shared = await clientDevice.shareFile(`${name}.txt`, text, "text/plain");
   if (shared === "unavailable") showBackupError('This browser can\'t hand files to other apps. Use "Local Save".');

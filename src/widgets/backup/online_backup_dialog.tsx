@@ -72,17 +72,19 @@ const groupTexts: Record<BackupPrefs, readonly [title: string, subtitle: string,
 
 interface BackupGroupRowProps {
   group: BackupPrefs;
-  chosen: readonly BackupPrefs[];
+  selectedGroups: readonly BackupPrefs[];
   onChange(group: BackupPrefs, isChosen: boolean): void;
   children?: ReactNode;
 }
 
-export function BackupGroupRow({ group, chosen, onChange, children }: BackupGroupRowProps) {
+export function BackupGroupRow({ group, selectedGroups, onChange, children }: BackupGroupRowProps) {
   const [title, subtitle] = groupTexts[group];
   return (
     <FormControlLabel
       className="bk-group"
-      control={<Checkbox checked={chosen.includes(group)} onChange={(_, isChosen) => onChange(group, isChosen)} />}
+      control={
+        <Checkbox checked={selectedGroups.includes(group)} onChange={(_, isChosen) => onChange(group, isChosen)} />
+      }
       label={
         <>
           {title} <small className="k-quiet">{subtitle}</small> {children}
@@ -98,16 +100,16 @@ function explainOverwriting(group: BackupPrefs) {
   showToast({ text, color: toastColors.blue, seconds: 10, subject: "overwriting" });
 }
 
-interface ImportProps {
+interface BackupImportProps {
   settingsCopy: JsonObject;
-  chosen: ChosenGroups;
+  selection: ChosenGroups;
   isOfOtherPlayer?: boolean;
 }
 
 /** Lets the user choose which groups of an online backup to restore. */
-export const BackupImportWidget = observer(({ settingsCopy: copy, chosen, isOfOtherPlayer }: ImportProps) => {
+export const BackupImportWidget = observer(({ settingsCopy: copy, selection, isOfOtherPlayer }: BackupImportProps) => {
   const choose = (group: BackupPrefs, isChosen: boolean) => {
-    chosen.setChosen(group, isChosen);
+    selection.setChosen(group, isChosen);
     if (!isOfOtherPlayer || !isChosen || group !== "userscripts") return;
     const text =
       "Please ensure that you carefully review incoming user scripts and ensure that you trust the source.\n\nBy default, user scripts from other players will be imported as disabled";
@@ -120,14 +122,14 @@ export const BackupImportWidget = observer(({ settingsCopy: copy, chosen, isOfOt
         .filter((group) => canRestore(copy, group))
         .map((group) => (
           <div key={group} className="bk-part" role="group" aria-label={groupTexts[group][0]}>
-            <BackupGroupRow group={group} chosen={chosen.groups} onChange={choose} />
-            {chosen.groups.includes(group) && (
+            <BackupGroupRow group={group} selectedGroups={selection.groups} onChange={choose} />
+            {selection.groups.includes(group) && (
               <SwitchRow
                 isIndented
                 label="Overwrite existing"
                 onInfo={() => explainOverwriting(group)}
-                value={chosen.overwritten.includes(group)}
-                onChange={(on) => chosen.setOverwritten(group, on)}
+                value={selection.overwritten.includes(group)}
+                onChange={(on) => selection.setOverwritten(group, on)}
               />
             )}
           </div>
@@ -139,13 +141,13 @@ export const BackupImportWidget = observer(({ settingsCopy: copy, chosen, isOfOt
 interface RestoreProps {
   backup: OnlineBackup;
   settingsCopy: JsonObject;
-  chosen: ChosenGroups;
+  selection: ChosenGroups;
   run(): Promise<void>;
 }
 
 /** Hidden while no group is selected that can be restored. */
-export const BackupRestoreButton = observer(({ backup, settingsCopy: copy, chosen, run }: RestoreProps) =>
-  chosen.groups.some((group) => canRestore(copy, group)) ? (
+export const BackupRestoreButton = observer(({ backup, settingsCopy: copy, selection, run }: RestoreProps) =>
+  selection.groups.some((group) => canRestore(copy, group)) ? (
     <Button color="success" loading={backup.isBusy} onClick={() => unawaited(run, "restore")}>
       Restore
     </Button>

@@ -36,7 +36,7 @@ export const ChainWidget = observer(() => {
           <IconButton
             path={mdiEye}
             label="Chain watcher"
-            pressed={watcherActive}
+            isPressed={watcherActive}
             className={watcherActive ? "k-orange" : ""}
             onTap={() => (watcherActive ? stopWatcher() : unawaited(startWatcher, "chain watcher"))}
           />
@@ -45,15 +45,15 @@ export const ChainWidget = observer(() => {
           <IconButton
             path={mdiAlphaPCircle}
             label="Panic mode"
-            pressed={panicModeActive}
+            isPressed={panicModeActive}
             className={panicModeActive ? "k-orange" : ""}
             onTap={() => (panicModeActive ? stopPanicMode() : unawaited(startPanicMode, "panic mode"))}
           />
         )}
       </span>
       <div>
-        <ChainState />
-        <Energy />
+        <ChainTimer />
+        <EnergyBars />
       </div>
       <IconButton
         path={mdiCogOutline}
@@ -81,7 +81,7 @@ function runWhileVisible(box: HTMLElement, begin: () => () => void): () => void 
   };
 }
 
-const ChainState = observer(() => {
+const ChainTimer = observer(() => {
   const { apiFailed, isLoading, chainModel, clockText, secondsLeft, watchDefcon } = the("ChainStatusController");
   if (watchDefcon === "apiFail") {
     return (
@@ -121,7 +121,7 @@ const ChainState = observer(() => {
 /** Energy data that is older has missed an update and is shown as unknown. */
 const maxEnergyAgeSeconds = 90;
 
-const Energy = observer(() => {
+const EnergyBars = observer(() => {
   const { statusModel } = the("OwnStatusController");
   const isOld = useClockValue((now) => now / 1000 - (statusModel?.serverTime ?? 0) > maxEnergyAgeSeconds);
   if (!statusModel) return null;

@@ -9,7 +9,7 @@ afterEach(() => {
 
 test("a tap on the title unfolds a card; a tap on a button beside it or the end of a text selection doesn't", () => {
   const onToggle = vi.fn();
-  render(<Card title="Events" open={false} onToggle={onToggle} actions={<button type="button">All</button>} />);
+  render(<Card title="Events" isOpen={false} onToggle={onToggle} actions={<button type="button">All</button>} />);
   const title = screen.getByRole("heading", { name: "Events" });
   fireEvent.click(title);
   expect(onToggle).toHaveBeenCalledTimes(1);

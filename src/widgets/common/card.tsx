@@ -13,7 +13,7 @@ interface Props {
   /** Highlights the title while the card counts down to something. */
   isRunning?: boolean;
   /** Whether the card is unfolded. Only cards with `onToggle` can be folded. */
-  open?: boolean;
+  isOpen?: boolean;
   onToggle?(): void;
   children?: ReactNode;
 }
@@ -26,7 +26,7 @@ export const AlertColumnHeading = () => (
 );
 
 /** A dashboard card with a title, which can be folded. */
-export function Card({ title, actions, isSingleRow, stateColor, isRunning, open = true, onToggle, children }: Props) {
+export function Card({ title, actions, isSingleRow, stateColor, isRunning, isOpen = true, onToggle, children }: Props) {
   const tapHead = ({ target }: MouseEvent) => {
     const isForHead = !(target as Element).closest("button, a");
     // Selecting text also ends with a click, which must not fold the card.
@@ -48,8 +48,8 @@ export function Card({ title, actions, isSingleRow, stateColor, isRunning, open 
           <>
             <span className="k-grow" />
             <IconButton
-              path={open ? mdiChevronUp : mdiChevronDown}
-              label={open ? `Fold ${title}` : `Open ${title}`}
+              path={isOpen ? mdiChevronUp : mdiChevronDown}
+              label={isOpen ? `Fold ${title}` : `Open ${title}`}
               onTap={onToggle}
             />
           </>

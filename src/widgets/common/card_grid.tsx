@@ -25,7 +25,7 @@ const glideMs = 200;
 interface Props<T> {
   scroller: HTMLElement;
   items: readonly T[];
-  idOf(item: T): string | number;
+  getId(item: T): string | number;
   /** The first `count` items stand in a group of their own, with a divider below them. */
   topGroup?: { count: number; divider: ReactNode };
   /** Minimum width of a card in rem, so that large text gets wider cards. */
@@ -42,7 +42,7 @@ interface Props<T> {
  * (`useStableWhileTouched`). Cards that change their place glide to the new one. The page's `footer` is usually a
  * `FilterBar` (`src/widgets/list_sheet/`).
  */
-export function CardGrid<T>({ scroller, items: latestItems, idOf, topGroup, minCardWidth = 22, children }: Props<T>) {
+export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, minCardWidth = 22, children }: Props<T>) {
   const listRef = useRef<HTMLDivElement>(null);
   const resizeObserver = useRef<ResizeObserver>(null);
   const [sizes] = useState(() => new CardSizes(scroller));
@@ -54,15 +54,19 @@ export function CardGrid<T>({ scroller, items: latestItems, idOf, topGroup, minC
   // biome-ignore lint/correctness/useExhaustiveDependencies: the result of idOf never changes for an item
   const items = useMemo(() => {
     if (heldOrder.items === latestItems) return latestItems;
-    const latestById = new Map(latestItems.map((item) => [idOf(item), item]));
-    return heldOrder.items.map((item) => latestById.get(idOf(item)) ?? item);
+    const latestById = new Map(latestItems.map((item) => [getId(item), item]));
+    return heldOrder.items.map((item) => latestById.get(getId(item)) ?? item);
   }, [heldOrder.items, latestItems]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the result of idOf never changes for an item
-  const ids = useMemo(() => items.map((item) => String(idOf(item))), [items]);
+  const ids = useMemo(() => items.map((item) => String(getId(item))), [items]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each measurement may have changed the sizes
   const layout = useMemo(() => {
-    const { width, rem, heightOf } = sizes;
-    return new CardLayout(ids, { width, minCardWidth: minCardWidth * rem, heightOf }, heldOrder.topGroupSize);
+    const { width, rem, getHeight } = sizes;
+    return new CardLayout(
+      ids,
+      { width, minCardWidth: minCardWidth * rem, heightOf: getHeight },
+      heldOrder.topGroupSize,
+    );
   }, [ids, heldOrder.topGroupSize, sizes, measurementCount, minCardWidth]);
   const lastLayout = useRef<CardLayout>(null);
 
@@ -106,25 +110,25 @@ export function CardGrid<T>({ scroller, items: latestItems, idOf, topGroup, minC
   useLayoutEffect(() => {
     const list = listRef.current!;
     for (const card of list.children) resizeObserver.current?.observe(card);
-    drawnIds.current = new Set(cardsIn(list).map(({ dataset }) => dataset.id!));
+    drawnIds.current = new Set(getCardElements(list).map(({ dataset }) => dataset.id!));
     if (sizes.measure(list)) {
       // The cards were laid out with outdated heights. React renders them again before the browser paints.
       requestLayout();
       return;
     }
-    const former = lastLayout.current;
+    const formerLayout = lastLayout.current;
     lastLayout.current = layout;
-    if (!former || former === layout) return;
-    const shift = getScrollShift(former, layout, scrollOffset.current, scroller.clientHeight);
+    if (!formerLayout || formerLayout === layout) return;
+    const shift = getScrollShift(formerLayout, layout, scrollOffset.current, scroller.clientHeight);
     if (shift !== 0) {
       const top = scroller.getBoundingClientRect().top - list.getBoundingClientRect().top;
       scroller.scrollTop += scrollOffset.current + shift - top;
       updateRange();
     }
-    animateMoves(list, former, layout, shift);
+    animateMoves(list, formerLayout, layout, shift);
   });
 
-  const shown = cardIndexes.map((index) => (
+  const renderedCards = cardIndexes.map((index) => (
     <div key={ids[index]} data-id={ids[index]} style={{ ...layout.positionAt(index), width: layout.cardWidth }}>
       {children(items[index]!, index)}
     </div>
@@ -136,16 +140,16 @@ export function CardGrid<T>({ scroller, items: latestItems, idOf, topGroup, minC
       </div>
     );
     // Puts the divider between the cards in the document, so that Tab and screen readers reach it in the visible order.
-    shown.splice(cardIndexes.filter((index) => index < heldOrder.topGroupSize!).length, 0, divider);
+    renderedCards.splice(cardIndexes.filter((index) => index < heldOrder.topGroupSize!).length, 0, divider);
   }
   return (
     <div ref={listRef} className="k-lanes" {...layoutPart("movingItems")} style={{ height: layout.totalHeight }}>
-      {shown}
+      {renderedCards}
     </div>
   );
 }
 
-const cardsIn = (list: HTMLElement) => [...(list.children as HTMLCollectionOf<HTMLElement>)];
+const getCardElements = (list: HTMLElement) => [...(list.children as HTMLCollectionOf<HTMLElement>)];
 
 /** Measures the list's width and the heights of the drawn cards. */
 class CardSizes {
@@ -162,7 +166,7 @@ class CardSizes {
   get areKnown() {
     return this._heights.size > 0;
   }
-  readonly heightOf = (id: string) => this._heights.get(id) ?? this._typicalHeight;
+  readonly getHeight = (id: string) => this._heights.get(id) ?? this._typicalHeight;
 
   /** Measures the drawn cards. Returns true if the layout has to be computed again. */
   measure(list: HTMLElement): boolean {
@@ -177,10 +181,10 @@ class CardSizes {
       return true;
     }
     let hasChanged = false;
-    for (const card of cardsIn(list)) {
+    for (const card of getCardElements(list)) {
       const id = card.dataset.id!;
       const height = card.offsetHeight;
-      if (height !== this.heightOf(id)) hasChanged = true;
+      if (height !== this.getHeight(id)) hasChanged = true;
       this._heights.set(id, height);
     }
     if (hasChanged) [this._typicalHeight] = findMostCommon(this._heights.values());
@@ -190,7 +194,7 @@ class CardSizes {
 
 function animateMoves(list: HTMLElement, before: CardLayout, now: CardLayout, shift: number) {
   if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
-  const cards = cardsIn(list);
+  const cards = getCardElements(list);
   const moves = cards.flatMap((card) => {
     const [from, to] = [before, now].map((places) => places.positionOf(card.dataset.id!));
     // Cards that come from more than a screen away appear without animation.

@@ -30,8 +30,8 @@ export class CardLayout {
   readonly dividerTop: number | null;
   private readonly _columnCount: number;
   private readonly _topGroupSize: number;
-  private readonly _tops: number[] = [];
-  private readonly _ends: number[] = [];
+  private readonly _cardTops: number[] = [];
+  private readonly _cardBottoms: number[] = [];
   private _indexById: ReadonlyMap<string, number> | undefined;
 
   constructor(ids: readonly string[], sizes: LayoutSizes, topGroupSize: number | null = null) {
@@ -40,10 +40,10 @@ export class CardLayout {
     const room = sizes.width - 2 * edgePadding + gap;
     this._columnCount = Math.max(1, Math.floor(room / (sizes.minCardWidth + gap)));
     this.cardWidth = room / this._columnCount - gap;
-    const below = this._positionCards(0, this._topGroupSize, 0, sizes);
-    this.dividerTop = topGroupSize === null ? null : below;
-    const others = topGroupSize === null ? 0 : below + sizes.heightOf(dividerId) + gap;
-    this.totalHeight = this._positionCards(this._topGroupSize, ids.length, others, sizes);
+    const topGroupBottom = this._positionCards(0, this._topGroupSize, 0, sizes);
+    this.dividerTop = topGroupSize === null ? null : topGroupBottom;
+    const otherCardsTop = topGroupSize === null ? 0 : topGroupBottom + sizes.heightOf(dividerId) + gap;
+    this.totalHeight = this._positionCards(this._topGroupSize, ids.length, otherCardsTop, sizes);
   }
 
   /**
@@ -54,15 +54,15 @@ export class CardLayout {
     for (let index = first; index < end; index++) {
       const column = (index - first) % this._columnCount;
       const top = ends[column]!;
-      this._tops.push(top);
+      this._cardTops.push(top);
       ends[column] = top + heightOf(this.ids[index]!) + gap;
-      this._ends.push(ends[column]);
+      this._cardBottoms.push(ends[column]);
     }
     return Math.max(...ends);
   }
 
   positionAt(index: number): CardPosition {
-    return { top: this._tops[index]!, left: edgePadding + this._columnOf(index) * (this.cardWidth + gap) };
+    return { top: this._cardTops[index]!, left: edgePadding + this._columnOf(index) * (this.cardWidth + gap) };
   }
   private _columnOf(index: number) {
     return (index < this._topGroupSize ? index : index - this._topGroupSize) % this._columnCount;
@@ -81,9 +81,9 @@ export class CardLayout {
     const found: number[] = [];
     // Once every column has a card below the range, all further cards are below it, too.
     let below = 0;
-    for (let index = 0; index < this._tops.length && below < this._columnCount; index++) {
-      below = this._tops[index]! < to ? 0 : below + 1;
-      if (below === 0 && this._ends[index]! > from) found.push(index);
+    for (let index = 0; index < this._cardTops.length && below < this._columnCount; index++) {
+      below = this._cardTops[index]! < to ? 0 : below + 1;
+      if (below === 0 && this._cardBottoms[index]! > from) found.push(index);
     }
     return found;
   }
@@ -91,8 +91,8 @@ export class CardLayout {
   /** Returns for each column the card at this height, or the last card above it. */
   findIdsAtHeight(height: number): string[] {
     const found = new Map<number, string>();
-    for (let index = 0; index < this._tops.length; index++) {
-      if (this._tops[index]! <= height) found.set(this._columnOf(index), this.ids[index]!);
+    for (let index = 0; index < this._cardTops.length; index++) {
+      if (this._cardTops[index]! <= height) found.set(this._columnOf(index), this.ids[index]!);
     }
     return [...found.values()];
   }
@@ -117,18 +117,18 @@ export function getScrollShift(former: CardLayout, now: CardLayout, scrollOffset
       const place = now.positionOf(id);
       return place ? place.top - former.positionOf(id)!.top : [];
     });
-  const most = (ids: readonly string[]) => {
+  const findCommonShift = (ids: readonly string[]) => {
     const all = shifts(ids);
     const [shift, count] = findMostCommon(all);
     // Without a common shift for most of the cards, the scroll position stays.
     return count * 2 > all.length ? shift : 0;
   };
   // The cards are the same, but one was opened or closed. The card at the top edge of the screen stays in place.
-  if (former.ids === now.ids) return most(former.findIdsAtHeight(scrollOffset));
+  if (former.ids === now.ids) return findCommonShift(former.findIdsAtHeight(scrollOffset));
   const isSeen = (top: number) => top >= scrollOffset && top < scrollOffset + height;
-  if (former.dividerTop !== null && isSeen(former.dividerTop)) return most([dividerId]);
+  if (former.dividerTop !== null && isSeen(former.dividerTop)) return findCommonShift([dividerId]);
   const seen = former
     .findIndexesBetween(scrollOffset, scrollOffset + height)
     .filter((index) => isSeen(former.positionAt(index).top));
-  return most(seen.map((index) => former.ids[index]!));
+  return findCommonShift(seen.map((index) => former.ids[index]!));
 }

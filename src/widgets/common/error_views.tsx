@@ -29,9 +29,9 @@ function useRetryWhenReachable({ error, needsReload, retry }: ViewError) {
 }
 
 /** Replaces a view that has failed. Shows the error and how to get the view back. */
-export function ErrorNote({ fault }: { fault: ViewError }) {
-  const isWaiting = useRetryWhenReachable(fault);
-  const { error, needsReload, retry } = fault;
+export function ErrorNote({ fault: viewError }: { fault: ViewError }) {
+  const isWaiting = useRetryWhenReachable(viewError);
+  const { error, needsReload, retry } = viewError;
   const message = isWaiting
     ? "Your computer can't be reached. This opens as soon as it can."
     : error instanceof FileLoadError
@@ -54,8 +54,8 @@ export function ErrorNote({ fault }: { fault: ViewError }) {
 }
 
 /** Replaces a part of the app that has no visible place of its own, such as a background component. */
-export function ErrorBar({ fault, text }: { fault: ViewError; text: string }) {
-  if (useRetryWhenReachable(fault)) return null;
+export function ErrorBar({ fault: viewError, text }: { fault: ViewError; text: string }) {
+  if (useRetryWhenReachable(viewError)) return null;
   return (
     <div className="k-lost k-fault" role="alert">
       {text}
@@ -80,16 +80,16 @@ export const ErrorCover = ({ error }: { error: unknown }) => (
 );
 
 /** Replaces a drawer section or page after an error. Has the usual app bar with the menu or back button. */
-export const ErrorPage = ({ fault }: { fault: ViewError }) => (
+export const ErrorPage = ({ fault: viewError }: { fault: ViewError }) => (
   <PageFrame title="">
-    <ErrorNote fault={fault} />
+    <ErrorNote fault={viewError} />
   </PageFrame>
 );
 
-export const ErrorDialog = ({ fault, onClose }: { fault: ViewError; onClose(): void }) => (
+export const ErrorDialog = ({ fault: viewError, onClose }: { fault: ViewError; onClose(): void }) => (
   <Modal open onClose={onClose}>
     <div className="k-card k-fault-dialog" role="alertdialog" aria-label="Error">
-      <ErrorNote fault={fault} />
+      <ErrorNote fault={viewError} />
       <button type="button" className="k-tap" onClick={onClose}>
         Close
       </button>
@@ -98,12 +98,12 @@ export const ErrorDialog = ({ fault, onClose }: { fault: ViewError; onClose(): v
 );
 
 /** Replaces a dashboard card after an error. */
-export function ErrorCard({ fault, name }: { fault: ViewError; name: string }) {
-  useRetryWhenReachable(fault);
+export function ErrorCard({ fault: viewError, name }: { fault: ViewError; name: string }) {
+  useRetryWhenReachable(viewError);
   return (
     <section className="k-card k-fault">
-      <CardErrorMessage text={`${name}: ${errorText(fault.error)}`} />
-      <button type="button" onClick={fault.retry}>
+      <CardErrorMessage text={`${name}: ${errorText(viewError.error)}`} />
+      <button type="button" onClick={viewError.retry}>
         Try again
       </button>
     </section>

@@ -65,7 +65,7 @@ export function FormRow({
           )}
           {onInfo && (
             <IconButton
-              small
+              isSmall
               size="s"
               path={mdiInformationOutline}
               label={typeof label === "string" ? `About "${label}"` : "What is this?"}
@@ -92,14 +92,20 @@ interface NavigationRowProps extends Pick<RowProps, "help" | "isWarning" | "isIn
   /** Only for icons that show a state. Other icons are grey. */
   color?: string;
   disabled?: boolean;
-  open(): Promise<unknown>;
+  openPage(): Promise<unknown>;
 }
 
 /** A form row that opens another page. */
-export function NavigationRow({ label, icon = mdiArrowRight, color, disabled, open, ...row }: NavigationRowProps) {
+export function NavigationRow({ label, icon = mdiArrowRight, color, disabled, openPage, ...row }: NavigationRowProps) {
   return (
     <FormRow {...row} label={<span className={disabled ? "k-quiet" : ""}>{label}</span>} isRowTappable>
-      <IconButton path={icon} color={color} label={label} disabled={disabled} onTap={() => unawaited(open, label)} />
+      <IconButton
+        path={icon}
+        color={color}
+        label={label}
+        disabled={disabled}
+        onTap={() => unawaited(openPage, label)}
+      />
     </FormRow>
   );
 }

@@ -24,12 +24,12 @@ const isShown = (target: string | Element) =>
  * Starts a guided tour of the steps that the user hasn't seen yet. Steps whose target isn't visible are shown another
  * time.
  */
-export function startGuidedTour(cases: readonly TourStep[]) {
+export function startGuidedTour(tourSteps: readonly TourStep[]) {
   const settings = the("SettingsProvider");
   const navigation = the("Navigation");
   const getUnseenSteps = () => {
     if (navigation.dialogs.length > 0 || findTopLayer()) return [];
-    return cases.filter(({ id, target }) => !settings.showCases.includes(id) && isShown(target));
+    return tourSteps.filter(({ id, target }) => !settings.showCases.includes(id) && isShown(target));
   };
   if (getUnseenSteps().length === 0) return;
   unawaited(async () => {

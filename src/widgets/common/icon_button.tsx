@@ -12,12 +12,12 @@ interface Props {
   size?: "s" | "l";
   disabled?: boolean;
   /** Only for toggle buttons: whether the button is on. */
-  pressed?: boolean;
+  isPressed?: boolean;
   /**
    * Makes the button as small as its icon, for use beside text, instead of a 44 px square. Taps within 44 x 44 px still
    * count.
    */
-  small?: boolean;
+  isSmall?: boolean;
   /**
    * Shows the label beside the icon where the app bar is wide enough. A string is shown instead of the label and must
    * be part of it, because users of voice control say what they see.
@@ -34,12 +34,12 @@ export function IconButton(props: Props) {
     <button
       ref={props.ref}
       type="button"
-      className={["k-tap", props.small ? "k-hit" : "k-ib", props.caption && "k-word", props.className]
+      className={["k-tap", props.isSmall ? "k-hit" : "k-ib", props.caption && "k-word", props.className]
         .filter(Boolean)
         .join(" ")}
       aria-label={props.label}
       title={props.label}
-      aria-pressed={props.pressed}
+      aria-pressed={props.isPressed}
       disabled={props.disabled}
       onClick={props.onTap}
       {...hold}

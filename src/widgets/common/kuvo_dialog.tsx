@@ -17,9 +17,9 @@ import { useRestoreFocus } from "./use_restore_focus.ts";
  * The dialog's name for screen readers is its title or the text in `name`. If both are undefined, the whole content is
  * the name.
  */
-type Named = { title: ReactNode; name?: undefined } | { title?: undefined; name: string };
+type DialogName = { title: ReactNode; name?: undefined } | { title?: undefined; name: string };
 
-type Props = Named & {
+type Props = DialogName & {
   open?: boolean;
   onClose(): void;
   /** Icon in a circle on the dialog's top edge. */
@@ -51,14 +51,14 @@ export function KuvoDialog(props: Props) {
           {isValidElement(badge) ? badge : <Icon path={badge.path} color={badge.color} size="xl" />}
         </span>
       )}
-      <Content id={title ? undefined : nameId} sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
+      <FocusedContent id={title ? undefined : nameId} sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
         {title && (
           <h2 id={nameId} style={{ textAlign: "center", fontSize: "1.125rem", lineHeight: 1.25, marginBottom: 10 }}>
             {title}
           </h2>
         )}
         {children}
-      </Content>
+      </FocusedContent>
       {actions && <DialogActions sx={{ px: 2, pt: 3, pb: 2 }}>{actions}</DialogActions>}
     </Dialog>
   );
@@ -68,7 +68,7 @@ export function KuvoDialog(props: Props) {
  * Takes the focus when the dialog opens, so that the keyboard can scroll a long text. A field that already has the
  * focus keeps it.
  */
-function Content(props: ComponentProps<typeof DialogContent>) {
+function FocusedContent(props: ComponentProps<typeof DialogContent>) {
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const { current } = content;

@@ -14,7 +14,7 @@ export function lazyView<P extends object>(
   // biome-ignore lint/correctness/noComponentHookFactories: lazyView is called once for each file
   return function Loaded(props: P) {
     const [, setReady] = useState(false);
-    const [fault, setFault] = useState<unknown>();
+    const [loadError, setLoadError] = useState<unknown>();
     useEffect(() => {
       if (View) return;
       const goOn = continueUserAction();
@@ -22,9 +22,9 @@ export function lazyView<P extends object>(
         View = file.default;
         goOn();
         setReady(true);
-      }, setFault);
+      }, setLoadError);
     }, []);
-    if (fault !== undefined) throw fault;
+    if (loadError !== undefined) throw loadError;
     return View ? <View {...props} /> : waiting;
   };
 }

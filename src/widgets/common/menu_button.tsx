@@ -19,7 +19,7 @@ interface Props {
   path: string;
   label: string;
   actions: readonly MenuAction[];
-  small?: boolean;
+  isSmall?: boolean;
   size?: "s" | "l";
   caption?: boolean | string;
 }

@@ -7,7 +7,7 @@ import { standIn } from "../../testing.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { MenuButton } from "./menu_button.tsx";
-import { OpenDialogs, OpenPages, pageComponent } from "./open_pages.tsx";
+import { getPageComponent, OpenDialogs, OpenPages } from "./open_pages.tsx";
 
 afterEach(cleanup);
 
@@ -20,10 +20,10 @@ function startAnew() {
 test("finds a page's component only while it is registered, also after a new start of the app", async () => {
   for (const text of ["before", "after"]) {
     startAnew();
-    expect(pageComponent("section:about")).toBeUndefined();
+    expect(getPageComponent("section:about")).toBeUndefined();
     registerPage("section:about", async () => ({ default: () => <p>{text}</p> }));
-    const View = pageComponent("section:about")!;
-    expect(pageComponent("section:about")).toBe(View);
+    const View = getPageComponent("section:about")!;
+    expect(getPageComponent("section:about")).toBe(View);
     render(<View />);
     await screen.findByText(text);
     cleanup();
@@ -43,7 +43,7 @@ test(`shows that a section and a page over it are loading; "back" closes the pag
     });
   }
   const navigation = register("Navigation", new Navigation());
-  const Section = pageComponent("section:about")!;
+  const Section = getPageComponent("section:about")!;
   render(
     <>
       <Section />

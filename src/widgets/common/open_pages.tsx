@@ -12,13 +12,13 @@ import { lazyView } from "./lazy_view.tsx";
 import { OpenPageContext, useBackHandler, useOpenPage } from "./open_page.ts";
 import { LoadingPage } from "./states.tsx";
 
-type Page = ComponentType<object>;
+type PageComponent = ComponentType<object>;
 
 /**
  * Page components by the function that loads them. If a page is registered again with another function, it gets a new
  * component.
  */
-const componentByLoader = new WeakMap<object, Page>();
+const componentByLoader = new WeakMap<object, PageComponent>();
 
 /**
  * Shown while the file of a page loads. The previous page stays visible, and "back" returns to it, because the file may
@@ -37,12 +37,12 @@ function LoadingPageNotice() {
 }
 
 /** Returns the component of a registered page. Its file loads when the component is first rendered. */
-export function pageComponent(name: string, waiting = <LoadingPage />): Page | undefined {
+export function getPageComponent(name: string, waiting = <LoadingPage />): PageComponent | undefined {
   const load = loadPage(name);
   if (!load) return undefined;
   const known = componentByLoader.get(load);
   if (known) return known;
-  const page = lazyView(load as () => Promise<{ default: Page }>, waiting);
+  const page = lazyView(load as () => Promise<{ default: PageComponent }>, waiting);
   componentByLoader.set(load, page);
   return page;
 }
@@ -123,7 +123,7 @@ interface OpenPageViewProps {
 
 /** Renders an open page or dialog. This is an observer because the props of an open page can change. */
 const OpenPageView = observer(({ page, close, isDialog }: OpenPageViewProps) => {
-  const View = pageComponent(page.name, <LoadingPageNotice />);
+  const View = getPageComponent(page.name, <LoadingPageNotice />);
   const handle = useMemo(
     () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),
     [page.id, close],

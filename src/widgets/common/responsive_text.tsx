@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from "react";
 
-const lines = 3;
+const maxLines = 3;
 const lineHeight = 0.9;
 
 /** A short bold label that shrinks from 11 to 8 points until its words fit in three lines. */
@@ -16,7 +16,7 @@ export function ResponsiveText({ text }: { text: string }) {
     element.style.overflowWrap = "normal";
     for (let points = 11; ; points--) {
       element.style.fontSize = `${points / 16}rem`;
-      const high = Number.parseFloat(getComputedStyle(element).fontSize) * lineHeight * lines;
+      const high = Number.parseFloat(getComputedStyle(element).fontSize) * lineHeight * maxLines;
       const fits = element.scrollHeight <= Math.ceil(high) && element.scrollWidth <= element.clientWidth;
       if (points === 8 || fits) {
         element.style.overflowWrap = "anywhere";
@@ -35,7 +35,7 @@ export function ResponsiveText({ text }: { text: string }) {
         lineHeight,
         textAlign: "center",
         display: "-webkit-box",
-        WebkitLineClamp: lines,
+        WebkitLineClamp: maxLines,
         WebkitBoxOrient: "vertical",
         overflow: "hidden",
         overflowWrap: "anywhere",

@@ -18,7 +18,7 @@ export const SplitScreenButton = observer(() => {
       path={mdiViewSplitVertical}
       label="Split screen"
       caption
-      pressed={active}
+      isPressed={active}
       onTap={() => browser.setSplitScreenPosition(active ? "off" : splitScreenSide)}
     />
   );

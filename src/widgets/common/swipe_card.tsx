@@ -110,7 +110,7 @@ export function CardMenu({ name, actions }: { name: string; actions: readonly Ca
       {others.length === 0 ? (
         <IconButton path={first.path} label={`${first.label}: ${name}`} onTap={first.run} />
       ) : (
-        <MenuButton small size="s" path={mdiDotsVertical} label={`More for ${name}`} actions={actions} />
+        <MenuButton isSmall size="s" path={mdiDotsVertical} label={`More for ${name}`} actions={actions} />
       )}
     </span>
   );

@@ -25,40 +25,40 @@ const closingMs = 200;
 
 class ToastList {
   /** Oldest first. */
-  shown: readonly Toast[] = [];
-  private _ids = 0;
+  toasts: readonly Toast[] = [];
+  private _lastId = 0;
 
   constructor() {
-    makeAutoObservable(this, { shown: observableRef }, { autoBind: true });
+    makeAutoObservable(this, { toasts: observableRef }, { autoBind: true });
   }
 
   /** Shows a toast and returns a function that closes it. */
   add(request: ToastRequest): () => void {
-    const id = ++this._ids;
+    const id = ++this._lastId;
     // The same text again replaces the toast that shows it already.
     const isAgain = (one: Toast) => isShortToast(one) && one.text === request.text && one.title === request.title;
-    const others = this.shown.filter((one) => !isAgain(one) && !isReplacedBy(request, one));
-    this.shown = [...others, { ...request, id, isClosing: false }];
-    for (const old of this.shown.filter(isShortToast).slice(0, -maxShortToasts)) this.close(old.id);
+    const others = this.toasts.filter((one) => !isAgain(one) && !isReplacedBy(request, one));
+    this.toasts = [...others, { ...request, id, isClosing: false }];
+    for (const old of this.toasts.filter(isShortToast).slice(0, -maxShortToasts)) this.close(old.id);
     if (request.seconds !== null) this._closeLater(id, (request.seconds ?? 3) * 1000);
     return () => this.close(id);
   }
 
   close(id: number) {
-    if (!this.shown.some((one) => one.id === id && !one.isClosing)) return;
-    this.shown = this.shown.map((one) => (one.id === id ? { ...one, isClosing: true } : one));
+    if (!this.toasts.some((one) => one.id === id && !one.isClosing)) return;
+    this.toasts = this.toasts.map((one) => (one.id === id ? { ...one, isClosing: true } : one));
     setTimeout(() => this._remove(id), closingMs);
   }
   closeAll() {
-    for (const { id } of this.shown) this.close(id);
+    for (const { id } of this.toasts) this.close(id);
   }
   /** Closes all toasts except those without a time limit. */
   closeTimed() {
-    for (const { id, seconds } of this.shown) if (seconds !== null) this.close(id);
+    for (const { id, seconds } of this.toasts) if (seconds !== null) this.close(id);
   }
 
   private _remove(id: number) {
-    this.shown = this.shown.filter((one) => one.id !== id);
+    this.toasts = this.toasts.filter((one) => one.id !== id);
   }
 
   /** Closes a toast after this time. While the app is hidden, the time starts again when the user returns. */
@@ -101,7 +101,7 @@ const Toasts = () =>
 /** The toasts at the lower edge. In split screen, toasts about the browser appear on the browser's side. */
 const ToastStacks = observer(() => {
   const browser = find("WebViewProvider");
-  const shown = toasts.shown.filter(({ atTop }) => !atTop);
+  const shown = toasts.toasts.filter(({ atTop }) => !atTop);
   if (!browser?.webViewSplitActive) return <ToastStack list={shown} side="0 0" />;
   const [left, right] = ["0 50%", "50% 0"] as const;
   const isLeft = browser.splitScreenPosition === "left";
@@ -116,7 +116,7 @@ export default Toasts;
 
 const TopToastStack = observer(() => (
   <div className="k-toasts k-at-top" {...layoutPart("movingItems")}>
-    {toasts.shown.filter(({ atTop }) => atTop).map(renderToast)}
+    {toasts.toasts.filter(({ atTop }) => atTop).map(renderToast)}
   </div>
 ));
 
@@ -127,7 +127,7 @@ const getGestureBarHeight = () =>
   Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--inset-bottom")) || 0;
 const gap = 8;
 /** Duration of the transition in toasts.css. */
-const glideMs = 200;
+const moveAnimationMs = 200;
 /**
  * Elements that toasts must not cover: buttons and the focused field of a dialog, and whatever views mark as
  * `uncoveredButtons`.
@@ -157,7 +157,7 @@ function moveAboveButtons(stack: HTMLElement) {
   stack.style.bottom = bottom;
   // Ends the animation, unless the stack has moved on meanwhile.
   const rest = () => stack.style.bottom === bottom && delete stack.dataset.glides;
-  setTimeout(rest, glideMs);
+  setTimeout(rest, moveAnimationMs);
 }
 
 const ToastStack = observer(({ list, side }: { list: readonly Toast[]; side: string }) => {
@@ -211,7 +211,7 @@ function ToastView(toast: Toast) {
   // Texts from web pages can be very long. The limit keeps them from covering the screen.
   const { maxLines = 16 } = toast;
   const close = () => closesOnTap && toasts.close(id);
-  const wipe = useSwipeAway(close);
+  const swipeHandlers = useSwipeAway(close);
   if (isValidElement(content)) {
     return (
       <ErrorBoundary name="toast" fallback={() => <div className="k-toast">{text}</div>}>
@@ -231,7 +231,7 @@ function ToastView(toast: Toast) {
       role="status"
       style={style}
       onClick={close}
-      {...wipe}
+      {...swipeHandlers}
     >
       <p className="k-clamp" style={{ "--lines": maxLines } as CSSProperties}>
         {title && <b>{title}</b>}

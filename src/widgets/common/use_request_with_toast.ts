@@ -1,14 +1,14 @@
 import { useEffect, useRef, useState } from "react";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
-type Run = (work: (cancelled: AbortSignal) => Promise<ToastRequest>) => Promise<boolean>;
+type RunRequest = (work: (cancelled: AbortSignal) => Promise<ToastRequest>) => Promise<boolean>;
 
 /**
  * Runs requests for a dialog and shows the outcome as a toast. `run` returns true if the request has succeeded and the
  * dialog is still open. After a failure the dialog stays open with the user's input, so that they can try again.
  * Cancelled requests show no toast.
  */
-export function useRequestWithToast(onCancel?: () => void): [isBusy: boolean, run: Run, cancel: () => void] {
+export function useRequestWithToast(onCancel?: () => void): [isBusy: boolean, run: RunRequest, cancel: () => void] {
   const [isBusy, setIsBusy] = useState(false);
   const [cancelling] = useState(() => new AbortController());
   const isMounted = useRef(false);
@@ -18,7 +18,7 @@ export function useRequestWithToast(onCancel?: () => void): [isBusy: boolean, ru
       isMounted.current = false;
     };
   }, []);
-  const run: Run = async (work) => {
+  const run: RunRequest = async (work) => {
     setIsBusy(true);
     try {
       const outcome = await work(cancelling.signal);

@@ -6,14 +6,14 @@ import { useClockValue } from "./use_clock_value.ts";
 
 interface Props {
   /** The large form for the header of the drawer. Otherwise a small one in two lines for an app bar. */
-  large?: boolean;
+  isLarge?: boolean;
 }
 
 /**
  * Shows the game's time, called ZCT, which is UTC. The clock is coloured during a game event, if the setting for that
  * is on.
  */
-export const ZctClock = observer(({ large }: Props) => {
+export const ZctClock = observer(({ isLarge }: Props) => {
   const settings = the("SettingsProvider");
   const { currentTimeFormat, showSecondsInClock, showDateInClock, zctClockHighlightsEvents } = settings;
   const event = useClockValue(
@@ -30,8 +30,8 @@ export const ZctClock = observer(({ large }: Props) => {
     />
   );
   // The light theme's orange isn't readable on its app bar.
-  const style = event ? { color: large ? "var(--orange)" : "#ffd699" } : undefined;
-  if (large) {
+  const style = event ? { color: isLarge ? "var(--orange)" : "#ffd699" } : undefined;
+  if (isLarge) {
     return (
       <p
         style={{

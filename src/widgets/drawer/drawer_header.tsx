@@ -42,7 +42,7 @@ export const DrawerHeader = observer(() => {
               key={name}
               path={icon}
               label={`${label} theme`}
-              pressed={theme.currentTheme === name}
+              isPressed={theme.currentTheme === name}
               onTap={() => theme.changeTheme(name)}
             />
           ))}
@@ -50,7 +50,7 @@ export const DrawerHeader = observer(() => {
       </div>
       <div className="k-line">
         <div className="k-grow">
-          <ZctClock large />
+          <ZctClock isLarge />
         </div>
         <NotificationBell />
       </div>

@@ -48,7 +48,7 @@ function FlightCountdown({ flight, arrival }: { flight: FFScouterFlight; arrival
     <span className="k-line k-blue" style={{ gap: 4, whiteSpace: "nowrap" }}>
       <b className="k-t11">{left}</b>
       <IconButton
-        small
+        isSmall
         size="s"
         path={mdiInformationOutline}
         label="When do they land?"

@@ -41,7 +41,7 @@ const StatsContent = observer(({ playerId, onDisable }: { playerId: number; onDi
     case "closed":
       return <p className="k-quiet">FFScouter is switched off at the moment. Please try again later.</p>;
     case "consent":
-      return <Consent state={state} onDisable={onDisable} />;
+      return <ConsentRequest state={state} onDisable={onDisable} />;
     case "error":
       return <RequestErrorMessage state={state} message={outcome.message} code={outcome.code} />;
     case "stats":
@@ -49,7 +49,7 @@ const StatsContent = observer(({ playerId, onDisable }: { playerId: number; onDi
   }
 });
 
-const Consent = ({ state, onDisable }: { state: FFScouterStatsState; onDisable(): void }) => (
+const ConsentRequest = ({ state, onDisable }: { state: FFScouterStatsState; onDisable(): void }) => (
   <div className="k-none">
     <Icon path={mdiShieldOutline} size="xl" />
     <b>FFScouter requires your consent before use</b>
@@ -144,21 +144,22 @@ function BattleScoreStats({ stats }: { stats: FFScouterPlayerStats }) {
           </div>
         </>
       )}
-      {distribution && hasDistribution(distribution) && <Distribution distribution={distribution} />}
+      {distribution && hasDistribution(distribution) && <StatDistribution distribution={distribution} />}
     </>
   );
 }
 
-const labels = new Map([
+const statLabels = new Map([
   ["strength", "Strength"],
   ["speed", "Speed"],
   ["defense", "Defense"],
   ["defence", "Defense"],
   ["dexterity", "Dexterity"],
 ]);
-const statLabel = (stat: string) => labels.get(stat.toLowerCase()) ?? stat.charAt(0).toUpperCase() + stat.slice(1);
+const getStatLabel = (stat: string) =>
+  statLabels.get(stat.toLowerCase()) ?? stat.charAt(0).toUpperCase() + stat.slice(1);
 
-function Distribution({
+function StatDistribution({
   distribution: { distributionHuman, statsPercentage },
 }: {
   distribution: FFScouterDistribution;
@@ -171,13 +172,13 @@ function Distribution({
         {distributionHuman && <b>{distributionHuman}</b>}
         {shares.map(([stat, share]) => (
           <div key={stat} className="k-share">
-            <b>{statLabel(stat)}</b>
+            <b>{getStatLabel(stat)}</b>
             <span className="k-quiet">{share}%</span>
             <FillBar
               size="thin"
               fraction={share / 100}
               color="var(--mui-palette-primary-main)"
-              label={statLabel(stat)}
+              label={getStatLabel(stat)}
             />
           </div>
         ))}

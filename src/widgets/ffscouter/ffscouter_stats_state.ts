@@ -31,15 +31,15 @@ export class FFScouterStatsState {
     const round = ++this._latestRequest;
     if (!mayAskFFScouter()) {
       const hasAgreed = the("SettingsProvider").ffScouterEnabledStatus === 1;
-      this._show({ is: hasAgreed ? "closed" : "consent" });
+      this._setOutcome({ is: hasAgreed ? "closed" : "consent" });
       return;
     }
-    this._show({ is: "loading" });
+    this._setOutcome({ is: "loading" });
     const result = await FFScouterComm.getStats(the("UserController").alternativeFFScouterKey, [this._playerId]);
     if (round !== this._latestRequest) return;
-    if (!result.success) this._show({ is: "error", message: result.errorMessage, code: result.errorCode });
-    else if (result.data[0]) this._show({ is: "stats", stats: result.data[0] });
-    else this._show({ is: "error", message: "Error fetching data from FFScouter", code: null });
+    if (!result.success) this._setOutcome({ is: "error", message: result.errorMessage, code: result.errorCode });
+    else if (result.data[0]) this._setOutcome({ is: "stats", stats: result.data[0] });
+    else this._setOutcome({ is: "error", message: "Error fetching data from FFScouter", code: null });
   }
 
   /**
@@ -55,7 +55,7 @@ export class FFScouterStatsState {
     the("SettingsProvider").ffScouterEnabledStatus = 0;
   }
 
-  private _show(outcome: StatsOutcome) {
+  private _setOutcome(outcome: StatsOutcome) {
     this.outcome = outcome;
   }
 }

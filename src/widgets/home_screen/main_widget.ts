@@ -75,11 +75,11 @@ export function createMainWidget(
     createElement("i", { class: "k-dot", style: `--state: ${statusColors[text("status_color")] ?? "var(--quiet)"}` });
 
   const createReloadButton = (withTime: boolean) => {
-    const look = `k-tap reload ${values.reloading === true ? "runs" : ""}`;
+    const className = `k-tap reload ${values.reloading === true ? "runs" : ""}`;
     const name = `Refresh, as of ${text("last_updated")}`;
     const button = createElement(
       "button",
-      { class: look, "aria-label": name },
+      { class: className, "aria-label": name },
       withTime && text("last_updated"),
       createIcon(mdiRefresh),
     );

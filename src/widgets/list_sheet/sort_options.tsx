@@ -61,7 +61,7 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
         <IconButton
           path={isFavorite ? mdiStar : mdiStarOutline}
           label={`Favorite: ${label}`}
-          pressed={isFavorite}
+          isPressed={isFavorite}
           className={isFavorite ? "k-orange" : ""}
           onTap={() => onFavorite(sort)}
         />
@@ -107,25 +107,25 @@ interface OkayPlayersProps<T extends string> {
   orderHelp: string;
   isAtTop: boolean;
   order: T;
-  onAtTop(isAtTop: boolean): void;
-  onOrder(order: T): void;
+  onAtTopChange(isAtTop: boolean): void;
+  onOrderChange(order: T): void;
 }
 
 /**
  * Options for an order by hospital time: whether players who aren't in hospital come first, and how these are sorted.
  */
 export function OkayPlayersOptions<T extends string>(props: OkayPlayersProps<T>) {
-  const { sorts, label, help, orderLabel, orderHelp, isAtTop, order, onAtTop, onOrder } = props;
+  const { sorts, label, help, orderLabel, orderHelp, isAtTop, order, onAtTopChange, onOrderChange } = props;
   return (
     <section className="ls-box">
-      <SwitchRow label={label} help={help} value={isAtTop} onChange={onAtTop} />
+      <SwitchRow label={label} help={help} value={isAtTop} onChange={onAtTopChange} />
       {isAtTop && (
         <SelectRow
           label={orderLabel}
           help={orderHelp}
           value={getSortAmongOkay(order) as T}
           options={sorts.filter(([sort]) => !isHospitalSort(sort))}
-          onChange={onOrder}
+          onChange={onOrderChange}
         />
       )}
     </section>

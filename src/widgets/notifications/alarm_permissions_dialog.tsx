@@ -6,8 +6,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
-const askAgain = 1;
-const neverAskAgain = 2;
+const askAgainCode = 1;
+const neverAskAgainCode = 2;
 
 /** Explains why the app needs the permission for exact alarms, on devices that haven't granted it yet. */
 export default function AlarmPermissionsDialog({ settings }: { settings: ExactAlarmSettings }) {
@@ -20,7 +20,7 @@ export default function AlarmPermissionsDialog({ settings }: { settings: ExactAl
     try {
       await platform().notifications.requestExactAlarms();
     } finally {
-      closeWithAnswer(neverAskAgain);
+      closeWithAnswer(neverAskAgainCode);
     }
   };
   return (
@@ -36,12 +36,12 @@ export default function AlarmPermissionsDialog({ settings }: { settings: ExactAl
             <br />
             settings
           </Button>
-          <Button onClick={() => closeWithAnswer(askAgain)}>
+          <Button onClick={() => closeWithAnswer(askAgainCode)}>
             Remind me
             <br />
             next time
           </Button>
-          <Button onClick={() => closeWithAnswer(neverAskAgain)}>Disregard</Button>
+          <Button onClick={() => closeWithAnswer(neverAskAgainCode)}>Disregard</Button>
         </>
       }
     >

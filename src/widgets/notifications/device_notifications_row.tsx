@@ -9,7 +9,7 @@ export const deviceNotificationsLabel = "Show on this device";
 
 /** Shows whether alerts also appear as notifications of this device, and how the user can enable that. */
 export function DeviceNotificationsRow({ isHiddenWhenOn = false }: { isHiddenWhenOn?: boolean }) {
-  return find("DeviceNotifications") ? <Row onlyUnlessOn={isHiddenWhenOn} /> : null;
+  return find("DeviceNotifications") ? <DeviceNotificationsContent isHiddenWhenOn={isHiddenWhenOn} /> : null;
 }
 
 const stateLabels = {
@@ -19,7 +19,7 @@ const stateLabels = {
   impossible: "Not possible here",
 };
 
-function Row({ onlyUnlessOn: isHiddenWhenOn }: { onlyUnlessOn: boolean }) {
+function DeviceNotificationsContent({ isHiddenWhenOn }: { isHiddenWhenOn: boolean }) {
   const device = the("DeviceNotifications");
   const state = useStream(device.state);
   if (state.is === "on" && isHiddenWhenOn) return null;

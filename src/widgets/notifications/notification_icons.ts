@@ -22,7 +22,7 @@ import {
   mdiSwordCross,
 } from "@mdi/js";
 
-const icons: Record<string, string> = {
+const iconByName: Record<string, string> = {
   notification_assists: mdiAccountGroupOutline,
   notification_booster: mdiBottleTonicPlus,
   notification_chain: mdiLinkVariant,
@@ -46,4 +46,4 @@ const icons: Record<string, string> = {
 };
 
 /** Returns the icon for the icon name in a notification. */
-export const getNotificationIcon = (name = "") => icons[name] ?? mdiBellOutline;
+export const getNotificationIcon = (name = "") => iconByName[name] ?? mdiBellOutline;

@@ -55,13 +55,14 @@ export const NotificationSheet = observer(() => {
   );
 });
 
-const NotificationItem = observer(({ one }: { one: ShownNotification }) => {
+const NotificationItem = observer(({ one: notification }: { one: ShownNotification }) => {
   const tray = the("NotificationTray");
-  const replyAction = tray.replyField?.notificationTag === getNotificationTag(one) ? tray.replyField.action : undefined;
-  const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = one;
+  const replyAction =
+    tray.replyField?.notificationTag === getNotificationTag(notification) ? tray.replyField.action : undefined;
+  const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = notification;
   const choose = (action: NotificationAction) => {
-    if (action.inputLabel) tray.toggleReplyField(one, action);
-    else unawaited(tray.runAction(one, action.id), "notification");
+    if (action.inputLabel) tray.toggleReplyField(notification, action);
+    else unawaited(tray.runAction(notification, action.id), "notification");
   };
   return (
     <li>
@@ -69,7 +70,7 @@ const NotificationItem = observer(({ one }: { one: ShownNotification }) => {
         <button
           type="button"
           className="k-tap k-notice"
-          onClick={() => unawaited(tray.openNotification(one), "notification")}
+          onClick={() => unawaited(tray.openNotification(notification), "notification")}
         >
           <span className="k-subject" style={color === undefined ? undefined : { borderColor: toCssColor(color) }}>
             <Icon path={getNotificationIcon(icon)} />
@@ -83,7 +84,7 @@ const NotificationItem = observer(({ one }: { one: ShownNotification }) => {
                 {body.trim() && <span className="k-words">{body}</span>}
                 <span className="k-line k-t12 k-quiet">
                   {formatShownTime(shownAt)}
-                  {lateMs > 0 && <Badge tone="orange">{formatLateness(one)}</Badge>}
+                  {lateMs > 0 && <Badge tone="orange">{formatLateness(notification)}</Badge>}
                 </span>
               </>
             )}
@@ -94,7 +95,7 @@ const NotificationItem = observer(({ one }: { one: ShownNotification }) => {
             path={mdiClose}
             label={`Dismiss ${title}`}
             className="k-quiet"
-            onTap={() => unawaited(tray.dismiss(one), "notification")}
+            onTap={() => unawaited(tray.dismiss(notification), "notification")}
           />
         )}
       </div>
@@ -107,16 +108,16 @@ const NotificationItem = observer(({ one }: { one: ShownNotification }) => {
           ))}
         </div>
       )}
-      {replyAction && <ReplyForm one={one} action={replyAction} />}
+      {replyAction && <ReplyForm one={notification} action={replyAction} />}
     </li>
   );
 });
 
-function ReplyForm({ one, action }: { one: ShownNotification; action: NotificationAction }) {
+function ReplyForm({ one: notification, action }: { one: ShownNotification; action: NotificationAction }) {
   const [text, setText] = useState("");
   const send = (event: FormEvent) => {
     event.preventDefault();
-    if (text.trim() !== "") unawaited(the("NotificationTray").runAction(one, action.id, text), "reply");
+    if (text.trim() !== "") unawaited(the("NotificationTray").runAction(notification, action.id, text), "reply");
   };
   return (
     <form onSubmit={send}>

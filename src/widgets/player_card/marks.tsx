@@ -64,7 +64,7 @@ export function BountyMark({ bounty }: { bounty: string | null | undefined }) {
   if (!bounty) return null;
   const text = HtmlParser.fix(bounty);
   const showAmount = () => showToast({ text, color: toastColors.blue });
-  return <IconButton small path={mdiBullseyeArrow} label={text} className="k-orange" onTap={showAmount} />;
+  return <IconButton isSmall path={mdiBullseyeArrow} label={text} className="k-orange" onTap={showAmount} />;
 }
 
 /** Faction icon of a player, highlighted if it is the user's own faction. A tap shows the faction's name. */

@@ -12,7 +12,7 @@ import { IconButton } from "../common/icon_button.tsx";
 import { LifeBar } from "./life_bar.tsx";
 import { PresenceMark, StateMark } from "./marks.tsx";
 
-function copy(text: string, copiedName: string) {
+function copyToClipboard(text: string, copiedName: string) {
   const toast = { text: `${copiedName} has been copied to the clipboard!`, color: toastColors.green, seconds: 5 };
   unawaited(copyText(text, toast), "copy");
 }
@@ -59,7 +59,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
         <IconButton
           path={mdiContentCopy}
           label="Copy the ID"
-          onTap={() => copy(String(playerId), `Your ${relation}'s ID [${playerId}]`)}
+          onTap={() => copyToClipboard(String(playerId), `Your ${relation}'s ID [${playerId}]`)}
         />
       </h2>
       <p className="k-quiet">{player.rank}</p>
@@ -113,7 +113,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
           <IconButton
             path={mdiContentCopy}
             label="Copy the Discord ID"
-            onTap={() => copy(discordId, `Your ${relation}'s Discord ID (${discordId})`)}
+            onTap={() => copyToClipboard(discordId, `Your ${relation}'s Discord ID (${discordId})`)}
           />
         </section>
       )}

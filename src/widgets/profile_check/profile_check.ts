@@ -12,7 +12,7 @@ interface BrowserPage {
 
 interface LoadedPlayer {
   playerId: number;
-  reading: ProfileWithFigures | ApiError;
+  profileOrError: ProfileWithFigures | ApiError;
 }
 
 /** Loads the data about the player whose profile or attack page is open in the browser. */
@@ -23,14 +23,14 @@ export class ProfileCheck {
    */
   private readonly _readPlayerId: (() => number | null) | undefined;
   private readonly _stopReaction: () => void;
-  private _loaded: LoadedPlayer | null = null;
+  private _loadedPlayer: LoadedPlayer | null = null;
 
   constructor(page: BrowserPage, idInPage?: () => number | null) {
     this._page = page;
     this._readPlayerId = idInPage;
-    makeAutoObservable<this, "_page" | "_readPlayerId" | "_stopReaction" | "_loaded">(
+    makeAutoObservable<this, "_page" | "_readPlayerId" | "_stopReaction" | "_loadedPlayer">(
       this,
-      { _page: false, _readPlayerId: false, _stopReaction: false, _loaded: observableRef },
+      { _page: false, _readPlayerId: false, _stopReaction: false, _loadedPlayer: observableRef },
       { autoBind: true },
     );
     this._stopReaction = reaction(() => [this.playerId, the("UserController").playerId].join(), this.reload, {
@@ -61,12 +61,13 @@ export class ProfileCheck {
 
   /** The player's data, or the error of the failed request. Null while loading. */
   get profileOrError(): ProfileWithFigures | ApiError | null {
-    const { playerId, reading } = this._loaded ?? {};
-    if (!reading || playerId !== this.playerId) return null;
+    const { playerId, profileOrError } = this._loadedPlayer ?? {};
+    if (!profileOrError || playerId !== this.playerId) return null;
     const name = getNameFromUrl(this._page.currentUrl);
     // The web page may still show the former player, although the URL has changed already.
-    const isOther = name && !(reading instanceof ApiError) && reading.profile.name.toLowerCase() !== name.toLowerCase();
-    return isOther ? null : reading;
+    const isOther =
+      name && !(profileOrError instanceof ApiError) && profileOrError.profile.name.toLowerCase() !== name.toLowerCase();
+    return isOther ? null : profileOrError;
   }
 
   reload() {
@@ -85,11 +86,12 @@ export class ProfileCheck {
     const userId = the("UserController").playerId;
     const [reading] = await Promise.all([the("ProfileCache").get(playerId), find("FriendsProvider")?.list.loaded]);
     if (playerId !== this.playerId || userId !== the("UserController").playerId) return;
-    if (!(reading instanceof ApiError) || this._loaded === null) this._setLoaded({ playerId, reading });
+    if (!(reading instanceof ApiError) || this._loadedPlayer === null)
+      this._setLoaded({ playerId, profileOrError: reading });
   }
 
   private _setLoaded(known: LoadedPlayer | null) {
-    this._loaded = known;
+    this._loadedPlayer = known;
   }
 }
 

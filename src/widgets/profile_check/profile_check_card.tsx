@@ -37,45 +37,47 @@ export const ProfileCheckCard = observer(({ check }: { check: ProfileCheck }) =>
   );
 });
 
-const CardContent = observer(({ reading, isAttack }: { reading: ProfileWithFigures; isAttack: boolean }) => {
-  const { profile } = reading;
-  const relations = getRelations(profile);
-  const isWarning = ({ caution }: Relation) => isAttack && caution !== undefined;
-  const warnings = relations.filter(isWarning);
-  return (
-    <section aria-label={`About ${profile.name}`}>
-      <StrengthRow reading={reading} />
-      <ProfileCheckNotes playerId={profile.playerId} name={profile.name} />
-      {the("SettingsProvider").extraPlayerNetworth && <Networth profile={profile} />}
-      {platform().config.makers.includes(profile.playerId) && (
-        <p className="ck-line k-pink">
-          <img src="/images/icon.svg" alt="" width={16} height={16} />
-          Hi! Thank you for using Zendra Kuvo!
-        </p>
-      )}
-      {relations
-        .filter((relation) => !isWarning(relation))
-        .map(({ icon, tone, text }) => (
-          <p key={text} className={`ck-line k-${tone}`}>
-            <Icon path={icon} size="s" />
-            {text}
+const CardContent = observer(
+  ({ reading: playerData, isAttack }: { reading: ProfileWithFigures; isAttack: boolean }) => {
+    const { profile } = playerData;
+    const relations = getRelations(profile);
+    const isWarning = ({ caution }: Relation) => isAttack && caution !== undefined;
+    const warnings = relations.filter(isWarning);
+    return (
+      <section aria-label={`About ${profile.name}`}>
+        <StrengthRow playerData={playerData} />
+        <ProfileCheckNotes playerId={profile.playerId} name={profile.name} />
+        {the("SettingsProvider").extraPlayerNetworth && <NetworthRow profile={profile} />}
+        {platform().config.makers.includes(profile.playerId) && (
+          <p className="ck-line k-pink">
+            <img src="/images/icon.svg" alt="" width={16} height={16} />
+            Hi! Thank you for using Zendra Kuvo!
           </p>
-        ))}
-      {warnings.length > 0 && (
-        <div className="ck-warnings" role="alert">
-          {warnings.map(({ icon, caution }) => (
-            <p key={caution} className="ck-line">
+        )}
+        {relations
+          .filter((relation) => !isWarning(relation))
+          .map(({ icon, tone, text }) => (
+            <p key={text} className={`ck-line k-${tone}`}>
               <Icon path={icon} size="s" />
-              {caution}
+              {text}
             </p>
           ))}
-        </div>
-      )}
-    </section>
-  );
-});
+        {warnings.length > 0 && (
+          <div className="ck-warnings" role="alert">
+            {warnings.map(({ icon, caution }) => (
+              <p key={caution} className="ck-line">
+                <Icon path={icon} size="s" />
+                {caution}
+              </p>
+            ))}
+          </div>
+        )}
+      </section>
+    );
+  },
+);
 
-function Networth({ profile: { personalStats, bazaar } }: { profile: OtherProfileKuvo }) {
+function NetworthRow({ profile: { personalStats, bazaar } }: { profile: OtherProfileKuvo }) {
   const bazaarValue = (bazaar ?? []).reduce((sum, { quantity, marketPrice }) => sum + quantity * marketPrice, 0);
   return (
     <p className="ck-line">

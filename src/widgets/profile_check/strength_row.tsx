@@ -17,7 +17,7 @@ import { TrainingMarks } from "../stats/training_marks.tsx";
 const npcIds = [4, 10, 15, 17, 19, 20];
 
 /** Shows how strong a player is and whether they are online, with a button for the user's lists. */
-export const StrengthRow = observer(({ reading: { profile, figures } }: { reading: ProfileWithFigures }) => {
+export const StrengthRow = observer(({ playerData: { profile, figures } }: { playerData: ProfileWithFigures }) => {
   const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
   const strength = strengthOf({ playerId, playerName, estimate: figures.estimate });
   const spy = strength.source === "spy" ? find("SpiesController")?.find(String(playerId), playerName) : undefined;

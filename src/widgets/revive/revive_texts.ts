@@ -1,7 +1,7 @@
 import { mdiAmbulance, mdiHospitalBox, mdiMedicalBag, mdiPaw, mdiShieldCross, mdiWeatherNight } from "@mdi/js";
 import type { ReviveServiceName } from "../../services/external/revive_services.ts";
 
-interface ReviveText {
+interface ReviveServiceText {
   icon: string;
   /** Description of the service. "{forum}", "{chat}" and "{price}" are replaced with links and the price. */
   description: string;
@@ -9,9 +9,9 @@ interface ReviveText {
   forumPath?: string;
 }
 
-const blacklist = "Revives cost {price}, unless on contract. Refusal to pay will result in getting blacklisted.";
+const blacklistWarning = "Revives cost {price}, unless on contract. Refusal to pay will result in getting blacklisted.";
 
-export const reviveTexts: Record<ReviveServiceName, ReviveText> = {
+export const reviveTexts: Record<ReviveServiceName, ReviveServiceText> = {
   nuke: {
     icon: mdiHospitalBox,
     description:
@@ -26,17 +26,17 @@ export const reviveTexts: Record<ReviveServiceName, ReviveText> = {
   },
   wtf: {
     icon: mdiAmbulance,
-    description: `WTF are a collection of factions looking to bolster their ranks with new and veteran players alike. They provide Reviving and Attacking services.\n\nCheck out their {forum} and {chat} for more information.\n\n${blacklist}`,
+    description: `WTF are a collection of factions looking to bolster their ranks with new and veteran players alike. They provide Reviving and Attacking services.\n\nCheck out their {forum} and {chat} for more information.\n\n${blacklistWarning}`,
     forumPath: "forums.php#/p=threads&f=24&t=16012007&b=0&a=0",
   },
   midnight: {
     icon: mdiWeatherNight,
-    description: `Midnight X is a member of the NITE Family of factions. The majority of their members are at premium skill levels and stay highly active.\n\nCheck out their {forum} and {chat}\n\n${blacklist}`,
+    description: `Midnight X is a member of the NITE Family of factions. The majority of their members are at premium skill levels and stay highly active.\n\nCheck out their {forum} and {chat}\n\n${blacklistWarning}`,
     forumPath: "forums.php#/p=threads&f=10&t=16291239&b=0&a=0",
   },
   wolverines: {
     icon: mdiPaw,
-    description: `The Wolverines is an independent revive faction that believes that revives should be more accessible.\n\nCheck out their {chat}\n\n${blacklist}`,
+    description: `The Wolverines is an independent revive faction that believes that revives should be more accessible.\n\nCheck out their {chat}\n\n${blacklistWarning}`,
   },
   combat_ready: {
     icon: mdiShieldCross,

@@ -24,42 +24,42 @@ const initialSectionCount = 1;
 
 /** A settings page with a search through labels and help texts. */
 export const SearchablePage = observer(({ title, sections, header, alwaysVisible, actions }: Props) => {
-  const [all] = useState(() => sections.map((section) => computed(section)));
+  const [computedSections] = useState(() => sections.map((section) => computed(section)));
   const [renderedCount, setRenderedCount] = useState(initialSectionCount);
   /** Null while the search field is closed. */
-  const [query, search] = useState<string | null>(null);
+  const [query, setQuery] = useState<string | null>(null);
   const opener = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (renderedCount < all.length) startTransition(() => setRenderedCount(renderedCount + 1));
-  }, [renderedCount, all]);
+    if (renderedCount < computedSections.length) startTransition(() => setRenderedCount(renderedCount + 1));
+  }, [renderedCount, computedSections]);
 
   const bar = query !== null && (
-    <PageSearchField hint={`Search ${title.toLowerCase()}`} search={search} opener={opener} />
+    <PageSearchField placeholder={`Search ${title.toLowerCase()}`} setQuery={setQuery} opener={opener} />
   );
   return (
     <PageFrame
       title={title}
       barContent={bar || undefined}
-      onBack={query === null ? undefined : () => search(null)}
+      onBack={query === null ? undefined : () => setQuery(null)}
       actions={
         <>
           {actions}
-          <IconButton ref={opener} path={mdiMagnify} label="Search" caption onTap={() => search("")} />
+          <IconButton ref={opener} path={mdiMagnify} label="Search" caption onTap={() => setQuery("")} />
         </>
       }
     >
       <div className="k-form">
         {query === null && header}
         {alwaysVisible}
-        <SearchableSections sections={all.slice(0, renderedCount)} query={query ?? ""} />
+        <SearchableSections sections={computedSections.slice(0, renderedCount)} query={query ?? ""} />
       </div>
     </PageFrame>
   );
 });
 
 interface SearchProps {
-  hint: string;
-  search(query: string | null): void;
+  placeholder: string;
+  setQuery(query: string | null): void;
   opener: RefObject<HTMLElement | null>;
 }
 
@@ -67,12 +67,12 @@ interface SearchProps {
  * Search field in the app bar. Shows each typed letter at once and updates the results in a deferred render, because
  * slow phones can't do both before the next key press.
  */
-function PageSearchField({ hint, search, opener }: SearchProps) {
+function PageSearchField({ placeholder, setQuery, opener }: SearchProps) {
   const [text, setText] = useState("");
   const field = useRef<HTMLInputElement>(null);
   const type = (text: string) => {
     setText(text);
-    startTransition(() => search(text));
+    startTransition(() => setQuery(text));
   };
   const clear = () => {
     type("");
@@ -80,14 +80,14 @@ function PageSearchField({ hint, search, opener }: SearchProps) {
   };
   return (
     <>
-      <IconButton path={mdiClose} label="End the search" onTap={() => search(null)} />
+      <IconButton path={mdiClose} label="End the search" onTap={() => setQuery(null)} />
       <AppBarSearchField
         ref={field}
-        label={hint}
-        placeholder={`${hint}...`}
+        label={placeholder}
+        placeholder={`${placeholder}...`}
         value={text}
         onChange={type}
-        onEscape={() => search(null)}
+        onEscape={() => setQuery(null)}
         opener={opener}
       />
       {text && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={clear} />}

@@ -9,10 +9,10 @@ import { toCssColor } from "../../utils/stored_color.ts";
 import { SwitchRow } from "../common/form.tsx";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
 
-const darkest = 0xff212121;
+const defaultIconColor = 0xff212121;
 
-const colors: readonly (readonly [color: number, name: string])[] = [
-  [darkest, "Black"],
+const colorOptions: readonly (readonly [color: number, name: string])[] = [
+  [defaultIconColor, "Black"],
   [0xfff5f5f5, "White"],
   [0xffff8f00, "Amber"],
   [0xff757575, "Grey"],
@@ -77,7 +77,7 @@ export function ShortcutIconPicker({ selectedIcon, iconColor, color, onIcon, onI
           <SwitchRow
             label="Icon color overlay:"
             value={iconColor !== null}
-            onChange={(on) => onIconColor(on ? darkest : null)}
+            onChange={(on) => onIconColor(on ? defaultIconColor : null)}
           />
           {iconColor !== null && <ColorChoice label="Icon color" value={iconColor} onChange={onIconColor} />}
         </>
@@ -103,7 +103,7 @@ function ColorChoice({ label, isLabelVisible, value, onChange }: ColorChoiceProp
         {label}
       </p>
       <div className="s-grid" role="radiogroup" aria-labelledby={id}>
-        {colors.map(([color, name]) => (
+        {colorOptions.map(([color, name]) => (
           <button
             key={color}
             type="button"

@@ -37,12 +37,12 @@ export function EstimatedStats({ playerId, loadedFigures }: Props) {
           </Button>
         </ErrorMessage>
       )}
-      {figures && <Figures figures={figures} />}
+      {figures && <FiguresList figures={figures} />}
     </section>
   );
 }
 
-function Figures({ figures: { factionName, lastAction, estimate, training } }: { figures: PublicFigures }) {
+function FiguresList({ figures: { factionName, lastAction, estimate, training } }: { figures: PublicFigures }) {
   return (
     <>
       {factionName && factionName !== "None" && <p className="k-t12 k-quiet">Faction: {factionName}</p>}

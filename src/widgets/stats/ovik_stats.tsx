@@ -24,18 +24,21 @@ export function OvikStats({ playerId }: { playerId: number }) {
         </div>
       ) : (
         <>
-          <Row label="Total" value={formatValue(estimate.total)} />
-          <Row label="Score" value={formatValue(estimate.score)} />
-          <Row label="Type" value={estimate.type ?? "unknown"} />
-          <Row label="Skewness" value={String(estimate.skewness ?? "unknown")} />
-          <Row label="Updated" value={estimate.timestamp === null ? "unknown" : readTimestamp(estimate.timestamp)} />
+          <EstimateRow label="Total" value={formatValue(estimate.total)} />
+          <EstimateRow label="Score" value={formatValue(estimate.score)} />
+          <EstimateRow label="Type" value={estimate.type ?? "unknown"} />
+          <EstimateRow label="Skewness" value={String(estimate.skewness ?? "unknown")} />
+          <EstimateRow
+            label="Updated"
+            value={estimate.timestamp === null ? "unknown" : readTimestamp(estimate.timestamp)}
+          />
         </>
       )}
     </section>
   );
 }
 
-const Row = ({ label, value }: { label: string; value: string }) => (
+const EstimateRow = ({ label, value }: { label: string; value: string }) => (
   <p className="st-row">
     <span>{label}:</span>
     <b>{value}</b>

@@ -17,7 +17,7 @@ import { EstimatedStats } from "./estimated_stats.tsx";
 import { OvikStats } from "./ovik_stats.tsx";
 import { SpiedStats } from "./spied_stats.tsx";
 
-type Tab = "spied" | "estimated" | "battleScore" | "ovik";
+type StatsTab = "spied" | "estimated" | "battleScore" | "ovik";
 
 /**
  * Returns whether there is a tab for the battle score service. Users who haven't yet decided whether to use the service
@@ -36,10 +36,10 @@ const battleScoreLogo = <b aria-hidden="true">F F S</b>;
 const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDialog"]) => {
   const { close } = useOpenPage();
   const spy = find("SpiesController")?.find(String(playerId), playerName);
-  const [selectedTab, setSelectedTab] = useState<Tab>(spy ? "spied" : "estimated");
+  const [selectedTab, setSelectedTab] = useState<StatsTab>(spy ? "spied" : "estimated");
   /** Opened tabs stay mounted, so that they keep their data. */
-  const [openedTabs, setOpenedTabs] = useState<readonly Tab[]>([selectedTab]);
-  const tabs: [tab: Tab, name: string, icon: ReactNode][] = [
+  const [openedTabs, setOpenedTabs] = useState<readonly StatsTab[]>([selectedTab]);
+  const tabs: [tab: StatsTab, name: string, icon: ReactNode][] = [
     ["spied", "Spied", <Icon key="icon" path={mdiIncognito} />],
     ["estimated", "Estimated", <Icon key="icon" path={mdiChartBoxOutline} />],
   ];
@@ -48,7 +48,7 @@ const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDia
   // If the open tab's service is disabled meanwhile, the dialog shows the "Estimated" tab.
   const visibleTab = tabs.some(([tab]) => tab === selectedTab) ? selectedTab : "estimated";
 
-  const selectTab = (tab: Tab) => {
+  const selectTab = (tab: StatsTab) => {
     if (tab === "spied" && !spy) {
       showToast({ text: "No spy record available!", color: toastColors.red, seconds: 2 });
       return;

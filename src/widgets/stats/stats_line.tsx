@@ -20,16 +20,16 @@ const sourceLabels: Record<Strength["source"], string> = {
 const getColorClass = ({ tone }: Pick<Strength, "tone">) => (tone ? `k-${tone}` : "");
 
 interface Props {
-  known: KnownPlayer;
+  knownPlayer: KnownPlayer;
   /** Public figures of the player, if the card has loaded them from the game. */
   figures?: PublicFigures;
 }
 
 /** Shows a player's strength in one line of their card, with a button that opens the `StatsDialog`. */
-export const StatsLine = observer(({ known, figures }: Props) => {
-  const strength = strengthOf({ estimate: figures?.estimate, ...known });
+export const StatsLine = observer(({ knownPlayer, figures }: Props) => {
+  const strength = strengthOf({ estimate: figures?.estimate, ...knownPlayer });
   const { source, tone } = strength;
-  const { playerId, playerName } = known;
+  const { playerId, playerName } = knownPlayer;
   return (
     <span className="st-line k-t12">
       <StrengthText strength={strength} />
@@ -60,13 +60,13 @@ export function StrengthText({ strength }: { strength: Strength }) {
 function OldSpyMark({ months, color }: { months: number; color: string }) {
   const label = `Spy is ${formatCount(months, "month")} old`;
   const tell = () => showToast({ text: `${label}, the battle score counts in its place`, seconds: 5 });
-  return <IconButton small size="s" path={mdiHistory} label={label} className={color} onTap={tell} />;
+  return <IconButton isSmall size="s" path={mdiHistory} label={label} className={color} onTap={tell} />;
 }
 
 /** Button that opens the `StatsDialog`, which shows everything known about a player's strength. */
 export const StatsButton = ({ tone, ...player }: Pages["StatsDialog"] & Pick<Strength, "tone">) => (
   <IconButton
-    small
+    isSmall
     size="s"
     path={mdiInformationOutline}
     label={`What is known of ${player.playerName || "this player"}`}

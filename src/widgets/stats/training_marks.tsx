@@ -20,25 +20,37 @@ const describeDifference = ({ difference }: Comparison) =>
  * Compares a player's training with the user's in a row of coloured marks: "XAN RFL ENH CAN AWD [SSL]", or "X R E C
  * [SSL]" in the short form.
  */
-export function TrainingMarks({ training, short = false }: { training: Training; short?: boolean }) {
+export function TrainingMarks({ training, short: isShort = false }: { training: Training; short?: boolean }) {
   const { sslTone } = training;
   return (
     <span className="st-marks">
       <span className="st-uses">
         {figureMarks.map(([count, long, letter, name]) => {
           const compared = training[count];
-          if (!compared || (short && count === "awards")) return null;
+          if (!compared || (isShort && count === "awards")) return null;
           const explanation = `${name}: ${describeDifference(compared)}`;
-          return <Mark key={count} text={short ? letter : long} tone={compared.tone} explanation={explanation} />;
+          return (
+            <TrainingMark key={count} text={isShort ? letter : long} tone={compared.tone} explanation={explanation} />
+          );
         })}
       </span>
-      {sslTone && <Mark text="[SSL]" tone={sslTone} explanation={`SSL probability: ${sslProbability[sslTone]}`} />}
+      {sslTone && (
+        <TrainingMark text="[SSL]" tone={sslTone} explanation={`SSL probability: ${sslProbability[sslTone]}`} />
+      )}
     </span>
   );
 }
 
 /** A coloured mark. `explanation` explains the colour, as a tooltip and for screen readers. */
-const Mark = ({ text, tone, explanation }: { text: string; tone: StrengthTone | null; explanation: string }) => (
+const TrainingMark = ({
+  text,
+  tone,
+  explanation,
+}: {
+  text: string;
+  tone: StrengthTone | null;
+  explanation: string;
+}) => (
   <span role="img" className={tone ? `k-${tone}` : ""} title={explanation} aria-label={explanation}>
     {text}
   </span>

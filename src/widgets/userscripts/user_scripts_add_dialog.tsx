@@ -34,11 +34,11 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
   return (
     <Dialog
       open
-      onClose={() => (state.side === "remote" ? state.showSide("manual") : state.requestClose())}
+      onClose={() => (state.visibleSide === "remote" ? state.showSide("manual") : state.requestClose())}
       slotProps={{ paper: { "aria-label": state.script ? "Edit existing script" : "Add new script", sx: paper } }}
     >
       <ScriptTextForm state={state} />
-      {state.side === "remote" && <ScriptUrlForm state={state} />}
+      {state.visibleSide === "remote" && <ScriptUrlForm state={state} />}
       <ScriptOverlayDialog state={state} />
     </Dialog>
   );
@@ -51,7 +51,7 @@ interface Props {
 
 /** Form for the script's text. Stays mounted while the other side is shown, to keep the editor's undo history. */
 const ScriptTextForm = observer(({ state }: Props) => (
-  <div className="u-add" hidden={state.side !== "manual"}>
+  <div className="u-add" hidden={state.visibleSide !== "manual"}>
     <h2 className="k-line u-title u-option">
       <Icon path={mdiCodeTags} />
       {state.script ? "Edit existing script" : "Add new script"}

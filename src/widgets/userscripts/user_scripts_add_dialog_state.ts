@@ -28,8 +28,8 @@ export type OverlayDialog =
  * Unsaved input, stored in the browser tab. `of` is the name of the edited script, or null for a new one. API keys
  * aren't stored.
  */
-type Draft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & { of: string | null };
-const storedDraft = createTabValue<Draft>("kuvo_scriptDraft");
+type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & { of: string | null };
+const storedDraft = createTabValue<ScriptDraft>("kuvo_scriptDraft");
 
 const fileNamePattern = /([^/?#]+)\/?(?:[?#].*)?$/;
 const noHeaderWarning = "No header was found in the script, it will be injected in all pages!";
@@ -44,7 +44,7 @@ const showSuccess = (text: string) => void showToast({ text, color: toastColors.
 export class UserScriptsAddDialogState {
   /** The edited script, or undefined for a new one. */
   readonly script: UserScriptModel | undefined;
-  side: DialogSide;
+  visibleSide: DialogSide;
   name: string;
   source: string;
   time: UserScriptTime;
@@ -66,7 +66,7 @@ export class UserScriptsAddDialogState {
 
   constructor({ script, url, close }: { script?: UserScriptModel; url?: string; close(): void }) {
     this.script = script;
-    this.side = url === undefined ? "manual" : "remote";
+    this.visibleSide = url === undefined ? "manual" : "remote";
     this.name = script?.name ?? "";
     this.source = script?.source ?? "";
     this.time = script?.time ?? "end";
@@ -118,7 +118,7 @@ export class UserScriptsAddDialogState {
   }
 
   private get _shownSource(): string {
-    return this.side === "remote" && this.fetchedScript ? this.fetchedScript.source : this.source;
+    return this.visibleSide === "remote" && this.fetchedScript ? this.fetchedScript.source : this.source;
   }
   /** Whether the shown script contains the placeholder for an API key. */
   get usesApiKey(): boolean {
@@ -133,7 +133,7 @@ export class UserScriptsAddDialogState {
   }
 
   showSide(side: DialogSide) {
-    this.side = side;
+    this.visibleSide = side;
   }
   setText(field: ScriptTextField, text: string) {
     if (field === "url") this._cancelFetch();
@@ -178,21 +178,21 @@ export class UserScriptsAddDialogState {
   setCustomApiKey(key: string) {
     this.customApiKey = key.trim();
     // The user has seen the key field, so the warning about the app's own key isn't needed any more.
-    this._sidesWarnedAboutKey.add(this.side);
+    this._sidesWarnedAboutKey.add(this.visibleSide);
     this.overlayDialog = null;
   }
 
   /** Label of the button that saves the script. */
   get submitLabel() {
-    if (this.side === "manual") return this.script ? "Save" : "Add";
+    if (this.visibleSide === "manual") return this.script ? "Save" : "Add";
     return this.script ? "Update" : "Load";
   }
 
   private _warnAboutMissingKey(): boolean {
     if (clock.since(this._warnedAt) < minReadMs && this.customApiKey === "") return true;
     this._closeKeyWarning?.();
-    if (!this.usesApiKey || this.customApiKey !== "" || this._sidesWarnedAboutKey.has(this.side)) return false;
-    this._sidesWarnedAboutKey.add(this.side);
+    if (!this.usesApiKey || this.customApiKey !== "" || this._sidesWarnedAboutKey.has(this.visibleSide)) return false;
+    this._sidesWarnedAboutKey.add(this.visibleSide);
     this._warnedAt = clock.now();
     this._closeKeyWarning = showWarning(
       `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${this.submitLabel}' again to proceed without one.`,

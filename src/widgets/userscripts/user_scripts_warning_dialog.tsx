@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
-const texts = {
+const problemTexts = {
   load: {
     title: "Issue Loading Scripts",
     text: "We encountered a problem loading your user scripts. To protect your data, please restart the app so that we can try again.\n\nIf this happens repeatedly, please go to 'Settings > Advanced Browser Settings > Manage Scripts' to reset them, or alternatively import a local or cloud backup if you have one.",
@@ -14,9 +14,9 @@ const texts = {
 };
 
 /** Shown when the stored userscripts can't be read. Closes with the result "reset" if the user wants to delete them. */
-export default function UserScriptsWarningDialog({ problem }: { problem: keyof typeof texts }) {
+export default function UserScriptsWarningDialog({ problem }: { problem: keyof typeof problemTexts }) {
   const { close } = useOpenPage<"UserScriptsWarningDialog">();
-  const { title, text } = texts[problem];
+  const { title, text } = problemTexts[problem];
   const actions =
     problem === "load" ? (
       <Button onClick={() => close()}>OK</Button>

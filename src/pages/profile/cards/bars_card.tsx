@@ -62,7 +62,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
               <BarButton bar={bar} value={profile[bar]} fullTimeText={full} onOpen={open} />
               {bar === "energy" && isChaining && (
                 <IconButton
-                  small
+                  isSmall
                   path={mdiLinkVariant}
                   label="Open the chain"
                   className="k-blue p-mark"

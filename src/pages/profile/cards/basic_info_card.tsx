@@ -26,7 +26,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
   if (!profile) return null;
   const { name, playerId, level, rank, age, faction, married } = profile;
   return (
-    <Card title="Basic info" open={basicInfoOpen} onToggle={() => page.toggleCard("basicInfoOpen")}>
+    <Card title="Basic info" isOpen={basicInfoOpen} onToggle={() => page.toggleCard("basicInfoOpen")}>
       <Fact label="Name:">
         <b>{name}</b> [{playerId}]
       </Fact>
@@ -91,7 +91,7 @@ const JobFacts = observer(({ page }: { page: ProfilePageState }) => {
           <span className="k-line">
             {isJobless ? "0" : formatInteger(getCurrentJobPoints(job, jobpoints))}
             <IconButton
-              small
+              isSmall
               size="s"
               path={mdiInformationOutline}
               label="All job points"

@@ -31,7 +31,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
   return (
     <Card
       title="Events"
-      open={eventsOpen}
+      isOpen={eventsOpen}
       onToggle={() => page.toggleCard("eventsOpen")}
       actions={
         <IconButton

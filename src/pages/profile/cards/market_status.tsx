@@ -89,7 +89,7 @@ const OffersLine = observer(({ channel, stacks, page }: Props) => {
         {stacks.length === 1 ? "1 item" : `${formatInteger(amount)} items`}{" "}
         <span className="k-quiet">(${formatProfit(value)})</span>
       </span>
-      <IconButton small className="k-end" path={icon} label={openLabel} onTap={() => setOpen(true)} />
+      <IconButton isSmall className="k-end" path={icon} label={openLabel} onTap={() => setOpen(true)} />
       {open && <OffersDialog channel={channel} stacks={stacks} page={page} onClose={() => setOpen(false)} />}
     </div>
   );
@@ -111,7 +111,7 @@ function OffersDialog({ channel, stacks, page, onClose }: Props & { onClose(): v
         <span className="k-line" style={{ justifyContent: "center" }}>
           {title}
           <IconButton
-            small
+            isSmall
             path={mdiOpenInApp}
             label="Open its page in the game"
             onTap={() => openGamePage(true)}

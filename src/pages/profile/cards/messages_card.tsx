@@ -33,7 +33,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
   return (
     <Card
       title="Messages"
-      open={messagesOpen}
+      isOpen={messagesOpen}
       onToggle={() => page.toggleCard("messagesOpen")}
       actions={<IconButton path={mdiOpenInNew} label="Open the messages page" {...open("messages.php")} />}
     >
@@ -53,7 +53,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
                   <i>{formatSubject(title)}</i>
                 </span>
                 <IconButton
-                  small
+                  isSmall
                   path={read === 0 ? mdiEmail : mdiEmailOpen}
                   label={read === 0 ? "Read the new message" : "Read the message again"}
                   color={read === 0 ? "var(--green)" : undefined}

@@ -38,7 +38,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const history = page.getResult(fetchStatsHistory);
   const isChartShown = settings.zendraStatsChartEnabled && (open || settings.zendraStatsChartInCollapsedMiscCard);
   return (
-    <Card title="Misc" open={open} onToggle={() => setOpen(!open)}>
+    <Card title="Misc" isOpen={open} onToggle={() => setOpen(!open)}>
       {settings.joblessWarningEnabled && profile?.job && isUnemployed(profile.job) && (
         <p className="k-line k-orange">
           <Icon path={mdiAlert} />

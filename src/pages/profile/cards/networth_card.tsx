@@ -32,7 +32,7 @@ export const NetworthCard = observer(({ page }: { page: ProfilePageState }) => {
     .filter(([name, value]) => name !== "total" && name !== parseTimeField && value !== 0)
     .sort(([, a], [, b]) => b - a);
   return (
-    <Card title="Networth" open={networthOpen} onToggle={() => page.toggleCard("networthOpen")}>
+    <Card title="Networth" isOpen={networthOpen} onToggle={() => page.toggleCard("networthOpen")}>
       <Figure label="Total" tone={getTextColorClass(total < 0 ? "red" : "green")}>
         <b>{formatDollars(total)}</b>
       </Figure>

@@ -137,7 +137,7 @@ const CrimeAdvisory = observer(({ page }: CardProps) => {
       {ocEventsKnown ? ocEventsText : ocStatusText}
       {ocEventsKnown && (
         <IconButton
-          small
+          isSmall
           size="s"
           path={mdiInformationOutline}
           label="About this crime"

@@ -17,7 +17,7 @@ export const SeriesTools = observer(({ attackNavigator, onEnd }: Props) => (
     <IconButton
       path={mdiLinkVariant}
       label="Chain panel"
-      pressed={attackNavigator.isChainPanelShown}
+      isPressed={attackNavigator.isChainPanelShown}
       onTap={attackNavigator.toggleChainPanel}
     />
     <MenuButton

@@ -163,7 +163,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
         <IconButton
           path={mdiMemory}
           label="Memory"
-          pressed={page.isMemoryShown}
+          isPressed={page.isMemoryShown}
           color={page.isMemoryShown ? "#ffc107" : undefined}
           onTap={page.toggleMemory}
         />
