@@ -516,7 +516,9 @@ export class HostConnection {
   private async _prepareReload(hasNewestSettings: boolean) {
     this._mustReload = true;
     const unsavedChanges = hasNewestSettings ? (this._settingsCache?.getUnconfirmedChanges() ?? []) : [];
-    const unrepeatableCalls = [...this._pendingCalls].filter(([, { isRepeatable }]) => !hasNewestSettings || !isRepeatable);
+    const unrepeatableCalls = [...this._pendingCalls].filter(
+      ([, { isRepeatable }]) => !hasNewestSettings || !isRepeatable,
+    );
     for (const [number] of unrepeatableCalls) this._pendingCalls.delete(number);
     await Promise.allSettled(
       unsavedChanges.map(([key, value]) =>

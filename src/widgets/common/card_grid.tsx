@@ -51,20 +51,20 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   const [drawnRange, setDrawnRange] = useState({ from: 0, to: rangeStep });
   const scrollOffset = useRef(0);
   const heldOrder = useStableWhileTouched(scroller, { items: latestItems, topGroupSize: topGroup?.count });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the result of idOf never changes for an item
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the result of getId never changes for an item
   const items = useMemo(() => {
     if (heldOrder.items === latestItems) return latestItems;
     const latestById = new Map(latestItems.map((item) => [getId(item), item]));
     return heldOrder.items.map((item) => latestById.get(getId(item)) ?? item);
   }, [heldOrder.items, latestItems]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the result of idOf never changes for an item
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the result of getId never changes for an item
   const ids = useMemo(() => items.map((item) => String(getId(item))), [items]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each measurement may have changed the sizes
   const layout = useMemo(() => {
     const { width, rem, getHeight } = sizes;
     return new CardLayout(
       ids,
-      { width, minCardWidth: minCardWidth * rem, heightOf: getHeight },
+      { width, minCardWidth: minCardWidth * rem, getHeight },
       heldOrder.topGroupSize,
     );
   }, [ids, heldOrder.topGroupSize, sizes, measurementCount, minCardWidth]);

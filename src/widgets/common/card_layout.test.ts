@@ -7,8 +7,8 @@ const closed = 92;
 
 /** Makes a layout with one card for each letter. A capital letter is an open card. */
 function makeLayout(cards: string, size = phone, apart?: number, line = 44) {
-  const heightOf = (id: string) => (id === dividerId ? line : id === id.toUpperCase() ? closed + 200 : closed);
-  return new CardLayout([...cards], { ...size, heightOf }, apart);
+  const getHeight = (id: string) => (id === dividerId ? line : id === id.toUpperCase() ? closed + 200 : closed);
+  return new CardLayout([...cards], { ...size, getHeight }, apart);
 }
 
 test.each([
@@ -30,7 +30,7 @@ test("includes a tall card that begins far above the range", () => {
 const ids = [..."abcdefgh"];
 /** Returns the same list of cards with one card opened. */
 const opened = (open: string, size = phone) =>
-  new CardLayout(ids, { ...size, heightOf: (id) => (id === open ? closed + 200 : closed) });
+  new CardLayout(ids, { ...size, getHeight: (id) => (id === open ? closed + 200 : closed) });
 const same = opened("");
 
 test.each([

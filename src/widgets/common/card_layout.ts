@@ -14,7 +14,7 @@ interface LayoutSizes {
   width: number;
   /** Minimum width of a card in pixels. */
   minCardWidth: number;
-  heightOf(id: string): number;
+  getHeight(id: string): number;
 }
 
 /**
@@ -42,20 +42,20 @@ export class CardLayout {
     this.cardWidth = room / this._columnCount - gap;
     const topGroupBottom = this._positionCards(0, this._topGroupSize, 0, sizes);
     this.dividerTop = topGroupSize === null ? null : topGroupBottom;
-    const otherCardsTop = topGroupSize === null ? 0 : topGroupBottom + sizes.heightOf(dividerId) + gap;
+    const otherCardsTop = topGroupSize === null ? 0 : topGroupBottom + sizes.getHeight(dividerId) + gap;
     this.totalHeight = this._positionCards(this._topGroupSize, ids.length, otherCardsTop, sizes);
   }
 
   /**
    * Positions the cards from index `first` up to `end` below the height `from`. Returns where the longest column ends.
    */
-  private _positionCards(first: number, end: number, from: number, { heightOf }: LayoutSizes): number {
+  private _positionCards(first: number, end: number, from: number, { getHeight }: LayoutSizes): number {
     const ends = new Array<number>(this._columnCount).fill(from);
     for (let index = first; index < end; index++) {
       const column = (index - first) % this._columnCount;
       const top = ends[column]!;
       this._cardTops.push(top);
-      ends[column] = top + heightOf(this.ids[index]!) + gap;
+      ends[column] = top + getHeight(this.ids[index]!) + gap;
       this._cardBottoms.push(ends[column]);
     }
     return Math.max(...ends);
