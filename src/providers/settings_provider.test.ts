@@ -140,7 +140,7 @@ test("limits the number of lines from a backup to what the dashboard can draw", 
 
 test("keeps a value that the player sets during the load", async () => {
   await platform.settings.put("kuvo_highlightChat", true);
-  // The device is queried after all settings have been read.
+  // Changes the setting during the last step of the load, which queries the device.
   platform.device.info = async () => {
     settings.changeHighlightChat(false);
     return { apiLevel: 34, brand: "", model: "", buildId: "" };
@@ -266,7 +266,7 @@ test.each([
   { reply: null, before: false, after: false },
 ])(`turns "organized crimes 2.0" from $before to $after for the response $reply`, async ({ reply, before, after }) => {
   settings.playerInOCv2 = before;
-  // The value in memory may differ from the stored one, which alone decides whether to ask the game.
+  // Removes the stored value, because only that decides whether the game is asked.
   await platform.settings.remove("kuvo_PlayerAlreadyInOCv2");
   const getUserOC2Crime_v2 = vi.fn(async () => ({
     organizedCrime: reply && readJsonObject(JSON.stringify(reply)),

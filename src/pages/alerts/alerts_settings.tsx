@@ -245,7 +245,7 @@ interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "valu
 const CloudAlertRow = observer(({ field, isIncomplete, children, ...row }: CloudAlertRowProps) => {
   const alerts = the("FirestoreHelper");
   const isOn = () => alerts.user?.[field] === true;
-  // False suppresses the message that the alert is set.
+  // Returns false if the alert still lacks a required choice. `switchAlert` then doesn't confirm that the alert is set.
   const change = async (on: boolean) => (await alerts[alertSwitches[field]](on)) && !isIncomplete;
   const toggleAlert = (on: boolean) => unawaited(switchAlert({ ...row, name: row.title, isOn, change }, on), row.title);
   return (

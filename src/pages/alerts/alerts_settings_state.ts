@@ -70,7 +70,8 @@ export class AlertsSettingsState {
       if (this._checkedKey !== apiKey) return;
       if (!(response instanceof ApiError)) this._checkedAccess = "granted";
       else if (response.isAccessDenied) this._checkedAccess = "denied";
-      // Keeps the result of another check that has ended in the meantime.
+      // Any other error leaves the access unverified, unless an earlier or simultaneous check has already found the
+      // answer.
       else if (this._checkedAccess === "checking") this._checkedAccess = "unverifiable";
     });
   }

@@ -83,7 +83,7 @@ const PlayerAwards = observer(() => {
   }, [isVisible, state]);
   const { error, hasConsent } = state;
   useRetries(isVisible && error === "site", state.load);
-  // Explains what to do if the site no longer knows the player. Old awards would hide that.
+  // Shows the error instead of the last loaded awards if the Ovik site no longer knows the player.
   const isLoaded = state.isLoaded && error !== "user";
   return (
     <PageFrame

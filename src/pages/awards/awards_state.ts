@@ -34,7 +34,7 @@ const emptyCount: AwardCount = { achieved: 0, total: 0 };
 
 interface AwardsData {
   awards: readonly Award[];
-  /** Rarity score: the site's value divided by 10,000. */
+  /** Rarity score of the player's awards: the value from the Ovik site, divided by 10,000. */
   score: number;
   /** Achieved and total awards by lower-case name, e.g. "allawards" or "crimes". */
   counts: ReadonlyMap<string, AwardCount>;
@@ -141,7 +141,7 @@ export class AwardsState {
     ]);
     runInAction(() => {
       if (sort !== "") this.sort = awardsSortTypes.find((type) => type === sort) ?? null;
-      // Without a configured site, there is nothing to agree to.
+      // Skips the request for consent if no awards site is configured, because the API key is then sent nowhere.
       Object.assign(this, {
         hasConsent: isAllowed || !isOvikConfigured(),
         hiddenCategories: hidden,

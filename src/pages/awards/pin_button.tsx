@@ -23,7 +23,7 @@ async function togglePin(award: Award) {
   }
   const isFull = () => awards.pinnedList.length >= maxPinned;
   const isDone = !isFull() && (await awards.addPinned(award));
-  // The list may be full only now, after another pin request.
+  // Checks the limit again, because another pin request may have filled the list during this one.
   const errorMessage = isFull()
     ? `Could not pin ${name}! Only ${maxPinned} pinned awards are allowed!`
     : `Error pinning ${name}! ${retryText}`;

@@ -112,7 +112,7 @@ function NewCookieForm({ state }: { state: StorageState }) {
   const add = async ({ domain, ...texts }: typeof emptyCookie) => {
     const isAdded = await state.addCookie({ ...texts, domain: domain || undefined, secure: isSecure, expiresMs });
     if (isAdded) {
-      // Keeps values that the player has changed for the next cookie in the meantime.
+      // Resets the fields for the next cookie, except those that the player has changed while this one was being saved.
       setIsSecure((now) => now !== isSecure && now);
       setExpiresMs((now) => (now === expiresMs ? undefined : now));
     }

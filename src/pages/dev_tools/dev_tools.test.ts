@@ -127,7 +127,7 @@ test("removes deleted entries from the list at once, and restores them after an 
   const view = { url: async () => "https://a.test/", storageItems: async () => items, quota: async () => undefined };
   const state = new StorageState(createPageWithView({ ...view, removeStorageItem: () => answer }));
   await state.load();
-  // This load started before the player deleted something.
+  // Starts a load before the deletions. Its response still contains the deleted entries.
   const read = state.load();
   const work = [state.deleteLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
   await read;

@@ -44,7 +44,7 @@ test("fetches the profile once while the app is hidden, and again when the playe
   await ownStatus.onStarted?.();
   render(<ProfilePage />);
   await vi.waitFor(() => expect(fetchProfile).toHaveBeenCalled());
-  // The dashboard has processed the response and paused its refreshes.
+  // Waits until the dashboard has processed the response and paused its refreshes.
   const status = the("OwnStatusController");
   await vi.waitFor(() => expect([status.statusModel !== null, status.statusSource]).toEqual([true, "provider"]));
   await advanceClock(20);

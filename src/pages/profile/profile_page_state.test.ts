@@ -400,7 +400,8 @@ test("reports which data failed to load, and retries it", async () => {
   answerInstead = (url) => (url.includes("selections=chain") ? Promise.resolve(createReply("", 502)) : undefined);
   await page.fetchApi();
   expect(page.chainModel?.chain).toEqual(chain);
-  // The chain's time has run out, and it is unknown whether anyone has hit since.
+  // After the chain's timeout, the last known chain no longer counts, because nobody knows whether there was another
+  // hit.
   clock.step(chain.timeout! * 1000 + 1000);
   await page.fetchApi();
   expect(page.chainModel?.chain.current).toBe(0);
@@ -450,7 +451,7 @@ test("applies changed notification options to reminders that are already set", a
   expect(await all()).toEqual(["hospital notification 2960", "profile_travel alarm 3000", "travel notification 2980"]);
 
   const become = (expected: string[]) => vi.waitFor(async () => expect(await all()).toEqual(expected));
-  // Without data from the game, the last known time of the event is used.
+  // Removes the status. Reminders then have to move according to the last known times of their events.
   status.clear();
   settings.hospitalNotificationAhead = 60;
   settings.travelAlarmAhead = "1";

@@ -160,7 +160,7 @@ export class ProfilePageState {
       reaction(
         () => find("WebViewProvider")?.browserShowInForeground ?? false,
         (inFront) => {
-          // Without a running ticker another page is in front, so refreshes stay paused.
+          // Without a ticker the dashboard is covered by another page, so the refreshes stay paused.
           if (inFront || !this._stopTicking) return;
           log("Browser has closed in Profile, resuming API calls!");
           this.resetApiTimer({ initCall: true });
@@ -227,7 +227,7 @@ export class ProfilePageState {
     if (initCall) this._tick();
     this._stopTicking?.();
     this._stopTicking = ticker.every(1, this._tick);
-    // Passes on a profile that was fetched in the background: reminders wait for it.
+    // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
       unawaited(this._updateProviders(this.profile), "own status");
   }
@@ -317,7 +317,8 @@ export class ProfilePageState {
     const chain = await ApiCallsV1.getChainStatus();
     if (!(chain instanceof ApiError)) {
       this._lastKnownChain = { model: chain, at: clock.now() };
-      // The profile may have been shown without waiting for the chain.
+      // Updates the chain on the dashboard, which may already be visible because it waits at most a second for this
+      // response.
       if (this.chainModel && this._isAlive) this._set({ chainModel: chain });
     }
     return this._getLastKnownChain();

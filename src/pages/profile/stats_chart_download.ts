@@ -60,7 +60,7 @@ interface ChartResult {
   fromCache: boolean;
   /** Error text to show instead of the chart. */
   error: string | null;
-  /** An error response for this API key. No new request is sent for `retryDelayMs` after `at`. */
+  /** Error response to a request with this API key. The next request waits until `waitMs` after `at`. */
   rejection?: { key: string; at: number; waitMs: number };
 }
 

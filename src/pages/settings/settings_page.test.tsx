@@ -103,7 +103,7 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
   await screen.findByText("ZENDRA API USER LOADED");
   expect(requestedKeys).toEqual([key]);
   expect(user).toMatchObject({ apiKey: key, playerName: "Otter", isApiKeyValid: true });
-  // Removing the previous key had cancelled the push registration.
+  // Expects a new push registration, because removing the previous key has cancelled the old one.
   expect(device.push.token).toHaveBeenCalled();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
   // 0 makes the next start update the cloud, instead of the regular update after three days.
@@ -118,7 +118,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
   expect(requestedKeys).toEqual([key]);
   expect(recovery.signIn).not.toHaveBeenCalled();
 
-  // The page stays open in the background, so after hours the details are refreshed.
+  // An hour later, opening the details fetches the profile again.
   createResponse = async () => profile.replace("Ace", "Hero");
   clock.step(3_600_000);
   fireEvent.click(findButton("Show details"));
@@ -251,7 +251,7 @@ test("doesn't send the profile to the cloud if the key is removed during the sig
 test("finds rows by label or help text, and whole sections by title", async () => {
   await openPage();
   const sections = () => screen.queryAllByRole("heading", { level: 2 }).map((title) => title.textContent);
-  // The last sections are rendered after the first ones.
+  // Waits for the last section, because the page renders its sections in several steps.
   await screen.findByRole("heading", { name: "TROUBLESHOOTING" });
   const all = sections();
   fireEvent.click(findButton("Search"));

@@ -170,7 +170,7 @@ export class SettingsPageState {
       const response = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
       if (requestNumber !== this._latestRequest) return;
       if (!userTriggered && this.keyText !== currentKey) {
-        // The player is typing another key.
+        // Ignores the response, because the player has started to type another key.
         this._set({ isLoading: false });
         return;
       }

@@ -154,7 +154,7 @@ test("treats sharing choices as saved unless the cloud refuses them, and rejects
   expect(share.isSaved).toBe(false);
   const answer = Promise.withResolvers<boolean>();
   const saving = share.save(() => answer.promise);
-  // Closing the dialog now must not cause a warning about unsaved changes.
+  // The choices count as saved while the request is running, so that closing the dialog causes no warning.
   expect(share.isSaved).toBe(true);
   share.setChosen("shortcuts", false);
   expect(share.isSaved).toBe(false);

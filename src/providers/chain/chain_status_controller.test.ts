@@ -180,7 +180,7 @@ test("raises no alarm when the clock is set, but does so after a sleep of the ma
   await chain.activateWatcher();
   await passSeconds(1);
   const heard = getPlayedSounds().length;
-  // The game's time isn't affected by the change of the clock.
+  // Moves the end of the chain along with the clock, because changing the device's clock doesn't shorten the chain.
   game.breaks += 150;
   vi.setSystemTime(Date.now() + 150_000);
   await passSeconds(3);
@@ -192,7 +192,7 @@ test("raises no alarm when the clock is set, but does so after a sleep of the ma
 });
 
 test("asks the game for the time left before it raises an alarm after the page has slept", async () => {
-  // The steady clock continues during the sleep.
+  // Simulates a sleep of the page instead of a changed clock: `performance.now()` advances, too.
   vi.spyOn(performance, "now").mockImplementation(() => Date.now());
   await chain.activateWatcher();
   await passSeconds(1);
@@ -202,7 +202,8 @@ test("asks the game for the time left before it raises an alarm after the page h
   await passSeconds(1);
   expect([getPlayedSounds().length, chain.watchDefcon, chain.secondsLeft]).toEqual([heard, "green1", 298]);
 
-  // The page's ticks may stay rare, and the game may not respond.
+  // Simulates a throttled page, which ticks only every 20 seconds, while the game doesn't respond. The alarm must still
+  // sound.
   vi.setSystemTime(Date.now() + 200_000);
   await passSeconds(1);
   expect([chain.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["orange1", "alert1.wav"]);
@@ -269,7 +270,8 @@ test("doesn't mention a last check if the game never responded since the reload"
 
 test("attacks once per danger in panic mode, above everything on screen, and silences other alarms", async () => {
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
-  // The app is still starting. Its start section would close the panic browser.
+  // Simulates an app that is still starting. The panic browser must wait, because the start section closes all open
+  // pages.
   const start = Promise.withResolvers<void>();
   standIn("DrawerPageState", { bringAppForward: () => bringForwardCount++, settingsLoaded: start.promise });
   for (const id of [5, 6, 5]) chain.addPanicTarget({ ...PanicTargetModel.empty(), id, name: `Player${id}` });
@@ -335,7 +337,7 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   let line = new ValueStream<ConnectionState>("open");
   standIn("HostConnection", { state: line });
   platform.clientDevice.canPlaySound = () => false;
-  // The player is still being loaded.
+  // Simulates a start at which the player isn't loaded yet.
   the("UserController").factionId = 0;
   chain = createController();
   await resumeChainWatcher();
@@ -353,7 +355,7 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
 
   /** Opens the app on another device after this many seconds. Returns whether the chain watcher is on there. */
   const openElsewhere = async (seconds: number) => {
-    // The host receives nothing more from this page.
+    // Simulates a lost connection, so that this page can't store its state on the host.
     vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
     line.set("elsewhere");
     expect(chain.watcherActive).toBe(false);
@@ -392,7 +394,7 @@ test("takes the chain watcher back from another device, unless it was switched o
   await resumeChainWatcher();
   await chain.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
-  // The host receives nothing more from this page, nor from the other device before the player is back here.
+  // Simulates a lost connection. No other device stores a state before the player returns to this one.
   const set = vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
   line.set("elsewhere");
   expect(chain.watcherActive).toBe(false);
@@ -402,7 +404,7 @@ test("takes the chain watcher back from another device, unless it was switched o
   await resumeChainWatcher();
   expect(chain.watcherActive).toBe(true);
 
-  // This page slept while another device took over the chain watcher, and wakes up much later.
+  // Simulates a page that has slept for an hour, while another device switched the chain watcher off.
   vi.setSystemTime(Date.now() + 3_600_000);
   await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
   ticker.tick();

@@ -109,7 +109,8 @@ export class ChainStatusController {
 
   onInit() {
     clock.onChanged(this._requestAnew);
-    // After a reload the chain watcher starts before the player is known.
+    // Requests the chain again when the player's faction changes or becomes known, which after a reload is later than
+    // the start of the chain watcher.
     reaction(() => the("UserController").factionId, this._requestAnew);
   }
 
@@ -265,7 +266,7 @@ export class ChainStatusController {
 
   private get _pollSeconds(): number {
     const { current, cooldown } = this.chainModel?.chain ?? {};
-    // After a first failed request, a chain may be running.
+    // Polls as often as with a chain if the first request has failed, because a chain may be running.
     const isInDoubt = this.chainModel === null && this._failureCount > 0;
     if (isInDoubt || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWithChain;
     return the("OwnStatusController").statusColorWidgetEnabled ? pollSecondsWithStatus : pollSecondsOtherwise;

@@ -19,14 +19,14 @@ export async function openPanicAttack(targets: readonly PanicTargetModel[], isSa
     showOnlineFactionWarning: await prefs.getShowOnlineFactionWarning(),
   };
   const shell = the("DrawerPageState");
-  // Waits for the start section, which closes all open pages when it appears.
+  // Waits until the app has opened its start section, which closes all open pages.
   await shell.settingsLoaded;
   const { pages, close, open } = the("Navigation");
   const before = pages.find(({ name }) => name === "WebViewPanic");
   shell.bringAppForward();
-  // The player may be in the middle of a fight there.
+  // Keeps the open panic browser, because the player may be fighting in it.
   if (before && isSameDanger) return;
-  // The panic browser from an earlier danger may still be open. A new one replaces it.
+  // Closes the panic browser that was opened for an earlier danger.
   close(before?.id ?? -1);
   await open("WebViewPanic", attack, true);
 }

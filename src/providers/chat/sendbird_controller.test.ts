@@ -94,7 +94,7 @@ test("shows a message only once if it arrives during a reload", async () => {
   const intake = new PushReceiver();
   closePage = app.handleRequest("push", async (push) => {
     await intake.handlePush(push);
-    // The page closed before it could confirm the push.
+    // Simulates a page that closes before it confirms the push.
     return false;
   });
   await writeMessage("OdetteMarsh", "once");
@@ -119,7 +119,7 @@ test("shows messages of other players with a way to reply, but no own messages a
   const message = tray.notifications.find(isMessage);
   const sent = vi.spyOn(app.chat, "send");
   const answers = [1, 2].map(() => tray.runAction(message!, replyAction, "Yes & soon"));
-  // The reply has been sent by now, even if the page closes.
+  // Expects a single message for two taps, sent at once in case the page closes.
   expect(sent).toHaveBeenCalledOnce();
   await Promise.all(answers);
   expect([await fetchChatPage("OdetteMarsh"), await getShownMessages()]).toEqual([
@@ -245,7 +245,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   await chat.updateFactionAndCompanyPreferences();
   expect(chat.excludeFactionMessages).toBe(false);
 
-  // The choice also applies to the player's new faction.
+  // Excludes the faction's chat, then moves the player to another faction, whose chat has to be excluded, too.
   chat.excludeFactionMessages = true;
   await callControl("player", { player: "MaraQuill", faction: 9533 });
   await signIn(app.game.key);
@@ -303,17 +303,17 @@ test("keeps several exclusions while the chat service still returns the old ones
   const setChannelPush = vi.spyOn(app.chat, "setChannelPush").mockReturnValueOnce(response.promise);
   chat.excludeFactionMessages = true;
   chat.excludeCompanyMessages = true;
-  // The player returns to the page.
+  // Loads the exclusions again, as after a return to the app, before the chat service has received the choices.
   await chat.updateFactionAndCompanyPreferences();
   expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([true, true]);
 
   response.resolve();
   await chat.register();
   await chat.updateFactionAndCompanyPreferences();
-  // The faction's exclusion never arrived, so the chat service's own value counts.
+  // Takes over the chat service's value for the faction, because the service never received the player's choice.
   expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([false, true]);
 
-  // The choice is being applied to the player's new faction.
+  // Loads the exclusions while the player's choice is still being applied to the chat of a new faction.
   chat.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
   const next = Promise.withResolvers<void>();

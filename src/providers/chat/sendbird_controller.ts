@@ -244,10 +244,11 @@ export class SendbirdController {
     const { chat, notifications } = platform();
     await notifications.cancel(chatPurpose);
     try {
-      // If another player has signed in, that has already signed the previous one out.
+      // Signs out of the chat service. Skipped if another player has signed in, because that sign-in has replaced the
+      // previous one.
       if (this.isConfigured && isNobody) await chat.disconnect();
     } finally {
-      // Another message may have arrived in the meantime.
+      // Also removes notifications for messages that arrived during the sign-out.
       await notifications.cancel(chatPurpose);
     }
   }
@@ -301,7 +302,8 @@ export class SendbirdController {
         this.sendBirdNotificationsEnabled = enabled;
       });
       if (enabled) unawaited(this.updateFactionAndCompanyPreferences(), "chat preferences");
-      // If this fails, messages that still arrive aren't shown, and the next start removes this device again.
+      // Removes this device from the chat service. If that fails, the app hides further messages, and the next start
+      // tries again.
       else await this.sendbirdUnregisterFCMTokenAndChannel();
     } catch (error) {
       logToUser(`Failed to switch Sendbird notifications: ${errorText(error)}`);
@@ -346,7 +348,8 @@ export class SendbirdController {
     this._unknownExclusions.delete(kind);
     this._storeExclusion(kind, exclude);
     const sendChoice = async () => {
-      // A newer choice is sent by its own task, and another player has other choices.
+      // Sends nothing if the player has changed the choice since, which has queued another task, or if another player
+      // has signed in.
       if (change !== this._choiceCounts[kind]) return;
       try {
         await this._sendExclusion(kind, exclude);
@@ -359,7 +362,7 @@ export class SendbirdController {
         showToast({ text, color: toastColors.red, subject: toastSubject });
       }
     };
-    // The tasks run in the order of the player's taps.
+    // Sends the choices one after the other, so that the last one wins.
     unawaited(this._countAsPending(kind, this._runInOrder(sendChoice)), "chat preference");
   }
 

@@ -4,7 +4,7 @@ import { errorText, log } from "../../utils/log.ts";
 
 /** Deletes the player's cloud document, push token and cloud user after the player has deleted their API key. */
 export async function deleteCloudUser() {
-  // A failed step must not prevent the others.
+  // Runs a step and only logs its error, so that the next steps run in any case.
   const tried = async (step: () => Promise<unknown> | undefined) => {
     try {
       await step();

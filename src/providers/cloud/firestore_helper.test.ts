@@ -107,7 +107,7 @@ test("shows this device's copy until the cloud responds, and changes lists in th
   });
   await alerts.refresh();
   await vi.waitFor(async () => expect(await prefs.getActiveRestocks()).toBe('{"jap-Tea":5}'));
-  // Another device adds an entry, and this page is reloaded.
+  // Simulates a change by another device, then a reload of this page while the cloud is unavailable.
   await writeStoredFields({ eventsFilter: ["racing", "trades"], restockActiveAlerts: { "uni-Rose": 6 } });
   alerts.reset();
   cloud.interceptRequest = refuseRequest;
@@ -169,7 +169,7 @@ test("doesn't overwrite a later choice with one that had to wait for the cloud's
     alerts.subscribeToForeignRestockNotification(true),
     alerts.updateActiveRestockAlerts({ "jap-Tea": null }),
   ];
-  // All requests that don't depend on the response have been sent by now.
+  // Waits for a later request: the cloud handles requests in order, so it has received all earlier changes by then.
   await device.cloud.currentUser();
   answer.resolve();
   expect(await Promise.all(taps)).not.toContain(false);
@@ -208,7 +208,7 @@ test("creates the document with the first switches, in their order", async () =>
 });
 
 test("uploads the player's data again before an alert if the first upload has failed", async () => {
-  // The content of a new cloud user's document.
+  // Writes a document as a new cloud user has it, without the player's profile.
   await writeStoredFields({ apiKey: key, platform: "android" });
   const write = device.cloud.writeDocument;
   device.cloud.writeDocument = () => Promise.reject(new Error("503"));
@@ -278,7 +278,7 @@ test("recovers all alerts that the player chose, but no profile data", async () 
   const before = { ...chosen, name: "Old", apiKey: "old", restockActiveAlerts: { "jap-Tea": 5 } };
   clock.stopAt(1000);
   await alerts.getUserId();
-  // Uses a document from the cloud first, then a copy from this device.
+  // Applies the alerts from a cloud document, then from a copy on this device.
   for (const payload of [before, FirebaseUserModel.toMap(FirebaseUserModel.fromMap(before))]) {
     await device.cloud.deleteDocument("players", uid);
     expect(await alerts.applyAlertsFromPayload(payload)).toBe(true);

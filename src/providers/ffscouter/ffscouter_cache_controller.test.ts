@@ -105,7 +105,7 @@ test("keeps estimates over a restart, but drops damaged ones and those of anothe
   const stored = await prefs.getFFScouterStatsCache();
   await prefs.setFFScouterStatsCache(stored.replace('"bs_estimate":1000', '"bs_estimate":"many"'));
   const cache = createCache();
-  // The cache loads its stored estimates before it sends requests.
+  // Expects a request for player 1 only, whose stored estimate is damaged.
   expect(await cache.ensureFresh([1, 2])).toBe(1);
   expect(requests.at(-1)?.ids).toEqual([1]);
 

@@ -84,7 +84,8 @@ test("retries refused requests with growing pauses, and then continues with the 
     factionName: "Crew",
   });
   expect(getFriends.mock.calls.map(([id]) => id)).toEqual(["1", "1", "1", "1", "1", "1", "3", "4"]);
-  // The request for the faction was refused once as well.
+  // Seconds of the requests for players. The first is sent after 5 seconds, because the game refused the request for
+  // the faction once.
   expect(seconds).toEqual([5, 10, 20, 35, 55, 80, 81, 81]);
   expect(told).toContain("API Limit: Waiting... (Retry 5)");
   expect(await getStoredIds()).toEqual([2, 4]);

@@ -60,7 +60,7 @@ test("keeps a flight's live update until the landing time or the player's clock 
   });
   the("SettingsProvider").changeTimeZone("zendraTime");
   expect(chooseTravelUpdate(createStatus("travel", createFlight("Japan", 60)), shown)?.body).toContain("ZCT");
-  // After a landing at home the game reports the player as okay at once. The host still has to show the landing.
+  // Keeps the live update after a landing at home, because the host still has to show the landing.
   clock.step(60_000);
   expect(chooseTravelUpdate(createStatus("ok", createFlight("Japan", 60)), shown)).toBe(shown);
 });

@@ -22,12 +22,13 @@ export async function assessNativeAuth(url: string) {
     log("No native user enabled, skipping auth!");
     return;
   }
-  // During an attack the player has no time for messages.
+  // Skips the check on attack pages, where an error message would distract the player.
   if (!isOnGameSite(url) || url.includes("page.php?sid=attack&user")) return;
   const [auth, user] = [the("NativeAuthProvider"), the("NativeUserProvider")];
   await auth.loaded;
   const before = auth.lastAuthRedirect;
-  // If the time of the last login is 0, the web page itself logs in as soon as it is loaded.
+  // Skips the check within seven hours of the last login. 0 means that the web page logs the player in by itself when
+  // it loads.
   if (before === 0 || Math.floor(clock.since(before) / hourMs) <= 6) return;
   log("Entering auth process!");
   const now = clock.now();
@@ -37,7 +38,7 @@ export async function assessNativeAuth(url: string) {
     auth.authErrorCount = 0;
     return;
   }
-  // Lets the next page of the game try again.
+  // Restores the time of the last login after two seconds, so that the next page of the game repeats the failed check.
   setTimeout(() => {
     if (auth.lastAuthRedirect === now) auth.lastAuthRedirect = before;
   }, 2000);

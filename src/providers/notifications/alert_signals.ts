@@ -78,7 +78,8 @@ export function signalNotification(notification: ShownNotification) {
       "device notification",
     );
   if (isQuiet || isLeft) return;
-  // Alarms have their own dialog, and ongoing notifications are updated again and again.
+  // Shows no toast for alarms, which have their own dialog, or for ongoing notifications, which are updated all the
+  // time.
   const isSeen = device.isOn || device.isClientHidden || find("NotificationTray")?.isOpen;
   if (!isSeen && !notification.ongoing && !ringingAlarmOf(notification)) showNotificationToast(notification);
   if (clientDevice.canVibrate() && vibration.some((ms) => ms > 0)) clientDevice.vibrate(vibration);

@@ -107,7 +107,7 @@ test("says where a switched-on alert arrives, while the alert is on and a server
   await switchAlert(energy, false);
   expect(closed).toEqual(shown);
 
-  // Switches the alert off before the app knows where it would arrive.
+  // Switches the alert off before the app has found out where alerts arrive. No toast may follow.
   await switchAlert(energy, true);
   await switchAlert(energy, false);
   await switchAlert(alert("Refused", { change: async () => false }), true);

@@ -65,7 +65,7 @@ test("moves a reminder with its event, keeps it while the time is unknown, and c
   releaseTimes.set(123, startTime + 20 * minuteMs);
   await reminders.syncWithEvents();
   expect(await getPendingReminders()).toEqual(["123 in 20: 123 leaves hospital"]);
-  // A newly started client, which hasn't fetched the members yet.
+  // Simulates a newly started client, which doesn't know the release time yet and must keep the reminder.
   releaseTimes.delete(123);
   await reminders.syncWithEvents();
   expect(reminders.isSet(123)).toBe(true);

@@ -106,7 +106,7 @@ test("leaves part of the request limit to the page in front", async () => {
   await passSeconds(30);
   expect(run).toMatchObject({ doneCount: 75, isPaused: true, isBlocked: false });
   expect(caller.getMinSecondsForBulkCalls(75)).toBe(30);
-  // The user opens other pages of the app, which also send requests.
+  // Simulates requests by other pages of the app, which the user opens during the refresh.
   for (let n = 0; n < 20; n++) await ask();
   await passSeconds(300);
   expect(run).toMatchObject({ updatedCount: 150, failedCount: 0, isPaused: false });

@@ -181,7 +181,7 @@ test("fetches details of the longest-waiting players first, and stops when the p
   await vi.waitFor(() => expect(retals.retals.filter(({ details }) => details)).toHaveLength(4));
   clock.step(1000);
   await retals.update();
-  // The request for the last player is still running.
+  // Expects no second request for player 9, whose first one is still running.
   await vi.waitFor(() => expect(asked()).toEqual([5, 6, 7]));
   stop();
   for (const answer of answers) answer();

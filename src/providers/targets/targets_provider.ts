@@ -29,7 +29,7 @@ import { type SortContext, sortTargets, type TargetSortType } from "./target_ord
 
 export type AttacksResult = AttackModel | ApiError;
 
-/** Above this number of targets, they are fetched at one request a second. */
+/** If more attacked targets than this have to be refreshed, only one request is sent per second. */
 const maxUnpacedAfterAttacks = 40;
 /** Wait before refreshing attacked targets, because the game lists an attack only after a while. */
 const refreshDelaySeconds = 15;

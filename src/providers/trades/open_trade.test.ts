@@ -23,7 +23,7 @@ beforeEach(async () => {
   register("ItemCatalogue", { get: getItems } as never);
   getItems.mockResolvedValue(catalogue);
   sendHttpRequest.mockReset();
-  // The app waits before it asks a site for prices.
+  // Fakes the timers, because the app waits for 0.7 seconds before it requests prices.
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
 });
 afterEach(() => {
@@ -190,7 +190,7 @@ test("creates a receipt with the price list, and can change its prices", async (
   await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(1000));
   expect(trade.siteView).toMatchObject({ isIncomplete: true, matchedItems: [{ priced: { quantity: 3, price: 333 } }] });
   const changing = trade.editPrices(new Map([[1, 300]]));
-  // The flag is set at once, before a second tap.
+  // Expects the flag right after the tap, so that a second tap is ignored.
   expect(trade.isChangingReceipt).toBe(true);
   expect(sendHttpRequest.mock.lastCall![0]).toMatchObject({
     url: "https://w3b.test/api/updateReceipt/5",

@@ -240,7 +240,8 @@ export class OpenTrade {
   async editPrices(changes: ReadonlyMap<number, number>) {
     const { site, _matchedPrices: matchedPrices, _lastRequest: lastRequest } = this;
     if (!site?.editPrices || !matchedPrices || !lastRequest) throw new Error("There is no receipt for this trade yet.");
-    // Saves the new prices before the site responds. If the client closes first, they are applied after its restart.
+    // Saves the new prices without waiting for the site's response. If the client closes first, they are applied after
+    // its restart.
     const keepWanted = async () => {
       const userPrices = await this._getUserPrices(lastRequest);
       this._userPrices = { of: lastRequest, prices: userPrices };

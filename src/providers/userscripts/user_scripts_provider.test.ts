@@ -166,7 +166,7 @@ test("overwrites nothing without a readable copy, until the user decides", async
   await vi.waitFor(() => expect(toasts.at(-1)).toContain("changes will not be saved"));
   expect(await prefs.getUserScriptsList()).toBe("[broken");
 
-  // An invalid backup doesn't allow saving either.
+  // Restoring an invalid backup fails, and scripts still can't be saved.
   await expect(scripts.restoreScriptsFromServerSave(true, "{}")).rejects.toThrow("JSON is not a list");
   await expect(scripts.restoreScriptsFromServerSave(true, '[{"name":1}]')).rejects.toThrow("None of the scripts");
   expect(scripts.scriptsLoadedCorrectly).toBe(false);
@@ -342,7 +342,7 @@ test("loads the examples at the first start, finds updates, and keeps scripts wh
   game = await startSandbox({ stateFolder: join(folder, "game") });
   platform = await testPlatform({ folder, game });
   runFlags.firstRunThisInstall = true;
-  // The app is closed before any example is loaded.
+  // Simulates a first start at which the app closes before the examples are loaded.
   await createLoadedProvider({ settleMs: 60_000 });
   runFlags.firstRunThisInstall = false;
   const scripts = await restart();

@@ -77,7 +77,8 @@ test.each<[Partial<WarSettings>, MemberOptions, number]>([
   [{ weightFairFight: 1 }, { name: "", fairFight: 2 }, 0.5],
   [{ weightFairFight: 1, weightLevel: 0.5 }, { name: "", fairFight: 5, level: 50 }, 1.25],
   [{ weightLife: 0.4 }, { name: "", lifeCurrent: 50, lifeMaximum: 100 }, 0.2],
-  // With a single member, the value is at the lower end of the widened range.
+  // The range of a single member's value is widened upwards, so the value itself is the lowest. A negative weight gives
+  // it all points.
   [{ weightEstimatedStats: -1 }, { name: "", statsEstimated: "< 2k" }, 1],
 ])("with the weights %j, the member %j scores %d", (weights, told, total) => {
   const member = createMember(told);

@@ -21,7 +21,7 @@ const settingFields = {
       const days = await prefs.getRemoveUnusedTabsRangeDays();
       return wipeRanges.find((range) => range !== "any" && tabsWipeDays[range] === days) ?? "sevenDays";
     },
-    // "Any age" would remove all tabs every day.
+    // Stores 7 days for "any age", which is stored as 0 days and would remove all tabs at each daily check.
     (range) => prefs.setRemoveUnusedTabsRangeDays(tabsWipeDays[range] || 7),
   ),
   /**

@@ -326,7 +326,7 @@ export class BrowserTabs {
         this._removeUnusedTabs(this._settings.removeUnusedTabsIncludesLocked, this._settings.removeUnusedTabsRangeDays);
         return;
       }
-      // While the user has tabs disabled, they don't count as unused.
+      // Marks all tabs as used now if tabs are disabled, so that none is removed when the user enables tabs again.
       for (const tab of this.tabList) tab.lastUsedTime = clock.now();
       this.saveTabs();
     };

@@ -141,7 +141,7 @@ test("restores all tabs after the app was killed", async () => {
 
   await restartApp();
   await browser.initialiseMain(viewOptions);
-  // A report during the restore must not remove the tabs that are still missing.
+  // Reports a visited URL before all tabs are restored. The save after that must not remove the missing tabs.
   reportVisit(gameUrl(""), browser.tabList[0]);
   await restartApp();
   await createBrowserView();
@@ -251,7 +251,7 @@ test("loads a tab when it is shown, and runs only the visible page", async () =>
   browser.reportTabLoadUrl(key, gameUrl("late"));
   expect(copy.url).toBe(gameUrl("x"));
 
-  // The link stays pending until a new web page loads it.
+  // Opens a link in a tab whose web page has crashed. The new web page has to load the link.
   browser.tabList[0]!.webViewUnresponsive = true;
   browser.loadMainTabUrl(gameUrl("link"));
   expect([getPage(0).currentUrl, browser.currentTab]).toEqual([gameUrl("link"), 0]);
@@ -473,7 +473,7 @@ test.each<[BrowserTapType, string]>([
 test("opens links in another browser if the user has chosen that", async () => {
   await openTabs();
   await prefs.setDefaultBrowser("external");
-  // Full screen applies only to the app, and browsers allow only one such action per tap.
+  // Opens the link without full screen, because browsers allow only one such action per tap.
   await browser.openBrowserPreference("long", "https://example.com/");
   clock.step(1500);
   await browser.openBrowserPreference("short", "strange:thing");

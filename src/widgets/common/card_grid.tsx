@@ -201,7 +201,7 @@ function animateMoves(list: HTMLElement, before: CardLayout, now: CardLayout, sh
     if (!from || !to || Math.abs(from.top + shift - to.top) > window.innerHeight) return [];
     return [{ card, x: from.left - to.left, y: from.top + shift - to.top }];
   });
-  // Most cards are new, for example after a search: the others move without animation, too.
+  // Skips the animation if more than half of the cards are new, for example after a search.
   if (moves.length * 2 < cards.length) return;
   for (const { card, x, y } of moves) {
     if (x === 0 && y === 0) continue;

@@ -89,7 +89,7 @@ test("shows text that the user was typing on a web page when the host ended, so 
   fireEvent.click(screen.getByRole("button", { name: "Reload the app" }));
   expect(reload).toHaveBeenCalledTimes(1);
 
-  // A short value such as an amount is quickly typed again, so it doesn't stop the reload.
+  // Reloads despite a short unsubmitted value such as an amount, because that is quickly typed again.
   notice.unmount();
   typing.followPageField(null);
   writeIn("text", "250");

@@ -62,7 +62,7 @@ test("moves a tour's highlight when its target moves", async () => {
   document.body.innerHTML = "<main><button>Bars</button></main>";
   standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
   standIn("Navigation", { dialogs: [] });
-  // Without animations, only the regular updates can move the highlight.
+  // Disables animations, so that only the tour's timer can move the highlight.
   vi.stubGlobal("matchMedia", () => ({ matches: true }));
   let top = 100;
   document.querySelector("button")!.getBoundingClientRect = () => new DOMRect(10, top, 50, 20);

@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import { pauseUntilNoticed } from "../../utils/pause.ts";
 
 /**
- * Returns false for the first half second of `work`. For a button that cancels the work and appears where the user has
- * just tapped to start it: a second tap must not cancel it.
+ * Returns whether the user can cancel `work`: false for the first half second, so that an accidental second tap on the
+ * start button doesn't hit the cancel button that replaces it.
  */
 export function useCanCancel(work: object | null): boolean {
   const [noticedWork, setNoticedWork] = useState<object | null>(null);

@@ -10,9 +10,9 @@ let isSwiping = false;
 const preventScroll = (event: Event) => isSwiping && event.preventDefault();
 
 /**
- * Stops the browser from scrolling while a finger swipes. Otherwise the browser would start a scroll of its own, and
- * the next tap would only end that. With `onlySwipes`, scrolling is blocked from the first movement on, for elements
- * that don't scroll.
+ * Stops the browser from scrolling while a finger swipes a card sideways. With `onlySwipes`, for elements that don't
+ * scroll, scrolling is blocked from the first movement on. A scroll that the browser has started would swallow the next
+ * tap.
  */
 export function preventScrollDuringSwipe({ currentTarget }: PointerEvent, onlySwipes: boolean) {
   isSwiping = onlySwipes;

@@ -57,7 +57,7 @@ async function measureWaitSeconds(): Promise<number> {
   while (recovery.view === "waiting" && seconds < 60) {
     await passSeconds(1);
     seconds++;
-    // A new cloud user is being created, which takes real time.
+    // Waits in real time while a new cloud user is being created, because fake timers don't speed that up.
     if (recovery.isCreatingUser)
       await vi.waitFor(() => expect(recovery.isCreatingUser).toBe(false)).catch(() => undefined);
   }
@@ -102,7 +102,8 @@ test.each([
   expect(toasts).toEqual(expectedToasts);
   expect(completeAuthGate).toHaveBeenCalled();
   expect(await prefs.getAlertsToRecover()).toBe(false);
-  // Otherwise everything that the earlier user's document still triggers would arrive twice.
+  // Expects a new push token. With the old one, this device would also receive the alerts of the earlier user's
+  // document.
   await vi.waitFor(async () =>
     expect(await readCloudAlerts()).toMatchObject({ apiKey, token: await app.push.token() }),
   );
@@ -269,7 +270,7 @@ test("neither makes a new player wait nor reports lost alerts if the app is relo
   await the("UserController").removeKey();
   await app.end();
   app = await testApp({ withLocalGame: true, folder: cloud.folder });
-  // The previous player's sign-out is still running.
+  // Simulates a sign-out of the previous player that never ends.
   the("UserController").previousPlayerSignedOut = new Promise(() => undefined);
   void new SettingsPageState().getApiDetails(app.game.key, true);
   await vi.waitFor(() => expect(the("UserController").isApiKeyValid).toBe(true));
@@ -282,7 +283,7 @@ test("neither makes a player wait nor reports lost alerts after they have replac
   const other = { ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" };
   const asked = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(other);
   onTestFinished(() => asked.mockRestore());
-  // The page closes while the previous player's sign-out is still running.
+  // Simulates a page that closes before the previous player is signed out.
   app.cloud.signOut = () => new Promise(() => undefined);
   void new SettingsPageState().getApiDetails(other.userApiKey, true);
   await vi.waitFor(() => expect(the("UserController").playerId).toBe(2));
@@ -354,7 +355,7 @@ test("keeps the player's changes that are made during a recovery, and recovers a
   app.cloud.call = async (...sent) => {
     const found = await call(...sent);
     taps.push(alerts.subscribeToEnergyNotification(false), alerts.addToEventsFilter("crimes"));
-    // All requests that don't have to wait have been sent by now.
+    // Waits for a later request, so that all changes that were sent at once have reached the cloud.
     await app.cloud.readDocument("players", await alerts.getUserId());
     return found;
   };
