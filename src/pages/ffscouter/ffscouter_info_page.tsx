@@ -38,7 +38,7 @@ const scrollDelayMs = 300;
 const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterInfoPageProps) => {
   const { close } = useOpenPage();
   const [state] = useState(() => new FFScouterInfoPageState({ openKeySetup, isUnregistered, close: () => close() }));
-  const content = useRef<HTMLDivElement>(null);
+  const contentRef = useRef<HTMLDivElement>(null);
   useEffect(() => state.dispose, [state]);
   useEffect(() => {
     if (!openKeySetup) return;
@@ -47,7 +47,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterI
       const [selector, block] = isUnregistered
         ? ([".k-setup li + li", "center"] as const)
         : ([".k-setup", "start"] as const);
-      content.current?.querySelector(selector)?.scrollIntoView({ behavior: "smooth", block });
+      contentRef.current?.querySelector(selector)?.scrollIntoView({ behavior: "smooth", block });
     };
     const timer = window.setTimeout(scrollToKeySetup, scrollDelayMs);
     return () => window.clearTimeout(timer);
@@ -56,7 +56,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterI
   return (
     <PageFrame title="FFScouter" isScrollable={false}>
       <div className="k-scouter">
-        <div ref={content}>
+        <div ref={contentRef}>
           <div className="k-form">
             <AboutSection />
             <FormSection title="Key setup">

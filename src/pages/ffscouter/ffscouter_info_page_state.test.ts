@@ -74,9 +74,9 @@ test.each(["checkKey", "registerKey", "acceptAndEnable"] as const)(
     ]) {
       const page = openPage();
       page.editKey(dedicatedKey);
-      const asking = page[method]();
+      const pendingCall = page[method]();
       interrupt(page);
-      await asking;
+      await pendingCall;
       expect(page.keyStatus).toMatchObject({ checking: false, registering: false, enabling: false, registered: null });
       expect([await storedKey(), settings.ffScouterEnabledStatus, toasts.length]).toEqual([null, -1, 0]);
     }
@@ -92,7 +92,7 @@ test("registers the key in use when the player comes because it isn't registered
 
 test.each([false, true])(
   "fetches refused data again once the key is registered (player leaves the page meanwhile: %s)",
-  async (leaves) => {
+  async (leavesPage) => {
     settings.ffScouterEnabledStatus = 1;
     const { players } = new FFScouterFlightsController();
     responses["player-flights"] = () => ({ status: 401, code: 6, error: "Unknown key" });
@@ -100,7 +100,7 @@ test.each([false, true])(
     responses["player-flights"] = () => ({ player_id: 5 });
     const page = new FFScouterInfoPageState({ isUnregistered: true, close });
     const registration = page.registerKey();
-    if (leaves) page.dispose();
+    if (leavesPage) page.dispose();
     await registration;
     expect(await players.fetch(5)).toMatchObject({ playerId: 5 });
   },

@@ -62,8 +62,8 @@ export class FFScouterInfoPageState {
   }
   /** What kind of FFScouter key is stored, regardless of the text field. */
   get alternativeKey(): "none" | "dedicated" | "same as the main key" {
-    const { alternativeFFScouterKeyEnabled: on, enteredKeys, apiKey } = the("UserController");
-    if (!on || enteredKeys.alternativeFFScouterKey === "") return "none";
+    const { alternativeFFScouterKeyEnabled: isEnabled, enteredKeys, apiKey } = the("UserController");
+    if (!isEnabled || enteredKeys.alternativeFFScouterKey === "") return "none";
     return enteredKeys.alternativeFFScouterKey === apiKey.trim() ? "same as the main key" : "dedicated";
   }
 

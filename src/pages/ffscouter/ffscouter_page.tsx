@@ -124,8 +124,8 @@ const SearchResults = observer(({ state }: Props) => {
   if (isSearching) return <Loading text="Searching..." />;
   const targetCards = targets.length > 0 && (
     <div className="pc-roster" {...layoutPart("movingItems")}>
-      {targets.map((target, place) => (
-        <FinderCard key={target.playerId ?? `nobody ${place}`} state={state} target={target} />
+      {targets.map((target, index) => (
+        <FinderCard key={target.playerId ?? `nobody ${index}`} state={state} target={target} />
       ))}
     </div>
   );

@@ -58,16 +58,19 @@ test.each([
   ["minLevel", ["0", "101", "", "5.5"], "100", 100],
   ["maxFf", ["0.5", "much"], "7,5", 7.5],
   ["limit", ["51", "-1"], "50", 50],
-] as const)("keeps the typed text of %s, but applies and stores only valid values", async (field, bad, good, value) => {
-  const page = await openPage();
-  const before = page.filters[field];
-  for (const text of bad) {
-    page.setFieldText(field, text);
-    expect([page.fieldTexts[field], page.isFieldValid(field), page.filters[field]]).toEqual([text, false, before]);
-  }
-  page.setFieldText(field, good);
-  expect((await openPage()).filters[field]).toBe(value);
-});
+] as const)(
+  "keeps the typed text of %s, but applies and stores only valid values",
+  async (field, invalidTexts, validText, value) => {
+    const page = await openPage();
+    const before = page.filters[field];
+    for (const text of invalidTexts) {
+      page.setFieldText(field, text);
+      expect([page.fieldTexts[field], page.isFieldValid(field), page.filters[field]]).toEqual([text, false, before]);
+    }
+    page.setFieldText(field, validText);
+    expect((await openPage()).filters[field]).toBe(value);
+  },
+);
 
 test("sends a preset without the custom filters, and keeps the custom filters", async () => {
   const page = await openPage();

@@ -49,9 +49,9 @@ const formatFilters = ({ minLevel, maxLevel, minFf, maxFf, limit }: FFScouterFil
 const noTargetsText = "No targets found matching your criteria. Try adjusting the filters.";
 
 /** Parses saved JSON. Returns undefined for empty or unreadable text: the player can repeat the search. */
-function parseSaved<T>(saved: string, read: (text: string) => T): T | undefined {
+function parseSaved<T>(saved: string, parse: (text: string) => T): T | undefined {
   try {
-    return saved === "" ? undefined : read(saved);
+    return saved === "" ? undefined : parse(saved);
   } catch {
     return undefined;
   }

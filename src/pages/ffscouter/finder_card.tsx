@@ -91,8 +91,8 @@ const AffiliationMarks = observer(({ target, name }: { target: FFScouterTarget; 
   );
 });
 
-function ElapsedTime({ at, text, title }: { at: number; text(seconds: number): string; title: string }) {
-  const elapsedText = useClockValue((now) => text(Math.floor(now / 1000) - at));
+function ElapsedTime({ at, text: format, title }: { at: number; text(seconds: number): string; title: string }) {
+  const elapsedText = useClockValue((now) => format(Math.floor(now / 1000) - at));
   return (
     <span className="pc-end k-t11 k-quiet" title={title}>
       {elapsedText}

@@ -17,7 +17,7 @@ interface Props {
   state: FFScouterPageState;
 }
 
-const modes = [
+const searchModes = [
   ["custom", "Custom", ""],
   ["respect", "Respect", "Server selects targets optimized for best respect gain"],
   ["level", "Level", "Server selects targets matched to your level"],
@@ -27,7 +27,7 @@ const modes = [
 export const FinderFilters = observer(({ state }: Props) => {
   const { filtersExpanded: open, filters, updateFilters, isSearching } = state;
   const mode = filters.preset ?? "custom";
-  const help = modes.find(([id]) => id === mode)?.[2];
+  const help = searchModes.find(([id]) => id === mode)?.[2];
   return (
     <section className="k-card f-filters">
       <button type="button" className="k-tap k-line" aria-expanded={open} onClick={state.toggleFilters}>
@@ -36,7 +36,7 @@ export const FinderFilters = observer(({ state }: Props) => {
       </button>
       {open && (
         <div>
-          <Row label="Mode:">
+          <FilterRow label="Mode:">
             <ToggleButtonGroup
               exclusive
               fullWidth
@@ -44,27 +44,27 @@ export const FinderFilters = observer(({ state }: Props) => {
               value={mode}
               onChange={(_, chosen) => chosen && updateFilters({ preset: chosen === "custom" ? null : chosen })}
             >
-              {modes.map(([id, label]) => (
+              {searchModes.map(([id, label]) => (
                 <ToggleButton key={id} value={id}>
                   {label}
                 </ToggleButton>
               ))}
             </ToggleButtonGroup>
-          </Row>
+          </FilterRow>
           {help && <p className="k-help">{help}</p>}
           {mode === "custom" && (
             <>
-              <Row label="Level:">
-                <Field state={state} field="minLevel" label="Min" of="level" />
+              <FilterRow label="Level:">
+                <FilterNumberField state={state} field="minLevel" label="Min" valueName="level" />
                 -
-                <Field state={state} field="maxLevel" label="Max" of="level" />
-              </Row>
-              <Row label="Fair Fight:">
-                <Field state={state} field="minFf" label="Min" of="fair fight" />
+                <FilterNumberField state={state} field="maxLevel" label="Max" valueName="level" />
+              </FilterRow>
+              <FilterRow label="Fair Fight:">
+                <FilterNumberField state={state} field="minFf" label="Min" valueName="fair fight" />
                 -
-                <Field state={state} field="maxFf" label="Max" of="fair fight" />
-              </Row>
-              <Row label="">
+                <FilterNumberField state={state} field="maxFf" label="Max" valueName="fair fight" />
+              </FilterRow>
+              <FilterRow label="">
                 <FormControlLabel
                   label="Inactive only"
                   control={<Checkbox checked={filters.inactiveOnly} />}
@@ -75,13 +75,13 @@ export const FinderFilters = observer(({ state }: Props) => {
                   control={<Checkbox checked={filters.factionless} />}
                   onChange={(_, factionless) => updateFilters({ factionless })}
                 />
-              </Row>
+              </FilterRow>
             </>
           )}
-          <Row label="Results:">
-            <Field state={state} field="limit" label="Max" of="results" />
+          <FilterRow label="Results:">
+            <FilterNumberField state={state} field="limit" label="Max" valueName="results" />
             <span className="k-quiet k-grow">(1-50)</span>
-          </Row>
+          </FilterRow>
           <Button
             fullWidth
             variant="contained"
@@ -98,7 +98,7 @@ export const FinderFilters = observer(({ state }: Props) => {
   );
 });
 
-const Row = ({ label, children }: { label: string; children: ReactNode }) => (
+const FilterRow = ({ label, children }: { label: string; children: ReactNode }) => (
   <div className="k-line">
     <span className="k-quiet">{label}</span>
     {children}
@@ -108,11 +108,11 @@ const Row = ({ label, children }: { label: string; children: ReactNode }) => (
 interface FieldProps extends Props {
   field: FinderField;
   label: "Min" | "Max";
-  of: string;
+  valueName: string;
 }
 
 /** Number field of the search filters, shown in red while its text is invalid. */
-const Field = observer(({ state, field, label, of }: FieldProps) => (
+const FilterNumberField = observer(({ state, field, label, valueName }: FieldProps) => (
   <TextField
     value={state.fieldTexts[field]}
     error={!state.isFieldValid(field)}
@@ -120,8 +120,8 @@ const Field = observer(({ state, field, label, of }: FieldProps) => (
     onKeyDown={onEnter(() => unawaited(state.search(), "target finder"))}
     slotProps={{
       htmlInput: {
-        "aria-label": `${label} ${of}`,
-        inputMode: of === "fair fight" ? "decimal" : "numeric",
+        "aria-label": `${label} ${valueName}`,
+        inputMode: valueName === "fair fight" ? "decimal" : "numeric",
         enterKeyHint: "search",
         autoComplete: "off",
         maxLength: 6,

@@ -9,7 +9,7 @@ import ForeignStockPage from "./foreign_stock_page.tsx";
 
 test("reloads by itself until a source answers, and keeps the stocks when a later refresh fails", async () => {
   const app = await testApp();
-  const said = recordToasts(({ title = "" }) => title.trim());
+  const toastTitles = recordToasts(({ title = "" }) => title.trim());
   onTestFinished(async () => {
     cleanup();
     clock.reset();
@@ -18,36 +18,36 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
   standIn("ItemCatalogue", { get: async () => new Map() });
   standIn("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
   let stocks = {};
-  let asked = 0;
+  let requestCount = 0;
   app.cloud.readRealtime = async () => null;
   app.http.request = async () => {
-    asked++;
+    requestCount++;
     const body = new TextEncoder().encode(JSON.stringify({ stocks, timestamp: 1 }));
     return { status: 200, reason: "", headers: {}, cookies: [], body };
   };
   act(() => the("DrawerPageState").openSection("travel"));
   render(<ForeignStockPage />);
   await screen.findByRole("button", { name: "Try again" });
-  const wait = async () => {
-    const before = asked;
+  const waitForNextRequest = async () => {
+    const before = requestCount;
     clock.step(31_000);
     await act(async () => ticker.tick());
-    await vi.waitFor(() => expect(asked).toBeGreaterThan(before));
+    await vi.waitFor(() => expect(requestCount).toBeGreaterThan(before));
   };
-  await wait();
+  await waitForNextRequest();
   await screen.findByRole("button", { name: "Try again" });
-  const tea = { jap: { update: 1, stocks: [{ id: 5, name: "Tea", quantity: 3, cost: 70 }] } };
-  stocks = tea;
-  await wait();
+  const teaStocks = { jap: { update: 1, stocks: [{ id: 5, name: "Tea", quantity: 3, cost: 70 }] } };
+  stocks = teaStocks;
+  await waitForNextRequest();
   await screen.findByText(/^Last server update/);
-  expect(said).toEqual(["ALL SOURCES UNAVAILABLE"]);
+  expect(toastTitles).toEqual(["ALL SOURCES UNAVAILABLE"]);
 
   stocks = {};
   fireEvent.click(screen.getByRole("button", { name: "Refresh" }));
   const staleLine = await screen.findByText(/^The stocks may be older/);
   screen.getByRole("article", { name: "Tea, Japan" });
-  stocks = tea;
-  await wait();
+  stocks = teaStocks;
+  await waitForNextRequest();
   await vi.waitFor(() => expect(staleLine.isConnected).toBe(false));
 
   const choices = the("ForeignStockChoices");
@@ -64,7 +64,7 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
 
 test("explains a missing configuration instead of asking the player to try again later", async () => {
   const app = await testApp();
-  const said = recordToasts(({ text }) => text);
+  const toastTitles = recordToasts(({ text }) => text);
   onTestFinished(async () => {
     cleanup();
     await app.end();
@@ -76,5 +76,5 @@ test("explains a missing configuration instead of asking the player to try again
   act(() => the("DrawerPageState").openSection("travel"));
   render(<ForeignStockPage />);
   await screen.findByText(/has an address in your configuration file/);
-  expect(said).toEqual([]);
+  expect(toastTitles).toEqual([]);
 });

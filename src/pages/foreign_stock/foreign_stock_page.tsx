@@ -255,18 +255,11 @@ const StockList = observer(({ state, scroller, onFlagTap }: StockListProps) => {
 });
 
 const FilterSummary = observer(({ state: { destination } }: Props) => {
-  const {
-    countriesText,
-    kindsText,
-    hiddenCountries: countriesOff,
-    hiddenKinds: kindsOff,
-    hiddenStocks: hidden,
-    hiddenItemIds: blacklisted,
-    showAllKinds,
-  } = the("ForeignStockChoices");
+  const { countriesText, kindsText, hiddenCountries, hiddenKinds, hiddenStocks, hiddenItemIds, showAllKinds } =
+    the("ForeignStockChoices");
   const hiddenCountTexts = [
-    hidden.length > 0 && formatCount(hidden.length, "hidden stock"),
-    blacklisted.length > 0 && formatCount(blacklisted.length, "blacklisted item"),
+    hiddenStocks.length > 0 && formatCount(hiddenStocks.length, "hidden stock"),
+    hiddenItemIds.length > 0 && formatCount(hiddenItemIds.length, "blacklisted item"),
   ].filter(Boolean);
   const summary = (
     <>
@@ -276,7 +269,7 @@ const FilterSummary = observer(({ state: { destination } }: Props) => {
       </p>
       <p>
         Items: <b>{kindsText}</b>{" "}
-        {kindsOff.length > 0 && (
+        {hiddenKinds.length > 0 && (
           <button type="button" className="k-tap k-hit k-orange fs-all" onClick={showAllKinds}>
             Show all
           </button>
@@ -295,7 +288,7 @@ const FilterSummary = observer(({ state: { destination } }: Props) => {
   return (
     <FilterBar
       sheetLabel="Countries and items"
-      isFiltering={countriesOff.length + kindsOff.length > 0}
+      isFiltering={hiddenCountries.length + hiddenKinds.length > 0}
       summary={summary}
     >
       <StockFilters />

@@ -120,45 +120,45 @@ test("repeats a failed request to the game once, but not after the page is close
   catalogue = new ApiError();
   const own = createUserStatus({});
   standIn("OwnStatusController", { statusModel: own, fetchStatus: async () => own });
-  const [page, left] = [new ForeignStockPageState(), new ForeignStockPageState()];
-  const loads = [page.load(), left.load()];
+  const [page, closedPage] = [new ForeignStockPageState(), new ForeignStockPageState()];
+  const loads = [page.load(), closedPage.load()];
   await vi.waitFor(() => expect(catalogueRequestCount).toBe(2));
-  left.dispose();
+  closedPage.dispose();
   await loads[1];
   clock.step(9000);
   ticker.tick();
   await loads[0];
-  expect([catalogueRequestCount, page.hasFailed, left.hasFailed]).toEqual([3, true, false]);
+  expect([catalogueRequestCount, page.hasFailed, closedPage.hasFailed]).toEqual([3, true, false]);
 });
 
 test(`removes the "retrying" message once the game has answered`, async () => {
-  const said: string[] = recordToasts(
+  const toastTexts: string[] = recordToasts(
     ({ text }) => text,
-    (text) => said.splice(said.indexOf(text), 1),
+    (text) => toastTexts.splice(toastTexts.indexOf(text), 1),
   );
   const items = catalogue;
   catalogue = new ApiError();
   const loaded = open();
-  await vi.waitFor(() => expect(said).toEqual([expect.stringContaining("retrying")]));
+  await vi.waitFor(() => expect(toastTexts).toEqual([expect.stringContaining("retrying")]));
   catalogue = items;
   clock.step(9000);
   ticker.tick();
-  expect([(await loaded).hasFailed, said.length]).toEqual([false, 0]);
+  expect([(await loaded).hasFailed, toastTexts.length]).toEqual([false, 0]);
 });
 
 test("loads the stock history of an open card, except for names that aren't valid document ids", async () => {
-  const read = vi.fn(async () => ({ restockElapsed: [60], lastEmpty: 5 }));
-  app.cloud.readDocument = read as never;
+  const readDocument = vi.fn(async () => ({ restockElapsed: [60], lastEmpty: 5 }));
+  app.cloud.readDocument = readDocument as never;
   const page = await open();
   for (const key of ["mex-5", "mex-8"]) page.toggleCard(key);
   await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ average: 60 }));
-  expect([page.getHistory("mex-8"), read.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
+  expect([page.getHistory("mex-8"), readDocument.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
 
   // The loaded history stays when the cloud is unavailable.
-  read.mockRejectedValue(new Error("away"));
+  readDocument.mockRejectedValue(new Error("away"));
   await page.load();
   await new Promise(setImmediate);
-  expect([page.getHistory("mex-5"), read.mock.calls.length]).toMatchObject([{ average: 60 }, 2]);
+  expect([page.getHistory("mex-5"), readDocument.mock.calls.length]).toMatchObject([{ average: 60 }, 2]);
 });
 
 test("loads the stock history once the cloud knows a new user", async () => {
@@ -188,8 +188,8 @@ test.each([
   ["Japan", 10, 10, 235, "You are flying to Japan"],
 ])(
   "from %s, landing in %i minutes, the player can be in Japan in %i and home in %i",
-  (place, lands, there, back, why) => {
-    const journey = getJourney("JAPAN", createFlight(place, lands), start);
+  (place, landsInMinutes, there, back, why) => {
+    const journey = getJourney("JAPAN", createFlight(place, landsInMinutes), start);
     expect([journey.arrivalAt, journey.returnAt]).toEqual([minutesFromStart(there), minutesFromStart(back)]);
     expect(explainTravelTimes(journey, inJapan, place).split("\n")[0]).toBe(why);
   },

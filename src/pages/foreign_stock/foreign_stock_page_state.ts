@@ -138,18 +138,20 @@ export class ForeignStockPageState {
 
   /** Fetches the player's status. If that fails, an earlier status is good enough. */
   private async _fetchUserStatus(): Promise<true | ApiError> {
-    const own = the("OwnStatusController");
-    return (await own.fetchStatus()) || own.statusModel ? true : (own.lastError ?? new ApiError());
+    const statusController = the("OwnStatusController");
+    return (await statusController.fetchStatus()) || statusController.statusModel
+      ? true
+      : (statusController.lastError ?? new ApiError());
   }
 
   private async _fetchWithRetry<T>(fetchOnce: () => Promise<T | ApiError>): Promise<T | null> {
-    const first = await fetchOnce();
-    if (!(first instanceof ApiError)) return first;
+    const firstResult = await fetchOnce();
+    if (!(firstResult instanceof ApiError)) return firstResult;
     const { signal } = this._leaveController;
     // After a failed load, the page shows the error and retries by itself, so no second attempt is needed here.
     if (signal.aborted || this.hasFailed) return null;
     const subject = "stocks and the game";
-    const endNotice = showToast({
+    const closeToast = showToast({
       text: "Zendra API replied with error, retrying after a few seconds, please wait...",
       color: toastColors.orange,
       seconds: 5,
@@ -158,11 +160,11 @@ export class ForeignStockPageState {
     });
     await pause(retryDelaySeconds, signal);
     // Removes the "retrying" message, which otherwise stays until the player looks at the app again.
-    endNotice();
+    closeToast();
     if (signal.aborted) return null;
-    const second = await fetchOnce();
-    if (!(second instanceof ApiError)) return second;
-    const text = `Zendra API response with error: ${second.zendraErrorDetails}`;
+    const secondResult = await fetchOnce();
+    if (!(secondResult instanceof ApiError)) return secondResult;
+    const text = `Zendra API response with error: ${secondResult.zendraErrorDetails}`;
     if (!signal.aborted) showToast({ text, color: toastColors.red, seconds: 4, subject });
     return null;
   }
@@ -174,11 +176,11 @@ export class ForeignStockPageState {
 
   /** Refreshes the player's money once they close the browser after a visit to a vault. */
   refreshMoneyAfterVaultVisit() {
-    const stop = the("WebViewProvider").browserHasClosedStream.listen(() => {
-      stop();
+    const stopListening = the("WebViewProvider").browserHasClosedStream.listen(() => {
+      stopListening();
       unawaited(this._refreshMoney, "money for a journey");
     });
-    this._leaveController.signal.addEventListener("abort", stop);
+    this._leaveController.signal.addEventListener("abort", stopListening);
   }
   private async _refreshMoney() {
     showToast({
@@ -197,11 +199,11 @@ export class ForeignStockPageState {
   get destination(): Destination | null {
     if (this.isDestinationDismissed) return null;
     const status = this.userStatus?.status;
-    const isAuto = this._requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
-    const name = isAuto ? countryCheck(status.description, status.state) : this._requestedCountry;
+    const isAutomatic = this._requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
+    const name = isAutomatic ? countryCheck(status.description, status.state) : this._requestedCountry;
     const country = CountryHelper.fromName(name);
     if (country === "ZENDRA") return null;
-    const reason = isAuto
+    const reason = isAutomatic
       ? (destinationReasons[status.state ?? ""] ?? "(you are traveling or abroad)")
       : "from your travel tap";
     return { country, name, reason };
@@ -219,7 +221,7 @@ export class ForeignStockPageState {
   /** All stocks abroad, with the profit per item and per hour. */
   get stocks(): readonly PricedStock[] {
     const { foreignStockSellingFee: fee, travelTicket } = the("SettingsProvider");
-    const price = (stock: ReportedStock): PricedStock => {
+    const addPrices = (stock: ReportedStock): PricedStock => {
       const item = this.items?.get(String(stock.id));
       const value = item ? getProfit(item.marketValue ?? 1, stock.cost, fee) : 0;
       const minutes = TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: stock.country });
@@ -234,7 +236,7 @@ export class ForeignStockPageState {
       };
     };
     // Removes duplicates: a stock site may list an item twice.
-    return [...new Map(this.data?.stocks.map(price).map((stock) => [stock.key, stock])).values()];
+    return [...new Map(this.data?.stocks.map(addPrices).map((stock) => [stock.key, stock])).values()];
   }
 
   /** Stocks that pass the player's filters, in the chosen order. */
@@ -245,13 +247,13 @@ export class ForeignStockPageState {
   }
 
   private get _comparators(): Record<StockSortType, Comparator> {
-    const placeOf = ({ country }: PricedStock) => countries.findIndex(([name]) => name === country);
+    const getCountryIndex = ({ country }: PricedStock) => countries.findIndex(([name]) => name === country);
     const { travelTicket } = the("SettingsProvider");
     const now = clock.now();
     const flight = this.flight ?? { destination: null, timestamp: null, departed: null };
     const arrivals = new Map(countries.map(([to]) => [to, findEarliestTrip(to, flight, travelTicket, now).arrivalAt]));
     return {
-      country: (one, other) => placeOf(one) - placeOf(other),
+      country: (one, other) => getCountryIndex(one) - getCountryIndex(other),
       name: (one, other) => compareTexts(one.name, other.name),
       type: (one, other) => compareTexts(one.itemType, other.itemType),
       quantity: (one, other) => other.quantity - one.quantity,
@@ -278,12 +280,13 @@ export class ForeignStockPageState {
   }
   private _loadHistory(key: string) {
     const stock = this.stocks.find((one) => one.key === key);
-    const set = (past: HistoryResult) =>
+    const storeHistory = (history: HistoryResult) =>
       runInAction(() => {
         // A failed refresh doesn't discard a history that was loaded before.
-        if (past !== "failed" || !this._histories.has(key)) this._histories = new Map(this._histories).set(key, past);
+        if (history !== "failed" || !this._histories.has(key))
+          this._histories = new Map(this._histories).set(key, history);
       });
-    if (stock) unawaited(async () => set(await fetchHistory(stock)), "stock history");
+    if (stock) unawaited(async () => storeHistory(await fetchHistory(stock)), "stock history");
   }
 }
 

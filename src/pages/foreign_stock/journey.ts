@@ -47,9 +47,9 @@ export function explainTravelTimes(journey: Journey, { countryFullName }: Priced
   }
   const where = `You are ${isFlying ? "flying to" : "visiting"} ${place}`;
   if (position === "here") {
-    const [it, when] = isFlying ? ["there", "quickly"] : ["here", "now"];
-    const earliest = `${formatHour(getReturnAt(journey))} is your earliest possible return time if you leave ${when}`;
-    return `${where}\n\nIf you like it ${it} and would like to come back later, ${earliest}`;
+    const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
+    const earliest = `${formatHour(getReturnAt(journey))} is your earliest possible return time if you leave ${leaveWord}`;
+    return `${where}\n\nIf you like it ${placeWord} and would like to come back later, ${earliest}`;
   }
   const earliest = `${formatHour(arrival)} is your earliest possible arrival time to ${countryFullName}`;
   return `${where}\n\n${earliest} after you make your way back to Zendra.`;
@@ -73,16 +73,16 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
   const { arrivalAt: arrival, oneWayMs } = journey;
   const advice = { text: "Travel NOW", isCaution: false, detail: "", leaveAt: null, arrivalAt: arrival };
   if (quantity < 1) {
-    const next = predictRestock(history, now);
-    if (next && arrival <= next.at) {
-      const leaveAt = now + Math.floor((next.at - arrival) / 1000) * 1000;
+    const nextRestock = predictRestock(history, now);
+    if (nextRestock && arrival <= nextRestock.at) {
+      const leaveAt = now + Math.floor((nextRestock.at - arrival) / 1000) * 1000;
       return { ...advice, text: `Travel at ${formatHourAndDate(leaveAt)}`, leaveAt, arrivalAt: leaveAt + oneWayMs };
     }
     return history.average < 1 ? { ...advice, text: "" } : advice;
   }
-  const rate = getDepletionRate(history);
-  if (rate === 0) return advice;
-  const soldOutAt = now + Math.round(quantity / rate) * 1000;
+  const depletionRate = getDepletionRate(history);
+  if (depletionRate === 0) return advice;
+  const soldOutAt = now + Math.round(quantity / depletionRate) * 1000;
   if (soldOutAt - now > dayMs) return { ...advice, detail: "Depletes in more than a day" };
   if (arrival > soldOutAt) return { ...advice, text: `Caution, depletes at ${formatHour(soldOutAt)}`, isCaution: true };
   return { ...advice, detail: `Depletes at ${formatHour(soldOutAt)}` };
@@ -103,25 +103,25 @@ const hourMs = 3_600_000;
 export function checkBars(userStatus: BarsStatusCooldownsModel, returnAt: number, now: number): BarCheck[] {
   const { energy, nerve, cooldowns } = userStatus;
   const reportedAt = userStatus.serverTime === null ? now : userStatus.serverTime * 1000;
-  const rows: [seconds: number | null | undefined, over: string, name: string, later: string][] = [
+  const checks: [seconds: number | null | undefined, over: string, name: string, later: string][] = [
     [energy?.fulltime, "Energy is full", "Energy", "Energy will be full"],
     [nerve?.fulltime, "Nerve is full", "Nerve", "Nerve will be full"],
     [cooldowns.drug, "No drug cooldown", "Drug cooldown", "Drug cooldown will be over"],
     [cooldowns.medical, "No medical cooldown", "Medical cooldown", "Medical cooldown will be over"],
     [cooldowns.booster, "No booster cooldown", "Booster cooldown", "Booster cooldown will be over"],
   ];
-  return rows.flatMap(([seconds, over, name, later]): BarCheck[] => {
+  return checks.flatMap(([seconds, doneText, name, laterText]): BarCheck[] => {
     if (seconds === null || seconds === undefined) return [];
     const at = reportedAt + seconds * 1000;
     if (at >= returnAt) return [{ text: `- ${name} OK`, isWasted: false }];
-    if (seconds === 0 || at < now) return [{ text: `- ${over}`, isWasted: true }];
-    const span = returnAt - at < 25 * hourMs ? formatTimeLeft(returnAt - at) : "more than a day";
-    return [{ text: `- ${later} ${span} before your return`, isWasted: true }];
+    if (seconds === 0 || at < now) return [{ text: `- ${doneText}`, isWasted: true }];
+    const timeText = returnAt - at < 25 * hourMs ? formatTimeLeft(returnAt - at) : "more than a day";
+    return [{ text: `- ${laterText} ${timeText} before your return`, isWasted: true }];
   });
 }
 
 export const checkBarsForImmediateDeparture = (
-  own: BarsStatusCooldownsModel,
+  userStatus: BarsStatusCooldownsModel,
   journey: Journey,
   now: number,
-): BarCheck[] => checkBars(own, getReturnAt(journey), now);
+): BarCheck[] => checkBars(userStatus, getReturnAt(journey), now);

@@ -48,7 +48,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
   const { key, name, countryFullName, quantity, lastUpdated } = stock;
   const { flight } = state;
   const { source } = state.data!;
-  const cash = getLoadCost(state, stock);
+  const loadCost = getLoadCost(state, stock);
   const title = `${name}, ${countryFullName}`;
   const actions = [
     { path: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => choices.hideStock(stock) },
@@ -58,8 +58,8 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
     [...formatTravelTimes(stock, flight, now), ...formatDataAge(now - lastUpdated * 1000)].join("|"),
   );
   const [there, back, at, tone, age = "", ageTone] = times.split("|");
-  const leave = (shortTap: boolean) => {
-    if (cash) showLoadCostToast(cash);
+  const openTravelAgency = (shortTap: boolean) => {
+    if (loadCost) showLoadCostToast(loadCost);
     onFlagTap(shortTap);
   };
   return (
@@ -71,7 +71,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
         className={hasRestockAlert(stock) ? "fs-card fs-watched" : "fs-card"}
         head={
           <>
-            <FlagButton stock={stock} onTap={leave} />
+            <FlagButton stock={stock} onTap={openTravelAgency} />
             <div className="fs-facts">
               <div className="fs-row">
                 <Icon path={getItemIcon(stock.itemType)} className="k-quiet" />
@@ -106,7 +106,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
                 </button>
               </div>
               <div className="fs-row fs-money">
-                {cash && <CashButton state={state} cash={cash} />}
+                {loadCost && <CashButton state={state} cash={loadCost} />}
                 <PriceAndProfit state={state} stock={stock} />
                 <CardMenu name={title} actions={actions} />
               </div>
@@ -127,8 +127,8 @@ function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now:
   const tone = position === "here" ? "k-green" : position === "elsewhere" || isFlying ? "k-orange" : "";
   // For a player in the country, the return is a flight home; "back" means a new trip to the country in the card's
   // details.
-  const word = position === "here" ? "home" : "back";
-  return [position === "here" && !isFlying ? "LANDED" : formatHour(arrival), word, formatHour(back), tone];
+  const returnLabel = position === "here" ? "home" : "back";
+  return [position === "here" && !isFlying ? "LANDED" : formatHour(arrival), returnLabel, formatHour(back), tone];
 }
 const showTravelTimesToast = (stock: PricedStock, flight: Flight) =>
   showToast({
@@ -163,14 +163,14 @@ interface FlagProps {
 }
 
 function FlagButton({ stock: { country, countryFullName }, onTap }: FlagProps) {
-  const hold = useLongPress(() => onTap(false));
+  const longPressHandlers = useLongPress(() => onTap(false));
   return (
     <button
       type="button"
       className="k-tap fs-flag"
       aria-label={`Travel agency: ${countryFullName}`}
       onClick={() => onTap(true)}
-      {...hold}
+      {...longPressHandlers}
     >
       <Flag country={countryFullName} width={36} />
       <small>{getShortName(country)}</small>
@@ -202,33 +202,35 @@ function getLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: Pri
   };
 }
 function showLoadCostToast({ total, missing, loadText }: LoadCost) {
-  const need = `${formatDollars(total)} necessary to buy ${loadText}`;
-  const text = missing ? `You DO NOT HAVE the ${need}. Add another ${formatDollars(missing)}` : `You HAVE the ${need}`;
+  const neededText = `${formatDollars(total)} necessary to buy ${loadText}`;
+  const text = missing
+    ? `You DO NOT HAVE the ${neededText}. Add another ${formatDollars(missing)}`
+    : `You HAVE the ${neededText}`;
   showToast({ text, color: missing ? toastColors.red : toastColors.green, seconds: 4 });
 }
 
-function CashButton({ state, cash }: { state: ForeignStockPageState; cash: LoadCost }) {
-  const { cashOnHand, total, missing, stock, loadText } = cash;
+function CashButton({ state, cash: loadCost }: { state: ForeignStockPageState; cash: LoadCost }) {
+  const { cashOnHand, total, missing, stock, loadText } = loadCost;
   if (!missing) {
     const text = `You have the ${formatDollars(total)} necessary to buy ${loadText}`;
-    const tell = () => showToast({ text, color: toastColors.green, seconds: 4 });
-    return <IconButton path={mdiCashCheck} label={text} className="k-green fs-cash" onTap={tell} />;
+    const showInfo = () => showToast({ text, color: toastColors.green, seconds: 4 });
+    return <IconButton path={mdiCashCheck} label={text} className="k-green fs-cash" onTap={showInfo} />;
   }
   const fetchMoney = async () => {
     if (await the("Navigation").openDialog("TravelMoneyDialog", { missing, total }))
       state.refreshMoneyAfterVaultVisit();
   };
-  const tell = () => {
+  const showInfo = () => {
     const affordable = Math.floor(cashOnHand / stock.cost);
-    const can = affordable === 0 ? "cannot buy a single" : `can only buy ${formatInteger(affordable)}`;
-    const text = `You ${can} ${stock.name} with the money you have.
+    const affordableText = affordable === 0 ? "cannot buy a single" : `can only buy ${formatInteger(affordable)}`;
+    const text = `You ${affordableText} ${stock.name} with the money you have.
 
 You need ${formatDollars(missing)} more (a total of ${formatDollars(total)}) to buy ${formatInteger(state.capacity)}.`;
     const action = { text: "Open Vault", run: () => unawaited(fetchMoney, "vault") };
     showToast({ text, color: toastColors.orange, seconds: 6, action, subject: "money for a journey" });
   };
   const label = `You need ${formatDollars(missing)} more to buy ${loadText}`;
-  return <IconButton path={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={tell} />;
+  return <IconButton path={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={showInfo} />;
 }
 
 const formatSignedAmount = (value: number) =>

@@ -21,17 +21,17 @@ const formatAxisTime = (at: number) => formatHour(at * 1000).replace(/ \w+$/, ""
  */
 function TimeAxisLabels({ from, to }: { from: number; to: number }) {
   const { left, top, width, height } = useDrawingArea();
-  const parts = from === to ? [0] : width < 280 ? [0, 0.5, 1] : [0, 0.25, 0.5, 0.75, 1];
-  return parts.map((part) => (
+  const positions = from === to ? [0] : width < 280 ? [0, 0.5, 1] : [0, 0.25, 0.5, 0.75, 1];
+  return positions.map((position) => (
     <text
-      key={part}
-      x={left + width * part}
+      key={position}
+      x={left + width * position}
       y={top + height + 18}
-      textAnchor={part === 0 ? "start" : part === 1 ? "end" : "middle"}
+      textAnchor={position === 0 ? "start" : position === 1 ? "end" : "middle"}
       fontSize={11}
       fill="currentColor"
     >
-      {formatAxisTime(from + (to - from) * part)}
+      {formatAxisTime(from + (to - from) * position)}
     </text>
   ));
 }
@@ -41,7 +41,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
   const { samples, isCut } = getRecentSamples(all);
   if (samples.length === 0) return null;
   const maxQuantity = Math.max(1, ...samples.map(({ quantity }) => quantity));
-  const isSoldOut = (place: number) => samples[place]?.quantity === 0;
+  const isSoldOut = (index: number) => samples[index]?.quantity === 0;
   return (
     <figure className="fs-chart">
       <figcaption>{getCaption(samples, isCut)}</figcaption>
@@ -63,7 +63,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
           },
           {
             id: "gone",
-            data: samples.map((_, place) => (isSoldOut(place) ? 0 : null)),
+            data: samples.map((_, index) => (isSoldOut(index) ? 0 : null)),
             color: "var(--red)",
             showMark: false,
             curve: "linear",

@@ -44,18 +44,18 @@ test("warns that restock alerts are switched off only while an alert is set", as
     cleanup();
     await app.end();
   });
-  const told: string[] = recordToasts(
+  const toastTexts: string[] = recordToasts(
     ({ text }) => text,
-    () => void told.pop(),
+    () => void toastTexts.pop(),
   );
   const user = observable({ foreignRestockNotification: false, restockActiveAlerts: {} as Record<string, number> });
-  const stored: ((isDone: boolean) => void)[] = [];
+  const pendingSaves: ((isDone: boolean) => void)[] = [];
   const updateActiveRestockAlerts = action((entries: Record<string, number | null>) => {
     for (const [name, since] of Object.entries(entries)) {
       if (since === null) delete user.restockActiveAlerts[name];
       else user.restockActiveAlerts[name] = since;
     }
-    return new Promise<boolean>((done) => stored.push(done));
+    return new Promise<boolean>((done) => pendingSaves.push(done));
   });
   standIn("FirestoreHelper", { user, updateActiveRestockAlerts });
   vi.spyOn(ForeignStockPageState.prototype, "getHistory").mockReturnValue(readStockHistory({}));
@@ -63,15 +63,15 @@ test("warns that restock alerts are switched off only while an alert is set", as
 
   const tapAll = async (times: number) => {
     for (let tap = 0; tap < times; tap++) fireEvent.click(screen.getByRole("switch"));
-    for (const tell of stored.splice(0)) tell(true);
+    for (const tell of pendingSaves.splice(0)) tell(true);
     await new Promise((done) => setTimeout(done));
   };
   await tapAll(2);
-  expect(told).toEqual([]);
+  expect(toastTexts).toEqual([]);
   await tapAll(1);
-  expect(told).toHaveLength(1);
+  expect(toastTexts).toHaveLength(1);
   runInAction(() => {
     user.foreignRestockNotification = true;
   });
-  expect(told).toEqual([]);
+  expect(toastTexts).toEqual([]);
 });

@@ -41,30 +41,30 @@ interface Props {
 
 /** Travel advice, expected restock and sales history of a stock, shown in its open card. */
 export const StockDetails = observer(({ state, stock }: Props) => {
-  const past = state.getHistory(stock.key);
-  if (!past) return <Skeleton rows={4} />;
-  if (past === "none") {
+  const history = state.getHistory(stock.key);
+  if (!history) return <Skeleton rows={4} />;
+  if (history === "none") {
     return (
       <p className="k-orange">
         There's no further information for this item yet! Either it is very rare, or too few players have told of it.
       </p>
     );
   }
-  if (past === "failed") {
+  if (history === "failed") {
     return <CardErrorMessage text="There is an issue contacting the server, please try again later" />;
   }
   return (
     <>
-      <TravelPlan state={state} stock={stock} past={past} />
-      <StockChart samples={past.samples} />
-      <DetailLine name="Depletion rate">{formatDepletionRate(past)}</DetailLine>
+      <TravelPlan state={state} stock={stock} past={history} />
+      <StockChart samples={history.samples} />
+      <DetailLine name="Depletion rate">{formatDepletionRate(history)}</DetailLine>
       <RestockAlert stock={stock} />
     </>
   );
 });
 
-function formatDepletionRate(past: StockHistory): string {
-  const rate = Math.floor(getDepletionRate(past) * 3600);
+function formatDepletionRate(history: StockHistory): string {
+  const rate = Math.floor(getDepletionRate(history) * 3600);
   return rate > 0 ? `${formatInteger(rate)}/hour` : "unknown";
 }
 
@@ -84,21 +84,21 @@ const reliabilityLevels = [
 
 const weekMs = 7 * 86_400_000;
 
-function formatNextRestock(past: StockHistory, now: number): string {
-  const next = predictRestock(past, now);
+function formatNextRestock(history: StockHistory, now: number): string {
+  const next = predictRestock(history, now);
   if (!next || next.at - now > weekMs) return "unknown";
   return next.isOverdue ? "anytime soon" : formatHourAndRelativeDay(next.at);
 }
 
-const TravelPlan = observer(({ state, stock, past }: Props & { past: StockHistory }) => {
+const TravelPlan = observer(({ state, stock, past: history }: Props & { past: StockHistory }) => {
   // The texts show minutes, so updating every ten seconds is enough.
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
   const { userStatus, flight } = state;
-  const { average, reliability } = past;
-  const [, reliable, tone] = reliabilityLevels.find(([from]) => reliability >= from)!;
+  const { average, reliability } = history;
+  const [, reliabilityLabel, tone] = reliabilityLevels.find(([minReliability]) => reliability >= minReliability)!;
   const journey = flight && getJourney(stock.country, flight, now);
-  const advice = journey && getTravelAdvice(stock.quantity, journey, past, now);
+  const advice = journey && getTravelAdvice(stock.quantity, journey, history, now);
   const isHome = journey?.position === "home" && !journey.isFlying;
   return (
     <>
@@ -117,13 +117,13 @@ const TravelPlan = observer(({ state, stock, past }: Props & { past: StockHistor
       )}
       {stock.quantity === 0 && (
         <DetailLine name="Next restock might happen at" tone={average > 0 ? tone : ""}>
-          {formatNextRestock(past, now)}
+          {formatNextRestock(history, now)}
         </DetailLine>
       )}
       <DetailLine name="Average restock time">{average < 1 ? "unknown" : formatTimeLeft(average * 1000)}</DetailLine>
       {average > 0 && (
         <DetailLine name="Reliability" tone={tone}>
-          {reliable}
+          {reliabilityLabel}
         </DetailLine>
       )}
       {userStatus && journey && the("SettingsProvider").showBarsCooldownAnalysis && (
@@ -177,7 +177,7 @@ const DepartureReminderButton = observer(({ stock, leaveAt }: { stock: PricedSto
   const { country, id: itemId, name: itemName } = stock;
   const isSet = the("DepartureReminders").reminders.isSet(getDepartureReminderId({ country, itemId }));
   if (leaveAt === null && !isSet) return null;
-  const plan = () => {
+  const openReminderDialog = () => {
     const departureTime = leaveAt ?? clock.now();
     return the("Navigation").openDialog("DelayedTravelDialog", { departureTime, country, itemId, itemName });
   };
@@ -187,7 +187,7 @@ const DepartureReminderButton = observer(({ stock, leaveAt }: { stock: PricedSto
       isSet={isSet}
       label={`Remind me to leave for ${itemName}`}
       caption="Remind me"
-      onTap={() => unawaited(plan, "delayed departure")}
+      onTap={() => unawaited(openReminderDialog, "delayed departure")}
     />
   );
 });
@@ -205,12 +205,12 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
       showAlertSetToast("notification", toast, async () => hasRestockAlert(stock));
       return;
     }
-    const restocks = {
+    const restockSwitch = {
       name: "Foreign stocks",
       isOn: () => alerts.user?.foreignRestockNotification === true,
       change: alerts.subscribeToForeignRestockNotification,
     };
-    warnIfMainSwitchOff(restocks, {
+    warnIfMainSwitchOff(restockSwitch, {
       text: "Your restocks notifications are OFF, remember to activate them in the Alerts section!",
       subject: "restock alerts",
     });

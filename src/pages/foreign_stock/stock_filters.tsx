@@ -29,7 +29,7 @@ const countryNames = new Map(countries.map(([country, , name]) => [country, name
 /** Toggles that choose which countries and kinds of items the stock list shows. */
 export const StockFilters = observer(() => {
   const choices = the("ForeignStockChoices");
-  const { isAlphabetical, hiddenCountries: countriesOff, hiddenKinds: kindsOff } = choices;
+  const { isAlphabetical, hiddenCountries, hiddenKinds } = choices;
   const toggleCountryOrder = () => {
     choices.toggleCountryOrder();
     const text = isAlphabetical ? "Showing countries by flight time" : "Showing countries alphabetically";
@@ -48,14 +48,14 @@ export const StockFilters = observer(() => {
         {choices.countries.map((country) => (
           <FilterToggle
             key={country}
-            isOn={!countriesOff.includes(country)}
+            isOn={!hiddenCountries.includes(country)}
             onChange={(isShown) => choices.showCountry(country, isShown)}
           >
             <Flag country={countryNames.get(country)!} width={26} />
             {getShortName(country)}
           </FilterToggle>
         ))}
-        <FilterToggle isOn={countriesOff.length === 0} onChange={(isShown) => choices.showCountry(null, isShown)}>
+        <FilterToggle isOn={hiddenCountries.length === 0} onChange={(isShown) => choices.showCountry(null, isShown)}>
           <Icon path={mdiSelectAll} />
           ALL
         </FilterToggle>
@@ -65,7 +65,7 @@ export const StockFilters = observer(() => {
         {stockKinds.map((kind) => (
           <FilterToggle
             key={kind}
-            isOn={!kindsOff.includes(kind)}
+            isOn={!hiddenKinds.includes(kind)}
             onChange={(isShown) => choices.showKind(kind, isShown)}
           >
             <Icon path={kindIcons[kind]} />

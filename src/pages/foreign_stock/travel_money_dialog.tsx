@@ -24,7 +24,7 @@ interface Props {
 /** Links to the player's vaults and copies the amount of money that a trip needs. */
 export default function TravelMoneyDialog({ missing, total }: Props) {
   const { close } = useOpenPage<"TravelMoneyDialog">();
-  const open = (link: TappedLink) => {
+  const openVault = (link: TappedLink) => {
     close(true);
     openTappedLink(link);
   };
@@ -37,7 +37,7 @@ export default function TravelMoneyDialog({ missing, total }: Props) {
       actions={<Button onClick={() => close()}>Cancel</Button>}
     >
       {vaults.map(([icon, name, path]) => (
-        <LinkButton key={name} openLink={open} path={path} className="fs-vault">
+        <LinkButton key={name} openLink={openVault} path={path} className="fs-vault">
           <Icon path={icon} size="l" />
           {name}
         </LinkButton>

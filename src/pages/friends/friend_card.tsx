@@ -35,12 +35,12 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
   const name = friend.name ?? `[${playerId}]`;
   const { hasFaction, faction } = friend;
   const refreshResult = list.refresh.statusOf(playerId);
-  const remove = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
+  const removeAction = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
   const refresh = async () => {
     if (!(await list.update(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
-    <SwipeCard name={name} startActions={[remove]}>
+    <SwipeCard name={name} startActions={[removeAction]}>
       <PlayerCard name={name} refreshResult={refreshResult}>
         <CardRow position="first">
           <LinkButton path={`profiles.php?XID=${playerId}`} className="pc-name">
@@ -94,7 +94,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
         <CardRow position="last">
           <NoteButton playerId={playerId} name={name} />
           <span className="pc-end fr-low">
-            <CardMenu name={name} actions={[remove]} />
+            <CardMenu name={name} actions={[removeAction]} />
           </span>
         </CardRow>
       </PlayerCard>

@@ -15,7 +15,7 @@ test.each([
   [/^Imported .*, but there were 1 friends that failed to import! Probably repeated/, "red", [7, 100], wrongId, true],
   [/^Import of all 1 friends failed! Probably repeated/, "red", [100], wrongId, true],
   ["Nothing was imported, your list is as it was: no connection", "red", [100], new ApiError(), false],
-] as const)("ends an import with the message: %s", async (says, color, ids, refusal, leavesField) => {
+] as const)("ends an import with the message: %s", async (message, color, ids, refusal, clearsField) => {
   const app = await testApp();
   const getFriends = vi.spyOn(ApiCallsV1, "getFriends").mockImplementation(async (id) => {
     if (Number(id) > 99) return refusal;
@@ -35,6 +35,6 @@ test.each([
   fireEvent.change(field, { target: { value } });
   fireEvent.click(screen.getByRole("button", { name: "Import" }));
   fireEvent.click(screen.getByText("Add"));
-  expect((await screen.findByText(says)).className).toBe(`k-${color}`);
-  expect(field.value).toBe(leavesField ? "" : value);
+  expect((await screen.findByText(message)).className).toBe(`k-${color}`);
+  expect(field.value).toBe(clearsField ? "" : value);
 });

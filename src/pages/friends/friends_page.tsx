@@ -86,13 +86,13 @@ const FriendsPage = observer(() => {
 export default FriendsPage;
 
 const FriendList = observer(({ scroller }: { scroller: HTMLElement }) => {
-  const { list, filteredFriends: shown } = the("FriendsProvider");
+  const { list, filteredFriends } = the("FriendsProvider");
   if (list.players.length === 0) return <EmptyMessage icon={mdiAccountMultiple} text="Your friends list is empty." />;
-  if (shown.length === 0) {
+  if (filteredFriends.length === 0) {
     return <EmptyMessage icon={mdiMagnify} text={`None of your ${list.players.length} friends has such a name.`} />;
   }
   return (
-    <CardGrid scroller={scroller} items={shown} getId={({ playerId }) => playerId!}>
+    <CardGrid scroller={scroller} items={filteredFriends} getId={({ playerId }) => playerId!}>
       {(friend) => <FriendCard friend={friend} />}
     </CardGrid>
   );

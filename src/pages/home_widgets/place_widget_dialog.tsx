@@ -35,8 +35,8 @@ function QrCode({ text }: { text: string }) {
 /** Opens a widget on this device, or shows a QR code and a link for another device. */
 export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
   const { close } = useOpenPage();
-  const isWar = widget === "HomeWidgetRankedWar";
-  const [path, setPath] = useState<WidgetPath>(isWar ? "/widgets/war" : "/widgets");
+  const isWarWidget = widget === "HomeWidgetRankedWar";
+  const [path, setPath] = useState<WidgetPath>(isWarWidget ? "/widgets/war" : "/widgets");
   const [signInUrl, setSignInUrl] = useState<URL | null>();
   useEffect(() => {
     const loadSignInUrl = async () => setSignInUrl(new URL(await platform().device.newWayIn()));
@@ -44,25 +44,25 @@ export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
   }, []);
   const widgetUrl = signInUrl && `${signInUrl.origin}${path}${signInUrl.hash}`;
   const isReachableByPhone = signInUrl && signInUrl.hostname !== "localhost";
-  const open = () => {
+  const openWidget = () => {
     openWidgetWindow(path);
     close();
   };
   return (
     <KuvoDialog
-      title={isWar ? "Ranked war widget" : "Status widget"}
+      title={isWarWidget ? "Ranked war widget" : "Status widget"}
       onClose={() => close()}
       actions={
         <>
           <Button onClick={() => close()}>Close</Button>
-          <Button variant="contained" onClick={open}>
+          <Button variant="contained" onClick={openWidget}>
             Open here
           </Button>
         </>
       }
     >
       <div style={{ display: "grid", gap: 12, justifyItems: "center" }}>
-        {!isWar && (
+        {!isWarWidget && (
           <ToggleButtonGroup
             exclusive
             aria-label="Size"

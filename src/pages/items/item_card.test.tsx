@@ -20,7 +20,7 @@ beforeEach(async () => {
   clock.stopAt(Date.UTC(2026, 0, 5, 14, 28));
   pendingResponses = [];
   vi.spyOn(ApiCallsV2, "getMarketItemApi_v2").mockImplementation(
-    () => new Promise((tell) => pendingResponses.push(tell)),
+    () => new Promise((resolve) => pendingResponses.push(resolve)),
   );
   the("DrawerPageState").openSection("items");
 });
@@ -38,7 +38,7 @@ const createMarketResponse = (...prices: number[]) =>
       )}},"_metadata":{"links":{}}}`,
     ),
   );
-const respond = (place: number, given: MarketResponse) => act(async () => pendingResponses[place]!(given));
+const respond = (index: number, response: MarketResponse) => act(async () => pendingResponses[index]!(response));
 const toggleCard = () => act(async () => fireEvent.click(screen.getByRole("button", { name: "Details of Cup" })));
 const getDetailsText = () => document.querySelector(".k-opening-body")?.textContent ?? "";
 

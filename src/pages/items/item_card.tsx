@@ -20,11 +20,11 @@ interface Props {
 
 export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
   const { id, name } = entry;
-  const pin = isPinned
+  const pinAction = isPinned
     ? { path: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => state.unpin(id) }
     : { path: mdiPin, label: "Pin", color: "#1565C0", run: () => state.pin(id) };
   return (
-    <SwipeCard name={name} endActions={[pin]}>
+    <SwipeCard name={name} endActions={[pinAction]}>
       <ExpandableCard
         name={name}
         isOpen={state.isCardOpen(id)}
@@ -34,7 +34,7 @@ export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
           <>
             <ItemSummary entry={entry} />
             <span className="it-actions">
-              <CardMenu name={name} actions={[pin]} />
+              <CardMenu name={name} actions={[pinAction]} />
               {entry.item.tradeable && <MarketButton entry={entry} />}
             </span>
           </>

@@ -56,9 +56,9 @@ const Offers = observer(({ offers: { offers, loadedAt, error } }: { offers: Item
       )}
       {hasSome && (
         <ul className="it-offers">
-          {offers.slice(0, maxShownOffers).map(({ amount, price }, place) => (
+          {offers.slice(0, maxShownOffers).map(({ amount, price }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: several may be alike
-            <li key={place}>
+            <li key={index}>
               {formatInteger(amount)}x @ <b>{formatDollars(price)}</b>
             </li>
           ))}

@@ -107,13 +107,13 @@ const ItemSearchField = observer(({ state: { search, searchFor } }: Props) => (
 
 const NoItemsMessage = observer(
   ({ state: { search, pinnedEntries, hiddenCategories, categories, setAllCategoriesShown } }: Props) => {
-    const word = search.trim();
+    const searchTerm = search.trim();
     if (hiddenCategories.length === 0) {
-      const none = pinnedEntries.length > 0 ? "No other item" : "No item";
-      return <EmptyMessage icon={mdiMagnify} text={`${none} has "${word}" in its name or id.`} />;
+      const noItemText = pinnedEntries.length > 0 ? "No other item" : "No item";
+      return <EmptyMessage icon={mdiMagnify} text={`${noItemText} has "${searchTerm}" in its name or id.`} />;
     }
-    const text = word
-      ? `Nothing in the categories that you show has "${word}" in its name or id.`
+    const text = searchTerm
+      ? `Nothing in the categories that you show has "${searchTerm}" in its name or id.`
       : hiddenCategories.length < categories.size
         ? "There is nothing else in the categories that you show."
         : "You have hidden all categories.";

@@ -125,8 +125,8 @@ export class ItemsState {
   get filteredEntries(): readonly ItemEntry[] {
     // Phone keyboards add a space after a completed word.
     const text = this.search.trim().toLowerCase();
-    const isFound = ({ id, type, searchText: own }: ItemEntry) =>
-      own.includes(text) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
+    const isFound = ({ id, type, searchText }: ItemEntry) =>
+      searchText.includes(text) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
     return this._sorted.filter(isFound);
   }
 

@@ -27,4 +27,4 @@ const rarities: readonly [from: number, rarity: Rarity][] = [
 
 /** Returns an item's rarity, or undefined if none are in circulation. */
 export const getRarity = (circulation: number): Rarity | undefined =>
-  rarities.find(([from]) => circulation >= from)?.[1];
+  rarities.find(([minCirculation]) => circulation >= minCirculation)?.[1];

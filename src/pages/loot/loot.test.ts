@@ -49,8 +49,8 @@ beforeEach(async () => {
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id): Promise<TargetModel | ApiError> => {
     const until = hospitalUntil[id];
     if (until === undefined) return new ApiError({ errorId: 17 });
-    const told = { name: `Boss ${id}`, status: { state: until ? "Hospital" : "Okay", until } };
-    return targetModelFromJson(JSON.stringify(told));
+    const profile = { name: `Boss ${id}`, status: { state: until ? "Hospital" : "Okay", until } };
+    return targetModelFromJson(JSON.stringify(profile));
   });
   vi.spyOn(app.http, "request").mockImplementation(async () => {
     if (!scheduleResponse) throw new Error("nobody there");
@@ -119,32 +119,32 @@ test("sorts bosses by the schedule, and refreshes it at most once a minute while
   await state.load();
   expect(state.activeSchedule?.npcs.map(({ id }) => id)).toEqual(["15", "4"]);
   expect(state.bosses.map(({ id }) => id)).toEqual(["15", "4", "19"]);
-  const ask = vi.mocked(app.http.request);
-  const asked = async (seconds: number) => {
-    ask.mockClear();
+  const requestSpy = vi.mocked(app.http.request);
+  const countRequests = async (seconds: number) => {
+    requestSpy.mockClear();
     clock.step(seconds * 1000);
     await state.refreshScheduleIfDue();
     await state.refreshScheduleIfDue();
-    return ask.mock.calls.length;
+    return requestSpy.mock.calls.length;
   };
-  expect(await asked(29 * minute)).toBe(0);
+  expect(await countRequests(29 * minute)).toBe(0);
   scheduleResponse = createSchedule(0, true);
-  expect(await asked(minute)).toBe(1);
+  expect(await countRequests(minute)).toBe(1);
   expect(state.activeSchedule?.isOngoing).toBe(true);
-  expect(await asked(minute - 1)).toBe(0);
+  expect(await countRequests(minute - 1)).toBe(0);
 
   // The attack is over, and its targets are in hospital.
   scheduleResponse = createSchedule(0, false, "tea");
   hospitalUntil[4] = now + 9_000;
-  expect(await asked(1)).toBe(1);
+  expect(await countRequests(1)).toBe(1);
   expect(state.activeSchedule).toMatchObject({ isOngoing: false, reason: "tea" });
   expect(getReleaseOffsets()).toMatchObject({ 4: 9_000 });
 
   scheduleStatusCode = 502;
-  await asked(minute);
+  await countRequests(minute);
   expect(state.activeSchedule?.reason).toBe("tea");
   scheduleResponse = null;
-  await asked(minute);
+  await countRequests(minute);
   expect(state.activeSchedule).toBeNull();
 });
 

@@ -75,14 +75,14 @@ const LootActions = observer(({ state }: Props) => {
   const settings = the("SettingsProvider");
   const [isFiltering, setIsFiltering] = useState(false);
   const showsCountdowns = settings.lootTimerType === "timer";
-  const hidesSome = state.shownBosses.length < state.bosses.length;
+  const hidesBosses = state.shownBosses.length < state.bosses.length;
   return (
     <>
       <IconButton
         path={mdiFilterVariant}
         label="Filter out NPCs"
         caption="Filter"
-        color={hidesSome ? "var(--mui-fill-caution)" : undefined}
+        color={hidesBosses ? "var(--mui-fill-caution)" : undefined}
         onTap={() => setIsFiltering(true)}
       />
       <IconButton
@@ -109,14 +109,14 @@ const LootActions = observer(({ state }: Props) => {
 
 const BossList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
   const { activeSchedule, bosses, shownBosses, reminders } = state;
-  const isPrevious = useClockValue(
+  const isPreviousOrder = useClockValue(
     (now) => activeSchedule !== null && activeSchedule.next === 0 && !isAttackOngoing(activeSchedule, now),
   );
   return (
     <>
       {shownBosses.length < bosses.length && <p className="lt-note k-orange">Some NPCs are filtered out</p>}
       {activeSchedule && (
-        <p className="lt-note k-quiet">NPCs sorted by {isPrevious && "previous "}Loot Rangers' attack order</p>
+        <p className="lt-note k-quiet">NPCs sorted by {isPreviousOrder && "previous "}Loot Rangers' attack order</p>
       )}
       <CardGrid scroller={scroller} items={shownBosses} getId={({ id }) => id}>
         {(boss) => <NpcCard boss={boss} reminders={reminders} />}

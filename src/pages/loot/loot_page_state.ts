@@ -85,8 +85,8 @@ export class LootPageState {
   /** All bosses. Those in the schedule come first, in attack order. */
   get bosses(): readonly LootModel[] {
     const order = this.activeSchedule?.npcs.map(({ id }) => id) ?? [];
-    const placeOf = ({ id }: LootModel) => (order.includes(id) ? order.indexOf(id) : order.length);
-    return (this._bosses ?? []).toSorted((one, other) => placeOf(one) - placeOf(other));
+    const getOrderIndex = ({ id }: LootModel) => (order.includes(id) ? order.indexOf(id) : order.length);
+    return (this._bosses ?? []).toSorted((one, other) => getOrderIndex(one) - getOrderIndex(other));
   }
   get shownBosses(): readonly LootModel[] {
     return this.bosses.filter(({ id }) => !the("SettingsProvider").lootFiltered.includes(id));
@@ -111,14 +111,14 @@ export class LootPageState {
    * is visible.
    */
   async refreshScheduleIfDue() {
-    const before = this.schedule;
-    const isAhead = before !== null && before.next > clock.now();
-    if (!this._isScheduleActive || isAhead || clock.since(this._scheduleRequestedAt) < scheduleRefreshIntervalMs)
+    const previousSchedule = this.schedule;
+    const isAttackAhead = previousSchedule !== null && previousSchedule.next > clock.now();
+    if (!this._isScheduleActive || isAttackAhead || clock.since(this._scheduleRequestedAt) < scheduleRefreshIntervalMs)
       return;
     await this._loadSchedule();
-    const wasUnderWay = before !== null && isAttackOngoing(before, clock.now());
+    const wasAttackOngoing = previousSchedule !== null && isAttackOngoing(previousSchedule, clock.now());
     // Bosses defeated in the attack are in hospital now, so their times have changed.
-    if (wasUnderWay && this.schedule && !isAttackOngoing(this.schedule, clock.now())) await this._loadBosses();
+    if (wasAttackOngoing && this.schedule && !isAttackOngoing(this.schedule, clock.now())) await this._loadBosses();
     await this.reminders.syncWithEvents();
   }
 
@@ -145,9 +145,9 @@ export class LootPageState {
       const bosses: LootModel[] = [];
       let failure: ApiError | null = null;
       for (const id of npcs) {
-        const released = releases.get(id);
-        if (released === undefined) continue;
-        const answer = await this._fetchBoss(id, released);
+        const releasedAt = releases.get(id);
+        if (releasedAt === undefined) continue;
+        const answer = await this._fetchBoss(id, releasedAt);
         if (answer instanceof ApiError) failure = answer;
         const boss = answer instanceof ApiError ? this.getBoss(id) : answer;
         if (boss) bosses.push(boss);
@@ -165,14 +165,14 @@ export class LootPageState {
     }
   }
 
-  private async _fetchBoss(id: string, released: number): Promise<LootModel | ApiError> {
+  private async _fetchBoss(id: string, releasedAt: number): Promise<LootModel | ApiError> {
     const target = await ApiCallsV1.getTarget(id);
     if (target instanceof ApiError) return target;
     const { state, until } = target.status ?? {};
     return {
       id,
       name: target.name ?? "",
-      hospout: released < (until ?? 0) - maxReleaseDifferenceSeconds ? until! : released,
+      hospout: releasedAt < (until ?? 0) - maxReleaseDifferenceSeconds ? until! : releasedAt,
       status: state === "Hospital" ? "hospitalized" : "loot",
     };
   }

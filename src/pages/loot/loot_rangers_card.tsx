@@ -17,11 +17,11 @@ import { EventTime, formatEventTime } from "./loot_time.tsx";
 
 const minuteMs = 60_000;
 
-function startRangersAttack(plan: LootSchedule) {
-  const note = isAttackOngoing(plan, clock.now())
+function startRangersAttack(schedule: LootSchedule) {
+  const note = isAttackOngoing(schedule, clock.now())
     ? "The attack is under way!"
-    : `Attacks due to commence ${formatEventTime(plan.next)}!`;
-  const [ids, names] = [plan.npcs.map(({ id }) => id), plan.npcs.map(({ name }) => name)];
+    : `Attacks due to commence ${formatEventTime(schedule.next)}!`;
+  const [ids, names] = [schedule.npcs.map(({ id }) => id), schedule.npcs.map(({ name }) => name)];
   unawaited(startJointAttack({ ids, names, note }), "loot attack");
 }
 

@@ -7,11 +7,11 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 export default function LootRangersExplanationDialog() {
   const { close } = useOpenPage();
   const { clientDevice, config } = platform();
-  const invitation = config.services.loot_rangers_chat;
-  const join = "join the Loot Rangers";
-  const follow = () => {
+  const invitationUrl = config.services.loot_rangers_chat;
+  const joinText = "join the Loot Rangers";
+  const openInvitation = () => {
     close();
-    if (invitation && clientDevice.canOpenUrl(invitation)) clientDevice.openExternally(invitation);
+    if (invitationUrl && clientDevice.canOpenUrl(invitationUrl)) clientDevice.openExternally(invitationUrl);
   };
   return (
     <KuvoDialog
@@ -30,12 +30,17 @@ export default function LootRangersExplanationDialog() {
         </p>
         <p>
           For more details,{" "}
-          {invitation ? (
-            <button type="button" className="k-tap k-blue" style={{ textDecoration: "underline" }} onClick={follow}>
-              {join}
+          {invitationUrl ? (
+            <button
+              type="button"
+              className="k-tap k-blue"
+              style={{ textDecoration: "underline" }}
+              onClick={openInvitation}
+            >
+              {joinText}
             </button>
           ) : (
-            join
+            joinText
           )}
           !
         </p>

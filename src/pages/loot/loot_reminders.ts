@@ -74,8 +74,8 @@ export function createLootReminders(lootData: LootData): Reminders {
    * Returns how long before the event a reminder comes, in seconds. A reminder that is already set keeps its lead time.
    */
   function getLeadSeconds(subject: number, kind: NotificationType): number {
-    const set = reminders.plannedReminders.find((one) => one.subject === subject && one.kind === kind);
-    return set ? (set.due - set.at) / 1000 : getLeadTime(kind)[2];
+    const plannedReminder = reminders.plannedReminders.find((one) => one.subject === subject && one.kind === kind);
+    return plannedReminder ? (plannedReminder.due - plannedReminder.at) / 1000 : getLeadTime(kind)[2];
   }
   const reminders: Reminders = new Reminders({
     purpose: "loot",
@@ -87,10 +87,10 @@ export function createLootReminders(lootData: LootData): Reminders {
     },
     getPreferredKind: () => the("SettingsProvider").lootNotificationType,
     getSecondsAhead(subject, kind) {
-      const lead = getLeadSeconds(subject, kind);
-      if (kind !== "alarm") return lead;
+      const leadSeconds = getLeadSeconds(subject, kind);
+      if (kind !== "alarm") return leadSeconds;
       // Alarms ring at full minutes, so the event's seconds are added to the lead time.
-      return Math.floor(lead / 60) * 60 + (((getEventTime(subject) ?? 0) / 1000) % 60);
+      return Math.floor(leadSeconds / 60) * 60 + (((getEventTime(subject) ?? 0) / 1000) % 60);
     },
     isExact: true,
     getAlarmId(subject) {

@@ -24,11 +24,11 @@ export const formatEventTime = (moment: number): string =>
 
 /** Shows an event's time as a countdown or clock time. Only this small component renders every second. */
 export const EventTime = observer(({ moment }: { moment: number }) => {
-  const counts = showsCountdowns();
-  const left = useClockValue((now) => (counts ? formatCountdown(moment, now) : ""));
+  const isCountdown = showsCountdowns();
+  const countdownText = useClockValue((now) => (isCountdown ? formatCountdown(moment, now) : ""));
   return (
     <>
-      {counts ? "in" : "at"} <b>{counts ? left : formatClockTime(moment)}</b>
+      {isCountdown ? "in" : "at"} <b>{isCountdown ? countdownText : formatClockTime(moment)}</b>
     </>
   );
 });

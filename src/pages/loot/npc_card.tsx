@@ -99,13 +99,13 @@ const LevelMarks = ({ level }: { level: number }) => (
 
 /** A future loot level with its time and reminder button. */
 const LevelRow = observer(({ boss, level, reminders }: Props & { level: number }) => {
-  const start = getLevelStart(boss.hospout, level);
-  const isNear = useClockValue((now) => start - now < nextLevelNearMs);
+  const startsAt = getLevelStart(boss.hospout, level);
+  const isNear = useClockValue((now) => startsAt - now < nextLevelNearMs);
   return (
     <div className={`lt-level ${isNear && level >= minGoodLevel ? "k-orange" : ""}`}>
       <span className="k-grow">Level {level}</span>{" "}
       <span>
-        <EventTime moment={start} />
+        <EventTime moment={startsAt} />
       </span>
       <ReminderButton
         reminders={reminders}

@@ -49,7 +49,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
             <hr />
             <ActiveItems state={state} />
             <hr />
-            <OfferedItems state={state} />
+            <AvailableItems state={state} />
           </>
         )}
       </div>
@@ -115,7 +115,7 @@ const ActiveItems = observer(({ state }: Props) => {
   );
 });
 
-const OfferedItems = observer(({ state }: Props) => {
+const AvailableItems = observer(({ state }: Props) => {
   const { owner, list, availableItems, search, setSearch, isLoading, loadError } = state;
   return (
     <FormSection title={owner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>

@@ -70,10 +70,10 @@ export class QuickItemsOptionsState {
   }
 
   remove(item: QuickItem) {
-    const place = this.list.active.findIndex((one) => quickItemKeyOf(one) === quickItemKeyOf(item));
+    const index = this.list.active.findIndex((one) => quickItemKeyOf(one) === quickItemKeyOf(item));
     this.list.remove(item);
     const text = `${quickItemNameOf(item)} removed`;
-    const undo = { text: "Undo", run: () => this.list.add(item, place) };
+    const undo = { text: "Undo", run: () => this.list.add(item, index) };
     showBrowserToast({ text, seconds: 6, action: undo });
   }
 

@@ -20,14 +20,14 @@ afterEach(async () => {
 });
 
 test("doesn't remove a faction from the war roster when its add button is tapped twice", async () => {
-  const told = recordToasts(({ text }) => text);
+  const toastTexts = recordToasts(({ text }) => text);
   vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(
     FactionModel.fromJson(readJsonObject('{"ID":5,"name":"Fox","members":{}}')),
   );
   const war = RankedWar.fromJson(readJsonObject('{"factions":{"5":{"name":"Fox"}},"war":{"start":1}}'));
   render(<RankedWarCard war={["1", war]} status="active" />);
   fireEvent.click(screen.getByRole("button", { name: "Add Fox to War page" }));
-  await vi.waitFor(() => expect(told).not.toEqual([]));
+  await vi.waitFor(() => expect(toastTexts).not.toEqual([]));
   await act(async () => undefined);
   const remove = await screen.findByRole<HTMLButtonElement>("button", { name: "Remove Fox from War page" });
   fireEvent.click(remove);

@@ -25,8 +25,8 @@ interface Props {
 }
 
 /** Card of a ranked war: scores, progress and links to both factions. */
-export const RankedWarCard = observer(({ war: [id, ranked], status }: Props) => {
-  const { factions, war } = ranked;
+export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) => {
+  const { factions, war } = rankedWar;
   const sides = [...(factions ?? [])].slice(0, 2);
   const isUserWar = factions?.has(String(the("UserController").factionId));
   const scores = sides.map(([, { score }]) => score ?? 0);
@@ -37,13 +37,13 @@ export const RankedWarCard = observer(({ war: [id, ranked], status }: Props) => 
         War #{id}, {status === "upcoming" ? "starts" : "started"} <WarTime at={war?.start} />
       </p>
       <div className="rw-sides">
-        {sides.map(([faction, side], place) => (
+        {sides.map(([faction, side], index) => (
           <FactionSide
             key={faction}
             id={faction}
             side={side}
-            scoreLead={scores[place]! - (scores[1 - place] ?? 0)}
-            isLeft={place === 0}
+            scoreLead={scores[index]! - (scores[1 - index] ?? 0)}
+            isLeft={index === 0}
           />
         ))}
       </div>
@@ -54,11 +54,11 @@ export const RankedWarCard = observer(({ war: [id, ranked], status }: Props) => 
           </p>
           <FillBar
             className="rw-progress"
-            fraction={getWarProgress(ranked)}
+            fraction={getWarProgress(rankedWar)}
             color="var(--mui-fill-okay)"
             label="Progress"
           >
-            {(getWarProgress(ranked) * 100).toFixed(0)}%
+            {(getWarProgress(rankedWar) * 100).toFixed(0)}%
           </FillBar>
         </>
       )}
@@ -101,20 +101,20 @@ interface SideProps {
 
 const FactionSide = observer(({ id, side, scoreLead, isLeft }: SideProps) => {
   const name = HtmlParser.fix(side.name ?? "");
-  const open = (tap: "short" | "long") => openLink(gameUrl(`factions.php?step=profile&ID=${id}`), tap);
-  const hold = useLongPress(() => open("long"));
+  const openFactionPage = (tap: "short" | "long") => openLink(gameUrl(`factions.php?step=profile&ID=${id}`), tap);
+  const longPressHandlers = useLongPress(() => openFactionPage("long"));
   const tone = scoreLead > 0 ? "k-green" : scoreLead < 0 ? "k-red" : "";
-  const button = <RosterButton id={id} name={name} />;
+  const rosterButton = <RosterButton id={id} name={name} />;
   return (
     <>
-      {isLeft && button}
-      <button type="button" className="k-tap" onClick={() => open("short")} {...hold}>
+      {isLeft && rosterButton}
+      <button type="button" className="k-tap" onClick={() => openFactionPage("short")} {...longPressHandlers}>
         <b>{name}</b>
         Score: <span className={tone}>{formatInteger(side.score ?? 0)}</span>
         <br />
         Chain: {formatInteger(side.chain ?? 0)}
       </button>
-      {!isLeft && button}
+      {!isLeft && rosterButton}
     </>
   );
 });

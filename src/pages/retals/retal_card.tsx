@@ -79,11 +79,11 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
 });
 
 function ExpiryCountdown({ at }: { at: number }) {
-  const left = useClockValue((now) => Math.max(0, at - Math.floor(now / 1000)));
+  const secondsLeft = useClockValue((now) => Math.max(0, at - Math.floor(now / 1000)));
   return (
-    <p className={`r-expiry ${left < 60 ? "k-orange" : "k-green"}`} role="timer">
+    <p className={`r-expiry ${secondsLeft < 60 ? "k-orange" : "k-green"}`} role="timer">
       <Icon path={mdiTimerSand} size="s" />
-      EXPIRES IN {twoDigits(left / 60)}:{twoDigits(left % 60)}
+      EXPIRES IN {twoDigits(secondsLeft / 60)}:{twoDigits(secondsLeft % 60)}
     </p>
   );
 }

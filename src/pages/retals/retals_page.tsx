@@ -24,8 +24,8 @@ const fetchErrorText = "There was an issue fetching targets, there might be a co
 
 async function refreshRetals() {
   const retals = the("RetalsController");
-  const isSame = createSamePlayerCheck();
-  if ((await retals.update()) || !isSame()) return;
+  const isSamePlayer = createSamePlayerCheck();
+  if ((await retals.update()) || !isSamePlayer()) return;
   const text = retals.isAccessDenied
     ? "You have no access to your faction's attacks."
     : `${fetchErrorText} Please try again in a while`;
@@ -64,14 +64,14 @@ export default RetalsPage;
 
 const NextUpdateCountdown = observer(() => {
   const retals = the("RetalsController");
-  const left = useClockValue(retals.getSecondsToNextUpdate);
+  const secondsLeft = useClockValue(retals.getSecondsToNextUpdate);
   return (
     <p className="r-next k-quiet">
       {retals.isUpdating ? (
         "Updating..."
       ) : (
         <>
-          Next update in <b>{left}</b> {left === 1 ? "second" : "seconds"}
+          Next update in <b>{secondsLeft}</b> {secondsLeft === 1 ? "second" : "seconds"}
         </>
       )}
     </p>

@@ -46,8 +46,8 @@ export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRo
     onTap: () => openSide && setOpenSide(null),
     isDisabled: isDragging,
   });
-  const resting = openSide === null ? "0px" : openSide === "start" ? "25%" : "-25%";
-  const style = { ...row.style, "--dx": shift === null ? resting : `${shift}px` } as CSSProperties;
+  const restingOffset = openSide === null ? "0px" : openSide === "start" ? "25%" : "-25%";
+  const style = { ...row.style, "--dx": shift === null ? restingOffset : `${shift}px` } as CSSProperties;
   const renderAction = (side: SwipeSide, label: string, path: string, run: (shortcut: Shortcut) => void) => (
     <button
       type="button"

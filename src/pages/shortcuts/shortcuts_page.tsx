@@ -94,11 +94,13 @@ const OpenDialog = observer(({ state }: Props) => {
   const { dialog, initialLook, save, closeDialog, wipe } = state;
   if (!dialog) return null;
   if (dialog.is !== "wipe") {
-    const own =
+    const dialogProps =
       dialog.is === "edit"
         ? ({ submitLabel: "Save", maxNameLength: 20 } as const)
         : ({ submitLabel: "Add", maxNameLength: 30 } as const);
-    return <ShortcutDialog initialLook={initialLook} {...own} urlHelp={urlTip} onDone={save} onClose={closeDialog} />;
+    return (
+      <ShortcutDialog initialLook={initialLook} {...dialogProps} urlHelp={urlTip} onDone={save} onClose={closeDialog} />
+    );
   }
   return (
     <ConfirmDialog isDestructive confirmLabel="Reset!" cancelLabel="Oh no!" onConfirm={wipe} onCancel={closeDialog}>

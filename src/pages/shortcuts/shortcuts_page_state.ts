@@ -5,9 +5,9 @@ import { kuvoIcon, shortcutIconOptions } from "../../models/shortcuts/shortcut_i
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import type { SwipeSide } from "../../widgets/common/use_card_swipe.ts";
 
-const orange = 0xffff9800;
+const defaultColor = 0xffff9800;
 
-const defaultLook: ShortcutLook = { name: "", url: "", iconUrl: kuvoIcon, color: orange, iconColor: null };
+const defaultLook: ShortcutLook = { name: "", url: "", iconUrl: kuvoIcon, color: defaultColor, iconColor: null };
 
 type ShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | { is: "wipe" };
 
@@ -66,8 +66,8 @@ export class ShortcutsPageState {
   get initialLook(): ShortcutLook {
     if (this.dialog?.is !== "edit") return defaultLook;
     const { nickname, url, iconUrl, color, iconColor } = this.dialog.shortcut;
-    const isKnown = shortcutIconOptions.some(({ path }) => path === iconUrl);
-    return { name: nickname, url, iconUrl: isKnown ? iconUrl : kuvoIcon, color, iconColor };
+    const isKnownIcon = shortcutIconOptions.some(({ path }) => path === iconUrl);
+    return { name: nickname, url, iconUrl: isKnownIcon ? iconUrl : kuvoIcon, color, iconColor };
   }
 
   save(look: ShortcutLook) {

@@ -33,11 +33,11 @@ interface Props {
 export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => {
   const { list } = the("StakeoutsController");
   const name = stakeout.name ?? `[${stakeout.id}]`;
-  const remove = { path: mdiDelete, label: "Delete", color: "#C62828", run: () => removePlayer(list, stakeout) };
+  const removeAction = { path: mdiDelete, label: "Delete", color: "#C62828", run: () => removePlayer(list, stakeout) };
   const isRecent = useClockValue(() => clock.since(stakeout.lastFetch ?? 0) < maxStatusAgeMs);
   const enabled = getEnabledKinds(stakeout);
   return (
-    <SwipeCard name={name} startActions={[remove]}>
+    <SwipeCard name={name} startActions={[removeAction]}>
       <ExpandableCard
         name={name}
         isOpen={isOpen}
@@ -73,7 +73,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
             </CardRow>
             <CardRow position="last">
               <NoteButton playerId={Number(stakeout.id)} name={name} />
-              <CardMenu name={name} actions={[remove]} />
+              <CardMenu name={name} actions={[removeAction]} />
             </CardRow>
           </div>
         }

@@ -24,10 +24,10 @@ export class PriceField {
    */
   private _priceBeforeUnitChange: number | null = null;
 
-  constructor(side: "gain" | "loss", price: number, alert: number | null) {
+  constructor(side: "gain" | "loss", price: number, alertPrice: number | null) {
     this.side = side;
     this._currentPrice = price;
-    this.text = alert === null ? "" : formatWithoutZeros(alert);
+    this.text = alertPrice === null ? "" : formatWithoutZeros(alertPrice);
     makeAutoObservable<this, "_currentPrice">(this, { side: false, _currentPrice: false }, { autoBind: true });
   }
 

@@ -21,10 +21,10 @@ export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
   const alerts = the("FirestoreHelper");
   const entry = formatAlertEntry(acronym, prices);
   const subject = "alerts";
-  const isSame = createSamePlayerCheck();
+  const isSamePlayer = createSamePlayerCheck();
   const isSaved = await alerts.addStockMarketShare(acronym, entry);
   // Another player has signed in meanwhile, and the message would confuse them.
-  if (!isSame()) return;
+  if (!isSamePlayer()) return;
   if (!isSaved) {
     const text = `There was an error saving ${acronym}, please try again later!`;
     showToast({ text, color: toastColors.red, seconds: 3, subject });

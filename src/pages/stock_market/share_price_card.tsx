@@ -16,7 +16,7 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
   const { alertGain, alertLoss, owned } = stock;
   const acronym = stock.acronym ?? "";
   const name = HtmlParser.fix(stock.name ?? "");
-  const edit = () => the("Navigation").openDialog("SharePriceDialog", { stock });
+  const openAlertDialog = () => the("Navigation").openDialog("SharePriceDialog", { stock });
   return (
     <ExpandableCard
       name={name}
@@ -45,7 +45,7 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
           aria-label={`Edit the alerts of ${name}`}
           disabled={the("FirestoreHelper").loadError === "off"}
           startIcon={<Icon path={mdiPencilOutline} />}
-          onClick={() => unawaited(edit, "stock alert")}
+          onClick={() => unawaited(openAlertDialog, "stock alert")}
         >
           Edit
         </Button>
@@ -55,10 +55,10 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
 });
 
 function GainLabel({ stock: { gain, percentageGain } }: { stock: StockMarketStock }) {
-  const whole = Math.trunc(gain ?? 0);
+  const wholeGain = Math.trunc(gain ?? 0);
   return (
-    <span className={whole < 0 ? "k-red" : "k-green"}>
-      [${formatProfit(Math.abs(whole))}, {(percentageGain ?? 0).toFixed(2)}%]
+    <span className={wholeGain < 0 ? "k-red" : "k-green"}>
+      [${formatProfit(Math.abs(wholeGain))}, {(percentageGain ?? 0).toFixed(2)}%]
     </span>
   );
 }

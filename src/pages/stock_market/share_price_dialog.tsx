@@ -24,7 +24,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   const [loss] = useState(() => new PriceField("loss", price, stock.alertLoss));
   const save = () => {
     // Checks both fields before stopping, so that each shows its own error.
-    if (![gain.validate(), loss.validate()].every((isRight) => isRight)) return;
+    if (![gain.validate(), loss.validate()].every((isValid) => isValid)) return;
     if (gain.alertPrice !== null || loss.alertPrice !== null) requestNotificationPermission();
     close();
     unawaited(saveShareAlerts(acronym ?? "", { gain: gain.alertPrice, loss: loss.alertPrice }), "stock alert");

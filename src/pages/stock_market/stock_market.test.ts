@@ -32,17 +32,17 @@ test.each([
   ["gain", false, "", "", "+5.00%", null, ""],
 ] as const)(
   "a %s alert (percent: %s) typed as %j becomes %s, or %s in the other unit",
-  (side, isPercent, typed, text, otherWay, alert, fault) => {
+  (side, isPercent, typed, text, textInOtherUnit, alert, error) => {
     const field = new PriceField(side, 200, null);
     if (isPercent) field.toggleUnit();
     field.setText(typed);
     expect([field.text, field.textInOtherUnit, field.alertPrice, field.validate()]).toEqual([
       text,
-      otherWay,
+      textInOtherUnit,
       alert,
-      fault === "",
+      error === "",
     ]);
-    expect(field.error).toBe(fault);
+    expect(field.error).toBe(error);
     field.toggleUnit();
     expect(field.alertPrice).toBe(alert);
   },

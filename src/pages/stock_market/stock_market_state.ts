@@ -12,9 +12,9 @@ const noHolding: Holding = { owned: 0, sharesOwned: null, gain: null, percentage
 /** Calculates the number of shares and the profit at the current price from all purchases. */
 function calculateHolding(price: number, { transactions }: Stock): Holding {
   let [shares, cost] = [0, 0];
-  for (const bought of transactions?.values() ?? []) {
-    shares += bought.shares ?? 0;
-    cost += (bought.shares ?? 0) * (bought.boughtPrice ?? 0);
+  for (const purchase of transactions?.values() ?? []) {
+    shares += purchase.shares ?? 0;
+    cost += (purchase.shares ?? 0) * (purchase.boughtPrice ?? 0);
   }
   const gain = price * shares - cost;
   return { owned: 1, sharesOwned: shares, gain, percentageGain: cost > 0 ? (gain / cost) * 100 : 0 };
@@ -52,8 +52,8 @@ export class StockMarketState {
    * overwrite them.
    */
   get isLoaded() {
-    const { user, loadError: fault } = the("FirestoreHelper");
-    return this._market !== null && (user !== null || fault === "off");
+    const { user, loadError } = the("FirestoreHelper");
+    return this._market !== null && (user !== null || loadError === "off");
   }
   /** Whether the alerts can't be loaded because the cloud doesn't answer. */
   get areAlertsUnavailable() {
@@ -79,7 +79,7 @@ export class StockMarketState {
     // Discards the shares of a player who has signed out meanwhile.
     if (playerId !== the("UserController").playerId) return;
     runInAction(() => {
-      this.loadError = [market, holdings].find((answer) => answer instanceof ApiError) ?? null;
+      this.loadError = [market, holdings].find((response) => response instanceof ApiError) ?? null;
       if (market instanceof ApiError || holdings instanceof ApiError) return;
       this._market = [...(market.stocks?.values() ?? [])];
       this._holdings = [...(holdings.stocks?.values() ?? [])];
@@ -94,9 +94,9 @@ export class StockMarketState {
 
   /** All stocks, the user's first; both groups sorted by acronym. */
   get stocks(): readonly StockMarketStock[] {
-    const held = new Map(this._holdings.map((holding) => [holding.stockId, holding]));
+    const holdingsById = new Map(this._holdings.map((holding) => [holding.stockId, holding]));
     const all = (this._market ?? []).map((stock): StockMarketStock => {
-      const holding = held.get(stock.stockId);
+      const holding = holdingsById.get(stock.stockId);
       const { gain: alertGain = null, loss: alertLoss = null } = this._alerts.get(stock.acronym ?? "") ?? {};
       return {
         ...stock,
@@ -105,8 +105,8 @@ export class StockMarketState {
         alertLoss,
       };
     });
-    const code = ({ acronym }: StockMarketStock) => acronym ?? "";
-    return all.sort((one, other) => other.owned - one.owned || (code(one) < code(other) ? -1 : 1));
+    const getAcronym = ({ acronym }: StockMarketStock) => acronym ?? "";
+    return all.sort((one, other) => other.owned - one.owned || (getAcronym(one) < getAcronym(other) ? -1 : 1));
   }
   get ownedCount() {
     return this.stocks.filter(({ owned }) => owned === 1).length;

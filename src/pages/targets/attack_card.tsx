@@ -52,9 +52,9 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
       <CardRow position="last">
         Last results:
         <span className="t-dots" role="img" aria-label={seriesResults.map((won) => (won ? "won" : "lost")).join(", ")}>
-          {seriesResults.slice(0, maxResultDots).map((won, place) => (
+          {seriesResults.slice(0, maxResultDots).map((won, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they never move
-            <i key={place} style={{ background: won ? "#4CAF50" : "#F44336" }} />
+            <i key={index} style={{ background: won ? "#4CAF50" : "#F44336" }} />
           ))}
         </span>
         <span className="pc-end">
@@ -80,9 +80,9 @@ function AttackOutcome({ attack: { attackInitiated, attackWon, targetLevel } }: 
 
 function ProfileButton({ name, id }: { name: string; id: string }) {
   const url = gameUrl(`profiles.php?XID=${id}`);
-  const hold = useLongPress(() => openLink(url, "long"));
+  const longPressHandlers = useLongPress(() => openLink(url, "long"));
   return (
-    <button type="button" className="k-tap pc-name" onClick={() => openLink(url)} {...hold}>
+    <button type="button" className="k-tap pc-name" onClick={() => openLink(url)} {...longPressHandlers}>
       <Icon path={mdiEyeOutline} label="Profile of" />
       <span className="k-cut">{name}</span>
       <span className="k-quiet k-t12 t-id">[{id}]</span>

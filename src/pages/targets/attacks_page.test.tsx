@@ -60,15 +60,15 @@ test("finishes adding a target after a page reload", async () => {
 });
 
 test("shows no message about loaded attacks after the user has removed their API key", async () => {
-  const told = recordToasts(({ text }) => text);
+  const toastTexts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: "k" });
   showAttacks();
   await add(1);
   const refresh = () => fireEvent.click(screen.getByRole("button", { name: "Refresh" }));
   refresh();
-  await vi.waitFor(() => expect(told).toEqual(["Updated with latest attacks!"]));
+  await vi.waitFor(() => expect(toastTexts).toEqual(["Updated with latest attacks!"]));
   refresh();
   act(() => the("UserController").removeUser());
   await act(() => the("AttacksProvider").load());
-  expect(told).toHaveLength(1);
+  expect(toastTexts).toHaveLength(1);
 });

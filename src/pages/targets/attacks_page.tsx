@@ -20,9 +20,9 @@ import { AttackCard } from "./attack_card.tsx";
 
 async function refreshAttacks() {
   const attacks = the("AttacksProvider");
-  const isSame = createSamePlayerCheck();
+  const isSamePlayer = createSamePlayerCheck();
   const isDone = await attacks.load();
-  if (!isSame()) return;
+  if (!isSamePlayer()) return;
   if (isDone) showToast({ text: "Updated with latest attacks!", color: toastColors.green });
   else showToast({ text: `The attacks can't be updated: ${attacks.apiErrorReason}`, color: toastColors.red });
 }

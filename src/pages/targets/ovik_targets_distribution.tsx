@@ -4,7 +4,7 @@ import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 
 /** Lists which targets exist on the Ovik site, in the app, or in both. Opened above the sync dialog. */
 export default function OvikTargetsDistribution({ rows }: { rows: readonly SyncRow[] }) {
-  const parts = [
+  const groups = [
     ["TARGETS ONLY IN OVIK", "(CAN BE IMPORTED)", rows.filter(({ local }) => !local)],
     ["COMMON TARGETS", "(ONLY NOTES UPDATED)", rows.filter(({ ovik, local }) => ovik && local)],
     ["TARGETS ONLY IN ZENDRA KUVO", "(CAN BE EXPORTED)", rows.filter(({ ovik }) => !ovik)],
@@ -12,15 +12,15 @@ export default function OvikTargetsDistribution({ rows }: { rows: readonly SyncR
   return (
     <PageDialog title="Ovik targets">
       <div className="k-form">
-        {parts.map(([title, use, listed], place) => (
+        {groups.map(([title, hint, listedRows], index) => (
           <div key={title}>
-            {place > 0 && <hr />}
+            {index > 0 && <hr />}
             <FormSection title={title}>
               <p className="k-t12 k-quiet" style={{ textAlign: "center" }}>
-                {use}
+                {hint}
               </p>
-              {listed.length === 0 && <i>none</i>}
-              {listed.map(({ id, name }) => (
+              {listedRows.length === 0 && <i>none</i>}
+              {listedRows.map(({ id, name }) => (
                 <p key={id}>
                   {name} [{id}]
                 </p>

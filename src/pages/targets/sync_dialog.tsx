@@ -47,9 +47,9 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
   const [comparison, setComparison] = useState<Comparison>();
   const [importResult, setImportResult] = useState<GameImportResult>();
   const compare = async () => {
-    const fresh = await compareWithOvik(the("TargetsProvider").targets);
+    const newComparison = await compareWithOvik(the("TargetsProvider").targets);
     // Discards the result if the user has gone back during the request.
-    setComparison((before) => before && fresh);
+    setComparison((before) => before && newComparison);
   };
   const startComparison = () => {
     setComparison("asking");
@@ -135,8 +135,8 @@ function GameTargetsSection({ onDone }: { onDone(imported: GameImportResult): vo
     };
   }, []);
   const importAll = async () => {
-    const work = the("TargetsProvider").replaceAll((targets) => mergeGameList(list!, targets));
-    onDone({ count: list!.length, problem: await work.then(() => "", errorText) });
+    const replacement = the("TargetsProvider").replaceAll((targets) => mergeGameList(list!, targets));
+    onDone({ count: list!.length, problem: await replacement.then(() => "", errorText) });
   };
   const text =
     list === undefined
@@ -202,28 +202,28 @@ interface OvikSyncProps {
 }
 
 const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncProps) => {
-  const { runningImport: importing } = the("TargetsProvider").list;
+  const { runningImport } = the("TargetsProvider").list;
   const [isSending, setIsSending] = useState(false);
   const [isLoading, run] = useRequestWithToast();
-  if (importing) {
+  if (runningImport) {
     return (
       <section className="t-sync" role="status">
-        <p>{importing.isPaused ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
-        <FillBar fraction={importing.doneCount / importing.totalCount} color="#4CAF50" size="l">
-          {importing.doneCount}/{importing.totalCount}
+        <p>{runningImport.isPaused ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
+        <FillBar fraction={runningImport.doneCount / runningImport.totalCount} color="#4CAF50" size="l">
+          {runningImport.doneCount}/{runningImport.totalCount}
         </FillBar>
-        <Button fullWidth variant="outlined" onClick={importing.stop}>
+        <Button fullWidth variant="outlined" onClick={runningImport.stop}>
           Cancel import
         </Button>
       </section>
     );
   }
-  const countOf = (where: (row: SyncRow) => unknown) => rows.filter(where).length;
-  const inBoth = countOf(({ ovik, local }) => ovik && local);
+  const countRows = (where: (row: SyncRow) => unknown) => rows.filter(where).length;
+  const inBothCount = countRows(({ ovik, local }) => ovik && local);
   const counts = [
-    [mdiCloudDownloadOutline, countOf(({ local }) => !local), "only in Ovik"],
-    [mdiLinkVariant, inBoth, "in both"],
-    [mdiCellphone, countOf(({ ovik }) => !ovik), "only in Zendra Kuvo"],
+    [mdiCloudDownloadOutline, countRows(({ local }) => !local), "only in Ovik"],
+    [mdiLinkVariant, inBothCount, "in both"],
+    [mdiCellphone, countRows(({ ovik }) => !ovik), "only in Zendra Kuvo"],
   ] as const;
   const importTargets = async () => {
     if (await run(() => importFromOvik(rows))) onDone();

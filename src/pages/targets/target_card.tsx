@@ -38,14 +38,14 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
   const { status, life, faction, hasFaction, basicicons } = target;
   const refreshResult = targets.refresh.statusOf(playerId);
 
-  const remove = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
+  const removeAction = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
   const factionName = faction?.factionName ?? null;
-  const panic = getPanicTargetActions({ id: playerId, name, level: target.level, factionName });
+  const panicActions = getPanicTargetActions({ id: playerId, name, level: target.level, factionName });
   const refresh = async () => {
     if (!(await targets.updateTarget(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
-    <SwipeCard name={name} startActions={[remove]} endActions={panic}>
+    <SwipeCard name={name} startActions={[removeAction]} endActions={panicActions}>
       <PlayerCard name={name} refreshResult={refreshResult} isPanicTarget={isPanicTarget(playerId)}>
         <CardRow position="first">
           <AttackNameButton
@@ -90,7 +90,7 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
           <span className="pc-end">
             <BountyMark bounty={basicicons?.icon13} />
             <span className="k-t11 k-brown">{positionText}</span>
-            <CardMenu name={name} actions={[remove, ...panic]} />
+            <CardMenu name={name} actions={[removeAction, ...panicActions]} />
           </span>
         </CardRow>
       </PlayerCard>

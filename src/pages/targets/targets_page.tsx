@@ -114,21 +114,25 @@ const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
   const { enabled, hospitalTimeRange } = provider.listSettings.filters;
   // Renders every minute while hospital times are filtered, since players leaving the hospital may match the filter.
   useClockValue((now) => (enabled && hospitalTimeRange ? Math.floor(now / 60_000) : 0));
-  const shown = provider.getFilteredTargets(clock.seconds());
-  const all = provider.targets;
-  if (all.length === 0) return <EmptyMessage icon={mdiTargetAccount} text="You have no targets yet." />;
-  if (shown.length === 0) {
+  const filteredTargets = provider.getFilteredTargets(clock.seconds());
+  const targets = provider.targets;
+  if (targets.length === 0) return <EmptyMessage icon={mdiTargetAccount} text="You have no targets yet." />;
+  if (filteredTargets.length === 0) {
     return (
       <EmptyMessage
         icon={mdiFilterVariant}
-        text={`None of your ${all.length} targets passes your search and filters.`}
+        text={`None of your ${targets.length} targets passes your search and filters.`}
       />
     );
   }
   return (
-    <CardGrid scroller={scroller} items={shown} getId={({ playerId }) => playerId!}>
+    <CardGrid scroller={scroller} items={filteredTargets} getId={({ playerId }) => playerId!}>
       {(target) => (
-        <TargetCard target={target} positionText={`${all.indexOf(target) + 1}/${all.length}`} onRemove={onRemove} />
+        <TargetCard
+          target={target}
+          positionText={`${targets.indexOf(target) + 1}/${targets.length}`}
+          onRemove={onRemove}
+        />
       )}
     </CardGrid>
   );

@@ -102,20 +102,20 @@ const StageView = observer(({ state }: Props) => {
   if (!travel) return <Loading />;
   if (stage === "home") return <AtHome state={state} />;
   if (stage === "flying") return <InFlight state={state} travel={travel} />;
-  const isThere = stage === "arrived";
+  const hasArrived = stage === "arrived";
   return (
     <>
-      {isThere ? (
+      {hasArrived ? (
         <DestinationPicture country={travel.destination ?? ""} />
       ) : (
         <Icon path={mdiAirplaneLanding} className="tr-sign" />
       )}
       <b className="tr-lead k-orange">
-        {isThere ? "Arrived in" : "Approaching"} {travel.destination}!
+        {hasArrived ? "Arrived in" : "Approaching"} {travel.destination}!
       </b>
       <TravelReturnWidget flight={travel} />
-      <GameButton icon={isThere ? mdiMapMarker : mdiAirport} isMain>
-        {isThere ? "Go visit!" : "Open Zendra"}
+      <GameButton icon={hasArrived ? mdiMapMarker : mdiAirport} isMain>
+        {hasArrived ? "Go visit!" : "Open Zendra"}
       </GameButton>
       <StocksButton state={state} />
     </>
@@ -187,13 +187,13 @@ const LandingAlerts = observer(({ travel }: { travel: Travel | null }) => {
 const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
   const { alerts } = the("OwnStatusController");
   const isSet = alerts.isPending("travel", kind);
-  const word = `${isSet ? "Cancel" : "Set"} ${kind}`;
+  const label = `${isSet ? "Cancel" : "Set"} ${kind}`;
   return (
     <AlertToggle
       kind={kind}
       isSet={isSet}
-      label={word}
-      caption={word}
+      label={label}
+      caption={label}
       onTap={() => unawaited(alerts.toggle("travel", kind), "travel alert")}
     />
   );

@@ -34,15 +34,15 @@ export class TravelPageState {
   }
 
   async refresh() {
-    const own = the("OwnStatusController");
-    const answer = await own.fetchStatus();
-    if (answer) this._setError(null, 0);
-    else if (own.lastError) this._handleFailure(own.lastError);
+    const statusController = the("OwnStatusController");
+    const response = await statusController.fetchStatus();
+    if (response) this._setError(null, 0);
+    else if (statusController.lastError) this._handleFailure(statusController.lastError);
   }
 
   private _handleFailure(error: ApiError) {
-    const isBorne = this.travel !== null && !this.error && this._ignoredFailureCount < maxIgnoredFailures;
-    this._setError(isBorne ? null : error, isBorne ? this._ignoredFailureCount + 1 : 0);
+    const isIgnored = this.travel !== null && !this.error && this._ignoredFailureCount < maxIgnoredFailures;
+    this._setError(isIgnored ? null : error, isIgnored ? this._ignoredFailureCount + 1 : 0);
   }
 
   private _setError(error: ApiError | null, failures: number) {

@@ -6,8 +6,8 @@ export class ScriptSelection {
   readonly scripts: readonly UserScriptModel[];
   selectedScripts: readonly UserScriptModel[];
 
-  constructor(rows: readonly UserScriptModel[]) {
-    this.scripts = [...rows];
+  constructor(scripts: readonly UserScriptModel[]) {
+    this.scripts = [...scripts];
     this.selectedScripts = this.scripts;
     makeAutoObservable(this, { scripts: false, selectedScripts: observableRef }, { autoBind: true });
   }

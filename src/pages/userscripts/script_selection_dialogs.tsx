@@ -87,10 +87,10 @@ const ScriptSelectionList = observer(
           <Button onClick={selectAll}>Select All</Button>
           <Button onClick={deselectAll}>Deselect All</Button>
         </div>
-        {scripts.map((script, place) => (
+        {scripts.map((script, index) => (
           // biome-ignore lint/a11y/noLabelWithoutControl: the switch is one
           // biome-ignore lint/suspicious/noArrayIndexKey: two scripts of a file may have the same name; none moves
-          <label key={place} className="u-choice">
+          <label key={index} className="u-choice">
             <Switch color="success" checked={isChosen.has(script)} onChange={(_, on) => setSelected(script, on)} />
             <span>
               {script.name}

@@ -88,12 +88,12 @@ test.each([
   ["{}", "JSON is not a list"],
   ["nonsense", ""],
   ['[{"enabled":true}]', ""],
-])("rejects %s as an import file", async (text, fault) => {
+])("rejects %s as an import file", async (text, error) => {
   addScript("Mine");
   const state = openAcceptedPage();
   mockPickedFile(text);
   await state.pickImportFile();
-  expect(state.dialog).toEqual({ is: "invalidFile", error: expect.stringContaining(fault) });
+  expect(state.dialog).toEqual({ is: "invalidFile", error: expect.stringContaining(error) });
   expect(getScriptNames()).toEqual(["Mine"]);
 });
 

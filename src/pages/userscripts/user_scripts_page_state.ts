@@ -19,7 +19,7 @@ const showInfoToast = (text: string, seconds = 2) => void showToast({ text, seco
 const showErrorToast = (text: string, error: unknown) =>
   void showToast({ text: `${text}: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
 
-const formatScriptCount = (count: number, what: string) => `${formatCount(count, "script")} ${what}`;
+const formatScriptCount = (count: number, stateText: string) => `${formatCount(count, "script")} ${stateText}`;
 const maskKey = (key: string) => key.slice(-4).padStart(key.length, "*");
 
 /** State and actions of the userscripts page. */
@@ -61,15 +61,18 @@ export class UserScriptsPageState {
   async checkForUpdates() {
     if (this.isChecking) return;
     this.isChecking = true;
-    const found = await the("UserScriptsProvider")
+    const updateCount = await the("UserScriptsProvider")
       .checkForUpdates()
       .finally(() => runInAction(() => (this.isChecking = false)));
-    const missed = the("UserScriptsProvider").userScriptList.filter(({ updateStatus }) => updateStatus === "error");
-    const failure = missed.length > 0 ? formatScriptCount(missed.length, "couldn't be checked") : "";
-    if (found < 1) showToast({ text: failure || "No updates found", color: toastColors[failure ? "orange" : "grey"] });
+    const failedScripts = the("UserScriptsProvider").userScriptList.filter(
+      ({ updateStatus }) => updateStatus === "error",
+    );
+    const failureText = failedScripts.length > 0 ? formatScriptCount(failedScripts.length, "couldn't be checked") : "";
+    if (updateCount < 1)
+      showToast({ text: failureText || "No updates found", color: toastColors[failureText ? "orange" : "grey"] });
     else {
-      const text = `${found} script${found === 1 ? " is" : "s are"} ready to update`;
-      showToast({ text: failure ? `${text}, ${failure}` : text, color: toastColors.green });
+      const text = `${updateCount} script${updateCount === 1 ? " is" : "s are"} ready to update`;
+      showToast({ text: failureText ? `${text}, ${failureText}` : text, color: toastColors.green });
     }
   }
 

@@ -74,27 +74,27 @@ const getStrongestMembers = ({ members }: FactionModel): MemberData[] =>
 const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
   const { players } = the("FFScouterActivityController");
   // Keeps the members selected at first, so that refreshing the roster doesn't trigger more requests.
-  const [strongest] = useState(() => getStrongestMembers(faction));
+  const [strongestMembers] = useState(() => getStrongestMembers(faction));
   const [isLoaded, setIsLoaded] = useState(false);
   useEffect(() => {
     let isMounted = true;
-    const requests = strongest.map(({ member }) => players.fetch(member.memberId));
+    const requests = strongestMembers.map(({ member }) => players.fetch(member.memberId));
     void Promise.allSettled(requests).then(() => isMounted && setIsLoaded(true));
     return () => {
       isMounted = false;
     };
-  }, [players, strongest]);
+  }, [players, strongestMembers]);
   if (!isLoaded) return <Skeleton rows={1} />;
   const getActivity = ({ member }: MemberData) => players.get(member.memberId)?.overallActivity ?? 0;
-  const active = strongest
+  const mostActiveMembers = strongestMembers
     .filter((one) => getActivity(one) > 0)
     .sort((a, b) => getActivity(b) - getActivity(a))
     .slice(0, maxShownMembers);
-  if (active.length === 0) return null;
+  if (mostActiveMembers.length === 0) return null;
   return (
     <>
       <h4>Most active</h4>
-      {active.map(({ member: { memberId, name }, totalStats, strength }) => (
+      {mostActiveMembers.map(({ member: { memberId, name }, totalStats, strength }) => (
         <p key={memberId} className="k-row">
           <FFScouterActivityBadge
             playerId={memberId}

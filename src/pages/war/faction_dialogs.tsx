@@ -24,7 +24,7 @@ import { removeFactionFromWar } from "../../widgets/war/remove_faction.ts";
 interface AddFactionProps {
   /** Whether the typed id is a player's instead of a faction's. Kept by the page, so that it outlives the dialog. */
   usesPlayerId: boolean;
-  setUsesPlayerId(byPlayer: boolean): void;
+  setUsesPlayerId(usesPlayerId: boolean): void;
   onClose(): void;
 }
 

@@ -28,7 +28,7 @@ const estimatedStatsScale: RangeScale = {
   min: 0,
   max: estimateBands.length - 1,
   step: 1,
-  format: (place) => estimateBands[Math.round(place)]![0],
+  format: (bandIndex) => estimateBands[Math.round(bandIndex)]![0],
 };
 
 const statLabels: Record<BattleStatRange, string> = {

@@ -17,14 +17,20 @@ import type { WarPageState } from "./war_page_state.ts";
 /** Filter switches above the war roster. The two switches in a group exclude each other. */
 export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
   const war = the("WarController");
-  const createToggle = (currentValue: FilterChoice, toggleValue: FilterChoice, set: (half: FilterChoice) => void) => ({
+  const createToggle = (
+    currentValue: FilterChoice,
+    toggleValue: FilterChoice,
+    setFilter: (value: FilterChoice) => void,
+  ) => ({
     on: currentValue === toggleValue,
-    change: () => page.applyFilter(() => set(currentValue === toggleValue ? 0 : toggleValue)),
+    change: () => page.applyFilter(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
   });
-  const createOnlineToggle = (own: FilterChoice) => createToggle(war.onlineFilterStatus, own, war.setOnlineFilter);
-  const createStateToggle = (own: FilterChoice) => createToggle(war.okayRedFilterStatus, own, war.setOkayRedFilter);
-  const createTravelToggle = (own: FilterChoice) =>
-    createToggle(war.travelingFilterStatus, own, war.setTravelingFilterStatus);
+  const createOnlineToggle = (toggleValue: FilterChoice) =>
+    createToggle(war.onlineFilterStatus, toggleValue, war.setOnlineFilter);
+  const createStateToggle = (toggleValue: FilterChoice) =>
+    createToggle(war.okayRedFilterStatus, toggleValue, war.setOkayRedFilter);
+  const createTravelToggle = (toggleValue: FilterChoice) =>
+    createToggle(war.travelingFilterStatus, toggleValue, war.setTravelingFilterStatus);
   const countryToggle = createToggle(war.countryFilterActive ? 1 : 0, 1, (on) => war.setCountryFilterActive(on === 1));
   return (
     <div className="w-filters">

@@ -37,17 +37,17 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
       }
     >
       <p>Enter values between 0 and {formatCompact(max)}</p>
-      {["Minimum", `Maximum (max: ${formatCompact(max)})`].map((name, place) => (
+      {["Minimum", `Maximum (max: ${formatCompact(max)})`].map((name, index) => (
         <TextField
           key={name}
           fullWidth
           margin="normal"
           label={name}
-          value={bounds[place]}
-          helperText={Number(bounds[place]) >= 1000 ? `= ${formatCompact(Number(bounds[place]))}` : " "}
+          value={bounds[index]}
+          helperText={Number(bounds[index]) >= 1000 ? `= ${formatCompact(Number(bounds[index]))}` : " "}
           onChange={({ target }) => {
             const digits = target.value.replace(/\D/g, "").slice(0, max.toFixed(0).length);
-            setBounds(bounds.with(place, digits));
+            setBounds(bounds.with(index, digits));
           }}
           onKeyDown={onEnter(() => isComplete && apply())}
           slotProps={{ htmlInput: { inputMode: "numeric", autoComplete: "off" } }}

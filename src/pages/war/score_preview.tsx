@@ -79,11 +79,11 @@ const ScoreRanking = memo(({ members, settings, ranges, isFiltered }: ScoreRanki
     now,
   }).slice(0, maxShownMembers);
   const weightedParts = scoreParts.filter((part) => settings[getWeightName(part)] !== 0);
-  return topMembers.map((one, place) => (
+  return topMembers.map((one, index) => (
     <article key={one.member.memberId} className="k-card w-scored">
       <p className="k-line">
         <b className="k-grow k-cut">
-          #{place + 1} {one.member.name ?? "Unknown"}
+          #{index + 1} {one.member.name ?? "Unknown"}
         </b>
         <span>
           Score: <b className="w-score">{formatPoints(scores.get(one)!.total)}</b>

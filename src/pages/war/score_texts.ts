@@ -10,8 +10,8 @@ export const formatCompact = (value: number): string => formatBigNumbers(value).
 export const formatPercent = (weight: number): string => `${Math.round(weight * 100)}%`;
 
 export function getImportanceLabel(weight: number): string {
-  const size = Math.abs(weight);
-  return size < 0.25 ? "Low" : size < 0.5 ? "Moderate" : size < 0.75 ? "High" : "Extreme";
+  const importance = Math.abs(weight);
+  return importance < 0.25 ? "Low" : importance < 0.5 ? "Moderate" : importance < 0.75 ? "High" : "Extreme";
 }
 
 const unknownText = "Unk";
@@ -50,7 +50,7 @@ export interface ScoreFactor {
 export const getScoreFactors = (one: MemberData, weighted: readonly ScorePart[], now: number): ScoreFactor[] =>
   factorFormatters
     .filter(([part]) => weighted.includes(part))
-    .map(([part, name, show]) => {
-      const value = show(one, now);
+    .map(([part, name, formatValue]) => {
+      const value = formatValue(one, now);
       return { part, text: `${name}: ${value}`, isKnown: value !== unknownText };
     });

@@ -153,7 +153,7 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
   );
 });
 
-const OptionsMenu = observer(({ page, open }: { page: WarPageState; open(what: OpenedDialog): void }) => {
+const OptionsMenu = observer(({ page, open }: { page: WarPageState; open(dialog: OpenedDialog): void }) => {
   const { hiddenMembers, updates } = the("WarController");
   const actions: MenuAction[] = [
     manageSpiesAction,

@@ -73,9 +73,9 @@ export class WarPageState {
 
   async updateQuickly() {
     showToast({ text: "Fetching information, please wait...", subject: toastSubject, isAboutWorkInProgress: true });
-    const isSame = createSamePlayerCheck();
+    const isSamePlayer = createSamePlayerCheck();
     const { updatedCount: updated, error } = await this._update(the("WarController").updates.updateQuickly);
-    if (!isSame()) return;
+    if (!isSamePlayer()) return;
     if (updated === 0) {
       const text = error
         ? "There was a problem getting information from the API, please try again later!"

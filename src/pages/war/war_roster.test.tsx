@@ -127,19 +127,19 @@ test("refreshes a visible roster every minute, and sooner after an incomplete up
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ status: { state: "Okay" } } as never);
   const page = new WarPageState();
   const leave = page.startAutoRefresh();
-  const after = async (seconds: number) => {
+  const advance = async (seconds: number) => {
     clock.step(seconds * 1000);
     ticker.tick();
     await vi.waitFor(() => expect(war.updates.isQuickRunning).toBe(false));
     return asked.mock.calls.length;
   };
-  expect([await after(0), await after(59), await after(1)]).toEqual([1, 1, 2]);
+  expect([await advance(0), await advance(59), await advance(1)]).toEqual([1, 1, 2]);
   // The first response of the game may correct the clock.
-  expect([await after(-3600), await after(59), await after(1)]).toEqual([3, 3, 4]);
+  expect([await advance(-3600), await advance(59), await advance(1)]).toEqual([3, 3, 4]);
   asked.mockResolvedValueOnce(new ApiError());
-  expect([await after(60), await after(29), await after(1), await after(30)]).toEqual([5, 5, 6, 6]);
+  expect([await advance(60), await advance(29), await advance(1), await advance(30)]).toEqual([5, 5, 6, 6]);
   leave();
-  expect(await after(60)).toBe(6);
+  expect(await advance(60)).toBe(6);
 });
 
 test("loads battle scores on return to the roster after the player has enabled them", async () => {
@@ -210,16 +210,16 @@ test("shows all members again with one tap when filters hide everybody", async (
 test("treats members as available once their hospital time is over, before the game reports it", () => {
   war.setOkayRedFilter(1);
   render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
-  const after = (seconds: number) => {
+  const advance = (seconds: number) => {
     clock.step(seconds * 1000);
     act(() => ticker.tick());
     return getCardNames();
   };
-  expect([after(94), after(1)]).toEqual([
+  expect([advance(94), advance(1)]).toEqual([
     ["Ada", "Cy", "Di"],
     ["Ada", "Bo", "Cy", "Di"],
   ]);
   screen.getByText("OUT");
   // The clock is set back.
-  expect(after(-50)).toEqual(["Ada", "Cy", "Di"]);
+  expect(advance(-50)).toEqual(["Ada", "Cy", "Di"]);
 });
