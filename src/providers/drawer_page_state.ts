@@ -31,8 +31,8 @@ const visibilitySettings: Partial<
 
 /** Returns all sections in the player's order. Sections missing from `order` follow in the standard order. */
 export function orderSections(order: readonly string[]): DrawerSection[] {
-  const known = order.flatMap((id) => DrawerSection.fromId(id) ?? []);
-  return [...new Set([...known, ...drawerSections])];
+  const knownSections = order.flatMap((id) => DrawerSection.fromId(id) ?? []);
+  return [...new Set([...knownSections, ...drawerSections])];
 }
 
 /**

@@ -123,9 +123,9 @@ export class EntryRouter {
     const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
     await this._openOnceFetched(statusRequest, (response) => {
       const { travel } = response ?? ownStatus.statusModel ?? {};
-      const isAway = travel && getTravelStage(travel, clock.now()) !== "home";
+      const isAbroadOrFlying = travel && getTravelStage(travel, clock.now()) !== "home";
       const props = { destinationCountry: travel?.destination ?? undefined };
-      this._open(isAway ? { page: "ForeignStockPage", props, otherwise } : otherwise, tap);
+      this._open(isAbroadOrFlying ? { page: "ForeignStockPage", props, otherwise } : otherwise, tap);
     });
   }
 
@@ -135,13 +135,13 @@ export class EntryRouter {
    */
   private async _openOnceFetched<T>(loading: Promise<T>, open: (response: T | null) => void) {
     const isStillHere = createStillHereCheck();
-    let hide: (() => void) | undefined;
+    let closeToast: (() => void) | undefined;
     const toastTimer = setTimeout(() => {
-      hide = showToast({ text: "Opening your alert...", seconds: null, isAboutWorkInProgress: true });
+      closeToast = showToast({ text: "Opening your alert...", seconds: null, isAboutWorkInProgress: true });
     }, toastDelayMs);
     const response = await withTimeout(loading, maxLoadingMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(toastTimer);
-    hide?.();
+    closeToast?.();
     if (isStillHere()) open(response);
   }
 

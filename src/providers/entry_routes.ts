@@ -21,7 +21,7 @@ export type Destination =
   /** The items sold in the country where the player is or is flying to. `otherwise` opens if the player is at home. */
   | { stocks: "there"; otherwise: Destination };
 
-type TapSettings = Pick<
+type TapActionSettings = Pick<
   SettingsProvider,
   | "travelNotificationTapAction"
   | "travelLiveActivityTapAction"
@@ -60,7 +60,7 @@ function getItemsDestination(choice: string, ownItemsTab: string, factionItemsTa
 const getTravelDestination = (choice: string): Destination =>
   choice === "foreignStocks" ? { stocks: "there", otherwise: { game: "" } } : { game: "" };
 
-const destinationsByPayload: Record<string, (choices: TapSettings) => Destination | null> = {
+const destinationsByPayload: Record<string, (choices: TapActionSettings) => Destination | null> = {
   travel: (choices) => getTravelDestination(choices.travelNotificationTapAction),
   liveTravel: (choices) => getTravelDestination(choices.travelLiveActivityTapAction),
   restocks: () => createPageDestination("ForeignStockPage", {}, { game: "travelagency.php" }),
@@ -93,14 +93,14 @@ const unescapeSeparators = (text: string) => text.replace(/%(25|2c|2d)/gi, (esca
  * Returns the list of retaliation targets as destination. A single target's attack page opens directly if the player's
  * settings say so.
  */
-function getRetaliationDestination(id: string, count: string, choices: TapSettings): Destination {
+function getRetaliationDestination(id: string, count: string, choices: TapActionSettings): Destination {
   const isDirect = count === "1" && choices.singleRetaliationOpensBrowser;
   const otherwise = { game: getAttackPath(id) };
   return choices.retaliationSectionEnabled && !isDirect ? { retals: "all", otherwise } : otherwise;
 }
 
 /** Payloads with parameters. A pattern has to match the whole payload. */
-const payloadPatterns: [RegExp, (parts: string[], choices: TapSettings) => Destination | null][] = [
+const payloadPatterns: [RegExp, (parts: string[], choices: TapActionSettings) => Destination | null][] = [
   [/^zendraMessageId:(\d+)$/, ([id]) => ({ game: id === "0" ? "messages.php" : `messages.php#/p=read&ID=${id}` })],
   [/^zendraTradeId:(\d+)$/, ([id]) => ({ game: id === "0" ? "trade.php" : `trade.php#step=view&ID=${id}` })],
   [/^assistId:(\d+)###assistDetails:.*$/s, ([id]) => ({ game: getAttackPath(id!) })],
@@ -125,7 +125,7 @@ const payloadPatterns: [RegExp, (parts: string[], choices: TapSettings) => Desti
 ];
 
 /** Returns the destination of a tapped notification. Null opens the app without a page. */
-export function getPayloadDestination(payload: string, choices: TapSettings): Destination | null {
+export function getPayloadDestination(payload: string, choices: TapActionSettings): Destination | null {
   if (Object.hasOwn(destinationsByPayload, payload)) return destinationsByPayload[payload]!(choices);
   for (const [form, lead] of payloadPatterns) {
     const match = form.exec(payload);
@@ -137,7 +137,7 @@ export function getPayloadDestination(payload: string, choices: TapSettings): De
 /**
  * Returns the destination of an opened push: the same as for the notification that this push shows in the foreground.
  */
-export const getPushDestination = (data: Record<string, string>, choices: TapSettings): Destination | null =>
+export const getPushDestination = (data: Record<string, string>, choices: TapActionSettings): Destination | null =>
   getPayloadDestination(getAppearance(data, { name: "", pattern: [] }).payload, choices);
 
 const quickActionPaths: Record<string, string> = {
@@ -172,7 +172,7 @@ const widgetLinkPaths: Record<string, string> = {
  * Returns the destination of a home-screen widget's link. Parsed by regular expressions, as such links are no valid
  * URLs.
  */
-export function getWidgetLinkDestination(link: string, choices: TapSettings): Destination | null {
+export function getWidgetLinkDestination(link: string, choices: TapActionSettings): Destination | null {
   const action = /^kuvoWidget:\/\/(.+)$/i.exec(link)?.[1] ?? "";
   const cooldown = /^(drug|medical|booster):clicked$/.exec(action)?.[1];
   if (cooldown) {

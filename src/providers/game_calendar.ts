@@ -25,11 +25,11 @@ export class GameCalendar {
 
   /** Returns the title of the event or competition that runs at this time (epoch milliseconds). */
   getEventTitleAt(ms: number): string | undefined {
-    const running = this.activities.find((activity) => {
+    const currentActivity = this.activities.find((activity) => {
       const shiftMs = activity.fixedStartTime === false ? this._userStartMs : 0;
       return ms >= activity.start * 1000 + shiftMs && ms < activity.end * 1000 + shiftMs;
     });
-    return running?.title;
+    return currentActivity?.title;
   }
 
   async load() {
@@ -43,8 +43,8 @@ export class GameCalendar {
     }
     this._setCalendar(stored, await prefs.getZendraCalendarOwnStart());
     const isFresh = clock.since(await prefs.getZendraCalendarLastUpdate()) < dayMs;
-    const isWhole = this.activities.every((activity) => activity.fixedStartTime !== null);
-    if (stored && isFresh && isWhole) return;
+    const isComplete = this.activities.every((activity) => activity.fixedStartTime !== null);
+    if (stored && isFresh && isComplete) return;
     // Waits for a valid API key, without which the game rejects requests.
     await when(() => the("UserController").isApiKeyValid);
     if (loadNumber !== this._loadCount) return;

@@ -143,9 +143,9 @@ export class SettingsProvider extends Settings {
   async configureRefreshRate() {
     const on = this.highRefreshRateEnabled;
     try {
-      const isDone = await platform().clientDevice.requestHighRefreshRate(on);
+      const isApplied = await platform().clientDevice.requestHighRefreshRate(on);
       const what = on ? "enable" : "disable";
-      log(isDone ? `High refresh rate ${what}d successfully` : `Failed to ${what} high refresh rate`);
+      log(isApplied ? `High refresh rate ${what}d successfully` : `Failed to ${what} high refresh rate`);
     } catch (error) {
       log(`Error configuring refresh rate: ${errorText(error)}`);
     }
@@ -170,11 +170,11 @@ export class SettingsProvider extends Settings {
       log("Player already in OC v2: no check needed");
       return true;
     }
-    const isSame = createSamePlayerCheck();
+    const isSamePlayer = createSamePlayerCheck();
     const reply = await find("ApiCallsV2")?.getUserOC2Crime_v2();
     // Another player has signed in meanwhile. Their faction may still use the older crimes, and a stored "v2" is never
     // checked again.
-    if (!reply || !isSame()) return false;
+    if (!reply || !isSamePlayer()) return false;
     const crime = asObject(reply.organizedCrime);
     if (asText(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
       this.playerInOCv2 = false;

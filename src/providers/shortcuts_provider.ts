@@ -197,14 +197,14 @@ function configureStockShortcuts(): Shortcut[] {
   return stockShortcuts.flatMap(([color, rows]) =>
     rows.map(([name, nickname, path, icon]) => {
       const url = (name === appThreadName && thread) || gameUrl(path);
-      const look = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };
+      const builtInValues = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };
       return makeShortcutObservable({
         ...Shortcut.empty(),
-        ...look,
-        originalName: look.name,
-        originalNickname: look.nickname,
-        originalUrl: look.url,
-        originalIconUrl: look.iconUrl,
+        ...builtInValues,
+        originalName: builtInValues.name,
+        originalNickname: builtInValues.nickname,
+        originalUrl: builtInValues.url,
+        originalIconUrl: builtInValues.iconUrl,
         originalColor: color,
         isCustom: false,
         addPlayerId: path.includes("##P##"),

@@ -9,10 +9,10 @@ export function createStillHereCheck(): () => boolean {
   const getPlace = () => {
     const { pages, dialogs } = the("Navigation");
     const browser = find("WebViewProvider");
-    const shown = [browser?.browserShowInForeground, browser?.currentTab];
-    return [the("UserController").playerId, the("DrawerPageState").section, pages, dialogs, ...shown];
+    const browserState = [browser?.browserShowInForeground, browser?.currentTab];
+    return [the("UserController").playerId, the("DrawerPageState").section, pages, dialogs, ...browserState];
   };
-  const before = getPlace();
+  const initialPlace = getPlace();
   const isLast = trackLaterActions();
-  return () => isLast() && getPlace().every((part, at) => part === before[at]);
+  return () => isLast() && getPlace().every((part, at) => part === initialPlace[at]);
 }

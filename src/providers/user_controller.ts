@@ -67,8 +67,8 @@ export class UserController {
   }
   set factionId(id: number) {
     this._factionId = id;
-    const known = this.basic?.faction?.factionId ?? id;
-    if (known !== id) this._updateStoredProfile({ faction: { ...Faction.empty(), factionId: id } });
+    const storedFactionId = this.basic?.faction?.factionId ?? id;
+    if (storedFactionId !== id) this._updateStoredProfile({ faction: { ...Faction.empty(), factionId: id } });
     unawaited(reportIdChange("Faction", id), "faction change");
   }
   get companyId() {
@@ -147,18 +147,18 @@ export class UserController {
   }
 
   private _signOutEverywhere() {
-    const before = this.previousPlayerSignedOut;
+    const previousSignOut = this.previousPlayerSignedOut;
     const signOut = async () => {
       let repeatedSignOut: Promise<void> | undefined;
       // If the host restarts during the sign-out, the request is lost. All features then repeat the sign-out at once,
       // as the page may close soon.
-      const stop = find("HostConnection")?.state.listen((state) => {
+      const stopListening = find("HostConnection")?.state.listen((state) => {
         if (state === "restarted") repeatedSignOut = notifyFeatures("onKeyRemoved");
       });
       await notifyFeatures("onKeyRemoved");
       await repeatedSignOut;
-      stop?.();
-      await before;
+      stopListening?.();
+      await previousSignOut;
     };
     this.previousPlayerSignedOut = signOut();
   }

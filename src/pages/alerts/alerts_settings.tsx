@@ -491,7 +491,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
   const toggleRetaliation = async (on: boolean) => {
     if (await switchAlert(retaliation, on)) options.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
-  const turnDonor = (on: boolean) => {
+  const toggleDonor = (on: boolean) => {
     if (on) warnAboutDonorSetting();
     unawaited(alerts.toggleRetaliationDonor(on), "retaliation");
   };
@@ -519,7 +519,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
             label="Only as API permission donor"
             onInfo={() => openDialog("RetalsDonorExplanation", {})}
             value={alerts.user?.retalsNotificationDonor === true}
-            onChange={turnDonor}
+            onChange={toggleDonor}
           />
         </div>
       )}

@@ -32,9 +32,9 @@ export class AlertsTroubleshootingState {
   async testNotification() {
     this.isTesting = true;
     this.testResult = "";
-    const arrival = Promise.withResolvers<void>();
-    const stop = platform().on("notification.shown", ({ channel }) => {
-      if (channel.id.startsWith("Alerts test")) arrival.resolve();
+    const notificationArrival = Promise.withResolvers<void>();
+    const stopListening = platform().on("notification.shown", ({ channel }) => {
+      if (channel.id.startsWith("Alerts test")) notificationArrival.resolve();
     });
     try {
       const isSent = await firebaseFunctions.sendAlertsTroubleshootingTest();
@@ -44,7 +44,7 @@ export class AlertsTroubleshootingState {
       }
       showMessage("Request sent, please wait for a few seconds...", toastColors.green, "test");
       const timeoutError = new Error("It was sent, but hasn't arrived here");
-      await withTimeout(arrival.promise, maxArrivalMs, timeoutError).then(
+      await withTimeout(notificationArrival.promise, maxArrivalMs, timeoutError).then(
         () => this._finishTest("The test notification has arrived."),
         () => this._finishTest("The server has sent it, but it hasn't arrived here within 20 seconds."),
       );
@@ -54,7 +54,7 @@ export class AlertsTroubleshootingState {
       showMessage(text, toastColors.orange, "test");
       this._finishTest(text);
     } finally {
-      stop();
+      stopListening();
     }
   }
 

@@ -55,7 +55,7 @@ export default function LootAlertsDialog() {
 
 const NpcAlertConfigLine = observer(({ id, name }: NpcAlertModel) => {
   const alerts = the("FirestoreHelper");
-  const alertFor = (level: number) => ({
+  const createLootAlert = (level: number) => ({
     name: `${name}, level ${level}`,
     needsCloud: true,
     isOn: () => alerts.user?.lootAlerts.includes(`${id}:${level}`) === true,
@@ -64,7 +64,7 @@ const NpcAlertConfigLine = observer(({ id, name }: NpcAlertModel) => {
   return (
     <tr>
       <th scope="row">{name}</th>
-      {levels.map(alertFor).map((alert) => (
+      {levels.map(createLootAlert).map((alert) => (
         <td key={alert.name}>
           <Switch
             checked={alert.isOn()}

@@ -17,8 +17,8 @@ export async function getNpcAlerts(): Promise<NpcAlertModel[]> {
   const npcs: NpcAlertModel[] = [];
   try {
     for (const id of await FirebaseRtdbHelper.getLootNpcs()) {
-      const known = npcNames[id];
-      if (known) npcs.push({ id, name: known });
+      const knownName = npcNames[id];
+      if (knownName) npcs.push({ id, name: knownName });
       else {
         const npc = await ApiCallsV1.getTarget(id);
         if (!(npc instanceof ApiError) && npc.name) npcs.push({ id, name: npc.name });

@@ -60,18 +60,18 @@ function parseGraphEntry(value: JsonValue): GraphEntry[] {
 
 /** Parses all awards. Skips unreadable ones. */
 function parseAwards(reply: JsonObject): Award[] {
-  const found: Award[] = [];
+  const parsedAwards: Award[] = [];
   for (const [group, members] of reply.object("awards")) {
     for (const [id, json] of asObject(members) ?? []) {
       try {
         const award = asObject(json) && awardFromJson(id, group, asObject(json)!);
-        if (award) found.push(award);
+        if (award) parsedAwards.push(award);
       } catch (error) {
         log(`Award ${id} can't be read: ${errorText(error)}`);
       }
     }
   }
-  return found;
+  return parsedAwards;
 }
 
 function parseReply(text: string): AwardsData & { pinned: readonly string[] } {
@@ -207,12 +207,12 @@ export class AwardsState {
 
   /** Graph bars of the categories that aren't hidden. */
   get graphEntries(): readonly GraphEntry[] {
-    const seen = new Set(
+    const shownNames = new Set(
       (this._data?.awards ?? [])
         .filter(({ category }) => !this.hiddenCategories.includes(category))
         .map(({ name }) => name),
     );
-    return (this._data?.graph ?? []).filter(({ name }) => seen.has(name));
+    return (this._data?.graph ?? []).filter(({ name }) => shownNames.has(name));
   }
 
   sortBy(sort: AwardsSortType) {

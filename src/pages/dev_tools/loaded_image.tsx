@@ -34,15 +34,15 @@ export function LoadedImage({ page, url, type, size }: Props) {
       setSource(objectUrl);
       setIsBroken(!bytes);
     };
-    const watch = new IntersectionObserver(([entry]) => {
+    const visibilityObserver = new IntersectionObserver(([entry]) => {
       if (!entry?.isIntersecting) return;
-      watch.disconnect();
+      visibilityObserver.disconnect();
       unawaited(load, "picture");
     });
-    watch.observe(container.current!);
+    visibilityObserver.observe(container.current!);
     return () => {
       isUnmounted = true;
-      watch.disconnect();
+      visibilityObserver.disconnect();
       URL.revokeObjectURL(objectUrl);
     };
   }, [page, url, type]);

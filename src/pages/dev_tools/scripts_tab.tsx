@@ -48,14 +48,14 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
       await store.showSafeModeWarning();
       return;
     }
-    const sources = () => new Map(store.getActiveScriptsForUrl(url).map(({ name, source }) => [name, source]));
-    const before = sources();
+    const getSources = () => new Map(store.getActiveScriptsForUrl(url).map(({ name, source }) => [name, source]));
+    const sourcesBefore = getSources();
     setToolsHidden(true);
     the("WebViewProvider").browserShowInForeground = false;
     await the("Navigation").open("UserScriptsPage", { openedFromBrowser: true });
     // Shows the tools again before the next dialog, which would otherwise be hidden with them.
     flushSync(() => setToolsHidden(false));
-    const changes = compareScripts(before, sources());
+    const changes = compareScripts(sourcesBefore, getSources());
     if (changes.changed + changes.removed > 0) setOpened({ is: "changes", changes });
   };
   return (

@@ -21,8 +21,10 @@ export function useZoom() {
 
   const zoom = (by: number) =>
     setImageTransform(({ x, y, scale }) => {
-      const next = Math.min(maxScale, Math.max(1, scale * by));
-      return next === 1 ? initialTransform : { x: (x * next) / scale, y: (y * next) / scale, scale: next };
+      const newScale = Math.min(maxScale, Math.max(1, scale * by));
+      return newScale === 1
+        ? initialTransform
+        : { x: (x * newScale) / scale, y: (y * newScale) / scale, scale: newScale };
     });
   const getFingerDistance = () => {
     const [one, other] = [...fingers.current.values()];
@@ -42,10 +44,10 @@ export function useZoom() {
         event.currentTarget.setPointerCapture(event.pointerId);
       },
       onPointerMove(event: PointerEvent) {
-        const before = fingers.current.get(event.pointerId);
-        if (!before) return;
+        const previousPoint = fingers.current.get(event.pointerId);
+        if (!previousPoint) return;
         const width = getFingerDistance();
-        const [dx, dy] = [event.clientX - before.x, event.clientY - before.y];
+        const [dx, dy] = [event.clientX - previousPoint.x, event.clientY - previousPoint.y];
         movedPx.current += Math.hypot(dx, dy);
         fingers.current.set(event.pointerId, { x: event.clientX, y: event.clientY });
         if (width > 0) zoom(getFingerDistance() / width);

@@ -43,7 +43,8 @@ const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterI
   useEffect(() => {
     if (!openKeySetup) return;
     const scrollToKeySetup = () => {
-      // Scrolls an unregistered key to the middle, so that the key's field above the registration form is visible, too.
+      // For an unregistered key, scrolls the registration step to the center, so that the key field above is visible,
+      // too.
       const [selector, block] = isUnregistered
         ? ([".k-setup li + li", "center"] as const)
         : ([".k-setup", "start"] as const);

@@ -97,7 +97,7 @@ export class FFScouterInfoPageState {
     this._updateKeyStatus({ registering: true, registerError: "" });
     const result = await FFScouterComm.registerKey(key);
     if (keyStatus !== this.keyStatus) {
-      // FFScouter has registered the key, although the player has edited the field or left the page.
+      // The key is registered with FFScouter even if the player has edited the field or left the page meanwhile.
       if (result.success) onKeyRegistered();
       return;
     }

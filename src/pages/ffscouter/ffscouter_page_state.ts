@@ -5,7 +5,7 @@ import { FFScouterFilters, FFScouterTarget, ffScouterTargets } from "../../model
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
-import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
+import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import { errorCodes, FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { PacedRefresh, type RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -156,7 +156,7 @@ export class FFScouterPageState {
   }
 
   async search() {
-    if (this.isSearching || !mayAskFFScouter()) return;
+    if (this.isSearching || !canUseFFScouter()) return;
     this.isSearching = true;
     this.error = null;
     const { filters, fieldTexts } = this;

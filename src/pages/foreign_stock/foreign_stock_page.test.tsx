@@ -75,6 +75,6 @@ test("explains a missing configuration instead of asking the player to try again
   app.config.services = {};
   act(() => the("DrawerPageState").openSection("travel"));
   render(<ForeignStockPage />);
-  await screen.findByText(/has an address in your configuration file/);
+  await screen.findByText(/No source for foreign stocks is configured/);
   expect(toastTitles).toEqual([]);
 });

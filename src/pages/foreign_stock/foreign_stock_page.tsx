@@ -146,7 +146,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
           text={
             hasStockSites()
               ? "There was an error getting the information, please try again later or pull to refresh!"
-              : "Neither OVIK nor Prometheus, the sites that tell of stocks abroad, has an address in your configuration file."
+              : "No source for foreign stocks is configured. Add the address of OVIK or Prometheus to your configuration file."
           }
         >
           <TryAgainButton run={state.load} requestName="foreign stocks" />
@@ -162,7 +162,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
 export default ForeignStockPage;
 
 const staleDataTexts = {
-  sources: "The stocks may be older: none of their sources answers.",
+  sources: "The stocks may be older: no source answers.",
   game: "The stocks may be older: the game doesn't answer.",
 };
 
@@ -244,7 +244,7 @@ const StockList = observer(({ state, scroller, onFlagTap }: StockListProps) => {
     return () => window.clearTimeout(timer);
   }, [hasCards]);
   if (!hasCards) {
-    const text = "Nothing that is sold abroad passes your filters.";
+    const text = "No foreign stocks match your filters.";
     return <EmptyMessage icon={mdiFilterVariant} text={text} />;
   }
   return (

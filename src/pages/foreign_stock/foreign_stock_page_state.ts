@@ -75,7 +75,7 @@ export class ForeignStockPageState {
       {
         data: observableRef,
         items: observableRef,
-        // Computed on each access, since the value also depends on the current date.
+        // MobX doesn't cache the capacity, since its value also depends on the current date.
         capacity: false,
         _openCardKeys: observableRef,
         _histories: observableRef,

@@ -90,7 +90,7 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
 
 export interface BarCheck {
   text: string;
-  /** Whether a full bar or an idle cooldown is wasted during the trip. */
+  /** Whether a bar fills up or a cooldown ends before the player returns, which wastes energy or time. */
   isWasted: boolean;
 }
 
@@ -103,7 +103,7 @@ const hourMs = 3_600_000;
 export function checkBars(userStatus: BarsStatusCooldownsModel, returnAt: number, now: number): BarCheck[] {
   const { energy, nerve, cooldowns } = userStatus;
   const reportedAt = userStatus.serverTime === null ? now : userStatus.serverTime * 1000;
-  const checks: [seconds: number | null | undefined, over: string, name: string, later: string][] = [
+  const checks: [seconds: number | null | undefined, doneText: string, name: string, laterText: string][] = [
     [energy?.fulltime, "Energy is full", "Energy", "Energy will be full"],
     [nerve?.fulltime, "Nerve is full", "Nerve", "Nerve will be full"],
     [cooldowns.drug, "No drug cooldown", "Drug cooldown", "Drug cooldown will be over"],

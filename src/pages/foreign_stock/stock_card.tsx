@@ -125,8 +125,8 @@ function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now:
   if (!flight) return ["", "", "", ""];
   const { position, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
   const tone = position === "here" ? "k-green" : position === "elsewhere" || isFlying ? "k-orange" : "";
-  // For a player in the country, the return is a flight home; "back" means a new trip to the country in the card's
-  // details.
+  // If the player is in this country already, the return time is labeled "home": elsewhere on the card, "return" then
+  // means coming back to the country.
   const returnLabel = position === "here" ? "home" : "back";
   return [position === "here" && !isFlying ? "LANDED" : formatHour(arrival), returnLabel, formatHour(back), tone];
 }

@@ -46,7 +46,7 @@ export const StockDetails = observer(({ state, stock }: Props) => {
   if (history === "none") {
     return (
       <p className="k-orange">
-        There's no further information for this item yet! Either it is very rare, or too few players have told of it.
+        There's no further information for this item yet! Either it is very rare, or too few players have reported it.
       </p>
     );
   }

@@ -37,7 +37,7 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
     >
       <SwitchRow
         label="Show inventory quantities"
-        help="The game doesn't tell apps how many you own"
+        help="The game doesn't let apps see how many items you own"
         value={false}
         disabled
         onChange={() => undefined}
@@ -97,7 +97,7 @@ const CapacitySetting = observer(() => {
           onChange={(_, count) => change(count as number)}
         />
       </div>
-      <p className="k-help">Affects what a journey costs and brings</p>
+      <p className="k-help">Affects cost and profit calculations</p>
     </>
   );
 });

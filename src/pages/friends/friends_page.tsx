@@ -89,7 +89,7 @@ const FriendList = observer(({ scroller }: { scroller: HTMLElement }) => {
   const { list, filteredFriends } = the("FriendsProvider");
   if (list.players.length === 0) return <EmptyMessage icon={mdiAccountMultiple} text="Your friends list is empty." />;
   if (filteredFriends.length === 0) {
-    return <EmptyMessage icon={mdiMagnify} text={`None of your ${list.players.length} friends has such a name.`} />;
+    return <EmptyMessage icon={mdiMagnify} text={`None of your ${list.players.length} friends matches your search.`} />;
   }
   return (
     <CardGrid scroller={scroller} items={filteredFriends} getId={({ playerId }) => playerId!}>

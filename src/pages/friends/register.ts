@@ -25,5 +25,5 @@ export const friends: Feature = {
   },
   providers: { FriendsProvider: () => new FriendsProvider() },
   onStarted: () => reportInterruptedImport("friends", () => the("FriendsProvider").list),
-  onPlayerChanged: () => findCreated("FriendsProvider")?.stop(),
+  onPlayerChanged: () => findCreated("FriendsProvider")?.stopRefreshing(),
 };

@@ -20,7 +20,11 @@ function openWidgetWindow(path: WidgetPath) {
   window.open(path, path, `popup,width=412,height=${windowHeights[path]}`);
 }
 
-const copiedToast = { text: "Copied. It works once, within ten minutes.", color: toastColors.green, seconds: 5 };
+const copiedToast = {
+  text: "Copied. The address works once, within ten minutes.",
+  color: toastColors.green,
+  seconds: 5,
+};
 
 function QrCode({ text }: { text: string }) {
   const { data, size } = encode(text, { border: 2 });
@@ -73,7 +77,7 @@ export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
             <ToggleButton value="/widgets/short">Short</ToggleButton>
           </ToggleButtonGroup>
         )}
-        <p>It is a small page of its own. Leave it open beside your work, or add it to a phone's home screen.</p>
+        <p>The widget is a small web page. Leave it open beside your work, or add it to a phone's home screen.</p>
         {isReachableByPhone && <QrCode text={widgetUrl!} />}
         {isReachableByPhone && (
           <p className="k-quiet">
@@ -84,7 +88,7 @@ export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
         {signInUrl && !isReachableByPhone && (
           <p className="k-quiet">
             For a widget on your phone, start Zendra Kuvo with{" "}
-            <code style={{ whiteSpace: "nowrap" }}>--listen 0.0.0.0</code>. Then a code to scan stands here.
+            <code style={{ whiteSpace: "nowrap" }}>--listen 0.0.0.0</code>. A code to scan will then appear here.
           </p>
         )}
         {widgetUrl && (

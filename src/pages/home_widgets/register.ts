@@ -16,7 +16,7 @@ declare module "../../config/pages.ts" {
 }
 
 /**
- * Saves the widgets' settings on the host whenever they change. Widgets are separate web pages that can't access the
+ * Saves the widgets' settings on the host whenever they change. Widgets are separate web pages without access to the
  * app's settings.
  */
 function saveWidgetSettingsOnChange() {

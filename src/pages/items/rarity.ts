@@ -14,7 +14,7 @@ interface Rarity {
 }
 
 /** Minimum circulation for each rarity, highest first. */
-const rarities: readonly [from: number, rarity: Rarity][] = [
+const rarities: readonly [minCirculation: number, rarity: Rarity][] = [
   [500_000, { label: "Very common", icon: mdiCircleOutline }],
   [5_000, { label: "Common", icon: mdiCircleOutline }],
   [2_500, { label: "Uncommon", icon: mdiCircleSlice2 }],

@@ -20,7 +20,10 @@ const minReloadIntervalMs = 10_000;
 const scheduleTimeoutMs = 15_000;
 /** How often the schedule is reloaded while it lists no future attack. */
 const scheduleRefreshIntervalMs = 60_000;
-/** The game's release time of a boss replaces the database's if it is later by more than this. */
+/**
+ * If the game's hospital release time of a boss is later than the database's by more than this, the game's time is
+ * used.
+ */
 const maxReleaseDifferenceSeconds = 60;
 
 /**
@@ -153,7 +156,7 @@ export class LootPageState {
         if (boss) bosses.push(boss);
       }
       runInAction(() => {
-        this.loadError = failure?.zendraErrorDetails ?? (bosses.length > 0 ? null : "it knows of nobody");
+        this.loadError = failure?.zendraErrorDetails ?? (bosses.length > 0 ? null : "the database lists no NPCs");
         if (bosses.length > 0) this._bosses = bosses;
       });
       if (!this.loadError) this._loadedAt = clock.now();

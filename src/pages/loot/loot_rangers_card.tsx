@@ -39,7 +39,7 @@ export const LootRangersCard = observer(({ schedule, state }: Props) => {
   return (
     <Card
       title="Loot Rangers"
-      isRunning={isOngoing}
+      hasCountdown={isOngoing}
       stateColor={isOngoing ? "var(--mui-fill-danger)" : undefined}
       actions={
         <IconButton

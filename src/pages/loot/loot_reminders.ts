@@ -9,7 +9,7 @@ import { getLeadTime } from "./lead_times.ts";
 
 interface LootData {
   getBoss(id: string): LootModel | undefined;
-  /** Null if the schedule isn't known at the moment. */
+  /** Attack schedule of the Loot Rangers; null while unknown. */
   schedule: LootSchedule | null;
 }
 

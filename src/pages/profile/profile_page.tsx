@@ -220,7 +220,7 @@ function useSavedHeights(
  * data and appear immediately.
  */
 const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: string; savedHeight?: number }) => {
-  const { View, estimateHeight, loadsLate } = findCard(name)!;
+  const { View, estimateHeight, hasLateContent: loadsLate } = findCard(name)!;
   const isReady = page.canShowCards || !estimateHeight;
   const expectedHeight = savedHeight ?? estimateHeight?.() ?? 0;
   const reservedHeight = savedHeight ?? `${expectedHeight / 16}rem`;

@@ -37,7 +37,7 @@ const collapsibleCards = [
   ["networthOpen", "expandNetworth"],
 ] as const;
 
-const noChain: ChainModel = {
+const emptyChain: ChainModel = {
   chain: { ...ChainDetails.empty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
 };
 
@@ -96,7 +96,7 @@ export class ProfilePageState {
   private _lastStartedRequest = 0;
   private _lastAppliedRequest = 0;
   private _pendingRequests = 0;
-  private _lastKnownChain = { model: noChain, at: 0 };
+  private _lastKnownChain = { model: emptyChain, at: 0 };
   private _miscRefresh: Promise<void> | null = null;
   private _eventsRefresh: Promise<void> | null = null;
   private readonly _cardNames: readonly string[];
@@ -313,7 +313,7 @@ export class ProfilePageState {
     // The controller's chain is up to date only while its own timers run.
     if (chainController?.statusTimersActive && chainController.chainModel && !chainController.apiFailed)
       return chainController.chainModel;
-    if (the("UserController").factionId === 0) return noChain;
+    if (the("UserController").factionId === 0) return emptyChain;
     const chain = await ApiCallsV1.getChainStatus();
     if (!(chain instanceof ApiError)) {
       this._lastKnownChain = { model: chain, at: clock.now() };
@@ -327,7 +327,7 @@ export class ProfilePageState {
   /** Returns the last known chain until its timeout, and then an empty chain: further hits are unknown. */
   private _getLastKnownChain(): ChainModel {
     const { model, at } = this._lastKnownChain;
-    return clock.since(at) <= (model.chain.timeout ?? 0) * 1000 ? model : noChain;
+    return clock.since(at) <= (model.chain.timeout ?? 0) * 1000 ? model : emptyChain;
   }
 
   private async _updateProviders(profile: OwnProfileExtended) {

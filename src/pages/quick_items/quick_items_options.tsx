@@ -127,7 +127,7 @@ const AvailableItems = observer(({ state }: Props) => {
       ))}
       {isLoading && <Loading />}
       {availableItems.length === 0 && search !== "" && !isLoading && loadError === null && (
-        <EmptyMessage icon={mdiMagnify} text="Nothing is called so" />
+        <EmptyMessage icon={mdiMagnify} text="No items match your search" />
       )}
       {loadError !== null && (
         <>

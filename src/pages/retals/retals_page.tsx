@@ -88,7 +88,7 @@ const RetalList = observer(({ scroller }: { scroller: HTMLElement }) => {
   if (!isLoaded) return error ? <ErrorMessage text={`${fetchErrorText} (${error.zendraErrorDetails})`} /> : <Loading />;
   return (
     <>
-      {error && <StaleNotice text={`There may be others by now: ${error.zendraErrorDetails}`} />}
+      {error && <StaleNotice text={`The list may be out of date: ${error.zendraErrorDetails}`} />}
       {openRetals.length === 0 ? (
         <EmptyMessage icon={mdiSword} text="No retaliation targets found!" />
       ) : (

@@ -12,14 +12,14 @@ export function HighlightedRow({ on, children }: { on: boolean; children: ReactN
     const scrollToRow = () => row.current?.scrollIntoView({ block: "center" });
     scrollToRow();
     // Scrolls again, because sections have their final height only after they were visible.
-    const settled = setTimeout(() => {
+    const scrollTimer = setTimeout(() => {
       scrollToRow();
       setIsHighlighted(true);
     }, secondScrollDelayMs);
-    const end = setTimeout(() => setIsHighlighted(false), secondScrollDelayMs + highlightDurationMs);
+    const highlightTimer = setTimeout(() => setIsHighlighted(false), secondScrollDelayMs + highlightDurationMs);
     return () => {
-      clearTimeout(settled);
-      clearTimeout(end);
+      clearTimeout(scrollTimer);
+      clearTimeout(highlightTimer);
     };
   }, [on]);
   return (

@@ -46,11 +46,11 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
     settings.addLockedTabNavigationException(first, second);
     startEditing(null);
     hasJustSaved.current = true;
-    const wait = async () => {
+    const ignoreSecondTap = async () => {
       await pauseUntilNoticed();
       hasJustSaved.current = false;
     };
-    unawaited(wait, "exception");
+    unawaited(ignoreSecondTap, "exception");
   };
 
   return (

@@ -12,14 +12,14 @@ import { HighlightedRow } from "./highlighted_row.tsx";
 
 const remotelyDisabledText = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";
 
-interface RemoteSwitchProps extends SettingRowTexts {
+interface RemoteConfigSwitchProps extends SettingRowTexts {
   field: "browserCenterEditingTextField" | "browserExtendHeightForKeyboard";
 }
 
 /**
  * Switch that the app's remote configuration can disable. The player's own choice is kept and applies again afterwards.
  */
-const RemoteSwitch = observer(({ field, label, help }: RemoteSwitchProps) => {
+const RemoteConfigSwitch = observer(({ field, label, help }: RemoteConfigSwitchProps) => {
   const settings = the("SettingsProvider");
   const allowed = settings[`${field}RemoteConfigAllowed`];
   return (
@@ -33,7 +33,10 @@ const RemoteSwitch = observer(({ field, label, help }: RemoteSwitchProps) => {
   );
 });
 
-const createRemoteSwitchRow = (row: RemoteSwitchProps) => ({ label: row.label, view: <RemoteSwitch {...row} /> });
+const createRemoteConfigSwitchRow = (row: RemoteConfigSwitchProps) => ({
+  label: row.label,
+  view: <RemoteConfigSwitch {...row} />,
+});
 
 /** Settings for swipes, scrolling and the keyboard on web pages. */
 export function gesturesSection(): SearchableSection {
@@ -43,12 +46,12 @@ export function gesturesSection(): SearchableSection {
       "Reverse navigation swipe",
       "Swiping left-to-right navigates backwards and right-to-left forwards; enable to reverse these actions.",
     ),
-    createRemoteSwitchRow({
+    createRemoteConfigSwitchRow({
       field: "browserCenterEditingTextField",
       label: "Center text field when editing",
       help: "Automatically scrolls to keep the text field visible when editing.",
     }),
-    createRemoteSwitchRow({
+    createRemoteConfigSwitchRow({
       field: "browserExtendHeightForKeyboard",
       label: "Extend page height for keyboard",
       help: "Adds extra scroll room when pages are shorter than the screen to avoid the keyboard covering inputs.",

@@ -88,7 +88,7 @@ const BarThresholdSlider = observer(({ bar }: { bar: keyof typeof barSettings })
   const settings = the("SettingsProvider");
   const { field, unit } = barSettings[bar];
   const threshold = settings[field];
-  const most = the("UserController").basic?.[bar]?.maximum;
+  const barMaximum = the("UserController").basic?.[bar]?.maximum;
   return (
     <SliderRow
       label="Threshold"
@@ -99,7 +99,7 @@ const BarThresholdSlider = observer(({ bar }: { bar: keyof typeof barSettings })
       min={0}
       max={aboveMaximumPercent}
       step={10}
-      getKnobText={(percent) => formatBarThreshold(percent, unit, most)}
+      getKnobText={(percent) => formatBarThreshold(percent, unit, barMaximum)}
       onChange={(percent) => {
         settings[field] = percent;
       }}

@@ -51,17 +51,17 @@ test("adds a shortcut once on a double tap, and keeps its row until the page is 
 
 test("requires a name and an https address for a custom shortcut", async () => {
   tap("Add a custom shortcut");
-  const faults: [name: string, url: string, fault: string][] = [
+  const errors: [name: string, url: string, error: string][] = [
     ["  ", "", "Cannot be empty!"],
     ["Mine", " ", "Cannot be empty!"],
     ["Mine", "HTTP://example.com", "Invalid, HTTPS needed!"],
     ["Mine", "mailto:otter@example.com", "Not a web address!"],
   ];
-  for (const [name, url, fault] of faults) {
+  for (const [name, url, error] of errors) {
     type("Name", name);
     type("URL", url);
     tap("Add");
-    expect(screen.getAllByText(/(empty|needed|address)!/).map((node) => node.textContent)).toEqual([fault]);
+    expect(screen.getAllByText(/(empty|needed|address)!/).map((node) => node.textContent)).toEqual([error]);
   }
   type("URL", "gym.php");
   fireEvent.click(screen.getByRole("switch", { name: "Icon color overlay:" }));

@@ -28,7 +28,7 @@ export function useLimitField(
     setText(typed.replace(/\D/g, ""));
     setError("");
   };
-  return { field: { text, fault: error, length: String(max).length, change, submit }, submit };
+  return { field: { text, error, maxLength: String(max).length, change, submit }, submit };
 }
 
 interface Props {
@@ -38,11 +38,11 @@ interface Props {
 }
 
 /** Number field that submits on Enter and when it loses the focus. */
-export const LimitField = ({ label, unit, field: { text, fault, length, change, submit } }: Props) => (
+export const LimitField = ({ label, unit, field: { text, error, maxLength, change, submit } }: Props) => (
   <TextField
     value={text}
-    error={fault !== ""}
-    helperText={fault}
+    error={error !== ""}
+    helperText={error}
     onChange={({ target }) => change(target.value)}
     onBlur={submit}
     onKeyDown={onEnter(submit)}
@@ -51,7 +51,7 @@ export const LimitField = ({ label, unit, field: { text, fault, length, change, 
       htmlInput: {
         "aria-label": label,
         inputMode: "numeric",
-        maxLength: length,
+        maxLength,
         autoComplete: "off",
         style: { textAlign: "center", fontWeight: 700 },
       },

@@ -23,14 +23,14 @@ export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
   const subject = "alerts";
   const isSamePlayer = createSamePlayerCheck();
   const isSaved = await alerts.addStockMarketShare(acronym, entry);
-  // Another player has signed in meanwhile, and the message would confuse them.
+  // Shows no message if another player has signed in meanwhile.
   if (!isSamePlayer()) return;
   if (!isSaved) {
     const text = `There was an error saving ${acronym}, please try again later!`;
     showToast({ text, color: toastColors.red, seconds: 3, subject });
   } else if (entry === null || alerts.user?.stockMarketNotification) {
     const toast = { text: `Saved ${acronym}!`, color: toastColors.green, seconds: 3, subject };
-    // Omits where alerts arrive: with the local game, no server sends them.
+    // With the local game, the toast doesn't say where alerts arrive, since no server sends any.
     if (entry === null || platform().config.localCloud) showToast(toast);
     else showAlertSetToast("notification", toast);
   } else {

@@ -21,7 +21,7 @@ test.each(["rejects the invalid entry %j", "AB", "ABC-G-x-L-n", "ABC-G-1.0"])("%
 });
 
 test.each([
-  // side, percent, typed, shown, in the field the other way, alert, fault
+  // Columns: side, whether in percent, typed text, text in the field, text in the other unit, alert price, error.
   ["gain", false, "220", "220", "+10.00%", 220, ""],
   ["gain", false, "150", "150", "-25.00%", 150, "Must be above 200.0!"],
   ["gain", true, "10", "+10", "$220.00", 220, ""],
@@ -55,7 +55,7 @@ test("lists owned shares first, with their profit and price alerts", async () =>
   const user = {
     stockMarketShares: ["FOG-G-99.5-L-n", "broken", "SOU-G-n-L-9.0"],
   };
-  // Stocks aren't shown until the alerts are loaded: they would look as if they had none.
+  // Without the alerts, no stocks are shown: each would seem to have no alert.
   standIn("FirestoreHelper", { user: null, loadError: "away" });
   const state = new StockMarketState();
   await state.loadStocks();

@@ -88,7 +88,7 @@ const StaleDataNotice = observer(
     loadError ? (
       <StaleNotice text={`The prices may be older: ${loadError.zendraErrorDetails}`} />
     ) : areAlertsUnavailable ? (
-      <StaleNotice text="The server doesn't answer. These are your alerts as this device knew them last.">
+      <StaleNotice text="The server doesn't answer. These are your last known alerts.">
         <TryAgainButton run={loadStocksAndAlerts} requestName="stocks" />
       </StaleNotice>
     ) : null,

@@ -92,12 +92,14 @@ const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
   }
   if (filteredAttacks.length === 0) {
     const text =
-      attacks.length === 0 ? "You had no fights lately." : "None of your last opponents passes your search and filter.";
+      attacks.length === 0
+        ? "You have no recent attacks."
+        : "None of your last opponents passes your search and filter.";
     return <EmptyMessage icon={mdiAccountMultiple} text={text} />;
   }
   return (
     <>
-      {apiErrorReason && <StaleNotice text={`These are older attacks: ${apiErrorReason}`} />}
+      {apiErrorReason && <StaleNotice text={`The attacks may be older: ${apiErrorReason}`} />}
       <CardGrid scroller={scroller} items={filteredAttacks} getId={getAttackKey}>
         {(attack) => <AttackCard attack={attack} />}
       </CardGrid>

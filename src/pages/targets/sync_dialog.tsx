@@ -245,7 +245,7 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
         </span>
         <IconButton
           path={mdiInformationOutline}
-          label="Who is where?"
+          label="Show which targets are where"
           onTap={() => unawaited(the("Navigation").openDialog("OvikTargetsDistribution", { rows }), "Ovik targets")}
         />
       </div>

@@ -29,7 +29,7 @@ const alarmChoices: LeadTimeOptions = [
   ["2", "2 minutes before"],
   ["3", "5 minutes before"],
 ];
-/** Timers are offered earlier than notifications, since they need a little longer to be noticed. */
+/** Timers have slightly longer lead times than notifications, since they take longer to be noticed. */
 const timerChoices: LeadTimeOptions = [
   ["exact", "On time"],
   ["0", "30 seconds"],

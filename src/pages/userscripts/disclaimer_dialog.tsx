@@ -5,7 +5,7 @@ import { openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
 interface LinkProps {
-  /** Name of the linked service in the configuration, which has its address. */
+  /** Name of the linked service, whose URL is in the app's configuration. */
   service: ServiceName;
   /**
    * Closes the dialog before the link opens in the in-app browser. Without this function, the link opens outside the

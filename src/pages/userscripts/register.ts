@@ -23,7 +23,7 @@ declare module "../../config/pages.ts" {
     UserScriptsWarningDialog: { problem: "load" | "locked" };
   }
   interface DialogResults {
-    /** The user chose to reset their userscripts. */
+    /** Result when the user chooses to reset the userscripts. */
     UserScriptsWarningDialog: "reset";
   }
 }

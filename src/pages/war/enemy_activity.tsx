@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
-import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
+import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import type { MemberData } from "../../providers/war/member_data.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
@@ -29,7 +29,7 @@ const legend: readonly (readonly [Tone, icon: string, text: string])[] = [
 export const EnemyActivity = observer(() => {
   const [isOpen, setIsOpen] = useState(false);
   const factions = the("WarController").factions.filter(({ hidden }) => !hidden);
-  if (factions.length === 0 || !mayAskFFScouter()) return null;
+  if (factions.length === 0 || !canUseFFScouter()) return null;
   return (
     <section className="w-activity">
       <button type="button" className="k-tap" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>

@@ -86,9 +86,7 @@ const RangeFilterRow = observer(({ name, label, scale }: { name: WarRange; label
   return (
     <RangeRow
       label={label}
-      help={
-        unknownCount > 0 ? `Leaves out ${formatCount(unknownCount, "target")} of whom it isn't known yet` : undefined
-      }
+      help={unknownCount > 0 ? `Hides ${formatCount(unknownCount, "target")} without a known value` : undefined}
       scale={scale}
       range={warSettings[name]}
       onChange={(range) => changeSettings({ [name]: range })}

@@ -13,7 +13,7 @@ const sections = [
   ],
   [
     "Relative vs. absolute",
-    "Stats are relative to your current list: low means its weakest member, high its strongest. Level and hospital are absolute: low always means level 1 or 0 minutes, high level 100 or 100 hours. Who isn't in hospital gets nothing for it.",
+    "Stats are relative to your current list: low means its weakest member, high its strongest. Level and hospital are absolute: low always means level 1 or 0 minutes, high level 100 or 100 hours. Targets who aren't in hospital get no points for it.",
   ],
 ] as const;
 
@@ -23,8 +23,8 @@ const technicalDetails = [
     "Stats are compared by their order of magnitude, so that targets compare well however far apart they are.",
   ],
   ["Normalization", "Each value goes onto a scale of powers of ten, between the lowest and the highest of your list."],
-  ["Dampening", "That compresses extreme values: one outlier doesn't squeeze the others together."],
-  ["Stabilization", "The scale has a least length, so that small differences stay small in the score."],
+  ["Dampening", "The scale compresses extreme values, so that one outlier doesn't squeeze the others together."],
+  ["Stabilization", "The scale has a minimum length, so that small differences stay small in the score."],
   [
     "Final score calculation",
     "Each factor gives 0 to 100, times its weight. Positive weights favour the high end, negative ones the low end. The score is the sum of all active factors.",

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
+import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import {
   createStatsTable,
   createStatsText,
@@ -51,7 +51,7 @@ const createShareHandler = (shareMembers: (members: readonly SharedMember[]) => 
 /** Shares the known stats of enemy members as text or as a CSV file. */
 const ShareStatsDialog = observer(() => {
   const { close } = useOpenPage();
-  const [isWaiting, setIsWaiting] = useState(mayAskFFScouter);
+  const [isWaiting, setIsWaiting] = useState(canUseFFScouter);
   useEffect(() => {
     // Loads missing battle scores before the tap: browsers allow sharing only shortly after one.
     const ids = the("WarController").members.map(({ memberId }) => memberId);
@@ -90,7 +90,7 @@ const ShareStatsDialog = observer(() => {
           field="statsShareIncludeTargetsWithNoStatsAvailable"
           label="Include targets with no stats available"
         />
-        {mayAskFFScouter() && (
+        {canUseFFScouter() && (
           <AppSwitch field="statsShareIncludeFFScouterFairFight" label="Share FFScouter fair fight" />
         )}
       </FormSection>

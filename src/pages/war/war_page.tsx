@@ -76,7 +76,9 @@ const WarPage = observer(() => {
       scrollRef={setScroller}
       fixedContent={
         lastError &&
-        war.factions.length > 0 && <StaleNotice text={`Not all here is up to date: ${lastError.zendraErrorDetails}`} />
+        war.factions.length > 0 && (
+          <StaleNotice text={`Some data may be out of date: ${lastError.zendraErrorDetails}`} />
+        )
       }
       actions={
         <span className="k-many">

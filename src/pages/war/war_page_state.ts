@@ -84,7 +84,7 @@ export class WarPageState {
       return;
     }
     const [result, color] = error
-      ? [`Updated ${updated} war targets, but the game didn't tell all!`, toastColors.orange]
+      ? [`Updated ${updated} war targets, but some data couldn't be loaded!`, toastColors.orange]
       : [`Successfully updated ${updated} war targets!`, toastColors.green];
     const hint = getFullUpdateHint();
     const text = `${result}\n\nA quick update was performed (only stats, state and online status).`;

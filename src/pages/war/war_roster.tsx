@@ -85,7 +85,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
   }
   if (visibleMembers.length === 0) {
     if (activeFilters.length === 0 && !warSettings.filtersEnabled)
-      return <EmptyMessage icon={mdiEyeOffOutline} text="Nobody here is left to attack." />;
+      return <EmptyMessage icon={mdiEyeOffOutline} text="There is nobody left to attack." />;
     return (
       <EmptyMessage
         icon={mdiFilterVariant}

@@ -66,7 +66,7 @@ test("limits typed ranges to the members' values, and sorts minimum and maximum"
   tap("tab", "Filters");
   tap("switch", "Enable Filters");
   tap("switch", "Fair Fight (max: 3)");
-  screen.getByText("Leaves out 2 targets of whom it isn't known yet");
+  screen.getByText("Hides 2 targets without a known value");
   tap("switch", "Fair Fight (max: 3)");
   tap("button", "Stats Filter");
   expect(screen.getByRole<HTMLInputElement>("switch", { name: "Speed" }).disabled).toBe(true);

@@ -154,13 +154,13 @@ export class ApiCallerController {
     this._forgetOldCalls(now);
     const callIndex = this._callTimestamps.length + calls - maxBulkCallsPerMinute - 1;
     if (callIndex < 0) return 0;
-    const before = this._callTimestamps[callIndex % maxBulkCallsPerMinute] ?? now;
-    return (Math.floor(callIndex / maxBulkCallsPerMinute) + 1) * windowSeconds - secondsSince(before, now);
+    const earlierCallAt = this._callTimestamps[callIndex % maxBulkCallsPerMinute] ?? now;
+    return (Math.floor(callIndex / maxBulkCallsPerMinute) + 1) * windowSeconds - secondsSince(earlierCallAt, now);
   }
 
   recordApiError(title: string, details: string, apiVersion: "V1" | "V2") {
-    const entry = { timestamp: clock.date(), title, details, apiVersion };
-    this.apiErrorLog.set([...this.apiErrorLog.value, entry].slice(-maxLoggedErrors));
+    const errorEntry = { timestamp: clock.date(), title, details, apiVersion };
+    this.apiErrorLog.set([...this.apiErrorLog.value, errorEntry].slice(-maxLoggedErrors));
   }
 
   private async _launch(call: ApiCall_v1 | ApiCall_v2<unknown>) {
@@ -187,8 +187,8 @@ export class ApiCallerController {
   private _updateQueueStats(): QueueStats {
     const now = clock.now();
     const queueLength = this._callQueue.length;
-    const waited = this._callQueue.reduce((sum, { queuedAt }) => sum + secondsSince(queuedAt, now), 0);
-    const stats = queueLength === 0 ? emptyQueue : { queueLength, avgTime: waited / queueLength };
+    const totalWaitSeconds = this._callQueue.reduce((sum, { queuedAt }) => sum + secondsSince(queuedAt, now), 0);
+    const stats = queueLength === 0 ? emptyQueue : { queueLength, avgTime: totalWaitSeconds / queueLength };
     this.queueStatsStream.set(stats);
     return stats;
   }

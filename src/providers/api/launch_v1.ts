@@ -106,12 +106,12 @@ function createUnreadableResponseError(error: unknown, body: string, record: Err
   log(`API REPLY ERROR [${text}]`);
   analytics.event("api_reply_error", { error: `${getAppVersion()} ${cutForAnalytics(text)}` });
   record(text, trace);
-  const shown =
+  const errorDetails =
     cutForErrorLog(body) ||
     "Zendra API is returning empty information, please try again in a while. You can check if there are issues with " +
       `the API directly in Zendra, by visiting ${platform().config.gameApi} and trying a request with your API key`;
   return new ApiError({
     zendraErrorDetails: unusableResponseError,
-    kuvoErrorDetails: `API REPLY ERROR\n[Reply: ${shown}]`,
+    kuvoErrorDetails: `API REPLY ERROR\n[Reply: ${errorDetails}]`,
   });
 }

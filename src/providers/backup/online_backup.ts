@@ -93,8 +93,8 @@ export class OnlineBackup {
 
   async fetch() {
     await runningChanges;
-    const found = await fetchCopy(this._key, this._id).catch(() => ({ loadError: connectionError }));
-    runInAction(() => Object.assign(this, found, { isFetched: true }));
+    const fetchResult = await fetchCopy(this._key, this._id).catch(() => ({ loadError: connectionError }));
+    runInAction(() => Object.assign(this, fetchResult, { isFetched: true }));
   }
 
   upload(groups: readonly BackupPrefs[]) {

@@ -30,10 +30,10 @@ export class ChainCountdown {
   update(chain: ChainDetails) {
     const { phase, seconds } = readPhase(chain);
     const hits = chain.current ?? 0;
-    const isSame = phase === this._phase && chain.start === this._chainStart;
-    if (isSame && hits < this._hits) return;
+    const isSameChain = phase === this._phase && chain.start === this._chainStart;
+    if (isSameChain && hits < this._hits) return;
     const end = clock.now() + seconds * 1000;
-    this._endsAt = isSame && hits === this._hits ? Math.min(end, this._endsAt) : end;
+    this._endsAt = isSameChain && hits === this._hits ? Math.min(end, this._endsAt) : end;
     this._phase = phase;
     this._chainStart = chain.start;
     this._hits = hits;

@@ -255,9 +255,9 @@ export class ChainStatusController {
   /** Asks the game for the time left after the clock has jumped. A clock that was set must not raise an alarm. */
   private _checkForClockJump() {
     const now = clock.now();
-    const isJump = Math.abs(now - this._lastTickAt - 1000) > maxTickDeviationMs;
+    const hasClockJumped = Math.abs(now - this._lastTickAt - 1000) > maxTickDeviationMs;
     this._lastTickAt = now;
-    if (!isJump) return;
+    if (!hasClockJumped) return;
     // Keeps a running deadline. Otherwise alarms would be postponed forever if all ticks come late and the game doesn't
     // respond.
     if (this._unconfirmedUntil === 0) this._unconfirmedUntil = performance.now() + maxConfirmationWaitMs;
@@ -267,8 +267,8 @@ export class ChainStatusController {
   private get _pollSeconds(): number {
     const { current, cooldown } = this.chainModel?.chain ?? {};
     // Polls as often as with a chain if the first request has failed, because a chain may be running.
-    const isInDoubt = this.chainModel === null && this._failureCount > 0;
-    if (isInDoubt || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWithChain;
+    const mayHaveChain = this.chainModel === null && this._failureCount > 0;
+    if (mayHaveChain || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWithChain;
     return the("OwnStatusController").statusColorWidgetEnabled ? pollSecondsWithStatus : pollSecondsOtherwise;
   }
 
@@ -356,6 +356,6 @@ export class ChainStatusController {
 }
 
 function formatTimeLeft(seconds: number, withHours: boolean): string {
-  const rest = `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
-  return withHours ? `${twoDigits(seconds / 3600)}:${rest}` : rest;
+  const minutesAndSeconds = `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
+  return withHours ? `${twoDigits(seconds / 3600)}:${minutesAndSeconds}` : minutesAndSeconds;
 }

@@ -22,11 +22,11 @@ export async function openPanicAttack(targets: readonly PanicTargetModel[], isSa
   // Waits until the app has opened its start section, which closes all open pages.
   await shell.settingsLoaded;
   const { pages, close, open } = the("Navigation");
-  const before = pages.find(({ name }) => name === "WebViewPanic");
+  const openPanicPage = pages.find(({ name }) => name === "WebViewPanic");
   shell.bringAppForward();
   // Keeps the open panic browser, because the player may be fighting in it.
-  if (before && isSameDanger) return;
+  if (openPanicPage && isSameDanger) return;
   // Closes the panic browser that was opened for an earlier danger.
-  close(before?.id ?? -1);
+  close(openPanicPage?.id ?? -1);
   await open("WebViewPanic", attack, true);
 }

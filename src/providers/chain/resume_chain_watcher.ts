@@ -24,26 +24,26 @@ export async function resumeChainWatcher() {
     sessionStorage.setItem(watchStorageKey, `${now} ${getActiveWatch()}`);
     unawaited(platform().keyValue.set(watchStorageKey, [nextPageWatch, now]), "chain watcher");
   };
-  const before = await getPreviousWatch(sessionStorage.getItem(watchStorageKey) ?? "");
-  if (before) {
-    await chain.resumeWatcher(before === "panic");
+  const previousWatch = await getPreviousWatch(sessionStorage.getItem(watchStorageKey) ?? "");
+  if (previousWatch) {
+    await chain.resumeWatcher(previousWatch === "panic");
     storeWatch();
   }
   reaction(getActiveWatch, () => storeWatch());
-  const link = find("HostConnection")?.state;
+  const connectionState = find("HostConnection")?.state;
   let lastBeatAt = clock.now();
   ticker.every(heartbeatSeconds, () => {
     // While this page slept, another device may have ended the chain watcher. That newer state must not be overwritten.
     const hasSlept = clock.since(lastBeatAt) > maxHeartbeatAgeMs;
     lastBeatAt = clock.now();
-    if (!hasSlept && getActiveWatch() !== "" && link?.value === "open") storeWatch();
+    if (!hasSlept && getActiveWatch() !== "" && connectionState?.value === "open") storeWatch();
   });
   // Closing the app switches the chain watcher off for the next page. A page that was reloaded or unloaded by the phone
   // still has its own state in the tab.
   globalThis.addEventListener?.("pagehide", () => {
-    if (getActiveWatch() && link?.value === "open") storeWatch("");
+    if (getActiveWatch() && connectionState?.value === "open") storeWatch("");
   });
-  link?.listen((state) => {
+  connectionState?.listen((state) => {
     if (state !== "elsewhere" || getActiveWatch() === "") return;
     chain.deactivateWatcher();
     // Deletes this tab's own state. If the player comes back soon, the state of the other device counts.

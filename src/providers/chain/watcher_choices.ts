@@ -125,8 +125,12 @@ export class WatcherChoices {
           [`${name}Max`, max],
         ];
       });
-      const rest = { panicEnabled, panicValue, apiFailureAlert, apiFailurePanic };
-      const settings: ChainWatcherSettings = { ...ChainWatcherSettings.empty(), ...Object.fromEntries(bands), ...rest };
+      const otherSettings = { panicEnabled, panicValue, apiFailureAlert, apiFailurePanic };
+      const settings: ChainWatcherSettings = {
+        ...ChainWatcherSettings.empty(),
+        ...Object.fromEntries(bands),
+        ...otherSettings,
+      };
       await Promise.all([
         prefs.setChainWatcherSound(this.sound),
         prefs.setChainWatcherVibration(this.vibration),

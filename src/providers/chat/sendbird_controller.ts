@@ -167,9 +167,9 @@ export class SendbirdController {
    * closes, waiting tasks start at once.
    */
   private _runInOrder<T>(work: () => Promise<T>): Promise<T> {
-    const turn = untilClientLeaves(this._lastTask).then(work, work);
-    this._lastTask = turn;
-    return turn;
+    const task = untilClientLeaves(this._lastTask).then(work, work);
+    this._lastTask = task;
+    return task;
   }
 
   /**
@@ -218,8 +218,9 @@ export class SendbirdController {
    */
   async resumed() {
     if (!this.isConfigured || the("UserController").playerId === 0) return;
-    const isMoved = this.sendBirdNotificationsEnabled && (await platform().push.token()) !== this._registeredToken;
-    if (!this.connected || isMoved) await this.register();
+    const hasNewPushToken =
+      this.sendBirdNotificationsEnabled && (await platform().push.token()) !== this._registeredToken;
+    if (!this.connected || hasNewPushToken) await this.register();
   }
 
   /** Discards the previous player's chat state and registers the new player, if there is one. */
@@ -240,13 +241,13 @@ export class SendbirdController {
     });
   }
   async keyRemoved() {
-    const isNobody = the("UserController").playerId === 0;
+    const isSignedOut = the("UserController").playerId === 0;
     const { chat, notifications } = platform();
     await notifications.cancel(chatPurpose);
     try {
       // Signs out of the chat service. Skipped if another player has signed in, because that sign-in has replaced the
       // previous one.
-      if (this.isConfigured && isNobody) await chat.disconnect();
+      if (this.isConfigured && isSignedOut) await chat.disconnect();
     } finally {
       // Also removes notifications for messages that arrived during the sign-out.
       await notifications.cancel(chatPurpose);
@@ -344,19 +345,19 @@ export class SendbirdController {
       this._storeExclusion(kind, false);
       return;
     }
-    const change = ++this._choiceCounts[kind];
+    const choiceNumber = ++this._choiceCounts[kind];
     this._unknownExclusions.delete(kind);
     this._storeExclusion(kind, exclude);
     const sendChoice = async () => {
       // Sends nothing if the player has changed the choice since, which has queued another task, or if another player
       // has signed in.
-      if (change !== this._choiceCounts[kind]) return;
+      if (choiceNumber !== this._choiceCounts[kind]) return;
       try {
         await this._sendExclusion(kind, exclude);
         this._excludedByService = { ...this._excludedByService, [kind]: exclude };
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
-        if (change !== this._choiceCounts[kind]) return;
+        if (choiceNumber !== this._choiceCounts[kind]) return;
         this._storeExclusion(kind, this._excludedByService[kind]);
         const text = "The chat service didn't take this. Please try again later.";
         showToast({ text, color: toastColors.red, subject: toastSubject });
@@ -412,10 +413,10 @@ export class SendbirdController {
       try {
         const channel = await this._findChannel(kind);
         if (!channel) continue;
-        const isOff = (await this._callAsCurrentPlayer((chat) => chat.getChannelPush(channel))) === "off";
+        const isExcluded = (await this._callAsCurrentPlayer((chat) => chat.getChannelPush(channel))) === "off";
         if (change !== this._choiceCounts[kind]) continue;
-        this._excludedByService = { ...this._excludedByService, [kind]: isOff };
-        if (isOff !== this._excluded[kind]) this._storeExclusion(kind, isOff);
+        this._excludedByService = { ...this._excludedByService, [kind]: isExcluded };
+        if (isExcluded !== this._excluded[kind]) this._storeExclusion(kind, isExcluded);
         this._unknownExclusions.delete(kind);
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
@@ -449,16 +450,16 @@ export class SendbirdController {
       const [here, now] = [this.getLocalTimeZone(), clock.date()];
       // Quiet hours that were set in another time zone still follow the clocks there, so they are converted to local
       // time.
-      const isElsewhere = on && timezone !== "" && timezone !== here;
-      const shiftMinutes = isElsewhere ? getZoneOffsetMinutes(here, timezone, now) : 0;
-      const timeOf = (hour: number, minute: number) => {
+      const isOtherTimeZone = on && timezone !== "" && timezone !== here;
+      const shiftMinutes = isOtherTimeZone ? getZoneOffsetMinutes(here, timezone, now) : 0;
+      const formatLocalTime = (hour: number, minute: number) => {
         const minutes = (hour * 60 + minute + shiftMinutes + dayMinutes) % dayMinutes;
         return `${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
       };
       this._setQuietHours(
         on,
-        timeOf(quietHours.startHour, quietHours.startMin),
-        timeOf(quietHours.endHour, quietHours.endMin),
+        formatLocalTime(quietHours.startHour, quietHours.startMin),
+        formatLocalTime(quietHours.endHour, quietHours.endMin),
       );
       return true;
     } catch (error) {
@@ -494,14 +495,14 @@ export class SendbirdController {
 
   /** Sends a message. If that fails, returns false and shows a toast with a button to send the message again. */
   async sendMessage(channelUrl: string, text: string): Promise<boolean> {
-    const isSame = createSamePlayerCheck();
+    const isSamePlayer = createSamePlayerCheck();
     try {
       await this._callAsCurrentPlayer((chat) => chat.send(channelUrl, text));
       return true;
     } catch (error) {
       log(`Sendbird: error sending a message: ${errorText(error)}`);
       // Another player who has signed in meanwhile could read the message and send it under their own name.
-      if (!isSame()) return false;
+      if (!isSamePlayer()) return false;
       showToast({
         title: "The chat hasn't confirmed your message",
         text: `\n${text}`,
@@ -510,7 +511,7 @@ export class SendbirdController {
         action: {
           text: "Send again",
           run: () => {
-            if (isSame()) unawaited(this._sendAgain(channelUrl, text), "chat");
+            if (isSamePlayer()) unawaited(this._sendAgain(channelUrl, text), "chat");
           },
         },
       });

@@ -5,7 +5,7 @@ import { errorText, log } from "../../utils/log.ts";
 /** Deletes the player's cloud document, push token and cloud user after the player has deleted their API key. */
 export async function deleteCloudUser() {
   // Runs a step and only logs its error, so that the next steps run in any case.
-  const tried = async (step: () => Promise<unknown> | undefined) => {
+  const runStep = async (step: () => Promise<unknown> | undefined) => {
     try {
       await step();
     } catch (error) {
@@ -14,11 +14,11 @@ export async function deleteCloudUser() {
   };
   const documents = find("FirestoreHelper");
   // The user's id has to be known before the sign-out, as it is the name of the document to delete.
-  await tried(() => documents?.getUserId());
+  await runStep(() => documents?.getUserId());
   // All requests are sent at once: if the page is closed or reloaded, none of them would be sent later.
   await Promise.all([
-    tried(() => documents?.deleteUserProfile()),
-    tried(() => platform().push.deleteToken()),
-    tried(() => platform().cloud.signOut()),
+    runStep(() => documents?.deleteUserProfile()),
+    runStep(() => platform().push.deleteToken()),
+    runStep(() => platform().cloud.signOut()),
   ]);
 }

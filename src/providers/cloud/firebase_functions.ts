@@ -60,8 +60,8 @@ class _FirebaseFunctions {
    */
   async lookupUserByApiKey(apiKey: string, currentUid: string): Promise<Record<string, unknown> | null> {
     try {
-      const sent = { apiKey, currentUid, platform: "android" };
-      const reply = await platform().cloud.call("lookupPlayerByApiKey", sent);
+      const request = { apiKey, currentUid, platform: "android" };
+      const reply = await platform().cloud.call("lookupPlayerByApiKey", request);
       return isPlainObject(reply) ? reply : null;
     } catch (error) {
       log(`Error in lookupUserByApiKey: ${errorText(error)}\n${(error instanceof Error && error.stack) || ""}`);

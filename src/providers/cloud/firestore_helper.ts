@@ -249,17 +249,17 @@ export class FirestoreHelper {
   /** Reads the document from the cloud. Returns null if there is none yet. */
   private async _readDocument(): Promise<CloudFields | null> {
     const session = this._playerSession;
-    const found = await platform().cloud.readDocument(playersCollection, this._uid || (await this.getUserId()));
-    const user = found ? FirebaseUserModel.fromMap(found) : FirebaseUserModel.empty();
-    if (session !== this._playerSession) return found;
+    const storedFields = await platform().cloud.readDocument(playersCollection, this._uid || (await this.getUserId()));
+    const user = storedFields ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.empty();
+    if (session !== this._playerSession) return storedFields;
     runInAction(() => {
       this._document = user;
       this._readAt = clock.now();
       this.isFromCloud = true;
       this.loadError = null;
     });
-    if (found) this._saveLocalCopy();
-    return found;
+    if (storedFields) this._saveLocalCopy();
+    return storedFields;
   }
 
   /** Writes the player's profile, the app's version and the push token into the document. The alerts stay unchanged. */
@@ -267,10 +267,12 @@ export class FirestoreHelper {
     const { name, level, life, playerId, faction, userApiKey: apiKey } = profile;
     const session = this._playerSession;
     const token = await getTokenForUpload();
-    const found = await this._readDocument();
+    const storedFields = await this._readDocument();
     // A document without `uid` was created by a recovery, and contains only the API key or the recovered alerts.
-    const isDescribed = found?.uid != null;
-    const first = FirebaseUserModel.toMap(isDescribed ? FirebaseUserModel.fromMap(found) : FirebaseUserModel.empty());
+    const hasProfile = storedFields?.uid != null;
+    const initialValues = FirebaseUserModel.toMap(
+      hasProfile ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.empty(),
+    );
     const profileFields = { name, level, life: life?.current ?? null, playerId };
     const fields: CloudFields = {
       uid: this._uid,
@@ -278,7 +280,7 @@ export class FirestoreHelper {
       apiKey,
       // Existing fields aren't written, as they may have changed since they were read.
       ...Object.fromEntries(
-        initialFields.filter((key) => found?.[key] == null).map((key) => [key, first[key] ?? null]),
+        initialFields.filter((key) => storedFields?.[key] == null).map((key) => [key, initialValues[key] ?? null]),
       ),
       platform: "android",
       version: platform().config.version,
@@ -402,8 +404,8 @@ export class FirestoreHelper {
     try {
       if (this._requiredRead) await this._requiredRead;
       if (session !== this._playerSession) return false;
-      const earlier = this._pendingChanges.slice(0, this._pendingChanges.indexOf(change));
-      const fields = change.fields(earlier.reduce(applyChange, this._document ?? FirebaseUserModel.empty()));
+      const earlierChanges = this._pendingChanges.slice(0, this._pendingChanges.indexOf(change));
+      const fields = change.fields(earlierChanges.reduce(applyChange, this._document ?? FirebaseUserModel.empty()));
       change.fields = () => fields;
       await this._writeOnceKnown(fields, change.how);
       isDone = true;

@@ -7,7 +7,7 @@ import { platform } from "../../platform/platform.ts";
  * remote configuration allows it, and the player has agreed and is signed in. Only the page on which the player agrees
  * and registers an API key sends requests before that.
  */
-export function mayAskFFScouter(): boolean {
+export function canUseFFScouter(): boolean {
   const settings = the("SettingsProvider");
   return (
     platform().config.services.ffscouter !== undefined &&
@@ -27,4 +27,4 @@ export const onKeyRegistered = () => runInAction(() => registrationCount.set(reg
  * Empty: no requests are allowed.
  */
 export const getFFScouterAccessId = (): string =>
-  mayAskFFScouter() ? `${the("UserController").alternativeFFScouterKey} ${registrationCount.get()}` : "";
+  canUseFFScouter() ? `${the("UserController").alternativeFFScouterKey} ${registrationCount.get()}` : "";

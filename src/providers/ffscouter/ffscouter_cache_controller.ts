@@ -8,7 +8,7 @@ import { clock } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { mayAskFFScouter } from "./ffscouter_access.ts";
+import { canUseFFScouter } from "./ffscouter_access.ts";
 import { errorCodes, FFScouterComm, maxIdsPerRequest } from "./ffscouter_comm.ts";
 
 const daySeconds = 86_400;
@@ -69,7 +69,7 @@ export class FFScouterCacheEntry {
  */
 export class FFScouterCacheController {
   private readonly _entries = observable.map<number, FFScouterCacheEntry>([], { deep: false });
-  private readonly _mayAsk = computed(mayAskFFScouter);
+  private readonly _canUseFFScouter = computed(canUseFFScouter);
   /** Pending and running requests by player id. Each player is requested once, however many cards need them. */
   private readonly _requestedPlayers = new Map<number, PromiseWithResolvers<boolean>>();
   private _isRequesting = false;
@@ -94,7 +94,7 @@ export class FFScouterCacheController {
 
   /** Returns the last estimate, however old. Undefined: there is none, or the service is switched off. */
   get(playerId: number): FFScouterCacheEntry | undefined {
-    if (!this._mayAsk.get()) return undefined;
+    if (!this._canUseFFScouter.get()) return undefined;
     void this.loaded;
     const entry = this._entries.get(playerId);
     return entry?.hasEstimate ? entry : undefined;
@@ -102,7 +102,7 @@ export class FFScouterCacheController {
 
   /** Whether the service was asked about this player within a day, even if it knew nothing. */
   hasFresh(playerId: number): boolean {
-    return this._mayAsk.get() && this._entries.get(playerId)?.isFresh === true;
+    return this._canUseFFScouter.get() && this._entries.get(playerId)?.isFresh === true;
   }
 
   /**
@@ -110,7 +110,7 @@ export class FFScouterCacheController {
    * succeeded.
    */
   async ensureFresh(playerIds: readonly number[]): Promise<number> {
-    if (!mayAskFFScouter()) return 0;
+    if (!canUseFFScouter()) return 0;
     await this.loaded;
     const staleIds = new Set(playerIds.filter((id) => Number.isSafeInteger(id) && id > 0 && !this.hasFresh(id)));
     const requests = [...staleIds].map((id) => {
@@ -134,7 +134,7 @@ export class FFScouterCacheController {
       await waitMs(this._pace.gatherMs);
       while (this._requestedPlayers.size > 0) {
         const ids = [...this._requestedPlayers.keys()].slice(0, maxIdsPerRequest);
-        const answered = mayAskFFScouter() && (await this._request(ids));
+        const answered = canUseFFScouter() && (await this._request(ids));
         this._resolveRequests(answered ? ids : [...this._requestedPlayers.keys()]);
         if (this._requestedPlayers.size === 0) unawaited(this._save(), "battle scores");
         await waitMs(this._pace.pauseMs);

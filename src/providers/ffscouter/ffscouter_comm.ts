@@ -99,7 +99,7 @@ function createSearchQuery({ preset, limit, ...filters }: FFScouterFilters): Rec
 }
 
 /**
- * Requests to FFScouter, a service that estimates how strong players are. Callers have to check `mayAskFFScouter`
+ * Requests to FFScouter, a service that estimates how strong players are. Callers have to check `canUseFFScouter`
  * first.
  */
 export const FFScouterComm = {
@@ -150,7 +150,7 @@ export const FFScouterComm = {
    */
   registerKey(key: string) {
     const read = (body: string) => FFScouterRegisterResponse.fromJson(readJsonObject(body));
-    const sent = writeJson({ key, agree_to_data_policy: true, signup_source: "ZendraKuvo" });
-    return sendRequest("registerKey", { key, path: "/register", body: sent, read });
+    const requestBody = writeJson({ key, agree_to_data_policy: true, signup_source: "ZendraKuvo" });
+    return sendRequest("registerKey", { key, path: "/register", body: requestBody, read });
   },
 };

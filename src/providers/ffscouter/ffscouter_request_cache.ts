@@ -1,7 +1,7 @@
 import { computed, observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
-import { getFFScouterAccessId, mayAskFFScouter } from "./ffscouter_access.ts";
+import { canUseFFScouter, getFFScouterAccessId } from "./ffscouter_access.ts";
 import { errorCodes, type FFScouterResult } from "./ffscouter_comm.ts";
 
 /**
@@ -23,7 +23,7 @@ export class FFScouterRequestCache<T> {
   private readonly _responses = observable.map<number, { atMs: number; response: T }>([], { deep: false });
   /** Running requests, by the id of the player or faction and by the API key. */
   private readonly _runningRequests = new Map<string, Promise<T | null>>();
-  private readonly _mayAsk = computed(mayAskFFScouter);
+  private readonly _canUseFFScouter = computed(canUseFFScouter);
   private readonly _maxAgeSeconds: number;
   private readonly _sendRequest: (key: string, id: number) => Promise<FFScouterResult<T>>;
   private _lastRefusal = { asker: "", atMs: 0 };
@@ -37,9 +37,9 @@ export class FFScouterRequestCache<T> {
 
   /** Returns the cached response. Null: there is none, it is too old, or the service is switched off. */
   get(id: number): T | null {
-    if (!this._mayAsk.get()) return null;
-    const known = this._responses.get(id);
-    return known && clock.since(known.atMs) <= this._maxAgeSeconds * 1000 ? known.response : null;
+    if (!this._canUseFFScouter.get()) return null;
+    const cachedEntry = this._responses.get(id);
+    return cachedEntry && clock.since(cachedEntry.atMs) <= this._maxAgeSeconds * 1000 ? cachedEntry.response : null;
   }
 
   /** Returns the cached response or fetches a new one. Null: the service sent none; the next call tries again. */
@@ -70,8 +70,8 @@ export class FFScouterRequestCache<T> {
       runInAction(() => this._responses.set(id, { atMs: clock.now(), response: result.data }));
       return result.data;
     } finally {
-      const next = this._startWaiting.shift();
-      if (next) next();
+      const startNextRequest = this._startWaiting.shift();
+      if (startNextRequest) startNextRequest();
       else this._runningCount--;
     }
   }

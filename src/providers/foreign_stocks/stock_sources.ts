@@ -115,12 +115,12 @@ async function fetchFromCloud(): Promise<StockData | null> {
     const country = CountryHelper.fromName(String(place));
     const countryCode = CountryHelper.getCodeFromName(String(place));
     if (!countryCode || typeof name !== "string" || name === "" || name === "Unknown Item") return [];
-    if (!isWhole(id) || !isWhole(cost) || !isWhole(lastUpdated)) return [];
-    return [{ id, name, quantity: isWhole(quantity) ? quantity : 0, cost, countryCode, country, lastUpdated }];
+    if (!isWholeNumber(id) || !isWholeNumber(cost) || !isWholeNumber(lastUpdated)) return [];
+    return [{ id, name, quantity: isWholeNumber(quantity) ? quantity : 0, cost, countryCode, country, lastUpdated }];
   });
   log(`${stocks.length} foreign stocks from the cloud`);
   return stocks.length > 0 ? { source: "cloud", timestamp: getLatestUpdate(stocks), stocks } : null;
 }
 
-const isWhole = (value: unknown): value is number => Number.isSafeInteger(value);
+const isWholeNumber = (value: unknown): value is number => Number.isSafeInteger(value);
 const getLatestUpdate = (stocks: readonly ReportedStock[]) => Math.max(...stocks.map(({ lastUpdated }) => lastUpdated));

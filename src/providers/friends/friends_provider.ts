@@ -25,12 +25,12 @@ export class FriendsProvider {
     name: "friends",
     alreadyAddedError: "Friend already exists!",
     idOf: ({ playerId }) => playerId,
-    read: (text) => FriendModel.fromJson(readJsonObject(text)),
-    write: createCachedWriter(FriendModel),
-    loadTexts: prefs.getFriendsList,
-    saveTexts: prefs.setFriendsList,
+    parseRecord: (text) => FriendModel.fromJson(readJsonObject(text)),
+    writeRecord: createCachedWriter(FriendModel),
+    loadJsonRecords: prefs.getFriendsList,
+    saveJsonRecords: prefs.setFriendsList,
     startRefresh: () => fetchFriend,
-    maxUnpaced: 90,
+    maxUnpacedPlayers: 90,
     prepareLoaded: async (friends) => {
       const sort = (await prefs.getFriendsSort()) || defaultSort;
       runInAction(() => {
@@ -84,9 +84,9 @@ export class FriendsProvider {
   }
 
   /** Stops a running import or refresh. */
-  stop() {
+  stopRefreshing() {
     this.factionImport?.cancel();
-    this.list.stop();
+    this.list.stopRefreshing();
   }
 
   private _setImport(run: FactionImport | null) {

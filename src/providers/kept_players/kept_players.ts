@@ -31,17 +31,17 @@ export interface KeptPlayersOptions<P> {
   /** Error text for adding a player who is already in the list. */
   alreadyAddedError: string;
   idOf(player: P): number | null;
-  read(text: string): P;
-  write(player: P): string;
-  loadTexts(): Promise<string[]>;
-  saveTexts(texts: string[]): Promise<void>;
+  parseRecord(text: string): P;
+  writeRecord(player: P): string;
+  loadJsonRecords(): Promise<string[]>;
+  saveJsonRecords(texts: string[]): Promise<void>;
   /**
    * Starts a refresh of these players and returns the function that fetches each of them. Data that all of them need is
    * requested once.
    */
   startRefresh(playerIds: readonly number[]): FetchPlayer<P>;
   /** A refresh of more players than this sends one request per second. */
-  maxUnpaced: number;
+  maxUnpacedPlayers: number;
   /** Changes the loaded list before it is shown for the first time. */
   prepareLoaded?(players: readonly P[]): Promise<readonly P[]>;
   /** Sorts a list with a fixed order. Lists without this function add new players at the end. */
@@ -114,7 +114,7 @@ export class KeptPlayers<P extends { name: string | null }> {
 
   constructor(kind: KeptPlayersOptions<P>) {
     this._options = kind;
-    this._saver = new ListSaver(kind.name, () => kind.saveTexts(this.players.map(kind.write)));
+    this._saver = new ListSaver(kind.name, () => kind.saveJsonRecords(this.players.map(kind.writeRecord)));
     makeAutoObservable<this, "_options" | "_saver" | "_currentImport" | "_wipeCount">(
       this,
       {
@@ -217,7 +217,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   async wipe() {
     await this.loaded;
     this._wipeCount++;
-    this.stop();
+    this.stopRefreshing();
     await this.change(() => []);
   }
 
@@ -236,7 +236,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   /** Stops a running refresh or import. */
-  stop() {
+  stopRefreshing() {
     this.runningUpdate?.stop();
     this.runningImport?.stop();
   }
@@ -270,7 +270,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   async updateAll(): Promise<RefreshRun> {
     await this.loaded;
     if (this.runningUpdate) return this.runningUpdate;
-    const run = this.updateSome(this.players.map(this.idOf), this._options.maxUnpaced);
+    const run = this.updateSome(this.players.map(this.idOf), this._options.maxUnpacedPlayers);
     runInAction(() => {
       this.runningUpdate = run;
     });
@@ -296,7 +296,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
   private _parseReadable(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
     const read = (text: string) => {
-      const player = this._options.read(text);
+      const player = this._options.parseRecord(text);
       return isPlayerId(String(this._options.idOf(player))) ? player : undefined;
     };
     return readEntries(unreadableFileName, texts, read);
@@ -304,19 +304,19 @@ export class KeptPlayers<P extends { name: string | null }> {
 
   private async _importAll(
     newcomers: readonly ImportedPlayer[],
-    begin: () => Promise<FetchPlayer<P> | ApiError>,
+    startFetching: () => Promise<FetchPlayer<P> | ApiError>,
     { replacesAll = false, keepsKnown = false }: ImportOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.loaded;
     const wipes = this._wipeCount;
-    const isSame = createSamePlayerCheck();
-    const ask = await begin();
+    const isSamePlayer = createSamePlayerCheck();
+    const ask = await startFetching();
     if (ask instanceof ApiError) return ask;
     const before = new Set(this.players.map(this.idOf));
-    const byId = new Map(newcomers.map((one) => [one.id, one]));
-    const ids = [...byId.keys()].filter((id) => !keepsKnown || !before.has(id));
+    const newcomersById = new Map(newcomers.map((one) => [one.id, one]));
+    const ids = [...newcomersById.keys()].filter((id) => !keepsKnown || !before.has(id));
     const getNote = (id: number) => {
-      const { notes, notesColor } = byId.get(id)!;
+      const { notes, notesColor } = newcomersById.get(id)!;
       // A note that the player has written since about somebody in the list is only replaced if the whole list is.
       const keepsNote = !replacesAll && before.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
       return keepsNote ? {} : { notes, notesColor };
@@ -330,7 +330,7 @@ export class KeptPlayers<P extends { name: string | null }> {
       shouldAlwaysSend: true,
     });
     // After a wipe or with another player signed in, nobody may be added.
-    if (wipes !== this._wipeCount || !isSame()) run.stop();
+    if (wipes !== this._wipeCount || !isSamePlayer()) run.stop();
     runInAction(() => {
       this.runningImport = run;
     });
@@ -339,7 +339,9 @@ export class KeptPlayers<P extends { name: string | null }> {
       this.runningImport = null;
     });
     if (replacesAll && !run.isStopped && run.updatedCount > 0)
-      this._setPlayers(this.players.filter((player) => byId.has(this.idOf(player)) || !before.has(this.idOf(player))));
+      this._setPlayers(
+        this.players.filter((player) => newcomersById.has(this.idOf(player)) || !before.has(this.idOf(player))),
+      );
     await this.save();
     return run;
   }
@@ -373,7 +375,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   private async _load() {
-    const { name, loadTexts: stored, prepareLoaded: first } = this._options;
+    const { name, loadJsonRecords: stored, prepareLoaded: first } = this._options;
     const texts = await stored();
     const readable = await this._parseReadable(texts, `${name}_unreadable`);
     const read = this._withoutDuplicates(readable);

@@ -67,12 +67,12 @@ export class LiveActivityController {
   private async _updateFromStatus() {
     const { statusObservable } = the("OwnStatusController");
     if (!this._stop || !statusObservable) return;
-    const next = this._choose(statusObservable, this._currentUpdate);
-    if (next === this._currentUpdate) return;
+    const newUpdate = this._choose(statusObservable, this._currentUpdate);
+    if (newUpdate === this._currentUpdate) return;
     const { liveUpdates } = platform();
-    if (next === null) await liveUpdates.end(this._kind);
-    const isOver = next !== null && (await liveUpdates.show(this._kind, next)) === "over";
-    this._currentUpdate = isOver ? null : next;
+    if (newUpdate === null) await liveUpdates.end(this._kind);
+    const isOver = newUpdate !== null && (await liveUpdates.show(this._kind, newUpdate)) === "over";
+    this._currentUpdate = isOver ? null : newUpdate;
   }
 
   /** A failed step is only logged, as the next change of the player's status repeats it. */

@@ -37,7 +37,8 @@ export function chooseRacingUpdate({ barsAndStatusModel: model }: StatusObservab
   const race = getRaceState(model.icons);
   // A result without a live update of the race is outdated.
   if (!race || (race.phase === "finished" && !shown)) return null;
-  const next = createRacingUpdate(race, (model.serverTime ?? clock.seconds()) * 1000);
-  const isSame = shown?.subject === next.subject && Math.abs((shown.to ?? 0) - (next.to ?? 0)) < maxTimeDifferenceMs;
-  return isSame ? shown : next;
+  const newUpdate = createRacingUpdate(race, (model.serverTime ?? clock.seconds()) * 1000);
+  const isSameRace =
+    shown?.subject === newUpdate.subject && Math.abs((shown.to ?? 0) - (newUpdate.to ?? 0)) < maxTimeDifferenceMs;
+  return isSameRace ? shown : newUpdate;
 }

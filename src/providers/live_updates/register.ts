@@ -18,9 +18,9 @@ async function endBoth() {
 }
 
 function followSetting(isOn: () => boolean, controller: LiveActivityController) {
-  const turn = (on: boolean) =>
+  const setActive = (on: boolean) =>
     unawaited(async () => (on ? controller.activate() : controller.deactivate()), "live update");
-  reaction(isOn, turn, { fireImmediately: true });
+  reaction(isOn, setActive, { fireImmediately: true });
 }
 
 /** Live updates: quiet notifications that count down a flight or a race while the app is closed. */

@@ -69,6 +69,6 @@ export function chooseTravelUpdate(status: StatusObservable, shown: LiveUpdate |
   const isHomeward = country === "ZENDRA";
   const direction = isPatient ? "repatriation" : isHomeward ? "returnToZendra" : "outbound";
   const abroad = isHomeward ? getDepartureCountry(state?.description ?? "") : destination;
-  const next = createTravelUpdate({ direction, destination, abroad, departed, timestamp });
-  return isSameTrip && shown.title === next.title && shown.body === next.body ? shown : next;
+  const newUpdate = createTravelUpdate({ direction, destination, abroad, departed, timestamp });
+  return isSameTrip && shown.title === newUpdate.title && shown.body === newUpdate.body ? shown : newUpdate;
 }

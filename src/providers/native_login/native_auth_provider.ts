@@ -47,10 +47,10 @@ export class NativeAuthProvider extends createHolderClass(loginSettingFields) {
   }
 
   private async _logIn(logIn: (playerId: number) => Promise<KnownLogin | LoginRefusal>): Promise<LoginRefusal | null> {
-    const isSame = createSamePlayerCheck();
+    const isSamePlayer = createSamePlayerCheck();
     const reply = await logIn(the("UserController").playerId);
     // Refusals are ignored as well: the new player may have a login of their own, to which the refusal doesn't apply.
-    if (!isSame()) throw new PlatformError("cancelled", "The player has changed");
+    if (!isSamePlayer()) throw new PlatformError("cancelled", "The player has changed");
     if ("refusal" in reply) return reply;
     the("NativeUserProvider").setLogin(reply);
     this.authErrorCount = 0;

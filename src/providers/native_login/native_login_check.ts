@@ -26,10 +26,10 @@ export async function assessNativeAuth(url: string) {
   if (!isOnGameSite(url) || url.includes("page.php?sid=attack&user")) return;
   const [auth, user] = [the("NativeAuthProvider"), the("NativeUserProvider")];
   await auth.loaded;
-  const before = auth.lastAuthRedirect;
+  const lastLoginAt = auth.lastAuthRedirect;
   // Skips the check within seven hours of the last login. 0 means that the web page logs the player in by itself when
   // it loads.
-  if (before === 0 || Math.floor(clock.since(before) / hourMs) <= 6) return;
+  if (lastLoginAt === 0 || Math.floor(clock.since(lastLoginAt) / hourMs) <= 6) return;
   log("Entering auth process!");
   const now = clock.now();
   auth.lastAuthRedirect = now;
@@ -40,7 +40,7 @@ export async function assessNativeAuth(url: string) {
   }
   // Restores the time of the last login after two seconds, so that the next page of the game repeats the failed check.
   setTimeout(() => {
-    if (auth.lastAuthRedirect === now) auth.lastAuthRedirect = before;
+    if (auth.lastAuthRedirect === now) auth.lastAuthRedirect = lastLoginAt;
   }, 2000);
   // With an untrusted certificate, as in a hotel's network, the response didn't come from the game.
   if (reply.retryable || reply.message === "certificate") {

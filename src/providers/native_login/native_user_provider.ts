@@ -29,8 +29,8 @@ export class NativeUserProvider {
 
   private async _load() {
     const changes = this._changeCount;
-    const known = await platform().gameLogin.known(the("UserController").playerId);
-    if (changes === this._changeCount) this.setLogin(known);
+    const storedLogin = await platform().gameLogin.known(the("UserController").playerId);
+    if (changes === this._changeCount) this.setLogin(storedLogin);
   }
 
   /** Takes over the login data from the host. Null: the player has no stored login. */

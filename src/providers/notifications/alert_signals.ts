@@ -19,10 +19,10 @@ export function showToastWhileSilent(toast: ToastRequest, isNeeded = () => true)
   const isSilenced = () => isNeeded() && !platform().clientDevice.canPlaySound();
   if (!isSilenced()) return;
   const close = showToast(toast);
-  const stopLooking = ticker.every(1, () => {
+  const stopChecking = ticker.every(1, () => {
     if (isSilenced()) return;
     close();
-    stopLooking();
+    stopChecking();
   });
 }
 
@@ -63,7 +63,7 @@ export const shouldDeviceSignal = (
 ) => isOn && (!soundAllowed() || (isClientHidden && canVibrate()));
 
 /** Shows a new notification, with sound and vibration as its channel demands. */
-export function signalNotification(notification: ShownNotification) {
+export function showNewNotification(notification: ShownNotification) {
   const { clientDevice } = platform();
   const device = the("DeviceNotifications");
   // The notification arrived while the client was asleep, and the device has shown it already.
@@ -71,13 +71,13 @@ export function signalNotification(notification: ShownNotification) {
   const { sound = true, vibration = [], importance } = notification.channel;
   const isQuiet = importance === "min" || importance === "low";
   const file = sound === true ? standardSound : sound;
-  const isLeft = shouldDeviceSignal(device, clientDevice);
+  const isLeftToDevice = shouldDeviceSignal(device, clientDevice);
   if (device.isOn)
     unawaited(
-      device.show({ ...notification, body: addLatenessToBody(notification) }, isQuiet || !file || !isLeft),
+      device.show({ ...notification, body: addLatenessToBody(notification) }, isQuiet || !file || !isLeftToDevice),
       "device notification",
     );
-  if (isQuiet || isLeft) return;
+  if (isQuiet || isLeftToDevice) return;
   // Shows no toast for alarms, which have their own dialog, or for ongoing notifications, which are updated all the
   // time.
   const isSeen = device.isOn || device.isClientHidden || find("NotificationTray")?.isOpen;

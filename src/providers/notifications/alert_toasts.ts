@@ -61,14 +61,14 @@ function replaceLatestToast(toast: ToastRequest, device?: DeviceNotifications): 
     // The toast closed before the user could tap its button for help, so that button is offered again.
     if (latestToast.helpedDevice) devicesWithHelpShown.delete(latestToast.helpedDevice);
   }
-  const action = device && helpActionFor(device);
+  const action = device && createHelpAction(device);
   const close = showToast({ ...toast, action });
   latestToast = { close, helpedDevice: action && device, closesAt: now + (toast.seconds ?? 3) * 1000 };
   return close;
 }
 
 /** Returns a toast button that helps to receive alerts on this device. Each device gets it only once. */
-function helpActionFor(device: DeviceNotifications): ToastRequest["action"] {
+function createHelpAction(device: DeviceNotifications): ToastRequest["action"] {
   if (devicesWithHelpShown.has(device)) return undefined;
   devicesWithHelpShown.add(device);
   if (device.state.value.is === "ask")
@@ -87,7 +87,7 @@ export function showAlertSetToast(
   isStillSet = async () => true,
 ): () => void {
   let close: (() => void) | undefined;
-  const tell = async () => {
+  const showWhenReady = async () => {
     const device = find("DeviceNotifications");
     const place = await withTimeout(findAlertPlace(device), maxWaitMs, timeoutError).catch(logError);
     if (!(await isStillSet())) return;
@@ -97,7 +97,7 @@ export function showAlertSetToast(
       close = replaceLatestToast({ ...toast, text }, place === "device" ? undefined : device);
     }
   };
-  unawaited(tell(), "toast");
+  unawaited(showWhenReady(), "toast");
   return () => close?.();
 }
 

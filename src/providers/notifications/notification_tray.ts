@@ -15,7 +15,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 const seenStorageKey = "kuvo_seenNotifications";
 
 type NotificationRef = Pick<ShownNotification, "purpose" | "id">;
-const isDifferentFrom = (one: NotificationRef) => (other: NotificationRef) =>
+const isOtherNotificationThan = (one: NotificationRef) => (other: NotificationRef) =>
   other.purpose !== one.purpose || other.id !== one.id;
 const seenMarkOf = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
 
@@ -53,11 +53,11 @@ export class NotificationTray {
       if (response.toAnswer) unawaited(this.openReplyField(response), "notification");
     });
     platform().on("notification.shown", (newNotification) =>
-      this._setNotifications([newNotification, ...this.notifications.filter(isDifferentFrom(newNotification))]),
+      this._setNotifications([newNotification, ...this.notifications.filter(isOtherNotificationThan(newNotification))]),
     );
     platform().on("notification.gone", (removed) => {
-      if (!this.notifications.every(isDifferentFrom(removed)))
-        this._setNotifications(this.notifications.filter(isDifferentFrom(removed)));
+      if (!this.notifications.every(isOtherNotificationThan(removed)))
+        this._setNotifications(this.notifications.filter(isOtherNotificationThan(removed)));
     });
     const { notifications, keyValue } = platform();
     const [hostNotifications, seenMarks] = await Promise.all([notifications.shown(), keyValue.get(seenStorageKey)]);
@@ -66,14 +66,14 @@ export class NotificationTray {
       if (Array.isArray(seenMarks)) this._seenMarks = seenMarks;
       this.notifications = [
         ...early,
-        ...hostNotifications.reverse().filter((notification) => early.every(isDifferentFrom(notification))),
+        ...hostNotifications.reverse().filter((notification) => early.every(isOtherNotificationThan(notification))),
       ];
     });
     // Closes device notifications that were cancelled while no client was open.
     unawaited(
       () =>
         find("DeviceNotifications")?.closeUnless(
-          (notification) => !this.notifications.every(isDifferentFrom(notification)),
+          (notification) => !this.notifications.every(isOtherNotificationThan(notification)),
         ),
       "device notifications",
     );
@@ -99,7 +99,7 @@ export class NotificationTray {
    */
   async openReplyField(notification: NotificationRef): Promise<boolean> {
     await this._whenStarted;
-    const fullNotification = this.notifications.find((other) => !isDifferentFrom(notification)(other));
+    const fullNotification = this.notifications.find((other) => !isOtherNotificationThan(notification)(other));
     const action = fullNotification && findReplyAction(fullNotification);
     if (!action) return false;
     runInAction(() => {
@@ -114,8 +114,8 @@ export class NotificationTray {
    * page.
    */
   async handleDeviceTap(response: NotificationResponse) {
-    const isToAnswer = response.actionId === undefined && (await this.openReplyField(response));
-    if (!isToAnswer) await platform().notifications.respond(response);
+    const isReplyFieldOpen = response.actionId === undefined && (await this.openReplyField(response));
+    if (!isReplyFieldOpen) await platform().notifications.respond(response);
   }
 
   /** Opens the page that belongs to a notification. */
@@ -131,8 +131,8 @@ export class NotificationTray {
       return;
     }
     // Ignores a second tap on "Send" before the host has removed the notification.
-    if (this.notifications.every(isDifferentFrom(notification))) return;
-    this._setNotifications(this.notifications.filter(isDifferentFrom(notification)));
+    if (this.notifications.every(isOtherNotificationThan(notification))) return;
+    this._setNotifications(this.notifications.filter(isOtherNotificationThan(notification)));
     // Sends the message and the dismissal at once, because the client may close at any moment.
     const sent = the("SendbirdController").sendMessage(getChatUrl(payload), input);
     await Promise.all([sent, notifications.dismiss(purpose, id)]);

@@ -9,7 +9,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { Navigation } from "../navigation.ts";
-import { signalNotification } from "./alert_signals.ts";
+import { showNewNotification } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
 import { PushReceiver } from "./push_receiver.ts";
 import { RingingAlarms } from "./ringing_alarms.ts";
@@ -151,7 +151,7 @@ test.each([
 ] as const)("signals an alert %s", (_, own, state, allowed, played, vibrated, silent) => {
   Object.assign(device, state);
   platform.clientDevice.canPlaySound = () => allowed;
-  signalNotification(createNotification(own as Partial<Channel>));
+  showNewNotification(createNotification(own as Partial<Channel>));
   expect(platform.deviceCalls).toMatchObject({ played, vibrated });
   expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(silent === undefined ? [] : [silent]);
 });
@@ -166,8 +166,8 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
     (text) => closed.push(text),
   );
   platform.clientDevice.canPlaySound = () => false;
-  signalNotification(createNotification());
-  signalNotification(createNotification());
+  showNewNotification(createNotification());
+  showNewNotification(createNotification());
   expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
   expect(platform.deviceCalls.played).toEqual(["alerts/car_start.wav"]);
   platform.clientDevice.canPlaySound = () => true;

@@ -45,8 +45,8 @@ function addToQueue(queued: QueuedReminder) {
 
 /** Removes a reminder from the queue, unless the user has changed it since. */
 function removeFromQueue(queued: QueuedReminder) {
-  const done = JSON.stringify(queued);
-  queue.set(getQueuedReminders().filter((other) => JSON.stringify(other) !== done));
+  const queuedJson = JSON.stringify(queued);
+  queue.set(getQueuedReminders().filter((other) => JSON.stringify(other) !== queuedJson));
 }
 
 /**
@@ -89,11 +89,11 @@ export function startSendingQueuedReminders() {
 
 async function sendQueuedReminder(queued: QueuedReminder) {
   const { name, made, isWanted } = queued;
-  const isOurs = made.reminder?.player === the("UserController").playerId;
+  const belongsToUser = made.reminder?.player === the("UserController").playerId;
   const time = createTimeFormatter(made.at).formatHourWithDaysElapsed();
   let errorReason = isWanted && made.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
   try {
-    if (isOurs && errorReason === null) await applyReminder(queued);
+    if (belongsToUser && errorReason === null) await applyReminder(queued);
   } catch (error) {
     // The connection is lost again, so the reminder stays queued.
     if (isFailure(error, "timeout") || isFailure(error, "gone")) return;
@@ -101,7 +101,7 @@ async function sendQueuedReminder(queued: QueuedReminder) {
   }
   // Removed only after the response, because the client may close before that.
   removeFromQueue(queued);
-  if (!isOurs) return;
+  if (!belongsToUser) return;
   const createToast = (text: string, color: number) => ({ text: `${name} ${text}`, about: name, color, seconds: 6 });
   if (errorReason !== null)
     showToast(createToast(`not ${isWanted ? "set" : "cancelled"}: ${errorReason}`, toastColors.red));

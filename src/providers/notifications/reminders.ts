@@ -165,9 +165,9 @@ export class Reminders {
       for (const reminder of set) {
         if (isConnectionLost()) await this._queueChange(reminder, false, name);
         else {
-          const about = `${name} ${reminder.kind}`;
-          await this._sendChange(reminder, false, about);
-          showToast({ text: `${about} cancelled!`, subject: about, color: toastColors.orange });
+          const reminderName = `${name} ${reminder.kind}`;
+          await this._sendChange(reminder, false, reminderName);
+          showToast({ text: `${reminderName} cancelled!`, subject: reminderName, color: toastColors.orange });
         }
       }
       if (isWanted) await this._setReminder(subject, kind ?? this.kindOf(subject), name);

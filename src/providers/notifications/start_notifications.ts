@@ -6,7 +6,7 @@ import { configureNotificationChannels, rebuildNotificationChannels } from "../.
 import { prefs } from "../../services/prefs.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { signalNotification } from "./alert_signals.ts";
+import { showNewNotification } from "./alert_signals.ts";
 import { PushReceiver } from "./push_receiver.ts";
 
 /**
@@ -16,7 +16,7 @@ import { PushReceiver } from "./push_receiver.ts";
 export function listenForAlerts(device: DeviceNotifications) {
   provide("DeviceNotifications", () => device);
   device.connect(platform().webPush);
-  platform().on("notification.shown", signalNotification);
+  platform().on("notification.shown", showNewNotification);
   platform().handleRequest("alertsShownIn", async () =>
     device.isClientHidden ? (device.isOn ? "notifications" : null) : "page",
   );

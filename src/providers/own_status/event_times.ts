@@ -65,28 +65,28 @@ export function getEventTime(
   if (!profile) return undefined;
   const { travel, status, states, cooldowns } = profile;
   const responseTime = profile.serverTime ?? now / 1000;
-  const after = (start: number, seconds: SecondsOrUnknown) => {
+  const getTimeAfter = (start: number, seconds: SecondsOrUnknown) => {
     if (seconds === null || seconds === undefined) return undefined;
     return seconds > 0 ? (start + seconds) * 1000 : null;
   };
-  const moment = (seconds: SecondsOrUnknown) => after(0, seconds);
-  const span = (seconds: SecondsOrUnknown) => after(responseTime, seconds);
-  const release = (state: string, until: SecondsOrUnknown) =>
-    moment(status?.state && status.state !== state ? 0 : until);
+  const fromTimestamp = (seconds: SecondsOrUnknown) => getTimeAfter(0, seconds);
+  const fromDuration = (seconds: SecondsOrUnknown) => getTimeAfter(responseTime, seconds);
+  const fromReleaseTime = (state: string, until: SecondsOrUnknown) =>
+    fromTimestamp(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
-    travel: () => moment(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
-    energy: () => span(secondsToLevel(profile.energy, alertLevels.energy)),
-    nerve: () => span(secondsToLevel(profile.nerve, alertLevels.nerve)),
-    life: () => span(secondsToLevel(profile.life, 0)),
-    hospital: () => release("Hospital", states?.hospitalTimestamp),
-    jail: () => release("Jail", states?.jailTimestamp),
-    drugs: () => span(cooldowns?.drug),
-    medical: () => span(cooldowns?.medical),
-    booster: () => span(cooldowns?.booster),
-    education: () => moment(misc && (misc.education.current?.until ?? 0)),
-    virus: () => (virus === undefined ? undefined : moment(virus?.until ?? 0)),
-    rankedWar: () => (rankedWar === undefined ? undefined : moment(rankedWar?.war?.start ?? 0)),
-    raceStart: () => span(secondsToRace(profile)),
+    travel: () => fromTimestamp(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
+    energy: () => fromDuration(secondsToLevel(profile.energy, alertLevels.energy)),
+    nerve: () => fromDuration(secondsToLevel(profile.nerve, alertLevels.nerve)),
+    life: () => fromDuration(secondsToLevel(profile.life, 0)),
+    hospital: () => fromReleaseTime("Hospital", states?.hospitalTimestamp),
+    jail: () => fromReleaseTime("Jail", states?.jailTimestamp),
+    drugs: () => fromDuration(cooldowns?.drug),
+    medical: () => fromDuration(cooldowns?.medical),
+    booster: () => fromDuration(cooldowns?.booster),
+    education: () => fromTimestamp(misc && (misc.education.current?.until ?? 0)),
+    virus: () => (virus === undefined ? undefined : fromTimestamp(virus?.until ?? 0)),
+    rankedWar: () => (rankedWar === undefined ? undefined : fromTimestamp(rankedWar?.war?.start ?? 0)),
+    raceStart: () => fromDuration(secondsToRace(profile)),
   };
   const time = times[event]();
   return time && time <= now ? null : time;

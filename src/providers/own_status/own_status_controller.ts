@@ -134,11 +134,11 @@ export class OwnStatusController {
   }
 
   private async _sendRequest(): Promise<BarsStatusCooldownsModel | null> {
-    const isSame = createSamePlayerCheck();
+    const isSamePlayer = createSamePlayerCheck();
     const number = ++this._requestCount;
     this._requestedAt = clock.now();
     const model = await ApiCallsV1.getBarsAndPlayerStatus();
-    if (!isSame()) return null;
+    if (!isSamePlayer()) return null;
     this._runningRequest = null;
     this._setLastError(model instanceof ApiError ? model : null);
     if (model instanceof ApiError) return null;

@@ -120,7 +120,7 @@ export class RefreshRun {
   recordFatalError(error: ApiError | null) {
     if (error?.affectsAllRequests) this.fatalError = error;
   }
-  countPlayer(isSuccessful: boolean) {
+  countResult(isSuccessful: boolean) {
     if (isSuccessful) this.updatedCount++;
     else this.failedCount++;
   }
@@ -159,8 +159,8 @@ export class PacedRefresh {
 
   /** Marks players as updated for a moment, after a single request has fetched them together. */
   markUpdated(playerIds: readonly number[]) {
-    const free = playerIds.filter((playerId) => this.statusOf(playerId) !== "running");
-    this._setStatus(free, "done", groupStatusShownMs);
+    const idlePlayerIds = playerIds.filter((playerId) => this.statusOf(playerId) !== "running");
+    this._setStatus(idlePlayerIds, "done", groupStatusShownMs);
   }
 
   private async _refreshPlayers(
@@ -176,7 +176,7 @@ export class PacedRefresh {
         const playerId = waiting.shift()!;
         const isSuccessful = await this._refreshPlayer(playerId, refresh, run);
         if (isSuccessful === null) return;
-        if (isSuccessful || !repeats) run.countPlayer(isSuccessful);
+        if (isSuccessful || !repeats) run.countResult(isSuccessful);
         else {
           failed.push(playerId);
           run.slowDown();
@@ -235,16 +235,16 @@ export class PacedRefresh {
     state: RefreshStatus | undefined,
     ms = state && statusShownMs[state as "done"],
   ) {
-    const mark = state && { state };
+    const newStatus = state && { state };
     runInAction(() => {
       for (const playerId of playerIds) {
-        if (mark) this._statuses.set(playerId, mark);
+        if (newStatus) this._statuses.set(playerId, newStatus);
         else this._statuses.delete(playerId);
       }
     });
     if (state === undefined || state === "running") return;
     const clearStatus = () => {
-      for (const playerId of playerIds) if (this._statuses.get(playerId) === mark) this._statuses.delete(playerId);
+      for (const playerId of playerIds) if (this._statuses.get(playerId) === newStatus) this._statuses.delete(playerId);
     };
     setTimeout(() => runInAction(clearStatus), ms);
   }

@@ -34,13 +34,13 @@ export class RequestGate {
    * Resolves when the caller may send its request. The interval and the permission are read only then, as both may
    * change.
    */
-  waitForTurn(every: () => number, mayGo: () => boolean): Promise<void> {
+  waitForTurn(getIntervalMs: () => number, canSend: () => boolean): Promise<void> {
     this._lastTurn = this._lastTurn.then(async () => {
       // The clock may have been set back since the last request.
-      const remainingMs = Math.min(every(), this._lastPassedAt + every() - clock.now());
+      const remainingMs = Math.min(getIntervalMs(), this._lastPassedAt + getIntervalMs() - clock.now());
       if (remainingMs > 0) await pause(remainingMs / 1000);
       await this.waitUntilUnblocked();
-      while (!mayGo()) {
+      while (!canSend()) {
         this._setWaiting(true);
         await pause(1);
         await this.waitUntilUnblocked();

@@ -25,14 +25,15 @@ export function findOpenRetals({ attacks }: FactionAttacksModel, factionId: numb
   const won = [...(attacks?.values() ?? [])]
     .filter(({ respect }) => (respect ?? 0) > 0)
     .sort((one, other) => getEndTime(other) - getEndTime(one));
-  const open = new Map<number, OpenRetal>();
+  const openRetals = new Map<number, OpenRetal>();
   for (const attack of won) {
     const { attackerId, attackerName: name, attackerFaction } = attack;
     const expiresAt = getEndTime(attack) + retalWindowSeconds;
     // Attackers in stealth have neither a name nor an id.
-    if (!name || expiresAt <= now || Number(attackerFaction) === factionId || open.has(Number(attackerId))) continue;
+    if (!name || expiresAt <= now || Number(attackerFaction) === factionId || openRetals.has(Number(attackerId)))
+      continue;
     const isAvenged = won.some((other) => getEndTime(other) > getEndTime(attack) && isRevengeFor(other, attack));
-    if (!isAvenged) open.set(Number(attackerId), { playerId: Number(attackerId), name, expiresAt });
+    if (!isAvenged) openRetals.set(Number(attackerId), { playerId: Number(attackerId), name, expiresAt });
   }
-  return [...open.values()];
+  return [...openRetals.values()];
 }

@@ -119,8 +119,8 @@ export class RetalsController {
       if (response instanceof ApiError) return;
       this.isLoaded = true;
       const details = new Map(this.retals.map((retal) => [retal.playerId, retal.details]));
-      const open = findOpenRetals(response, factionId, clock.seconds());
-      this.retals = open.map((retal) => ({ ...retal, details: details.get(retal.playerId) ?? null }));
+      const openRetals = findOpenRetals(response, factionId, clock.seconds());
+      this.retals = openRetals.map((retal) => ({ ...retal, details: details.get(retal.playerId) ?? null }));
     });
     // Fetches the oldest details first. During a war there may be more players than the game's request limit allows.
     const byAge = this.retals.toSorted((one, other) => (one.details?.fetchedAt ?? 0) - (other.details?.fetchedAt ?? 0));

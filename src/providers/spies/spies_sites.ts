@@ -42,19 +42,19 @@ const isEmptyValue = (value: JsonValue | undefined) => value === null || asList(
 
 /** Parses a list of spies and skips those that can't be parsed. Throws if none can be. */
 function parseValidSpies<E, T>(entries: readonly E[], read: (entry: E) => T | undefined): T[] {
-  const faults: string[] = [];
+  const parseErrors: string[] = [];
   const models = entries.flatMap((entry) => {
     try {
       const model = read(entry);
       if (model === undefined) throw new JsonError("not a spy");
       return model;
     } catch (error) {
-      faults.push(errorText(error));
+      parseErrors.push(errorText(error));
       return [];
     }
   });
-  if (faults.length > 0) log(`${faults.length} of ${entries.length} spies can't be read: ${faults[0]}`);
-  if (faults.length > 0 && models.length === 0) throw new JsonError("no spy can be read");
+  if (parseErrors.length > 0) log(`${parseErrors.length} of ${entries.length} spies can't be read: ${parseErrors[0]}`);
+  if (parseErrors.length > 0 && models.length === 0) throw new JsonError("no spy can be read");
   return models;
 }
 
@@ -65,9 +65,9 @@ const ovik: SpiesSite = {
   parse(reply) {
     const json = readJson(reply);
     const players = isEmptyValue(json) ? null : [...(asObject(json)?.entries.values() ?? [])][0];
-    const byId = isEmptyValue(players) ? [] : asObject(players);
-    if (!byId || isErrorResponse(asObject(json))) throw new JsonError("no spies in the reply");
-    const models = parseValidSpies([...byId], ([id, value]) => {
+    const spiesById = isEmptyValue(players) ? [] : asObject(players);
+    if (!spiesById || isErrorResponse(asObject(json))) throw new JsonError("no spies in the reply");
+    const models = parseValidSpies([...spiesById], ([id, value]) => {
       const model = id === "" || isPlayerId(id) ? OvikSpyModel.read(value) : undefined;
       return model && { ...model, targetId: id || model.targetId };
     });

@@ -37,12 +37,12 @@ export class StakeoutsController {
     name: "stakeouts",
     alreadyAddedError: "already exists!",
     idOf: ({ id }) => Number(id),
-    read: (text) => Stakeout.fromJson(readJsonObject(text)),
-    write: createCachedWriter(Stakeout),
-    loadTexts: prefs.getStakeouts,
-    saveTexts: prefs.setStakeouts,
+    parseRecord: (text) => Stakeout.fromJson(readJsonObject(text)),
+    writeRecord: createCachedWriter(Stakeout),
+    loadJsonRecords: prefs.getStakeouts,
+    saveJsonRecords: prefs.setStakeouts,
     startRefresh: () => this._fetchPlayer,
-    maxUnpaced: 90,
+    maxUnpacedPlayers: 90,
   });
   private readonly _showAlert: ShowStakeoutAlert;
   /** When each player last had a turn or was fetched for another reason, in epoch milliseconds, by player id. */
@@ -194,18 +194,18 @@ export class StakeoutsController {
 
   private async _fetchPlayer(playerId: number): Promise<CreateRecord<Stakeout> | ApiError> {
     const id = String(playerId);
-    const question = ++this._requestCount;
+    const requestNumber = ++this._requestCount;
     this._lastTurns.set(id, clock.now());
     const profile = await ApiCallsV1.getOtherProfileBasic(id);
     if (profile instanceof ApiError) return profile;
     const { status, lastAction, name } = profile;
-    const seen = { status, lastAction, lastFetch: clock.now(), question };
+    const newState = { status, lastAction, lastFetch: clock.now(), question: requestNumber };
     const newcomer = { ...Stakeout.empty(), id: String(profile.playerId), name, offlineTimeLimit: 2 };
     return (before = newcomer) => {
       // Ignores a late response, because older data would cause a false alert with the next fetch.
-      if (before.question > question) return before;
+      if (before.question > requestNumber) return before;
       const flags = stakeoutKinds.map(({ lastField, isTrueFor }) => [lastField, isTrueFor(profile, before)]);
-      return { ...before, ...seen, ...Object.fromEntries(flags) };
+      return { ...before, ...newState, ...Object.fromEntries(flags) };
     };
   }
 }

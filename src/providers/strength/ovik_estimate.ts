@@ -50,8 +50,8 @@ export async function fetchOvikEstimate(playerId: number): Promise<OvikEstimate 
     reply = await requestService("ovik", `/api/v1/bs/${playerId}/?key=${key}`, { totalMs: requestTimeoutMs });
   } catch (error) {
     log(`Ovik Stats: ${errorText(error)}`);
-    const isLate = isFailure(error, "timeout");
-    return { error: isLate ? "Error: connection timed out (OVIK is not responding on time)" : "Network Error" };
+    const isTimeout = isFailure(error, "timeout");
+    return { error: isTimeout ? "Error: connection timed out (OVIK is not responding on time)" : "Network Error" };
   }
   const { status, text: responseText } = reply;
   const statusError = { error: `Error: status code ${status}` };

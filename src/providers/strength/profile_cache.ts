@@ -58,14 +58,14 @@ export class ProfileCache {
     const cachedRequest = this._profileRequests.get(playerId);
     if (cachedRequest) return cachedRequest.response;
     const response = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isUrgent: true });
-    const asked = { sentAt: clock.now(), response };
-    this._profileRequests.set(playerId, asked);
+    const newRequest = { sentAt: clock.now(), response };
+    this._profileRequests.set(playerId, newRequest);
     unawaited(async () => {
-      const profile = await asked.response;
+      const profile = await newRequest.response;
       const hasFailed = profile instanceof ApiError || profile.playerId !== playerId;
-      if (hasFailed && this._profileRequests.get(playerId) === asked) this._profileRequests.delete(playerId);
+      if (hasFailed && this._profileRequests.get(playerId) === newRequest) this._profileRequests.delete(playerId);
     }, "profile");
-    return asked.response;
+    return newRequest.response;
   }
 
   private _fetchOwnStats(): Promise<OwnPersonalStatsModel | null> {

@@ -92,13 +92,13 @@ export function strengthOf(
   { playerId, playerName, estimate = "" }: KnownPlayer,
   context: StrengthContext = getStrengthContext(),
 ): Strength {
-  const score = context.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
+  const battleScore = context.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
   const spy = find("SpiesController")?.find(String(playerId), playerName ?? undefined);
   const spiedTotal = spy ? getSpiedTotal(spy) : 0;
   const months = spy?.updatedAt ? Math.trunc((context.now - spy.updatedAt) / monthSeconds) : 0;
   const isOutdated = context.maxSpyMonths > 0 && months >= context.maxSpyMonths;
 
-  if (spy && spiedTotal > 0 && !(score && isOutdated)) {
+  if (spy && spiedTotal > 0 && !(battleScore && isOutdated)) {
     const isPartial = battleStats.some((stat) => spy[stat].value === -1);
     return {
       ...unknownStrength,
@@ -109,10 +109,10 @@ export function strengthOf(
       isPartial,
     };
   }
-  if (score) {
-    const value = score.estimate ?? 0;
+  if (battleScore) {
+    const value = battleScore.estimate ?? 0;
     const oldSpyMonths = spiedTotal > 0 ? months : null;
-    const text = `~${score.displayText}`;
+    const text = `~${battleScore.displayText}`;
     return {
       ...unknownStrength,
       source: "battleScore",

@@ -44,16 +44,16 @@ export class TargetsProvider {
     name: "targets",
     alreadyAddedError: "Target already exists!",
     idOf: ({ playerId }) => playerId,
-    read: targetModelFromJson,
-    write: createCachedWriter(TargetModel),
-    loadTexts: prefs.getTargetsList,
-    saveTexts: prefs.setTargetsList,
+    parseRecord: targetModelFromJson,
+    writeRecord: createCachedWriter(TargetModel),
+    loadJsonRecords: prefs.getTargetsList,
+    saveJsonRecords: prefs.setTargetsList,
     startRefresh: (playerIds) => {
       this._fetchScores(playerIds);
       const attacks = this.getAttacks();
       return (playerId) => fetchTarget(playerId, attacks);
     },
-    maxUnpaced: 75,
+    maxUnpacedPlayers: 75,
     prepareLoaded: (targets) => this._sortLoadedTargets(targets),
     sort: (targets) => this._sortTargets(targets),
   });
@@ -110,11 +110,11 @@ export class TargetsProvider {
 
   /** Adds players from a backup. Targets that are already in the list are refreshed. */
   async importTargets(newcomers: readonly ImportedPlayer[], replacesAll = false): Promise<RefreshRun | ApiError> {
-    const begin = async () => {
+    const startFetching = async () => {
       const attacks = await this.getAttacks();
       return attacks instanceof ApiError ? attacks : createTargetFetcher(attacks);
     };
-    const run = await this.list.importAll(newcomers, begin, { replacesAll });
+    const run = await this.list.importAll(newcomers, startFetching, { replacesAll });
     if (!(run instanceof ApiError)) this._fetchScores(newcomers.map(({ id }) => id));
     return run;
   }
@@ -129,7 +129,7 @@ export class TargetsProvider {
 
   /** Stops running refreshes and imports. */
   stopRefreshing() {
-    this.list.stop();
+    this.list.stopRefreshing();
   }
 
   /** Removes the fight results, because they belong to the former user. The targets stay. */

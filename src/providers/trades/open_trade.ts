@@ -242,17 +242,17 @@ export class OpenTrade {
     if (!site?.editPrices || !matchedPrices || !lastRequest) throw new Error("There is no receipt for this trade yet.");
     // Saves the new prices without waiting for the site's response. If the client closes first, they are applied after
     // its restart.
-    const keepWanted = async () => {
+    const saveChangedPrices = async () => {
       const userPrices = await this._getUserPrices(lastRequest);
       this._userPrices = { of: lastRequest, prices: userPrices };
-      const wanted = new Map([...userPrices, ...changes]);
-      unawaited(saveTrade(lastRequest, matchedPrices.prices, [...wanted]), "kept trade");
-      return wanted;
+      const newUserPrices = new Map([...userPrices, ...changes]);
+      unawaited(saveTrade(lastRequest, matchedPrices.prices, [...newUserPrices]), "kept trade");
+      return newUserPrices;
     };
     try {
       // Starts both at once, because the client may close or the user may tap again before the saved prices are loaded.
       const [prices, userPrices] = await this._whileChanging(() =>
-        Promise.all([site.editPrices!(matchedPrices.prices, changes), keepWanted()]),
+        Promise.all([site.editPrices!(matchedPrices.prices, changes), saveChangedPrices()]),
       );
       this._replacePrices(matchedPrices, prices);
       this._userPrices = { of: lastRequest, prices: userPrices };
@@ -271,8 +271,8 @@ export class OpenTrade {
   /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
   private get _values(): MarketValues | null {
     const texts = this._getTexts();
-    const needsNone = texts && !hasItems(texts.left) && !hasItems(texts.right);
-    return this._marketValues ?? (needsNone ? emptyMarketValues : null);
+    const needsNoValues = texts && !hasItems(texts.left) && !hasItems(texts.right);
+    return this._marketValues ?? (needsNoValues ? emptyMarketValues : null);
   }
 
   private get _parsedSides(): TradeSides | AmountTooLargeError | null {
@@ -307,7 +307,7 @@ export class OpenTrade {
 
   private async _fetchSitePrices(request: SiteRequest) {
     const savedPrices = this._hasReloaded ? null : await loadSavedPrices(request);
-    let isNew = false;
+    let hasNewPrices = false;
     let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };
     try {
       const site = tradeSites[request.site];
@@ -315,7 +315,7 @@ export class OpenTrade {
         this._fetchPrices(site, request, savedPrices),
         this._fetchMarketPrices(site),
       ]);
-      isNew = prices !== savedPrices;
+      hasNewPrices = prices !== savedPrices;
       const _matchedPrices = matchSitePrices(request, { ...prices, market });
       result = { _matchedPrices, sitePriceError: "", isSiteUnavailable: false };
     } catch (error) {
@@ -324,7 +324,7 @@ export class OpenTrade {
     if (this._lastRequest !== request) return;
     runInAction(() => Object.assign(this, result));
     // Prices that were already saved keep their original time.
-    if (isNew) await this._saveTrade();
+    if (hasNewPrices) await this._saveTrade();
   }
 
   private async _fetchPrices(site: TradeSite, request: SiteRequest, savedPrices: Omit<SitePrices, "market"> | null) {
@@ -404,7 +404,7 @@ function matchSitePrices({ site, items: requestedItems }: SiteRequest, prices: S
 
 /** Returns the side with other values for its items and a new total. */
 function replaceItems(side: TradeSide, items: readonly TradeItem[]): TradeSide {
-  const gained = sumOf(items.map(({ total }, index) => total - side.items[index]!.total));
+  const addedValue = sumOf(items.map(({ total }, index) => total - side.items[index]!.total));
   const unvalued = side.unvalued.filter((name) => !items.some((item) => item.name === name && item.total > 0));
-  return { ...side, items, total: requireExact(side.total + gained), unvalued };
+  return { ...side, items, total: requireExact(side.total + addedValue), unvalued };
 }

@@ -110,11 +110,11 @@ export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices
    * Removes a quantity of matching items from `remainingItems` and returns their market value: null if unknown,
    * undefined if the trade has no such items.
    */
-  const take = (isIt: (line: TradeItem) => boolean, quantity: number): number | null | undefined => {
-    const fitting = remainingItems.filter((line) => line.quantity > 0 && isIt(line));
-    if (fitting.length === 0) return undefined;
+  const takeItems = (isIt: (line: TradeItem) => boolean, quantity: number): number | null | undefined => {
+    const matchingItems = remainingItems.filter((line) => line.quantity > 0 && isIt(line));
+    if (matchingItems.length === 0) return undefined;
     let missing = quantity;
-    const worths = fitting.map((line) => {
+    const itemValues = matchingItems.map((line) => {
       const count = Math.min(line.quantity, missing);
       missing -= count;
       line.quantity -= count;
@@ -122,15 +122,15 @@ export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices
       return count > 0 && line.unitValue === 0 ? null : requireExact(count * line.unitValue);
     });
     if (missing > 0) throw new Error("It has priced more than the trade holds");
-    return sumUnlessMissing(worths);
+    return sumUnlessMissing(itemValues);
   };
   const rows = prices.items
     .filter(({ price }) => price > 0)
     .map((priced) => {
       const set = findItemSet(priced.name);
       const marketValue = set
-        ? sumUnlessMissing(set.members.map((member) => take(({ name }) => name === member, priced.quantity)))
-        : take((line) => isSameItem(priced, line), priced.quantity);
+        ? sumUnlessMissing(set.members.map((member) => takeItems(({ name }) => name === member, priced.quantity)))
+        : takeItems((line) => isSameItem(priced, line), priced.quantity);
       const ofSet = set && prices.market.get(set.id);
       return {
         priced,

@@ -64,10 +64,10 @@ export function matchPattern(pattern: string, url: string): boolean {
  * any text.
  */
 function getUrlRegex(pattern: string): RegExp {
-  const written = /^\/(.+)\/$/.exec(pattern)?.[1];
-  if (written !== undefined) {
+  const regexSource = /^\/(.+)\/$/.exec(pattern)?.[1];
+  if (regexSource !== undefined) {
     try {
-      return new RegExp(written, "i");
+      return new RegExp(regexSource, "i");
     } catch {
       // An invalid regular expression is treated as a URL.
     }
@@ -103,8 +103,9 @@ const matchesAny = (expressions: readonly RegExp[], url: string): boolean =>
 type UrlPatterns = Pick<PageScript, "matches" | "includes" | "excludes">;
 
 export function shouldRunAt({ matches = ["*"], includes = [], excludes = [] }: UrlPatterns, url: string): boolean {
-  const belongs = matches.some((pattern) => matchPattern(pattern, url)) || matchesAny(getIncludeRegexes(includes), url);
-  return belongs && !matchesAny(getExcludeRegexes(excludes), url);
+  const isIncluded =
+    matches.some((pattern) => matchPattern(pattern, url)) || matchesAny(getIncludeRegexes(includes), url);
+  return isIncluded && !matchesAny(getExcludeRegexes(excludes), url);
 }
 
 const toRegexTests = (expressions: readonly RegExp[]): string =>

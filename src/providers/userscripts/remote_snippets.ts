@@ -21,8 +21,8 @@ export const RemoteSnippets = {
 
   /** Stores the scripts in the remote configuration, including those for page scripts that aren't registered yet. */
   configure(values: Record<string, string>) {
-    const sent = Object.keys(values).flatMap((key) => /^snippet_(\w+)_js$/.exec(key)?.[1] ?? []);
-    for (const id of new Set([...overrides.keys(), ...sent])) {
+    const remoteIds = Object.keys(values).flatMap((key) => /^snippet_(\w+)_js$/.exec(key)?.[1] ?? []);
+    for (const id of new Set([...overrides.keys(), ...remoteIds])) {
       RemoteSnippets.setOverride(id, values[`snippet_${id}_version`] ?? "", values[`snippet_${id}_js`] ?? "");
     }
   },

@@ -11,17 +11,17 @@ export class ScriptUpdateNotifier {
     if (!scripts?.userScriptsEnabled) return;
     // Returns outdated scripts with their installed version. After an update, the next new version therefore counts as
     // new again.
-    const outdated = () =>
+    const getOutdatedScripts = () =>
       scripts.userScriptList
         .filter(({ updateStatus }) => updateStatus === "updateAvailable")
         .map(({ name, version }) => `${name} ${version}`);
     // Updates that were already found before this check cause no notification.
-    this._notifiedUpdates = new Set([...this._notifiedUpdates, ...outdated()]);
+    this._notifiedUpdates = new Set([...this._notifiedUpdates, ...getOutdatedScripts()]);
     await scripts.checkForUpdates();
-    const outdatedScripts = outdated();
-    const isNews = outdatedScripts.some((script) => !this._notifiedUpdates.has(script));
+    const outdatedScripts = getOutdatedScripts();
+    const hasNewVersion = outdatedScripts.some((script) => !this._notifiedUpdates.has(script));
     this._notifiedUpdates = new Set(outdatedScripts);
-    if (!isNews || !scripts.userScriptsNotifyUpdates) return;
+    if (!hasNewVersion || !scripts.userScriptsNotifyUpdates) return;
     await platform().notifications.show({
       purpose: "userscripts",
       id: 777,

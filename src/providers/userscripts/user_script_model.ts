@@ -164,7 +164,7 @@ export class UserScriptModel implements UserScriptFields {
   static fromJson(json: JsonObject): UserScriptModel {
     const code = asInt(json.get("exampleCode"));
     const texts = (key: string) => (asList(json.get(key)) ? json.texts(key) : undefined);
-    const common = {
+    const commonFields = {
       time: json.get("time") === "start" ? ("start" as const) : ("end" as const),
       isExample: json.bool("isExample", (code ?? 0) > 0),
       grants: texts("grants") ?? [],
@@ -172,7 +172,7 @@ export class UserScriptModel implements UserScriptFields {
     };
     if (code === undefined) {
       return new UserScriptModel({
-        ...common,
+        ...commonFields,
         enabled: json.bool("enabled"),
         matches: texts("matches") ?? ["*"],
         name: json.text("name"),
@@ -187,10 +187,10 @@ export class UserScriptModel implements UserScriptFields {
     }
     const source = asText(json.get("source")) ?? "";
     const header = tryParseHeader(source);
-    const example = common.isExample ? (exampleScriptURLs()[code - 1] ?? null) : null;
+    const example = commonFields.isExample ? (exampleScriptURLs()[code - 1] ?? null) : null;
     const url = asText(json.get("url")) ?? header?.downloadURL ?? example;
     return new UserScriptModel({
-      ...common,
+      ...commonFields,
       enabled: asBool(json.get("enabled")) ?? true,
       matches: texts("urls") ?? header?.matches ?? ["*"],
       name: asText(json.get("name")) ?? "Unknown",

@@ -355,9 +355,9 @@ export class UserScriptsProvider {
 
   /** Returns the name, with a number added if another script already has it. */
   private _getUniqueScriptName(name: string, of?: UserScriptModel): string {
-    let unique = name;
-    for (let count = 1; this.isNameTaken(unique, of); count++) unique = `${name} (${count})`;
-    return unique;
+    let uniqueName = name;
+    for (let count = 1; this.isNameTaken(uniqueName, of); count++) uniqueName = `${name} (${count})`;
+    return uniqueName;
   }
 
   /** Adds a script. Returns false without adding it if the name is taken. */
@@ -410,9 +410,9 @@ export class UserScriptsProvider {
 
   /** Removes the API keys of individual scripts, because they belong to the former user. */
   clearApiKeys() {
-    const keyed = this.userScriptList.filter(({ customApiKey }) => customApiKey !== "");
-    for (const script of keyed) script.customApiKey = "";
-    if (keyed.length > 0) this._saveInBackground();
+    const scriptsWithKey = this.userScriptList.filter(({ customApiKey }) => customApiKey !== "");
+    for (const script of scriptsWithKey) script.customApiKey = "";
+    if (scriptsWithKey.length > 0) this._saveInBackground();
   }
 
   /** Disables all scripts, or restores the state that they had before. */
@@ -449,11 +449,11 @@ export class UserScriptsProvider {
     const scripts = fetched.flatMap(({ script }) => script ?? []);
     // Keeps examples that couldn't be downloaded again.
     const failed = urls.filter((_, n) => !fetched[n]!.script);
-    const removed = overwriteExisting ? this._removeExamples(failed) : 0;
-    const added = this._addScripts(scripts, "addDefaultScripts");
+    const removedCount = overwriteExisting ? this._removeExamples(failed) : 0;
+    const addedCount = this._addScripts(scripts, "addDefaultScripts");
     // Without examples, saves the empty list, so that the next start doesn't search for a missing list.
-    if (added + removed > 0 || urls.length === 0) await this._save();
-    return { added, failed: failed.length, removed };
+    if (addedCount + removedCount > 0 || urls.length === 0) await this._save();
+    return { added: addedCount, failed: failed.length, removed: removedCount };
   }
 
   private _removeExamples(except: readonly string[]): number {
@@ -493,8 +493,8 @@ export class UserScriptsProvider {
       try {
         return [UserScriptModel.fromJson(element)];
       } catch (error) {
-        const doing = overwrite ? "parsing server script on overwrite" : "adding server userscript";
-        reportError(`Kuvo error at ${doing}. Error: ${errorText(error)}`, error);
+        const action = overwrite ? "parsing server script on overwrite" : "adding server userscript";
+        reportError(`Kuvo error at ${action}. Error: ${errorText(error)}`, error);
         return [];
       }
     });
@@ -561,8 +561,8 @@ export class UserScriptsProvider {
    */
   getPageScripts(apiKey: string): PageScript[] {
     if (!this.userScriptsEnabled) return [];
-    const active = this.userScriptList.filter(({ enabled }) => enabled);
-    const scripts = active.map((script) => {
+    const enabledScripts = this.userScriptList.filter(({ enabled }) => enabled);
+    const scripts = enabledScripts.map((script) => {
       const { name, time, urlPatterns: addresses } = script;
       return { name, ...this._getAdaptedSource(script, apiKey), at: time, ...addresses };
     });
@@ -572,8 +572,8 @@ export class UserScriptsProvider {
   private _getAdaptedSource(script: UserScriptModel, apiKey: string): AdaptedSource {
     const { source, customApiKey } = script;
     const key = customApiKey || apiKey;
-    const cached = this._adaptedSources.get(script);
-    if (cached?.source === source && cached.key === key) return cached.text;
+    const cachedSource = this._adaptedSources.get(script);
+    if (cachedSource?.source === source && cachedSource.key === key) return cachedSource.text;
     keepOutOfLogs(key);
     const text: AdaptedSource = { source: this.adaptSource(key, source) };
     // Also passes the script with its typographic quotes. Replacing such a quote inside a text could end that text and

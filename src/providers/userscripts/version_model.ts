@@ -36,11 +36,11 @@ export class VersionModel {
 
 function comparePreReleases(one: string[], other: string[]): number {
   for (const [n, part] of one.entries()) {
-    const against = other[n];
-    if (against === undefined) break;
-    if (part === against) continue;
-    if (isNumber(part) && isNumber(against)) return Number(part) - Number(against);
-    return part < against ? -1 : 1;
+    const otherPart = other[n];
+    if (otherPart === undefined) break;
+    if (part === otherPart) continue;
+    if (isNumber(part) && isNumber(otherPart)) return Number(part) - Number(otherPart);
+    return part < otherPart ? -1 : 1;
   }
   return one.length - other.length;
 }
@@ -62,8 +62,8 @@ const tryParseVersion = (text: string) => {
 export function isNewerVersion(remote: string, local: string): boolean {
   const [newer, older] = [tryParseVersion(remote), tryParseVersion(local)];
   if (newer && older) return newer.compareTo(older) > 0;
-  const dotted = /^(?:\d+\.)+\d+$/;
-  if (!dotted.test(remote) || !dotted.test(local)) return remote !== local;
+  const dottedVersionRegex = /^(?:\d+\.)+\d+$/;
+  if (!dottedVersionRegex.test(remote) || !dottedVersionRegex.test(local)) return remote !== local;
   const [localParts, remoteParts] = [local.split(".").map(Number), remote.split(".").map(Number)];
   for (const [n, part] of remoteParts.entries()) {
     if (n >= localParts.length) return true;

@@ -124,9 +124,9 @@ export class RankedWarsState {
   getWarList(ownFaction: number, now: number): { own: ListedWar | undefined; others: ListedWar[] } {
     const { status, search } = this;
     const sort = this.sorts[status];
-    const fitting = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, now) === status);
-    const ownWar = fitting.find(([, { factions }]) => factions?.has(String(ownFaction)));
-    const foundWars = fitting.filter(([, war]) => !search || hasFactionNamed(war, search));
+    const warsInTab = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, now) === status);
+    const ownWar = warsInTab.find(([, { factions }]) => factions?.has(String(ownFaction)));
+    const foundWars = warsInTab.filter(([, war]) => !search || hasFactionNamed(war, search));
     const direction = sort.endsWith("Asc") ? 1 : -1;
     return {
       own: foundWars.find((one) => one === ownWar),

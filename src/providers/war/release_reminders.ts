@@ -25,8 +25,8 @@ export const releaseDelaySeconds = 5;
 
 /** Returns whether a member's stay in hospital or jail is over, although no update has shown that yet. */
 export function isReleased(member: Member, now: number): boolean {
-  const release = getReleaseTime(member);
-  return release > 0 && release + releaseDelaySeconds <= now;
+  const getReleaseMs = getReleaseTime(member);
+  return getReleaseMs > 0 && getReleaseMs + releaseDelaySeconds <= now;
 }
 
 /**
@@ -39,7 +39,7 @@ export function createReleaseReminders(war: MemberSource): Reminders {
     return member ? getReleaseTime(member) * 1000 : 0;
   };
 
-  const look = (playerId: number): ReminderContent => {
+  const getContent = (playerId: number): ReminderContent => {
     const member = war.getMember(playerId);
     const name = member?.name ?? String(playerId);
     const location = member?.status.state === "Jail" ? "jail" : "hospital";
@@ -57,7 +57,7 @@ export function createReleaseReminders(war: MemberSource): Reminders {
 
   const reminders = new Reminders({
     purpose: "warRelease",
-    getContent: look,
+    getContent,
     getEventTime: (playerId) => {
       if (!war.initialised) return undefined;
       const due = release(playerId);

@@ -38,7 +38,7 @@ const shortStatNames: Record<BattleStat, "Str" | "Spd" | "Def" | "Dex"> = {
 const getSpiedValue = ({ spy }: MemberData, stat: BattleStat) => spy?.[stat].value ?? -1;
 
 export function calculateAttributeRanges(members: readonly MemberData[]): AttributeRanges {
-  const single = Object.fromEntries(
+  const rangesByStat = Object.fromEntries(
     battleStats.map((stat) => [
       shortStatNames[stat],
       calculateRange(members.map((member) => getSpiedValue(member, stat))),
@@ -47,7 +47,7 @@ export function calculateAttributeRanges(members: readonly MemberData[]): Attrib
   return {
     Stats: calculateRange(members.map(({ totalStats }) => totalStats)),
     Estimated: calculateRange(members.map(({ estimatedStats }) => estimatedStats)),
-    ...single,
+    ...rangesByStat,
     Hospital: {
       min: 0,
       max: toLogScale(maxHospitalSeconds),

@@ -216,8 +216,8 @@ export class WarController {
 
   async addFaction(factionId: string): Promise<AddFactionResult> {
     await this.loaded;
-    const isThere = () => this.isInRoster(Number(factionId));
-    if (isThere()) return { success: false };
+    const isAlreadyAdded = () => this.isInRoster(Number(factionId));
+    if (isAlreadyAdded()) return { success: false };
     if (!isPlayerId(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
     this.updates.stop();
     const [attacks, faction] = await Promise.all([
@@ -230,7 +230,7 @@ export class WarController {
     // For an unknown id, the game returns an empty faction instead of an error.
     if (faction.ID !== Number(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
     // The faction may have been added in another way during the requests.
-    if (isThere()) return { success: false };
+    if (isAlreadyAdded()) return { success: false };
     this._setFactions([...this.factions, withMembers(faction, getMembers(faction).map(addFightResults(attacks)))]);
     await this._saver.saveNow();
     this.updates.fetchScores();
@@ -338,10 +338,10 @@ export class WarController {
 
   private _updateActiveFilters(choiceTexts: readonly string[], status: FilterChoice) {
     this._onceLoaded(() => {
-      const word = choiceTexts[status - 1];
+      const filterText = choiceTexts[status - 1];
       const activeFilters = [
         ...this.activeFilters.filter((text) => !choiceTexts.includes(text)),
-        ...(word ? [word] : []),
+        ...(filterText ? [filterText] : []),
       ];
       this._setAndSave({ activeFilters }, () => prefs.setFilterListInWars(activeFilters));
     });
@@ -349,9 +349,9 @@ export class WarController {
 
   private _updateTime() {
     const now = clock.seconds();
-    const isFree = (member: Member) => isReleased(member, now) && !isReleased(member, this._now);
+    const isNewlyReleased = (member: Member) => isReleased(member, now) && !isReleased(member, this._now);
     // The clock can be set back when the app learns the game's time after its start.
-    if (now < this._now || now - this._now >= 60 || this.members.some(isFree)) this._now = now;
+    if (now < this._now || now - this._now >= 60 || this.members.some(isNewlyReleased)) this._now = now;
   }
 
   private _setFactions(factions: readonly FactionModel[]) {

@@ -70,7 +70,7 @@ export function updateFromFaction(
 ): Member {
   const { name, level, position, status, lastAction } = newMember;
   // A change of state, e.g. a stay in hospital, makes the known life and bounty invalid.
-  const isAsBefore = keepsDetails && status.state === oldMember.status.state;
+  const isStateUnchanged = keepsDetails && status.state === oldMember.status.state;
   return {
     ...oldMember,
     name,
@@ -78,7 +78,7 @@ export function updateFromFaction(
     position,
     status,
     lastAction,
-    ...(isAsBefore ? {} : { overrideEasyLife: false, bounty: "", bountyAmount: null }),
+    ...(isStateUnchanged ? {} : { overrideEasyLife: false, bounty: "", bountyAmount: null }),
     hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
     ...getFightResults(oldMember, attacks),

@@ -180,13 +180,13 @@ export class WarUpdates {
 
   private _startQuickUpdate(isQuiet = false): Promise<QuickUpdateResult> {
     if (this._quickUpdate) return this._quickUpdate;
-    const quick = this._fetchFactions(isQuiet).finally(() =>
+    const quickUpdate = this._fetchFactions(isQuiet).finally(() =>
       runInAction(() => {
-        if (this._quickUpdate === quick) this._quickUpdate = null;
+        if (this._quickUpdate === quickUpdate) this._quickUpdate = null;
       }),
     );
-    this._quickUpdate = quick;
-    return quick;
+    this._quickUpdate = quickUpdate;
+    return quickUpdate;
   }
 
   private async _fetchFactions(isQuiet: boolean): Promise<QuickUpdateResult> {
@@ -244,17 +244,17 @@ export class WarUpdates {
     const stops = this._stopCount;
     const { updatedCount: updated, error } = await this._startQuickUpdate();
     const ids = this._war.visibleMembers.map(({ member }) => member.memberId);
-    const isInVain = error !== null && updated === 0 && error.errorId !== tooManyRequestsErrorId;
-    const run = isInVain
+    const hasFailedForAll = error !== null && updated === 0 && error.errorId !== tooManyRequestsErrorId;
+    const run = hasFailedForAll
       ? this._war.refresh.refreshAll(ids, async () => error)
       : this._war.refresh.refreshAll(ids, this._createMemberRefresh(), refreshOptions);
     if (stops !== this._stopCount) run.stop();
-    const stopLooking = when(
+    const stopWatching = when(
       () => run.isSlow || run.isPaused,
       () => showThrottlingToast(run),
     );
     await this._showUntilFinished(run);
-    stopLooking();
+    stopWatching();
     if (run.updatedCount > 0) this._clearLastError();
     return run;
   }
@@ -310,12 +310,12 @@ export class WarUpdates {
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
       // The comparison belongs to the user who started the request.
       if (userId !== find("UserController")?.playerId) return null;
-      const isNews = this._isNewer(playerId, requestNumber);
+      const isNewest = this._isNewer(playerId, requestNumber);
       this._war.changeMember(playerId, (member) => {
         const updatedMember = updateFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other
         // details.
-        return isNews ? updatedMember : updateFromFaction(updatedMember, member, attacks, true);
+        return isNewest ? updatedMember : updateFromFaction(updatedMember, member, attacks, true);
       });
       return null;
     };
@@ -328,8 +328,8 @@ const createUnknownFactionError = (name: string) =>
 
 function showThrottlingToast({ totalCount, doneCount, isSlow, isBlocked: isRefused }: RefreshRun) {
   const remainingCount = totalCount - doneCount;
-  const inTurn = isSlow || isRefused ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
-  const seconds = Math.max(inTurn, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
+  const secondsInTurn = isSlow || isRefused ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
+  const seconds = Math.max(secondsInTurn, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${remainingCount} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,
     color: toastColors.orange,

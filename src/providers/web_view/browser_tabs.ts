@@ -480,15 +480,15 @@ export class BrowserTabs {
   }
 
   private _navigateHistory(
-    list: "historyBack" | "historyForward",
-    word: string,
-    remember: (tab: TabDetails) => void,
+    historyField: "historyBack" | "historyForward",
+    directionText: string,
+    addToOtherHistory: (tab: TabDetails) => void,
   ): boolean {
     const tab = this._visibleTab;
     tab?.webView?.reportVisits?.();
-    const url = tab?.[list].at(-1);
+    const url = tab?.[historyField].at(-1);
     if (!tab || url === undefined) {
-      showBrowserToast({ text: `Can't go ${word.toLowerCase()}!`, seconds: 1 });
+      showBrowserToast({ text: `Can't go ${directionText.toLowerCase()}!`, seconds: 1 });
       return false;
     }
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
@@ -501,12 +501,12 @@ export class BrowserTabs {
         historyForward: [...historyForward],
       });
     }
-    remember(tab);
-    tab[list].pop();
+    addToOtherHistory(tab);
+    tab[historyField].pop();
     tab.url = url;
     tab.webView?.loadFromExterior(true, url);
     this.saveTabs();
-    showBrowserToast({ text: word, seconds: 1 });
+    showBrowserToast({ text: directionText, seconds: 1 });
     return true;
   }
 

@@ -24,9 +24,9 @@ export async function logOutOfGameSite() {
 export async function restoreSession() {
   try {
     // Old settings and backups contain the session cookie unencrypted.
-    const inClear = await prefs.getWebViewSessionCookie();
-    await platform().webViews.restoreSession(inClear);
-    if (inClear !== "") await prefs.setWebViewSessionCookie("");
+    const unencryptedCookie = await prefs.getWebViewSessionCookie();
+    await platform().webViews.restoreSession(unencryptedCookie);
+    if (unencryptedCookie !== "") await prefs.setWebViewSessionCookie("");
   } catch (error) {
     log(`The session cookie can't be restored: ${errorText(error)}`);
   }

@@ -74,10 +74,13 @@ const playerIdRegex = /(?:sid=(?:attack|getInAttack)&user2ID=|profiles\.php\?XID
 /** Returns a highlight colour for profiles of the app's developers, attacks on them, and the app's forum thread. */
 export function getSpecialColor(url: string): string | undefined {
   const { makers, services } = platform().config;
-  const thread = services.support_thread;
+  const supportThreadUrl = services.support_thread;
   // The thread's URL may be followed by parameters, but a further digit would belong to another thread.
-  const isThread = thread !== undefined && url.startsWith(thread) && !/^\d/.test(url.slice(thread.length));
-  return isThread || makers.includes(Number(playerIdRegex.exec(url)?.[1])) ? specialColor : undefined;
+  const isSupportThread =
+    supportThreadUrl !== undefined &&
+    url.startsWith(supportThreadUrl) &&
+    !/^\d/.test(url.slice(supportThreadUrl.length));
+  return isSupportThread || makers.includes(Number(playerIdRegex.exec(url)?.[1])) ? specialColor : undefined;
 }
 
 const isGameHome = (url: string) => [gameUrl("").slice(0, -1), gameUrl(""), gameUrl("index.php")].includes(url);

@@ -56,10 +56,10 @@ export class TerminalProvider {
   }
 
   addInstruction(tabUid: string, text: string, { isError = false } = {}) {
-    const mark = isError ? "[ERR] ! " : lineMarkRegex.test(text) ? "" : "[OUT] < ";
+    const prefix = isError ? "[ERR] ! " : lineMarkRegex.test(text) ? "" : "[OUT] < ";
     const terminal = this._terminals.get(tabUid) ?? new Terminal();
     this._terminals.set(tabUid, terminal);
-    terminal.add(mark + text);
+    terminal.add(prefix + text);
   }
 
   getLines(tabUid: string): readonly TerminalLine[] {

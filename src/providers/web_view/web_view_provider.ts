@@ -129,7 +129,7 @@ export class WebViewProvider {
   /** Opens a URL in the browser that the user prefers. */
   async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenOptions = {}) {
     const lastRequest = this._lastBrowserOpenRequest;
-    if (lastRequest?.url === url && isWithin(repeatedTapMs, lastRequest.at)) return;
+    if (lastRequest?.url === url && hasHappenedWithin(repeatedTapMs, lastRequest.at)) return;
     this._lastBrowserOpenRequest = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
       if (platform().clientDevice.canOpenUrl(url)) platform().clientDevice.openExternally(url);
@@ -165,8 +165,9 @@ export class WebViewProvider {
     } else if (!isFirst) {
       this._tabs.loadMainTabUrl(url);
     }
-    const isAsAsked = isFirst && !recallLastSession;
-    if (isChainingBrowser && chainingPayload && !isAsAsked) this._tabs.convertToChainingBrowser(chainingPayload);
+    const isCreatedAsRequested = isFirst && !recallLastSession;
+    if (isChainingBrowser && chainingPayload && !isCreatedAsRequested)
+      this._tabs.convertToChainingBrowser(chainingPayload);
     if (!isEmpty) this.browserShowInForeground = true;
   }
 
@@ -273,12 +274,12 @@ export class WebViewProvider {
     // Marks the tab as used, because some pages of the game stay open for days without a reload.
     this._tabs.updateLastTabUse();
     const otherTabs = this._tabs.tabList.filter((_, index) => index !== this._tabs.currentTab);
-    const done = [platform().webViews.resumeAll()];
+    const pendingChanges = [platform().webViews.resumeAll()];
     if (!this._settings.browserDoNotPauseWebview) {
-      done.push(...otherTabs.map(async ({ webView }) => webView?.pauseThisWebview()));
+      pendingChanges.push(...otherTabs.map(async ({ webView }) => webView?.pauseThisWebview()));
       log(`Resuming webviews (re-paused ${otherTabs.length})!`);
     }
-    Promise.all(done).catch((error) => reportCrash("Resuming", error));
+    Promise.all(pendingChanges).catch((error) => reportCrash("Resuming", error));
   }
 
   pauseAllWebviews() {
@@ -362,7 +363,8 @@ export class WebViewProvider {
 
   /** Shows a warning for a web page that is still open. At most one warning every three seconds. */
   showEnergyWarningMessage(text: string, key: string) {
-    if (!this._tabs.getTabFromKey(key)?.webView || isWithin(energyWarningIntervalMs, this._lastEnergyWarning)) return;
+    if (!this._tabs.getTabFromKey(key)?.webView || hasHappenedWithin(energyWarningIntervalMs, this._lastEnergyWarning))
+      return;
     this._lastEnergyWarning = clock.now();
     showBrowserToast({ text, color: toastColors.blue });
   }
@@ -379,9 +381,10 @@ export class WebViewProvider {
   }
 }
 
-const isWithin = (milliseconds: number, since: number | null) => since !== null && clock.since(since) < milliseconds;
+const hasHappenedWithin = (milliseconds: number, since: number | null) =>
+  since !== null && clock.since(since) < milliseconds;
 
-function reportCrash(doing: string, error: unknown) {
-  log(`KUVO Crash at ${doing} Webviews: ${errorText(error)}`);
-  logErrorToCrashlytics(`KUVO Crash at ${doing} Webviews`, error);
+function reportCrash(action: string, error: unknown) {
+  log(`KUVO Crash at ${action} Webviews: ${errorText(error)}`);
+  logErrorToCrashlytics(`KUVO Crash at ${action} Webviews`, error);
 }

@@ -20,8 +20,8 @@ export const AddButton = ({ name, isAdded, onAdd }: Props) => (
     onClick={({ currentTarget: button }) => {
       const { top } = button.getBoundingClientRect();
       flushSync(onAdd);
-      const pushedBy = button.getBoundingClientRect().top - top;
-      button.closest(layoutPartSelector("scroller"))?.scrollBy(0, pushedBy);
+      const movedByPx = button.getBoundingClientRect().top - top;
+      button.closest(layoutPartSelector("scroller"))?.scrollBy(0, movedByPx);
     }}
   >
     {isAdded ? "ADDED" : "ADD"}

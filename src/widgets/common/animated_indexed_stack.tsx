@@ -14,11 +14,11 @@ export function AnimatedIndexedStack({ index, children }: Props) {
   const box = useRef<HTMLDivElement>(null);
   const shown = Math.min(Math.max(index, 0), children.length - 1);
   const key = children[shown]?.key;
-  const before = useRef(key);
+  const previousKey = useRef(key);
 
   useEffect(() => {
-    if (before.current === key) return;
-    before.current = key;
+    if (previousKey.current === key) return;
+    previousKey.current = key;
     if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
     const frames = [{ transform: "none" }, { transform: "scale(0.995)" }, { transform: "none" }];
     box.current?.animate?.(frames, { duration: 200, easing: "ease-in" });

@@ -11,7 +11,7 @@ interface Props {
   /** Colour of the card's edge, which shows a state such as hospital or jail. */
   stateColor?: string;
   /** Highlights the title while the card counts down to something. */
-  isRunning?: boolean;
+  hasCountdown?: boolean;
   /** Whether the card is unfolded. Only cards with `onToggle` can be folded. */
   isOpen?: boolean;
   onToggle?(): void;
@@ -26,11 +26,20 @@ export const AlertColumnHeading = () => (
 );
 
 /** A dashboard card with a title, which can be folded. */
-export function Card({ title, actions, isSingleRow, stateColor, isRunning, isOpen = true, onToggle, children }: Props) {
+export function Card({
+  title,
+  actions,
+  isSingleRow,
+  stateColor,
+  hasCountdown: isRunning,
+  isOpen = true,
+  onToggle,
+  children,
+}: Props) {
   const tapHead = ({ target }: MouseEvent) => {
-    const isForHead = !(target as Element).closest("button, a");
+    const isOutsideButtons = !(target as Element).closest("button, a");
     // Selecting text also ends with a click, which must not fold the card.
-    if (isForHead && getSelection()?.isCollapsed !== false) onToggle?.();
+    if (isOutsideButtons && getSelection()?.isCollapsed !== false) onToggle?.();
   };
   return (
     <section

@@ -62,11 +62,7 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   // biome-ignore lint/correctness/useExhaustiveDependencies: each measurement may have changed the sizes
   const layout = useMemo(() => {
     const { width, rem, getHeight } = sizes;
-    return new CardLayout(
-      ids,
-      { width, minCardWidth: minCardWidth * rem, getHeight },
-      heldOrder.topGroupSize,
-    );
+    return new CardLayout(ids, { width, minCardWidth: minCardWidth * rem, getHeight }, heldOrder.topGroupSize);
   }, [ids, heldOrder.topGroupSize, sizes, measurementCount, minCardWidth]);
   const lastLayout = useRef<CardLayout>(null);
 
@@ -77,8 +73,8 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   if (isFirstRender) {
     // Before any card was measured, only the first one is drawn: its height shows how many cards fit.
     const height = sizes.areKnown ? scroller.clientHeight : 1;
-    const seen = new Set(layout.findIndexesBetween(scrollOffset.current, scrollOffset.current + height));
-    cardIndexes = cardIndexes.filter((index) => seen.has(index) || drawnIds.current.has(ids[index]!));
+    const visibleIndexes = new Set(layout.findIndexesBetween(scrollOffset.current, scrollOffset.current + height));
+    cardIndexes = cardIndexes.filter((index) => visibleIndexes.has(index) || drawnIds.current.has(ids[index]!));
   }
 
   const updateRange = useCallback(() => {

@@ -37,9 +37,9 @@ export class CardLayout {
   constructor(ids: readonly string[], sizes: LayoutSizes, topGroupSize: number | null = null) {
     this.ids = ids;
     this._topGroupSize = topGroupSize ?? 0;
-    const room = sizes.width - 2 * edgePadding + gap;
-    this._columnCount = Math.max(1, Math.floor(room / (sizes.minCardWidth + gap)));
-    this.cardWidth = room / this._columnCount - gap;
+    const availableWidth = sizes.width - 2 * edgePadding + gap;
+    this._columnCount = Math.max(1, Math.floor(availableWidth / (sizes.minCardWidth + gap)));
+    this.cardWidth = availableWidth / this._columnCount - gap;
     const topGroupBottom = this._positionCards(0, this._topGroupSize, 0, sizes);
     this.dividerTop = topGroupSize === null ? null : topGroupBottom;
     const otherCardsTop = topGroupSize === null ? 0 : topGroupBottom + sizes.getHeight(dividerId) + gap;
@@ -50,15 +50,15 @@ export class CardLayout {
    * Positions the cards from index `first` up to `end` below the height `from`. Returns where the longest column ends.
    */
   private _positionCards(first: number, end: number, from: number, { getHeight }: LayoutSizes): number {
-    const ends = new Array<number>(this._columnCount).fill(from);
+    const columnEnds = new Array<number>(this._columnCount).fill(from);
     for (let index = first; index < end; index++) {
       const column = (index - first) % this._columnCount;
-      const top = ends[column]!;
+      const top = columnEnds[column]!;
       this._cardTops.push(top);
-      ends[column] = top + getHeight(this.ids[index]!) + gap;
-      this._cardBottoms.push(ends[column]);
+      columnEnds[column] = top + getHeight(this.ids[index]!) + gap;
+      this._cardBottoms.push(columnEnds[column]);
     }
-    return Math.max(...ends);
+    return Math.max(...columnEnds);
   }
 
   positionAt(index: number): CardPosition {

@@ -22,7 +22,7 @@ interface Props {
 
 interface State {
   caught: { error: unknown } | null;
-  tries: number;
+  retryCount: number;
 }
 
 /**
@@ -30,7 +30,7 @@ interface State {
  * others.
  */
 export class ErrorBoundary extends Component<Props, State> {
-  override state: State = { caught: null, tries: 0 };
+  override state: State = { caught: null, retryCount: 0 };
 
   static getDerivedStateFromError(error: unknown): Partial<State> {
     return { caught: { error } };
@@ -41,10 +41,10 @@ export class ErrorBoundary extends Component<Props, State> {
     logErrorToCrashlytics(`KUVO Crash at ${name}`, error);
   }
 
-  private readonly _retry = () => this.setState(({ tries }) => ({ caught: null, tries: tries + 1 }));
+  private readonly _retry = () => this.setState(({ retryCount: tries }) => ({ caught: null, retryCount: tries + 1 }));
 
   override render() {
-    const { caught, tries } = this.state;
+    const { caught, retryCount: tries } = this.state;
     if (!caught) return this.props.children;
     const { error } = caught;
     const needsReload = error instanceof FileLoadError ? error.needsReload : tries > 0;

@@ -6,12 +6,12 @@ import { Skeleton } from "./states.tsx";
  * the first content it has no height.
  */
 export function KeepHeight({ children }: { children: ReactNode }) {
-  const place = useRef<HTMLDivElement>(null);
+  const contentRef = useRef<HTMLDivElement>(null);
   const lastHeight = useRef(0);
   useLayoutEffect(() => {
-    if (children) lastHeight.current = place.current?.offsetHeight ?? 0;
+    if (children) lastHeight.current = contentRef.current?.offsetHeight ?? 0;
   });
-  if (children) return <div ref={place}>{children}</div>;
+  if (children) return <div ref={contentRef}>{children}</div>;
   return (
     <div className="k-kept k-late" style={{ height: lastHeight.current }}>
       <Skeleton rows={1} />

@@ -17,10 +17,10 @@ export function lazyView<P extends object>(
     const [loadError, setLoadError] = useState<unknown>();
     useEffect(() => {
       if (View) return;
-      const goOn = continueUserAction();
+      const continueAction = continueUserAction();
       loadFile(load).then((file) => {
         View = file.default;
-        goOn();
+        continueAction();
         setReady(true);
       }, setLoadError);
     }, []);

@@ -18,26 +18,27 @@ export function PullToRefresh({ scroller, onRefresh }: Props) {
   useEffect(() => {
     const element = scroller.current;
     if (!element) return;
-    let from: number | null = null;
+    let startY: number | null = null;
     let timer = 0;
-    const begin = (event: TouchEvent) => {
-      from = element.scrollTop <= 0 && event.touches.length === 1 ? event.touches[0]!.clientY : null;
+    const onTouchStart = (event: TouchEvent) => {
+      startY = element.scrollTop <= 0 && event.touches.length === 1 ? event.touches[0]!.clientY : null;
     };
-    const end = (event: TouchEvent) => {
-      const pulled = from !== null && event.changedTouches[0]!.clientY - from > minPullPx && element.scrollTop <= 0;
-      from = null;
-      if (!pulled) return;
+    const onTouchEnd = (event: TouchEvent) => {
+      const hasPulledEnough =
+        startY !== null && event.changedTouches[0]!.clientY - startY > minPullPx && element.scrollTop <= 0;
+      startY = null;
+      if (!hasPulledEnough) return;
       setIsRefreshing(true);
       refresh.current();
       window.clearTimeout(timer);
       timer = window.setTimeout(() => setIsRefreshing(false), progressMs);
     };
-    element.addEventListener("touchstart", begin, { passive: true });
-    element.addEventListener("touchend", end, { passive: true });
+    element.addEventListener("touchstart", onTouchStart, { passive: true });
+    element.addEventListener("touchend", onTouchEnd, { passive: true });
     return () => {
       window.clearTimeout(timer);
-      element.removeEventListener("touchstart", begin);
-      element.removeEventListener("touchend", end);
+      element.removeEventListener("touchstart", onTouchStart);
+      element.removeEventListener("touchend", onTouchEnd);
     };
   }, [scroller]);
 

@@ -16,8 +16,8 @@ export function ResponsiveText({ text }: { text: string }) {
     element.style.overflowWrap = "normal";
     for (let points = 11; ; points--) {
       element.style.fontSize = `${points / 16}rem`;
-      const high = Number.parseFloat(getComputedStyle(element).fontSize) * lineHeight * maxLines;
-      const fits = element.scrollHeight <= Math.ceil(high) && element.scrollWidth <= element.clientWidth;
+      const maxHeight = Number.parseFloat(getComputedStyle(element).fontSize) * lineHeight * maxLines;
+      const fits = element.scrollHeight <= Math.ceil(maxHeight) && element.scrollWidth <= element.clientWidth;
       if (points === 8 || fits) {
         element.style.overflowWrap = "anywhere";
         setSize(points);

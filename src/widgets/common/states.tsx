@@ -98,12 +98,12 @@ interface TryAgainProps {
 /** Button that repeats a failed request. It shows "Loading..." until the request has ended. */
 export function TryAgainButton({ run, requestName, variant = "outlined" }: TryAgainProps) {
   const [isBusy, setIsBusy] = useState(false);
-  const again = async () => {
+  const tryAgain = async () => {
     setIsBusy(true);
     await run().finally(() => setIsBusy(false));
   };
   return (
-    <Button variant={variant} disabled={isBusy} onClick={() => unawaited(again, requestName)}>
+    <Button variant={variant} disabled={isBusy} onClick={() => unawaited(tryAgain, requestName)}>
       {isBusy ? "Loading..." : "Try again"}
     </Button>
   );

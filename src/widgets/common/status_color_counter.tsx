@@ -24,15 +24,15 @@ export const StatusColorCounter = observer(() => {
   useEffect(() => (isEnabled ? status?.startStatusColorRequests() : undefined), [status, isEnabled]);
   const until = isEnabled ? (status?.statusUntil ?? 0) : 0;
   const left = useClockValue((now) => Math.max(0, Math.ceil(until - now / 1000)));
-  const look = stateLooks[status?.statusColor ?? "ok"];
-  if (left === 0 || !look) return null;
+  const stateLook = stateLooks[status?.statusColor ?? "ok"];
+  if (left === 0 || !stateLook) return null;
   const hours = Math.floor(left / 3600);
-  const rest = `${twoDigits(Math.floor(left / 60) % 60)}:${twoDigits(left % 60)}`;
+  const minutesAndSeconds = `${twoDigits(Math.floor(left / 60) % 60)}:${twoDigits(left % 60)}`;
   return (
-    <span className="k-counter k-stay" style={{ "--state": look.fill } as CSSProperties}>
-      <Icon path={look.icon} label={look.name} />
-      <b aria-hidden="true">{look.name}</b>
-      {hours > 0 ? `${hours}:${rest}` : rest}
+    <span className="k-counter k-stay" style={{ "--state": stateLook.fill } as CSSProperties}>
+      <Icon path={stateLook.icon} label={stateLook.name} />
+      <b aria-hidden="true">{stateLook.name}</b>
+      {hours > 0 ? `${hours}:${minutesAndSeconds}` : minutesAndSeconds}
     </span>
   );
 });

@@ -43,32 +43,32 @@ const getSwipeFraction = (actions: readonly CardAction[]) => Math.min(actions.le
  */
 export function SwipeCard({ name, startActions = [], endActions = [], children }: Props) {
   const [open, setOpen] = useState<SwipeSide | null>(null);
-  const parts = { start: getSwipeFraction(startActions), end: getSwipeFraction(endActions) };
-  const { shift, handlers } = useCardSwipe({ open, onOpen: setOpen, ...parts });
-  const resting = open && `${(open === "start" ? 100 : -100) * parts[open]}%`;
-  const to = shift === null ? resting : `${shift}px`;
+  const swipeFractions = { start: getSwipeFraction(startActions), end: getSwipeFraction(endActions) };
+  const { shift, handlers } = useCardSwipe({ open, onOpen: setOpen, ...swipeFractions });
+  const openOffset = open && `${(open === "start" ? 100 : -100) * swipeFractions[open]}%`;
+  const to = shift === null ? openOffset : `${shift}px`;
   const onPointerDown = (event: PointerEvent) => {
     // Charts in a card handle touches themselves.
-    const isFree = event.pointerType !== "mouse" && !(event.target as Element).closest("figure");
-    if (isFree) handlers.onPointerDown(event);
+    const canSwipe = event.pointerType !== "mouse" && !(event.target as Element).closest("figure");
+    if (canSwipe) handlers.onPointerDown(event);
   };
   const onWheel = ({ deltaX, deltaY, timeStamp }: WheelEvent) => {
-    const isSame = timeStamp - wheeledAt < wheelPauseMs;
+    const isSameSwipe = timeStamp - wheeledAt < wheelPauseMs;
     wheeledAt = timeStamp;
-    if (isSame || Math.abs(deltaX) <= Math.abs(deltaY)) return;
-    const next = sidesFromLeft[sidesFromLeft.indexOf(open) + Math.sign(deltaX)];
-    if (next === null || (next && parts[next] > 0)) setOpen(next);
+    if (isSameSwipe || Math.abs(deltaX) <= Math.abs(deltaY)) return;
+    const newSide = sidesFromLeft[sidesFromLeft.indexOf(open) + Math.sign(deltaX)];
+    if (newSide === null || (newSide && swipeFractions[newSide] > 0)) setOpen(newSide);
   };
   const hasCardMenu = hasMouse();
   const act = (run: () => void) => {
     setOpen(null);
     run();
   };
-  const pane = (side: SwipeSide, actions: readonly CardAction[]) =>
+  const renderActions = (side: SwipeSide, actions: readonly CardAction[]) =>
     actions.length > 0 && (
       <div
         className={`k-pane ${side}`}
-        style={{ width: `${parts[side] * 100}%` }}
+        style={{ width: `${swipeFractions[side] * 100}%` }}
         aria-hidden={hasCardMenu}
         onFocus={() => setOpen(side)}
         onBlur={() => setOpen(null)}
@@ -92,9 +92,9 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
   return (
     <div className="k-swipe" {...handlers} onPointerDown={onPointerDown} onWheel={onWheel}>
       <div className={shift === null ? "still" : ""} style={to ? { transform: `translateX(${to})` } : undefined}>
-        {pane("start", startActions)}
+        {renderActions("start", startActions)}
         {children}
-        {pane("end", endActions)}
+        {renderActions("end", endActions)}
       </div>
     </div>
   );

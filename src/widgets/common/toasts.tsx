@@ -36,8 +36,8 @@ class ToastList {
   add(request: ToastRequest): () => void {
     const id = ++this._lastId;
     // The same text again replaces the toast that shows it already.
-    const isAgain = (one: Toast) => isShortToast(one) && one.text === request.text && one.title === request.title;
-    const others = this.toasts.filter((one) => !isAgain(one) && !isReplacedBy(request, one));
+    const isDuplicate = (one: Toast) => isShortToast(one) && one.text === request.text && one.title === request.title;
+    const others = this.toasts.filter((one) => !isDuplicate(one) && !isReplacedBy(request, one));
     this.toasts = [...others, { ...request, id, isClosing: false }];
     for (const old of this.toasts.filter(isShortToast).slice(0, -maxShortToasts)) this.close(old.id);
     if (request.seconds !== null) this._closeLater(id, (request.seconds ?? 3) * 1000);
@@ -140,24 +140,27 @@ function moveAboveButtons(stack: HTMLElement) {
   // The stack's own height is still animated when a toast has just been added.
   const height = Array.from(stack.children, (one) => one.clientHeight + gap).reduce((sum, one) => sum + one, gap);
   // The warning that nothing can be stored stands below the app and makes it smaller.
-  const floor =
+  const appBottom =
     document.querySelector(layoutPartSelector("storageNotice"))?.getBoundingClientRect().top ?? window.innerHeight;
-  const lowest = floor - getGestureBarHeight() - Math.max(appBarHeight, getBottomBarsHeight());
-  const inTheWay = [...document.querySelectorAll(uncoveredSelector)]
+  const lowestPosition = appBottom - getGestureBarHeight() - Math.max(appBarHeight, getBottomBarsHeight());
+  const uncoveredAreas = [...document.querySelectorAll(uncoveredSelector)]
     // A page that lies below another one can still have its filter sheet open.
     .filter((one) => one.checkVisibility() && !one.closest("[inert]"))
     .map((one) => one.getBoundingClientRect())
     .filter((one) => one.left < right && one.right > left)
     .sort((one, other) => other.bottom - one.bottom);
-  const end = inTheWay.reduce((end, { top, bottom }) => (top < end && bottom > end - height ? top : end), lowest);
+  const end = uncoveredAreas.reduce(
+    (end, { top, bottom }) => (top < end && bottom > end - height ? top : end),
+    lowestPosition,
+  );
   // Whole pixels, since browsers round fractions and the comparison below would then always find a difference.
   const bottom = `${Math.ceil(window.innerHeight - Math.max(end, height))}px`;
   if (stack.style.bottom === bottom) return;
   if (stack.style.bottom) stack.dataset.glides = "";
   stack.style.bottom = bottom;
   // Ends the animation, unless the stack has moved on meanwhile.
-  const rest = () => stack.style.bottom === bottom && delete stack.dataset.glides;
-  setTimeout(rest, moveAnimationMs);
+  const endAnimation = () => stack.style.bottom === bottom && delete stack.dataset.glides;
+  setTimeout(endAnimation, moveAnimationMs);
 }
 
 const ToastStack = observer(({ list, side }: { list: readonly Toast[]; side: string }) => {
@@ -166,20 +169,20 @@ const ToastStack = observer(({ list, side }: { list: readonly Toast[]; side: str
   const hasMenu = find("WebViewProvider")?.verticalMenuIsOpen;
   useLayoutEffect(() => {
     if (isEmpty) return;
-    const follow = () => stack.current && moveAboveButtons(stack.current);
-    const watch = new MutationObserver(follow);
-    watch.observe(getDialogContainer(), { childList: true });
-    window.addEventListener("resize", follow);
-    document.addEventListener("focusin", follow);
+    const updatePosition = () => stack.current && moveAboveButtons(stack.current);
+    const dialogObserver = new MutationObserver(updatePosition);
+    dialogObserver.observe(getDialogContainer(), { childList: true });
+    window.addEventListener("resize", updatePosition);
+    document.addEventListener("focusin", updatePosition);
     // Filter sheets slide in and out below the toasts. An element that is removed during its transition sends
     // `transitioncancel`.
-    const glides = ["transitionend", "transitioncancel"] as const;
-    for (const end of glides) document.addEventListener(end, follow);
+    const transitionEvents = ["transitionend", "transitioncancel"] as const;
+    for (const end of transitionEvents) document.addEventListener(end, updatePosition);
     return () => {
-      watch.disconnect();
-      document.removeEventListener("focusin", follow);
-      for (const end of glides) document.removeEventListener(end, follow);
-      window.removeEventListener("resize", follow);
+      dialogObserver.disconnect();
+      document.removeEventListener("focusin", updatePosition);
+      for (const end of transitionEvents) document.removeEventListener(end, updatePosition);
+      window.removeEventListener("resize", updatePosition);
     };
   }, [isEmpty]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the browser's menu covers the place of the toasts

@@ -10,18 +10,18 @@ const maxClickDelayMs = 300;
  * has just opened.
  */
 function suppressClick(pressed: EventTarget) {
-  const swallow = (event: Event) => {
+  const suppressEvent = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
   };
-  const over = new AbortController();
-  const once = { capture: true, once: true, signal: over.signal };
-  window.addEventListener("click", swallow, once);
+  const ended = new AbortController();
+  const listenerOptions = { capture: true, once: true, signal: ended.signal };
+  window.addEventListener("click", suppressEvent, listenerOptions);
   // Preventing the default of `touchend` suppresses the emulated mouse events and the click.
-  pressed.addEventListener("touchend", (touch) => touch.preventDefault(), { ...once, passive: false });
-  setTimeout(() => over.abort(), maxClickDelayMs);
+  pressed.addEventListener("touchend", (touch) => touch.preventDefault(), { ...listenerOptions, passive: false });
+  setTimeout(() => ended.abort(), maxClickDelayMs);
   // A new press means that the old click won't come any more, and the next one must count.
-  window.addEventListener("pointerdown", () => over.abort(), once);
+  window.addEventListener("pointerdown", () => ended.abort(), listenerOptions);
 }
 
 /**

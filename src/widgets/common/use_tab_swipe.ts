@@ -10,8 +10,8 @@ export function useTabSwipe<T>(tabs: readonly T[], chosen: T, onChange: (tab: T)
       const on = target as Element;
       // Sliders use sideways movements themselves. Touches in a dialog over the tabs also reach this handler through
       // React, but aren't meant for the tabs.
-      const isFree = touches.length === 1 && currentTarget.contains(on) && !on.closest(".MuiSlider-root");
-      start.current = isFree ? touches[0]! : null;
+      const canSwipe = touches.length === 1 && currentTarget.contains(on) && !on.closest(".MuiSlider-root");
+      start.current = canSwipe ? touches[0]! : null;
     },
     onTouchEnd({ changedTouches }: TouchEvent) {
       if (!start.current) return;
@@ -19,8 +19,8 @@ export function useTabSwipe<T>(tabs: readonly T[], chosen: T, onChange: (tab: T)
       const y = changedTouches[0]!.clientY - start.current.clientY;
       start.current = null;
       if (Math.abs(x) < minSwipePx || Math.abs(x) < 2 * Math.abs(y)) return;
-      const next = tabs[tabs.indexOf(chosen) + (x < 0 ? 1 : -1)];
-      if (next !== undefined) onChange(next);
+      const newTab = tabs[tabs.indexOf(chosen) + (x < 0 ? 1 : -1)];
+      if (newTab !== undefined) onChange(newTab);
     },
   };
 }

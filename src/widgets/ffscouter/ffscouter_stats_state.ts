@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef } from "mobx";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
-import { mayAskFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
+import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -29,7 +29,7 @@ export class FFScouterStatsState {
 
   async fetchDetails() {
     const round = ++this._latestRequest;
-    if (!mayAskFFScouter()) {
+    if (!canUseFFScouter()) {
       const hasAgreed = the("SettingsProvider").ffScouterEnabledStatus === 1;
       this._setOutcome({ is: hasAgreed ? "closed" : "consent" });
       return;

@@ -19,7 +19,7 @@ interface DashboardCard {
    */
   estimateHeight?(): number;
   /** Whether much of the card loads after its first display. Until then the card keeps its saved height. */
-  loadsLate?: boolean;
+  hasLateContent?: boolean;
   /** Undefined for cards that are always shown. */
   isShown?(): boolean;
 }
@@ -38,7 +38,7 @@ const dashboardCards = {
     View: EventsCard,
     estimateHeight: () =>
       estimateListHeight(the("SettingsProvider").expandEvents, the("SettingsProvider").eventsShowNumber),
-    loadsLate: true,
+    hasLateContent: true,
   },
   Messages: {
     View: MessagesCard,
@@ -48,9 +48,9 @@ const dashboardCards = {
   "Basic Info": {
     View: BasicInfoCard,
     estimateHeight: () => (the("SettingsProvider").expandBasicInfo ? 480 : 98),
-    loadsLate: true,
+    hasLateContent: true,
   },
-  Misc: { View: MiscCard, estimateHeight: estimateMiscHeight, loadsLate: true },
+  Misc: { View: MiscCard, estimateHeight: estimateMiscHeight, hasLateContent: true },
   Networth: { View: NetworthCard, estimateHeight: () => (the("SettingsProvider").expandNetworth ? 400 : 70) },
 } satisfies Record<string, DashboardCard>;
 

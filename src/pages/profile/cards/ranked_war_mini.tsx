@@ -73,7 +73,7 @@ function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
     factions.find((faction) => HtmlParser.fix(faction.name ?? "") === normalizedName) ?? factions[0];
   const enemy = factions.findLast((faction) => faction !== playerFaction) ?? WarFaction.empty();
   const [playerScore, enemyScore] = [playerFaction?.score ?? 0, enemy.score ?? 0];
-  const target = war.war?.target ?? 0;
+  const targetScore = war.war?.target ?? 0;
   const lead = Math.abs(playerScore - enemyScore);
   const getScoreColorClass = (score: number, otherScore: number) => (score < otherScore ? "k-red" : "k-green");
   return (
@@ -88,8 +88,8 @@ function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
           vs
           <b className={getScoreColorClass(enemyScore, playerScore)}>{enemyScore}</b>
         </span>
-        <FillBar className="p-lead" fraction={target > 0 ? lead / target : 0} color="#2E7D32" label="Lead">
-          {lead}/{target}
+        <FillBar className="p-lead" fraction={targetScore > 0 ? lead / targetScore : 0} color="#2E7D32" label="Lead">
+          {lead}/{targetScore}
         </FillBar>
       </span>
     </span>

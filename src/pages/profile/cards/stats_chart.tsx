@@ -31,9 +31,9 @@ export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const data = chart?.data ?? [];
   if (data.length === 0) return null;
   const warning = getAgeWarning(data, fromCache, clock.now());
-  const lines = <StatsLineChart key="lines" data={filterByMonths(data, zendraStatsChartRange)} />;
-  const shares = <StatsPieChart key="shares" point={data.at(-1)!} />;
-  const charts = zendraStatsChartType === "line" ? [lines, shares] : [shares, lines];
+  const lineChart = <StatsLineChart key="lines" data={filterByMonths(data, zendraStatsChartRange)} />;
+  const pieChart = <StatsPieChart key="shares" point={data.at(-1)!} />;
+  const charts = zendraStatsChartType === "line" ? [lineChart, pieChart] : [pieChart, lineChart];
   return (
     <div className="p-chart" style={{ borderTop: "1px solid var(--line)", marginTop: 8 }}>
       {warning && (

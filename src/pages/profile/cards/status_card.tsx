@@ -31,7 +31,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
     <Card
       title="Status"
       stateColor={colorCodedStatusCard ? (statusColors[color ?? ""] ?? statusColors.blue) : undefined}
-      isRunning={isInHospitalOrJail || (state === "Traveling" && !dedicatedTravelCard)}
+      hasCountdown={isInHospitalOrJail || (state === "Traveling" && !dedicatedTravelCard)}
       actions={<RankedWarLink page={page} />}
     >
       <div className="k-row">

@@ -32,7 +32,7 @@ export const TravelCard = observer(({ page }: CardProps) => {
   if (state !== "Traveling" && !isRepatriated)
     return state === "Abroad" ? <AbroadCard page={page} /> : <AtHomeCard page={page} />;
   return (
-    <Card title="Travel" isRunning stateColor={colorCodedStatusCard ? "var(--mui-fill-travelling)" : undefined}>
+    <Card title="Travel" hasCountdown stateColor={colorCodedStatusCard ? "var(--mui-fill-travelling)" : undefined}>
       {isRepatriated && <p className="k-red k-t11">REPATRIATED</p>}
       <TravelWidget page={page} repatriated={isRepatriated} />
       <FlightActions page={page} />

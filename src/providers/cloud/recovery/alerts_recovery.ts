@@ -26,29 +26,31 @@ const isUnreachableError = (error: unknown) => isFailure(error, "network") || is
  * the same API key.
  */
 export async function tryRecoverAlerts(currentUid: string, trace: RecoveryTrace): Promise<AlertsRecoveryOutcome> {
-  const none = { clonedAlerts: false, snapshotRestored: false, sourceUid: null, isCloudUnreachable: false };
+  const defaultOutcome = { clonedAlerts: false, snapshotRestored: false, sourceUid: null, isCloudUnreachable: false };
   trace.logStep("ALERTS_RECOVERY_START", { currentUid });
   trace.logStep("ALERTS_TRYING_LOCAL_SNAPSHOT");
   const restored = await restoreFromLocalSnapshot().catch((error) => {
-    none.isCloudUnreachable = isUnreachableError(error);
+    defaultOutcome.isCloudUnreachable = isUnreachableError(error);
     trace.logStep("ALERTS_LOCAL_SNAPSHOT_ERROR", { error: errorText(error) });
     return false;
   });
   trace.logStep("ALERTS_LOCAL_SNAPSHOT_RESULT", { restored });
-  if (restored) return { ...none, snapshotRestored: true };
+  if (restored) return { ...defaultOutcome, snapshotRestored: true };
   const { apiKey } = the("UserController");
   trace.logStep("ALERTS_TRYING_FIRESTORE_CLONE", { hasApiKey: apiKey !== "", hasUid: true });
   if (apiKey === "") {
     trace.logStep("ALERTS_CLONE_SKIPPED", { reason: "no_api_key" });
-    return none;
+    return defaultOutcome;
   }
   try {
     const sourceUid = await cloneAlertsByApiKey(apiKey, currentUid);
     trace.logStep("ALERTS_CLONE_RESULT", { hasClonedData: sourceUid !== null, sourceUid: sourceUid ?? "none" });
-    return sourceUid === null ? none : { ...none, clonedAlerts: true, sourceUid, isCloudUnreachable: false };
+    return sourceUid === null
+      ? defaultOutcome
+      : { ...defaultOutcome, clonedAlerts: true, sourceUid, isCloudUnreachable: false };
   } catch (error) {
     trace.logStep("ALERTS_CLONE_ERROR", { error: errorText(error) });
-    return { ...none, isCloudUnreachable: none.isCloudUnreachable || isUnreachableError(error) };
+    return { ...defaultOutcome, isCloudUnreachable: defaultOutcome.isCloudUnreachable || isUnreachableError(error) };
   }
 }
 
@@ -62,7 +64,7 @@ async function restoreFromLocalSnapshot(): Promise<boolean> {
  * Copies the alerts of an earlier cloud user with the same API key. Returns that user's id, or null if there is none.
  */
 async function cloneAlertsByApiKey(apiKey: string, uid: string): Promise<string | null> {
-  const lookUp = async () => {
+  const findEarlierUser = async () => {
     // The cloud compares this API key to decide whether the new user may get the earlier user's alerts.
     const identityFields = { apiKey, platform: "android" };
     await platform()
@@ -75,9 +77,9 @@ async function cloneAlertsByApiKey(apiKey: string, uid: string): Promise<string 
   };
   // Only the search has a time limit. Once alerts are being written, the result is awaited, so that the player is told
   // the right outcome.
-  const found = await withTimeout(lookUp(), maxLookupMs, new Error("The cloud didn't answer in time"));
-  const data = found?.data as CloudFields | undefined;
-  const sourceUid = String(found?.uid ?? "");
+  const earlierUser = await withTimeout(findEarlierUser(), maxLookupMs, new Error("The cloud didn't answer in time"));
+  const data = earlierUser?.data as CloudFields | undefined;
+  const sourceUid = String(earlierUser?.uid ?? "");
   if (typeof data !== "object" || data === null || sourceUid === "" || sourceUid === uid) return null;
   if (data.platform && data.platform !== "android") return null;
   // Another player may have signed in meanwhile.

@@ -118,21 +118,21 @@ export class AuthRecoveryWidgetState {
 
   /** Runs one recovery after the other: a page that shows alerts may start one before the app's start does. */
   private _run(work: (trace: RecoveryTrace) => Promise<void>): Promise<void> {
-    const before = this._runningRecovery;
+    const previousRecovery = this._runningRecovery;
     const run = async () => {
-      await before;
+      await previousRecovery;
       try {
         await work(new RecoveryTrace());
       } catch (error) {
         log(`Auth recovery: ${errorText(error)}`);
       } finally {
         if (this.view !== "timedOut") this._openApp();
-        if (this._runningRecovery === running) this._runningRecovery = undefined;
+        if (this._runningRecovery === currentRecovery) this._runningRecovery = undefined;
       }
     };
-    const running = run();
-    this._runningRecovery = running;
-    return running;
+    const currentRecovery = run();
+    this._runningRecovery = currentRecovery;
+    return currentRecovery;
   }
 
   private _show(view: this["view"]) {
@@ -195,8 +195,8 @@ export class AuthRecoveryWidgetState {
   }
 
   private _reportRestoredUser(method: string, trace: RecoveryTrace, more: Record<string, number> = {}) {
-    const facts = { success: "true", platform: "Android", app_updated: String(runFlags.appUpdatedThisRun) };
-    analytics.event("auth_restoration_success", { method, time_ms: trace.elapsedMs, ...more, ...facts });
+    const commonFields = { success: "true", platform: "Android", app_updated: String(runFlags.appUpdatedThisRun) };
+    analytics.event("auth_restoration_success", { method, time_ms: trace.elapsedMs, ...more, ...commonFields });
   }
 
   private async _recoverWhilePlayerWaits(missing: "user" | "alerts", trace: RecoveryTrace) {
@@ -236,7 +236,7 @@ export class AuthRecoveryWidgetState {
   private async _retryUserRecovery(finalRecovery: AbortSignal, trace: RecoveryTrace): Promise<boolean> {
     trace.logStep("RETRY_LOOP_START");
     const userEvent = new AbortController();
-    const stop = platform().on("cloud.user", () => {
+    const stopListening = platform().on("cloud.user", () => {
       trace.authStateChangesCount++;
       userEvent.abort();
     });
@@ -257,7 +257,7 @@ export class AuthRecoveryWidgetState {
       trace.logStep("RETRY_EXHAUSTED_CREATING_ANON", { totalAttempts: retryDelaysSeconds.length });
       return false;
     } finally {
-      stop();
+      stopListening();
     }
   }
 

@@ -73,11 +73,19 @@ export class RecoveryTrace {
       initialUserState,
       apiKeyState,
     });
-    const facts = { recoverySource, restoredUser, clonedAlerts, snapshotRestored, retries, timedOut, sourceUid };
+    const outcomeFields = {
+      recoverySource,
+      restoredUser,
+      clonedAlerts,
+      snapshotRestored,
+      retries,
+      timedOut,
+      sourceUid,
+    };
     this._report(
       success ? "auth_recovery_fallback_success" : (failure ?? "auth_recovery_failed"),
       `Auth recovery ${success ? "success" : "failed"} via ${recoverySource}`,
-      toLogLines({ ...facts, isOriginalUser, totalTimeMs, initialUserState, apiKeyState }),
+      toLogLines({ ...outcomeFields, isOriginalUser, totalTimeMs, initialUserState, apiKeyState }),
     );
   }
 
