@@ -220,7 +220,7 @@ function useSavedHeights(
  * data and appear immediately.
  */
 const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: string; savedHeight?: number }) => {
-  const { View, estimateHeight, hasLateContent: loadsLate } = findCard(name)!;
+  const { View, estimateHeight, hasLateContent } = findCard(name)!;
   const isReady = page.canShowCards || !estimateHeight;
   const expectedHeight = savedHeight ?? estimateHeight?.() ?? 0;
   const reservedHeight = savedHeight ?? `${expectedHeight / 16}rem`;
@@ -239,7 +239,7 @@ const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: stri
           {...layoutPart("movingItem")}
           data-card={name}
           hidden={!isReady}
-          style={{ minHeight: loadsLate && !page.isComplete ? reservedHeight : undefined }}
+          style={{ minHeight: hasLateContent && !page.isComplete ? reservedHeight : undefined }}
         >
           <ErrorBoundary name={name} fallback={(fault) => <ErrorCard fault={fault} name={name} />}>
             <View page={page} />

@@ -122,7 +122,7 @@ export async function switchAlert(
   const isChanged = (await change(shouldBeOn)) !== false;
   const isSent = !needsCloud || !platform().config.localCloud;
   if (isChanged && shouldBeOn && isSent) {
-    const toast = { text: `Alert set: ${name}`, color: toastColors.green, seconds: 5, about: "alert set" };
+    const toast = { text: `Alert set: ${name}`, color: toastColors.green, seconds: 5, subject: "alert set" };
     latestSwitchToast = { name, close: showAlertSetToast("notification", toast, async () => isOn()) };
   }
   return isChanged;

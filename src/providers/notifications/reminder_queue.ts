@@ -102,7 +102,7 @@ async function sendQueuedReminder(queued: QueuedReminder) {
   // Removed only after the response, because the client may close before that.
   removeFromQueue(queued);
   if (!belongsToUser) return;
-  const createToast = (text: string, color: number) => ({ text: `${name} ${text}`, about: name, color, seconds: 6 });
+  const createToast = (text: string, color: number) => ({ text: `${name} ${text}`, subject: name, color, seconds: 6 });
   if (errorReason !== null)
     showToast(createToast(`not ${isWanted ? "set" : "cancelled"}: ${errorReason}`, toastColors.red));
   else if (!isWanted) showToast(createToast("cancelled!", toastColors.orange));

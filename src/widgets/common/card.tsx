@@ -31,7 +31,7 @@ export function Card({
   actions,
   isSingleRow,
   stateColor,
-  hasCountdown: isRunning,
+  hasCountdown,
   isOpen = true,
   onToggle,
   children,
@@ -43,7 +43,7 @@ export function Card({
   };
   return (
     <section
-      className={["k-card", isSingleRow && "k-single", stateColor && "k-lit", isRunning && "k-runs"]
+      className={["k-card", isSingleRow && "k-single", stateColor && "k-lit", hasCountdown && "k-runs"]
         .filter(Boolean)
         .join(" ")}
       style={stateColor ? ({ "--state": stateColor } as CSSProperties) : undefined}

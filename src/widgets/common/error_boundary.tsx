@@ -41,13 +41,13 @@ export class ErrorBoundary extends Component<Props, State> {
     logErrorToCrashlytics(`KUVO Crash at ${name}`, error);
   }
 
-  private readonly _retry = () => this.setState(({ retryCount: tries }) => ({ caught: null, retryCount: tries + 1 }));
+  private readonly _retry = () => this.setState(({ retryCount }) => ({ caught: null, retryCount: retryCount + 1 }));
 
   override render() {
-    const { caught, retryCount: tries } = this.state;
+    const { caught, retryCount } = this.state;
     if (!caught) return this.props.children;
     const { error } = caught;
-    const needsReload = error instanceof FileLoadError ? error.needsReload : tries > 0;
+    const needsReload = error instanceof FileLoadError ? error.needsReload : retryCount > 0;
     return this.props.fallback({ error, needsReload, retry: this._retry });
   }
 }

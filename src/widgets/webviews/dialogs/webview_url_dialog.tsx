@@ -63,7 +63,12 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
       return;
     }
     const shortUrl = url.length > 60 ? `${url.slice(0, 60)}...` : url;
-    const copiedToast = { text: `Link copied! [${shortUrl}]`, color: toastColors.green, seconds: 1.5, ofBrowser: true };
+    const copiedToast = {
+      text: `Link copied! [${shortUrl}]`,
+      color: toastColors.green,
+      seconds: 1.5,
+      isAboutBrowser: true,
+    };
     unawaited(copyText(url, copiedToast), "copy address");
   });
 

@@ -42,7 +42,7 @@ const ChatButton = observer(({ page }: { page: ToolPage }) => {
     browser.reportChatRemovalChange(!hidden, asDefault);
     browser.verticalMenuClose();
     if (!asDefault) return;
-    const toastOptions = { about: "default chat hide", seconds: 2 };
+    const toastOptions = { subject: "default chat hide", seconds: 2 };
     if (hidden) showBrowserToast({ ...toastOptions, text: "Default chat hide disabled" });
     else showBrowserToast({ ...toastOptions, text: "Default chat hide enabled (new tabs)", color: toastColors.blue });
   };
