@@ -63,21 +63,21 @@ afterEach(async () => {
 
 test("loads settings, userscripts and player in this order, and continues if one of them fails", async () => {
   vi.spyOn(the("UserScriptsProvider"), "loadPreferencesAndScripts").mockRejectedValue(new Error("broken"));
-  let known = false;
+  let isSettled = false;
   void shell.settingsLoaded.then(() => {
-    known = true;
+    isSettled = true;
     expect(shell.section).toBe("profile");
   });
   await shell.load();
   expect(done).toEqual(["settings", "loadPreferences"]);
-  expect({ known, isLoaded: shell.isLoaded }).toEqual({ known: true, isLoaded: true });
+  expect({ known: isSettled, isLoaded: shell.isLoaded }).toEqual({ known: true, isLoaded: true });
 });
 
 test("shows stored data after three seconds without internet", async () => {
-  const reach = ConnectivityHandler.instance;
-  reach.isEnabled = true;
+  const connectivity = ConnectivityHandler.instance;
+  connectivity.isEnabled = true;
   onTestFinished(() => {
-    reach.isEnabled = false;
+    connectivity.isEnabled = false;
     vi.useRealTimers();
   });
   vi.useFakeTimers({ toFake: ["setTimeout"] });
@@ -237,9 +237,9 @@ test("reports use twice a day while the app stays visible, and never while it is
   clock.stopAt(1_700_000_000_000);
   const settings = the("SettingsProvider");
   settings.updateLastUsed(clock.now());
-  const every = vi.spyOn(ticker, "every");
+  const startTicker = vi.spyOn(ticker, "every");
   await shell.start();
-  await vi.waitFor(() => expect(every).toHaveBeenCalled());
+  await vi.waitFor(() => expect(startTicker).toHaveBeenCalled());
   const asksCloud = vi.spyOn(the("AuthRecovery"), "resumed");
   const reportHours: number[] = [];
   for (let hour = 1; hour < 80; hour++) {
@@ -270,19 +270,19 @@ test("uploads the profile after a reload if the first upload failed", async () =
 test("counts seconds of use from the first valid key on, only while the app is visible", async () => {
   const stats = new StatsController();
   vi.useFakeTimers({ now: 1_700_000_000_000 });
-  const spend = async (ms: number) => {
+  const useAppFor = async (ms: number) => {
     await stats.logCheckIn();
     vi.setSystemTime(Date.now() + ms);
     await stats.logCheckOut();
   };
   try {
-    await spend(5000);
+    await useAppFor(5000);
     expect(await prefs.getStatsCumulatedAppUseSeconds()).toBe(0);
     await stats.logFirstLoginEver();
     vi.setSystemTime(Date.now() + 7000);
     await stats.logCheckOut();
     await stats.logCheckOut();
-    await spend(3000);
+    await useAppFor(3000);
     await stats.logFirstLoginEver();
     expect(await prefs.getStatsCumulatedAppUseSeconds()).toBe(10);
     expect(await prefs.getStatsFirstLoginTimestamp()).toBe(1_700_000_005_000);

@@ -156,8 +156,8 @@ test("adds to a stored list that isn't loaded yet, and saves its unreadable entr
   settings.addLockedTabNavigationException("c", "d");
   await vi.waitFor(async () => expect(await getStored("kuvo_showCases")).toEqual(["old", "new"]));
   expect(await getStored("kuvo_fullLockedTabsNavigationExceptions")).toBe('[["a","b"],["c","d"]]');
-  const aside = await platform.files.read("documents", "backup/tab_lock_exceptions_unreadable.txt");
-  expect(new TextDecoder().decode(aside!)).toBe('["broken",1]');
+  const unreadableFile = await platform.files.read("documents", "backup/tab_lock_exceptions_unreadable.txt");
+  expect(new TextDecoder().decode(unreadableFile!)).toBe('["broken",1]');
 });
 
 test("stores whole lists and loads them after a restart", async () => {

@@ -62,21 +62,21 @@ test("restores order, names, addresses and colours after a restart", async () =>
 test("resets a built-in shortcut and deletes a custom one when the player removes them", async () => {
   const provider = await loadProvider();
   const compose = findBuiltIn(provider, "Messages: Compose");
-  const shipped = toJson(compose);
-  const mine = createShortcut("Mine");
+  const builtInJson = toJson(compose);
+  const customShortcut = createShortcut("Mine");
   const seen: string[] = [];
   const stop = autorun(() => seen.push(compose.nickname));
   for (const takeOut of [() => provider.deactivateShortcut(compose), provider.wipeAllShortcuts]) {
     provider.activateShortcut(compose);
-    provider.activateShortcut(mine);
+    provider.activateShortcut(customShortcut);
     provider.editShortcut(compose, { name: "Write", url: "x", iconUrl: "y", color: 1, iconColor: 2 });
     takeOut();
-    expect(toJson(compose)).toBe(shipped);
+    expect(toJson(compose)).toBe(builtInJson);
   }
   stop();
   expect(seen).toEqual(["Compose Message", "Write", "Compose Message", "Write", "Compose Message"]);
   expect(provider.activeShortcuts).toEqual([]);
-  expect(provider.allShortcuts).not.toContain(mine);
+  expect(provider.allShortcuts).not.toContain(customShortcut);
   await vi.waitFor(async () => expect(await getStoredNames()).toEqual([]));
 });
 

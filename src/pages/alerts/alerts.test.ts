@@ -61,14 +61,14 @@ test.each([
 });
 
 test("keeps a newer result when an older access check fails late", async () => {
-  const late = Promise.withResolvers<ApiError>();
-  const ask = vi.spyOn(ApiCallsV1, "getFactionAttacks").mockReturnValueOnce(late.promise);
+  const delayedResponse = Promise.withResolvers<ApiError>();
+  const ask = vi.spyOn(ApiCallsV1, "getFactionAttacks").mockReturnValueOnce(delayedResponse.promise);
   const state = new AlertsSettingsState();
-  const first = state.checkAccess();
+  const firstCheck = state.checkAccess();
   ask.mockResolvedValue(FactionAttacksModel.empty());
   await state.checkAccess();
-  late.resolve(new ApiError({ errorId: 100 }));
-  await first;
+  delayedResponse.resolve(new ApiError({ errorId: 100 }));
+  await firstCheck;
   expect(state.access).toBe("granted");
 });
 
@@ -85,11 +85,11 @@ test("reports a missing push address, but not a host that doesn't respond", asyn
 test("sends a new push address to the cloud when the player opens the alerts", async () => {
   const token = vi.spyOn(device.push, "token").mockRejectedValue(new PlatformError("network", "down"));
   await the("DrawerPageState").reportUseToCloud();
-  const stored = async () => device.cloud.readDocument("players", await the("FirestoreHelper").getUserId());
-  expect(await stored()).toMatchObject({ token: "error", active: true });
+  const readStoredDocument = async () => device.cloud.readDocument("players", await the("FirestoreHelper").getUserId());
+  expect(await readStoredDocument()).toMatchObject({ token: "error", active: true });
   token.mockRestore();
   await new AlertsSettingsState().onShown();
-  await vi.waitFor(async () => expect(await stored()).toMatchObject({ token: await device.push.token() }));
+  await vi.waitFor(async () => expect(await readStoredDocument()).toMatchObject({ token: await device.push.token() }));
 });
 
 test("restores the alerts of a player whose cloud user was lost", async () => {
@@ -97,11 +97,11 @@ test("restores the alerts of a player whose cloud user was lost", async () => {
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(profile);
   const alerts = the("FirestoreHelper");
   await alerts.subscribeToEnergyNotification(true);
-  const former = await alerts.getUserId();
+  const formerUserId = await alerts.getUserId();
   await device.cloud.signOut();
   await new AlertsSettingsState().onShown();
   const uid = await alerts.getUserId();
-  expect([uid === former, alerts.loadError, alerts.user?.energyNotification]).toEqual([false, null, true]);
+  expect([uid === formerUserId, alerts.loadError, alerts.user?.energyNotification]).toEqual([false, null, true]);
   expect(await device.cloud.readDocument("players", uid)).toMatchObject({ energyNotification: true });
 });
 
@@ -112,9 +112,9 @@ test("reports whether a test notification has arrived, or where it failed", asyn
 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   device.cloud.call = async () => true;
-  const lost = state.testNotification();
+  const lostTestNotification = state.testNotification();
   await vi.advanceTimersByTimeAsync(20_000);
-  await lost;
+  await lostTestNotification;
   vi.useRealTimers();
   expect(state.testResult).toBe("The server has sent it, but it hasn't arrived here within 20 seconds.");
 

@@ -32,26 +32,26 @@ test("sends the API key to Ovik only after the player has agreed", async () => {
   expect([state.hasConsent, list.mock.calls.length]).toEqual([false, 0]);
   await state.giveConsent();
   expect(state.isLoaded).toBe(true);
-  const again = new AwardsState();
-  await again.open();
-  expect([again.shownAwards.length > 500, again.graphEntries.length > 500, again.getCount("crimes").total]).toEqual([
-    true,
-    true,
-    40,
-  ]);
-  again.setAllShown(false);
-  expect([again.shownAwards, again.isFiltering]).toEqual([[], true]);
+  const nextState = new AwardsState();
+  await nextState.open();
+  expect([
+    nextState.shownAwards.length > 500,
+    nextState.graphEntries.length > 500,
+    nextState.getCount("crimes").total,
+  ]).toEqual([true, true, 40]);
+  nextState.setAllShown(false);
+  expect([nextState.shownAwards, nextState.isFiltering]).toEqual([[], true]);
 });
 
 test("doesn't ask for consent again while the stored choice is being loaded a second time", async () => {
   const state = new AwardsState();
-  const late = Promise.withResolvers<boolean>();
-  vi.spyOn(prefs, "getAwardsAllowed").mockResolvedValueOnce(false).mockReturnValueOnce(late.promise);
+  const delayedConsent = Promise.withResolvers<boolean>();
+  vi.spyOn(prefs, "getAwardsAllowed").mockResolvedValueOnce(false).mockReturnValueOnce(delayedConsent.promise);
   onTestFinished(() => void vi.restoreAllMocks());
   const [first, second] = [state.open(), state.open()];
   await first;
   await state.giveConsent();
-  late.resolve(false);
+  delayedConsent.resolve(false);
   await second;
   expect(state.hasConsent).toBe(true);
 });

@@ -62,7 +62,7 @@ test("replaces old awards with an explanation when the site no longer knows the 
 test("unpins an award once when both of its buttons are tapped repeatedly", async () => {
   const award = createAward("12", "Thief");
   the("AwardsProvider").setPinned([award]);
-  const toggled = vi.spyOn(app.awards, "togglePin").mockResolvedValue('{"pinnedAwards":[]}');
+  const togglePin = vi.spyOn(app.awards, "togglePin").mockResolvedValue('{"pinnedAwards":[]}');
   render(
     <>
       <PinButton award={award} />
@@ -73,35 +73,35 @@ test("unpins an award once when both of its buttons are tapped repeatedly", asyn
   await vi.waitFor(() => expect(the("AwardsProvider").pinnedList).toEqual([]));
   for (const button of screen.getAllByRole("button")) fireEvent.click(button);
   expect(await screen.findAllByRole("button", { name: "Pin Thief" })).toHaveLength(2);
-  expect(toggled).toHaveBeenCalledOnce();
+  expect(togglePin).toHaveBeenCalledOnce();
 });
 
 test("doesn't show the result of a pin request to a different player", async () => {
   await signIn(app.game.key);
   const shownToasts = recordToasts(({ text }) => text);
-  const answer = Promise.withResolvers<string>();
-  vi.spyOn(app.awards, "togglePin").mockReturnValue(answer.promise);
+  const pinResponse = Promise.withResolvers<string>();
+  vi.spyOn(app.awards, "togglePin").mockReturnValue(pinResponse.promise);
   const award = createAward("12", "Thief");
   render(<PinButton award={award} />);
   fireEvent.click(screen.getByRole("button"));
   await signIn("KuvoLocalPlayer2");
-  answer.resolve('{"pinnedAwards":["12"]}');
+  pinResponse.resolve('{"pinnedAwards":["12"]}');
   await vi.waitFor(() => expect(the("AwardsProvider").isChangingPin(award)).toBe(false));
   expect(shownToasts).toEqual([]);
 });
 
 test("explains that there is no room when too many awards are pinned in quick succession", async () => {
-  const said = recordToasts(({ text }) => text);
-  const taken: string[] = [];
+  const toastTexts = recordToasts(({ text }) => text);
+  const pinnedIds: string[] = [];
   vi.spyOn(app.awards, "togglePin").mockImplementation(async (_, id) => {
-    if (taken.length < 3) taken.push(id);
-    return JSON.stringify({ pinnedAwards: taken });
+    if (pinnedIds.length < 3) pinnedIds.push(id);
+    return JSON.stringify({ pinnedAwards: pinnedIds });
   });
   const awards = ["1", "2", "3", "4"].map((id) => createAward(id, `Thief ${id}`));
   render(awards.map((award) => <PinButton key={award.id} award={award} />));
   for (const pin of screen.getAllByRole("button")) fireEvent.click(pin);
-  await vi.waitFor(() => expect(said).toHaveLength(4));
-  expect(said.at(-1)).toBe("Could not pin Thief 4! Only 3 pinned awards are allowed!");
+  await vi.waitFor(() => expect(toastTexts).toHaveLength(4));
+  expect(toastTexts.at(-1)).toBe("Could not pin Thief 4! Only 3 pinned awards are allowed!");
 });
 
 test.each([

@@ -84,35 +84,47 @@ test("remembers the network table's sort order, and ignores invalid data from th
   await vi.waitFor(async () => expect(await prefs.getDevToolsNetworkSortColumn()).toBe(3));
   // An invalid stored index selects the nearest column.
   await prefs.setDevToolsNetworkSortColumn(-1);
-  const next = new NetworkState(page);
-  await next.start();
-  expect([next.sort.column, next.sort.isAscending]).toEqual(["name", true]);
-  const broken = new NetworkState(createPageWithView({ evaluate: async () => "{}" }));
-  await broken.load();
-  expect(broken.resources).toEqual([]);
+  const nextState = new NetworkState(page);
+  await nextState.start();
+  expect([nextState.sort.column, nextState.sort.isAscending]).toEqual(["name", true]);
+  const brokenState = new NetworkState(createPageWithView({ evaluate: async () => "{}" }));
+  await brokenState.load();
+  expect(brokenState.resources).toEqual([]);
 });
 
 test("keeps a cookie's other attributes when it is edited, and reports a rejected cookie", async () => {
   const url = "https://www.a.test/x";
-  const kept: Cookie = { name: "a", value: "1", domain: "www.a.test", path: "/x", httpOnly: true, sameSite: "Strict" };
+  const storedCookie: Cookie = {
+    name: "a",
+    value: "1",
+    domain: "www.a.test",
+    path: "/x",
+    httpOnly: true,
+    sameSite: "Strict",
+  };
   const setCookie = vi.fn(async () => undefined);
-  Object.assign(app.webViews, { cookies: async () => [kept], setCookie, logins: async () => [] });
+  Object.assign(app.webViews, { cookies: async () => [storedCookie], setCookie, logins: async () => [] });
   const view = { url: async () => url, storageItems: async () => [], quota: async () => ({ usage: 1, quota: 2 }) };
   const state = new StorageState(createPageWithView(view));
   await state.load();
-  expect(await state.editCookie(kept, { value: "2", expiresMs: 5 })).toBe(true);
-  expect(setCookie).toHaveBeenCalledWith(url, { ...kept, value: "2", expiresMs: 5, domain: undefined });
-  await state.editCookie({ ...kept, domain: ".a.test" }, { value: "2", expiresMs: undefined });
-  expect(setCookie).toHaveBeenLastCalledWith(url, { ...kept, value: "2", expiresMs: undefined, domain: ".a.test" });
+  expect(await state.editCookie(storedCookie, { value: "2", expiresMs: 5 })).toBe(true);
+  expect(setCookie).toHaveBeenCalledWith(url, { ...storedCookie, value: "2", expiresMs: 5, domain: undefined });
+  await state.editCookie({ ...storedCookie, domain: ".a.test" }, { value: "2", expiresMs: undefined });
+  expect(setCookie).toHaveBeenLastCalledWith(url, {
+    ...storedCookie,
+    value: "2",
+    expiresMs: undefined,
+    domain: ".a.test",
+  });
   setCookie.mockRejectedValueOnce(new Error("no"));
   expect(await state.addCookie({ name: "b", value: "" })).toBe(false);
 });
 
 test("shows the cookies of a web page that doesn't respond", async () => {
   Object.assign(app.webViews, { cookies: async () => [{ name: "a", value: "1" }], logins: async () => [] });
-  const hangs = { storageItems: () => new Promise(() => undefined) };
+  const hangingView = { storageItems: () => new Promise(() => undefined) };
   const state = new StorageState(
-    createPageWithView({ url: async () => "https://a.test/", quota: async () => undefined, ...hangs }),
+    createPageWithView({ url: async () => "https://a.test/", quota: async () => undefined, ...hangingView }),
   );
   unawaited(state.load, "storage");
   await vi.waitFor(() => expect(state.cookies).toHaveLength(1));

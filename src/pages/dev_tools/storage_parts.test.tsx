@@ -10,15 +10,15 @@ import { StorageState } from "./storage_state.ts";
 afterEach(cleanup);
 
 test("keeps text that is typed while the previous entry is being added", async () => {
-  const slow: (() => void)[] = [];
-  const added = () => new Promise<boolean>((done) => slow.push(() => done(true)));
-  render(<NewEntryForm fields={[["key", "Key"]]} initialTexts={{ key: "" }} buttonLabel="Add" onAdd={added} />);
+  const pendingAdds: (() => void)[] = [];
+  const addSlowly = () => new Promise<boolean>((done) => pendingAdds.push(() => done(true)));
+  render(<NewEntryForm fields={[["key", "Key"]]} initialTexts={{ key: "" }} buttonLabel="Add" onAdd={addSlowly} />);
   const field = screen.getByRole<HTMLInputElement>("textbox");
   const add = async (text: string, next: string) => {
     fireEvent.change(field, { target: { value: text } });
     fireEvent.click(screen.getByRole("button"));
     fireEvent.change(field, { target: { value: next } });
-    await act(async () => slow.pop()?.());
+    await act(async () => pendingAdds.pop()?.());
     return field.value;
   };
   expect(await add("one", "tw")).toBe("tw");
@@ -86,17 +86,17 @@ test(`keeps "Secure" checked if it is checked while the previous cookie is being
 
 test(`renders only the beginning of a long text until the player taps "More"`, () => {
   const value = "first line\n".repeat(200_000);
-  const drawn = () => document.body.textContent!.length;
-  const nothing = () => undefined;
+  const getTextLength = () => document.body.textContent!.length;
+  const doNothing = () => undefined;
   render(
-    <EntryRow cells={[value, value]} onOpen={nothing}>
+    <EntryRow cells={[value, value]} onOpen={doNothing}>
       x
     </EntryRow>,
   );
-  expect(drawn()).toBeLessThan(2000);
+  expect(getTextLength()).toBeLessThan(2000);
   cleanup();
-  render(<EntryDialog title={value} value={value} onEdit={nothing} onClose={nothing} />);
-  expect(drawn()).toBeLessThan(10_000);
+  render(<EntryDialog title={value} value={value} onEdit={doNothing} onClose={doNothing} />);
+  expect(getTextLength()).toBeLessThan(10_000);
   fireEvent.click(screen.getByRole("button", { name: "More" }));
   expect(document.querySelector(".dt-value")?.textContent).toBe(value);
 });

@@ -32,7 +32,7 @@ let requestedUrls: string[];
 let pendingRequests: number;
 let toasts: string[];
 /** Answers requests instead of the local game; undefined lets the local game answer. */
-let answerInstead: ((url: string) => Promise<HttpReply> | undefined) | undefined;
+let mockResponse: ((url: string) => Promise<HttpReply> | undefined) | undefined;
 let status: OwnStatusController;
 
 const browser = observable({
@@ -64,12 +64,12 @@ beforeEach(async () => {
   clock.stopAt(start);
   requestedUrls = [];
   pendingRequests = 0;
-  answerInstead = undefined;
+  mockResponse = undefined;
   const { http } = platform;
   const request: typeof http.request = (sent) => {
     requestedUrls.push(sent.url);
     pendingRequests++;
-    return (answerInstead?.(sent.url) ?? http.request(sent)).finally(() => pendingRequests--);
+    return (mockResponse?.(sent.url) ?? http.request(sent)).finally(() => pendingRequests--);
   };
   Object.defineProperty(platform, "http", { value: { request } });
   toasts = recordToasts(({ text }) => text);
@@ -190,7 +190,7 @@ test("refreshes immediately on a pull, unless a request is running or the slow d
 
 test("keeps the old data for eight failures, shows the error after the ninth, and recovers", async () => {
   await openPage();
-  answerInstead = async () => createReply('{"error":{"code":9,"error":"API disabled"}}');
+  mockResponse = async () => createReply('{"error":{"code":9,"error":"API disabled"}}');
   await page.fetchApi();
   // A single failure isn't reported. From the second on, the player learns why the data is stale.
   expect(page.staleDataError).toBeNull();
@@ -198,7 +198,7 @@ test("keeps the old data for eight failures, shows the error after the ninth, an
   expect([page.goodData, page.profile?.name, page.staleDataError?.errorId]).toEqual([true, "MaraQuill", 9]);
   await page.fetchApi();
   expect([page.goodData, page.error.errorId]).toEqual([false, 9]);
-  answerInstead = undefined;
+  mockResponse = undefined;
   await page.fetchApi();
   expect([page.goodData, page.staleDataError]).toEqual([true, null]);
 });
@@ -234,54 +234,56 @@ test("offers a reminder for the ranked war as soon as its setting is switched on
 
 test("runs a card's query once the card is shown, and keeps the newest result", async () => {
   await openPage();
-  const answers: ((answer?: string) => void)[] = [];
+  const respondToQuery: ((answer?: string) => void)[] = [];
   const query = vi.fn((_: unknown, last: string | null) => {
-    return new Promise<string | undefined>((done) => answers.push((answer) => done(answer && `${last} ${answer}`)));
+    return new Promise<string | undefined>((done) =>
+      respondToQuery.push((answer) => done(answer && `${last} ${answer}`)),
+    );
   });
   expect([page.getResult(query), page.getResult(query)]).toEqual([null, null]);
   await vi.waitFor(() => expect(query).toHaveBeenCalledTimes(1));
-  answers[0]!("first");
+  respondToQuery[0]!("first");
   await vi.waitFor(() => expect(page.getResult(query)).toBe("null first"));
   await waitUntilIdle();
   advanceClock(60);
   await vi.waitFor(() => expect(query).toHaveBeenCalledTimes(2));
   const rerun = page.runQuery(query, { ignoreLastResult: true });
-  answers[2]!("third");
+  respondToQuery[2]!("third");
   await rerun;
-  answers[1]!("second");
+  respondToQuery[1]!("second");
   await waitUntilIdle();
   expect(page.getResult(query)).toBe("null third");
   const failed = page.runQuery(query);
-  answers[3]!();
+  respondToQuery[3]!();
   await failed;
   expect(page.getResult(query)).toBe("null third");
 });
 
 test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
   await openPage();
-  const held: (() => void)[] = [];
+  const heldResponses: (() => void)[] = [];
   const old = page.profile;
-  answerInstead = (url) => {
+  mockResponse = (url) => {
     if (!url.includes(profileSelections)) return undefined;
-    return new Promise((done) => held.push(() => done(createReply('{"name":"Ghost","server_time":1}'))));
+    return new Promise((done) => heldResponses.push(() => done(createReply('{"name":"Ghost","server_time":1}'))));
   };
-  const slow = page.fetchApi();
-  await vi.waitFor(() => expect(held).toHaveLength(1));
-  answerInstead = undefined;
+  const slowFetch = page.fetchApi();
+  await vi.waitFor(() => expect(heldResponses).toHaveLength(1));
+  mockResponse = undefined;
   await page.fetchApi();
-  held[0]!();
-  await slow;
+  heldResponses[0]!();
+  await slowFetch;
   expect(page.profile).toMatchObject({ name: old?.name });
 
-  answerInstead = (url) =>
+  mockResponse = (url) =>
     url.includes(profileSelections)
-      ? new Promise((done) => held.push(() => done(createReply('{"name":"Ghost"}'))))
+      ? new Promise((done) => heldResponses.push(() => done(createReply('{"name":"Ghost"}'))))
       : undefined;
-  const late = page.fetchApi();
-  await vi.waitFor(() => expect(held).toHaveLength(2));
+  const lateFetch = page.fetchApi();
+  await vi.waitFor(() => expect(heldResponses).toHaveLength(2));
   page.dispose();
-  held[1]!();
-  await late;
+  heldResponses[1]!();
+  await lateFetch;
   advanceClock(100);
   expect([page.profile?.name, status.statusSource]).toEqual(["MaraQuill", "provider"]);
 });
@@ -289,7 +291,7 @@ test("ignores an older response that arrives late, and any response after the pa
 test("shows the player's status without waiting for a slow response about the chain", async () => {
   await openPage();
   const chain = Promise.withResolvers<HttpReply>();
-  answerInstead = (url) => (url.includes("selections=chain") ? chain.promise : undefined);
+  mockResponse = (url) => (url.includes("selections=chain") ? chain.promise : undefined);
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await page.fetchApi();
   expect([page.profile?.status?.state, pendingRequests]).toEqual(["Hospital", 1]);
@@ -363,7 +365,7 @@ test("keeps reminders, name and faction when a response lacks the data", async (
   const before = await getPlannedNotifications();
   expect(before).toHaveLength(set.length);
   for (const body of ['{"message":"The game is being updated"}', "{}"]) {
-    answerInstead = async () => createReply(body);
+    mockResponse = async () => createReply(body);
     await page.fetchApi();
     await Promise.all([page.getMiscCardInfo(), page.getRankedWars()]);
     await status.alerts.reminders.syncWithEvents();
@@ -375,29 +377,28 @@ test("keeps reminders, name and faction when a response lacks the data", async (
 
 test("reports which data failed to load, and retries it", async () => {
   const slow = ["workstats", "selections=events"];
-  answerInstead = (url) =>
-    slow.some((part) => url.includes(part)) ? Promise.resolve(createReply("", 502)) : undefined;
+  mockResponse = (url) => (slow.some((part) => url.includes(part)) ? Promise.resolve(createReply("", 502)) : undefined);
   page.initState();
   await vi.waitFor(() => expect([page.miscError, page.eventsError]).toEqual([expect.anything(), expect.anything()]));
   expect([page.goodData, page.miscLoaded, page.areEventsFetched]).toEqual([true, false, false]);
   await waitUntilIdle();
-  answerInstead = undefined;
+  mockResponse = undefined;
   advanceClock(20);
   await vi.waitFor(() => expect([page.miscLoaded, page.areEventsFetched]).toEqual([true, true]));
   expect([page.miscError, page.eventsError]).toEqual([null, null]);
   await waitUntilIdle();
   // Data that is already loaded counts as stale only after 90 s.
-  answerInstead = async () => createReply("", 502);
+  mockResponse = async () => createReply("", 502);
   await page.getEvents();
   expect(page.eventsError).toBeNull();
   clock.step(91_000);
   await page.getEvents();
   expect([page.eventsError, page.events.length > 0]).toEqual([expect.anything(), true]);
-  answerInstead = undefined;
+  mockResponse = undefined;
 
   const { chain } = page.chainModel!;
   expect(chain.current).toBeGreaterThan(10);
-  answerInstead = (url) => (url.includes("selections=chain") ? Promise.resolve(createReply("", 502)) : undefined);
+  mockResponse = (url) => (url.includes("selections=chain") ? Promise.resolve(createReply("", 502)) : undefined);
   await page.fetchApi();
   expect(page.chainModel?.chain).toEqual(chain);
   // After the chain's timeout, the last known chain no longer counts, because nobody knows whether there was another
@@ -450,18 +451,18 @@ test("applies changed notification options to reminders that are already set", a
   };
   expect(await all()).toEqual(["hospital notification 2960", "profile_travel alarm 3000", "travel notification 2980"]);
 
-  const become = (expected: string[]) => vi.waitFor(async () => expect(await all()).toEqual(expected));
+  const waitForReminders = (expected: string[]) => vi.waitFor(async () => expect(await all()).toEqual(expected));
   // Removes the status. Reminders then have to move according to the last known times of their events.
   status.clear();
   settings.hospitalNotificationAhead = 60;
   settings.travelAlarmAhead = "1";
-  await become(["hospital notification 2940", "profile_travel alarm 2940", "travel notification 2980"]);
+  await waitForReminders(["hospital notification 2940", "profile_travel alarm 2940", "travel notification 2980"]);
 
   // The travel card has a button for each type of reminder, so several can be set for one flight.
   settings.dedicatedTravelCard = false;
   settings.travelNotificationType = "timer";
   settings.hospitalNotificationType = "alarm";
-  await become(["profile_hospital alarm 2940", "profile_travel alarm 2940", "travel notification 2980"]);
+  await waitForReminders(["profile_hospital alarm 2940", "profile_travel alarm 2940", "travel notification 2980"]);
   await status.alerts.toggle("travel");
   expect(await all()).toEqual(["profile_hospital alarm 2940"]);
 });
@@ -485,8 +486,8 @@ test("applies options changed during a restart of the host to reminders when the
   await vi.waitFor(async () => expect(await getPlannedTexts()).toEqual([["E: Full"], ["H"]]));
   settings.discreetNotifications = false;
   settings.manualAlarmSound = false;
-  const usual = [["ZENDRA ENERGY: Your energy is full!"], ["ZENDRA KUVO Hospital"]];
-  await vi.waitFor(async () => expect(await getPlannedTexts()).toEqual(usual));
+  const normalTexts = [["ZENDRA ENERGY: Your energy is full!"], ["ZENDRA KUVO Hospital"]];
+  await vi.waitFor(async () => expect(await getPlannedTexts()).toEqual(normalTexts));
   await vi.waitFor(async () => expect(await platform.alarms.pending()).toMatchObject([{ silent: true }]));
 });
 
@@ -504,7 +505,7 @@ test("removes a player's data and reminders when another player signs in", async
   await openPage();
   await status.alerts.toggle("energy");
   await status.alerts.toggle("drugs");
-  const theirs = page.events;
+  const formerEvents = page.events;
   const signInAs = async (name: string) => {
     const { players } = (await (await fetch(`http://127.0.0.1:${game.port}/control/players`)).json()) as {
       players: { id: number; name: string; key: string }[];
@@ -517,7 +518,7 @@ test("removes a player's data and reminders when another player signs in", async
     await vi.waitFor(() => expect([page.profile?.name, page.events.length > 0]).toEqual([name, true]));
   };
   await signInAs("PietNovice");
-  expect(page.events.filter(({ event }) => theirs.some((one) => one.event === event))).toEqual([]);
+  expect(page.events.filter(({ event }) => formerEvents.some((one) => one.event === event))).toEqual([]);
   await vi.waitFor(async () =>
     expect([await getPlannedNotifications(), await platform.alarms.pending()]).toEqual([[], []]),
   );
@@ -537,7 +538,7 @@ test("doesn't save a late response for a different player", async () => {
     "battlestats/graph": '{"status":true,"message":"","data":[{"strength":5,"timestamp":1}]}',
   };
   const held: (() => void)[] = [];
-  answerInstead = (url) => {
+  mockResponse = (url) => {
     const part = Object.keys(answers).find((one) => url.includes(one));
     return part ? new Promise((done) => held.push(() => done(createReply(answers[part]!)))) : undefined;
   };

@@ -41,25 +41,25 @@ test("caches the stats history for 26 hours, and longer while Zendra Stats fails
 
 test("retries after an hour for a rejected key, after minutes for a server error, and immediately for a network error", async () => {
   createResponse = () => ({ status: 401, text: "" });
-  const refused = await downloadStatsChart();
+  const keyErrorResult = await downloadStatsChart();
   clock.step(59 * 60_000);
-  expect(await downloadStatsChart(refused)).toBe(refused);
+  expect(await downloadStatsChart(keyErrorResult)).toBe(keyErrorResult);
   expect(requestedUrls).toHaveLength(1);
   register("UserController", { alternativeZendraStatsKey: "another" } as never);
   createResponse = () => {
     throw new PlatformError("network", "");
   };
-  const broken = await downloadStatsChart(refused);
-  await downloadStatsChart(broken);
+  const networkErrorResult = await downloadStatsChart(keyErrorResult);
+  await downloadStatsChart(networkErrorResult);
   expect(requestedUrls).toHaveLength(3);
 
   createResponse = () => ({ status: 502, text: "" });
-  const down = await downloadStatsChart(broken);
+  const serverErrorResult = await downloadStatsChart(networkErrorResult);
   clock.step(240_000);
-  expect(await downloadStatsChart(down)).toBe(down);
+  expect(await downloadStatsChart(serverErrorResult)).toBe(serverErrorResult);
   clock.step(60_000);
   createResponse = () => ({ status: 200, text: validHistory });
-  expect((await downloadStatsChart(down))?.error).toBeNull();
+  expect((await downloadStatsChart(serverErrorResult))?.error).toBeNull();
 });
 
 test("sends no request and shows no error if Zendra Stats isn't configured", async () => {

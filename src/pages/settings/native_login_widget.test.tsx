@@ -104,13 +104,13 @@ test("ignores a late login error of a previous player", async () => {
   state.setPassword("kuvo");
   const refusal = Promise.withResolvers<LoginRefusal>();
   vi.spyOn(app.gameLogin, "logIn").mockReturnValueOnce(refusal.promise);
-  const late = state.logIn();
+  const slowLogin = state.logIn();
   await signIn("KuvoLocalPlayer2");
   await the("UserController").previousPlayerSignedOut;
   submitLogin(tobias, "kuvo");
   await screen.findByText(`Logged in as ${tobias}`);
   refusal.resolve({ refusal: "This is the login of another player than the API key's", captchaRequired: false });
-  await late;
+  await slowLogin;
   expect([await app.gameLogin.known(the("UserController").playerId), shownToasts]).toEqual([
     { email: tobias, method: "password" },
     [],

@@ -33,7 +33,7 @@ const profile = '{"player_id":7,"name":"Otter","gender":"Male","level":4,"rank":
 
 let device: TestPlatform;
 let user: UserController;
-let requestedKeys: string[];
+let requestedApiKeys: string[];
 let createResponse: () => Promise<string>;
 const recovery = { signIn: vi.fn() };
 const cloud = {
@@ -48,10 +48,10 @@ const cloud = {
 beforeEach(async () => {
   vi.resetAllMocks();
   device = await testPlatform();
-  requestedKeys = [];
+  requestedApiKeys = [];
   createResponse = async () => profile;
   const request = async ({ url }: { url: string }) => {
-    requestedKeys.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
+    requestedApiKeys.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
     return { status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await createResponse()) };
   };
   Object.defineProperty(device, "http", { value: { request } });
@@ -95,13 +95,13 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
   expect(findButton("Load").disabled).toBe(true);
   fireEvent.submit(field);
   await screen.findByText("The API Key is empty!");
-  expect(requestedKeys).toEqual([]);
+  expect(requestedApiKeys).toEqual([]);
 
   fireEvent.change(field, { target: { value: " GoodKey1-2345 6789\n" } });
   expect(screen.queryByText("The API Key is empty!")).toBeNull();
   fireEvent.click(findButton("Load"));
   await screen.findByText("ZENDRA API USER LOADED");
-  expect(requestedKeys).toEqual([key]);
+  expect(requestedApiKeys).toEqual([key]);
   expect(user).toMatchObject({ apiKey: key, playerName: "Otter", isApiKeyValid: true });
   // Expects a new push registration, because removing the previous key has cancelled the old one.
   expect(device.push.token).toHaveBeenCalled();
@@ -115,7 +115,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
   const statusController = register("OwnStatusController", new OwnStatusController());
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
-  expect(requestedKeys).toEqual([key]);
+  expect(requestedApiKeys).toEqual([key]);
   expect(recovery.signIn).not.toHaveBeenCalled();
 
   // An hour later, opening the details fetches the profile again.
@@ -155,7 +155,7 @@ test.each([
   ticker.tick();
   if (known) await screen.findByText("Otter [7]");
   else {
-    expect(requestedKeys).toHaveLength(1);
+    expect(requestedApiKeys).toHaveLength(1);
     fireEvent.change(field, { target: { value: "N" } });
     expect(field.type).toBe("text");
   }
@@ -186,7 +186,7 @@ test("keeps the working key when the player mistypes another one while the game 
   createResponse = async () => profile;
   fireEvent.click(findButton("Use it again"));
   await screen.findByText("Otter [7]");
-  expect(requestedKeys).toEqual([key, "GoodKye123456789", key]);
+  expect(requestedApiKeys).toEqual([key, "GoodKye123456789", key]);
 });
 
 test("loads another key while a request for the stored key is pending", async () => {
@@ -198,7 +198,7 @@ test("loads another key while a request for the stored key is pending", async ()
   createResponse = () => late.promise;
   clock.step(21_000);
   act(() => ticker.tick());
-  await waitFor(() => expect(requestedKeys).toEqual([key, key]));
+  await waitFor(() => expect(requestedApiKeys).toEqual([key, key]));
   createResponse = async () => profile.replace("Otter", "Heron");
   fireEvent.change(field, { target: { value: "Another" } });
   fireEvent.click(findButton("Load"));

@@ -38,12 +38,16 @@ beforeEach(async () => {
       },
     },
   });
-  const tell =
+  const createReporter =
     (what: string) =>
     async (...said: unknown[]) =>
       void reports.push(`${what} ${JSON.stringify(said)}`);
   Object.defineProperty(platform, "telemetry", {
-    value: { event: tell("event"), crashLine: tell("crash line"), crashReport: tell("crash report") },
+    value: {
+      event: createReporter("event"),
+      crashLine: createReporter("crash line"),
+      crashReport: createReporter("crash report"),
+    },
   });
   stopLog = onLog(({ text }) => reports.push(`log ${text}`));
   reports = recordToasts(({ text }) => `toast ${text}`);

@@ -92,11 +92,11 @@ const getNotifications = async () =>
 test("raises the alarm of each alert band at the right second", async () => {
   const alarms: string[] = [];
   await chain.activateWatcher();
-  let heard = getPlayedSounds().length;
+  let soundCount = getPlayedSounds().length;
   await passSeconds(249, () => {
-    if (getPlayedSounds().length > heard)
+    if (getPlayedSounds().length > soundCount)
       alarms.push(`${chain.clockText} ${chain.watchDefcon} ${getPlayedSounds().at(-1)}`);
-    heard = getPlayedSounds().length;
+    soundCount = getPlayedSounds().length;
   });
   expect(alarms).toEqual([
     "02:00 orange1 alert1.wav",
@@ -137,10 +137,10 @@ test("extends the time only after a hit, and ignores late and outdated responses
   await passSeconds(10);
   expect(chain.secondsLeft).toBe(280);
 
-  const late = Promise.withResolvers<ChainModel | ApiError>();
-  vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(late.promise);
+  const delayedResponse = Promise.withResolvers<ChainModel | ApiError>();
+  vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(delayedResponse.promise);
   await passSeconds(20);
-  late.resolve({ chain: { ...ChainDetails.empty(), current: 48, timeout: 3, start: 1 } });
+  delayedResponse.resolve({ chain: { ...ChainDetails.empty(), current: 48, timeout: 3, start: 1 } });
   await waitForPromises();
   expect(chain.secondsLeft).toBe(260);
 });
@@ -330,12 +330,12 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   sessionStorage.setItem("kuvo_watch", `${start} panic`);
   let close: () => void = () => undefined;
   vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (close = run));
-  const hints: string[] = recordToasts(
+  const toastTexts: string[] = recordToasts(
     ({ text }) => text,
-    () => void hints.pop(),
+    () => void toastTexts.pop(),
   );
-  let line = new ValueStream<ConnectionState>("open");
-  standIn("HostConnection", { state: line });
+  let connectionState = new ValueStream<ConnectionState>("open");
+  standIn("HostConnection", { state: connectionState });
   platform.clientDevice.canPlaySound = () => false;
   // Simulates a start at which the player isn't loaded yet.
   the("UserController").factionId = 0;
@@ -346,10 +346,10 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   await passSeconds(1);
   expect(chain.secondsLeft).toBe(249);
   expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledTimes(1);
-  expect(hints).toEqual([expect.stringMatching("silent until you tap the page")]);
+  expect(toastTexts).toEqual([expect.stringMatching("silent until you tap the page")]);
   platform.clientDevice.canPlaySound = () => true;
   await passSeconds(1);
-  expect(hints).toEqual([]);
+  expect(toastTexts).toEqual([]);
   chain.deactivatePanicMode();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
 
@@ -357,13 +357,13 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   const openElsewhere = async (seconds: number) => {
     // Simulates a lost connection, so that this page can't store its state on the host.
     vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
-    line.set("elsewhere");
+    connectionState.set("elsewhere");
     expect(chain.watcherActive).toBe(false);
     vi.mocked(platform.keyValue.set).mockRestore();
     vi.setSystemTime(Date.now() + seconds * 1000);
     sessionStorage.removeItem("kuvo_watch");
-    line = new ValueStream<ConnectionState>("open");
-    standIn("HostConnection", { state: line });
+    connectionState = new ValueStream<ConnectionState>("open");
+    standIn("HostConnection", { state: connectionState });
     chain = createController();
     await resumeChainWatcher();
     return chain.watcherActive;

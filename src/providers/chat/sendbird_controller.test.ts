@@ -285,13 +285,13 @@ test("keeps the last of several quick taps, and leaves the next player's chats u
   await vi.waitFor(() => expect(toasts.at(-1)?.text).toContain("didn't take this"));
   expect(chat.excludeFactionMessages).toBe(false);
 
-  const held = Promise.withResolvers<void>();
-  setChannelPush.mockClear().mockReturnValue(held.promise);
+  const delayedResponse = Promise.withResolvers<void>();
+  setChannelPush.mockClear().mockReturnValue(delayedResponse.promise);
   chat.excludeCompanyMessages = true;
   await vi.waitFor(() => expect(setChannelPush).toHaveBeenCalledOnce());
   chat.excludeFactionMessages = true;
   await signIn("KuvoLocalPlayer5");
-  held.resolve();
+  delayedResponse.resolve();
   await chat.register();
   expect(setChannelPush).toHaveBeenCalledOnce();
 });
@@ -357,29 +357,30 @@ test("keeps a session for seven days and for one player, and stores it only in t
   await chat.register();
   expect(await countSessions()).toBe(2);
   await chat.sendBirdNotificationsToggle(true);
-  const kept = async () => JSON.parse((await getSecureStore(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
-  const { session } = await kept();
+  const readStoredSession = async () =>
+    JSON.parse((await getSecureStore(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
+  const { session } = await readStoredSession();
 
   await signIn("KuvoLocalPlayer5");
   await the("UserController").previousPlayerSignedOut;
   await chat.register();
-  const now = await kept();
+  const now = await readStoredSession();
   expect([now.player, now.session === session]).toEqual([the("UserController").playerId, false]);
   await writeMessage("MaraQuill", "welcome");
   await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["MaraQuill (faction): welcome"]));
 
   const files = readdirSync(app.folder, { recursive: true, withFileTypes: true }).filter((one) => one.isFile());
-  const holders = files.filter(({ parentPath, name }) => {
+  const filesWithSecrets = files.filter(({ parentPath, name }) => {
     const text = readFileSync(join(parentPath, name), "latin1");
     return [now.session, session, app.game.chatToken].some((secret) => text.includes(secret));
   });
-  expect(holders.map(({ name }) => name)).toEqual(["secrets.json"]);
+  expect(filesWithSecrets.map(({ name }) => name)).toEqual(["secrets.json"]);
   expect(JSON.stringify([lines, app.config])).not.toMatch(
     new RegExp(`${now.session}|${session}|${app.game.chatToken}`),
   );
 
   await the("UserController").removeKey();
-  expect([await kept(), await getShownMessages()]).toEqual([null, []]);
+  expect([await readStoredSession(), await getShownMessages()]).toEqual([null, []]);
 });
 
 test("delivers messages to the browser's new push token, even without an open page", async () => {
@@ -392,10 +393,10 @@ test("delivers messages to the browser's new push token, even without an open pa
 
 test("delivers messages after the player has got a new cloud user and push token", async () => {
   await chat.sendBirdNotificationsToggle(true);
-  const former = await app.push.token();
+  const formerToken = await app.push.token();
   await app.cloud.signOut();
   await the("AuthRecovery").resumed();
-  await vi.waitFor(async () => expect(await app.push.token()).not.toBe(former));
+  await vi.waitFor(async () => expect(await app.push.token()).not.toBe(formerToken));
   await vi.waitFor(async () => {
     await writeMessage("OdetteMarsh", "still there?");
     expect(await getMessageTexts()).toContain("OdetteMarsh (faction): still there?");

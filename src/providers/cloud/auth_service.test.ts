@@ -24,15 +24,15 @@ afterEach(async () => {
  */
 async function runSignIn(options?: { isAppUpdate?: boolean; maxRetries?: number }) {
   const began = Date.now();
-  const tried: number[] = [];
-  const answer = signIn.getMockImplementation()!;
+  const attemptTimesMs: number[] = [];
+  const originalSignIn = signIn.getMockImplementation()!;
   signIn.mockImplementation(() => {
-    tried.push(Date.now() - began);
-    return answer();
+    attemptTimesMs.push(Date.now() - began);
+    return originalSignIn();
   });
   const result = firebaseAuth.signInAnon(options);
   await vi.runAllTimersAsync();
-  return { user: await result, tried, reports: crashReport.mock.calls.length };
+  return { user: await result, tried: attemptTimesMs, reports: crashReport.mock.calls.length };
 }
 const createFailure = (text: string) => () => Promise.reject(new Error(text));
 

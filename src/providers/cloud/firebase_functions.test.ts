@@ -23,8 +23,8 @@ const key = "KuvoLocalPlayer1";
 test("uploads a backup, shares it by password and deletes it", async () => {
   const prefs = { kuvo_shortcutTile: "both", kuvo_targetsList: ["a"], kuvo_userScriptsList: null };
   expect(toPlainValue(await firebaseFunctions.saveUserPrefs(key, prefs, 1))).toMatchObject({ success: true });
-  const mine = await firebaseFunctions.getUserPrefs(key, 0);
-  expect(writeJson(mine.get("prefs")!)).toBe(JSON.stringify(prefs));
+  const storedBackup = await firebaseFunctions.getUserPrefs(key, 0);
+  expect(writeJson(storedBackup.get("prefs")!)).toBe(JSON.stringify(prefs));
 
   await firebaseFunctions.saveOwnBackupShare(key, true, "Secret.1", ["targets"], 1);
   const configuration = { ownShareEnabled: true, ownSharePassword: "Secret.1", ownSharePrefs: ["targets"] };
@@ -42,11 +42,11 @@ test("uploads a backup, shares it by password and deletes it", async () => {
 });
 
 test("sends a call for help to faction members who want such alerts, whatever faction their documents contain", async () => {
-  const shown: string[] = [];
+  const notificationTexts: string[] = [];
   /** Signs in player number `n` on a new device. From then on, the app's code runs for that device. */
-  async function join(n: number, wants: CloudFields = {}) {
+  async function signInOnNewDevice(n: number, wants: CloudFields = {}) {
     const own = await testPlatform({ game: cloud.game, ...(n === 1 && { folder: device.folder }) });
-    own.on("notification.shown", ({ channel, payload }) => shown.push(`${n} ${channel.id}: ${payload}`));
+    own.on("notification.shown", ({ channel, payload }) => notificationTexts.push(`${n} ${channel.id}: ${payload}`));
     const { uid } = await own.cloud.signInAnonymously();
     const userApiKey = `KuvoLocalPlayer${n}`;
     standIn("UserController", { apiKey: userApiKey });
@@ -61,27 +61,31 @@ test("sends a call for help to faction members who want such alerts, whatever fa
     await own.cloud.writeDocument("players", uid, wants, "merge");
     return own;
   }
-  const others = [await join(2), await join(3, { faction: 10 }), await join(2)];
+  const otherDevices = [
+    await signInOnNewDevice(2),
+    await signInOnNewDevice(3, { faction: 10 }),
+    await signInOnNewDevice(2),
+  ];
   await new FirestoreHelper().toggleFactionAssistMessage(false);
   expect(await firebaseFunctions.sendAlertsTroubleshootingTest()).toBe(true);
-  const own = await join(1);
+  const own = await signInOnNewDevice(1);
   const help = { attackId: "9", attackName: "Bob", attackLevel: "5", xanax: "unk" } as AttackAssist;
   expect(await firebaseFunctions.sendAttackAssistMessage(help)).toBe(1);
-  await vi.waitFor(() => expect(shown).toHaveLength(2));
-  expect(shown).toEqual([
+  await vi.waitFor(() => expect(notificationTexts).toHaveLength(2));
+  expect(notificationTexts).toEqual([
     "2 Alerts test medium: ",
     "2 Alerts assists medium s: assistId:9###assistDetails:Player1 needs help with Bob, level 5###bulkDetails:",
   ]);
 
   // Players with discreet notifications see no names and no details.
-  const [friend] = others;
+  const [friend] = otherDevices;
   await friend!.cloud.writeDocument("players", (await friend!.cloud.currentUser())!.uid, { discrete: true }, "update");
   expect(await firebaseFunctions.sendAttackAssistMessage({ ...help, attackAge: "200" })).toBe(1);
-  await vi.waitFor(() => expect(shown[2]).toContain("assistDetails:Level 5 - 200 days old###"));
+  await vi.waitFor(() => expect(notificationTexts[2]).toContain("assistDetails:Level 5 - 200 days old###"));
 
   await new FirestoreHelper().deleteUserProfile();
   expect(await firebaseFunctions.sendAttackAssistMessage(help)).toBe(-2);
-  for (const one of [own, ...others]) await one.end();
+  for (const one of [own, ...otherDevices]) await one.end();
 });
 
 test("doesn't write the document if the player deletes the API key meanwhile", async () => {

@@ -48,10 +48,10 @@ const createFaction = (members: number) => {
 async function measureRequestTimes(work: Promise<unknown>, each: () => void = () => undefined) {
   const start = clock.seconds();
   const seconds: number[] = [];
-  const answer = getFriends.getMockImplementation()!;
+  const originalGetFriends = getFriends.getMockImplementation()!;
   getFriends.mockImplementation((id) => {
     seconds.push(clock.seconds() - start);
-    return answer(id);
+    return originalGetFriends(id);
   });
   let isOver = false;
   void work.then(() => {
@@ -73,9 +73,9 @@ test("retries refused requests with growing pauses, and then continues with the 
   getFriends.mockImplementation(async (id) =>
     id === "1" ? tooManyRequestsError : id === "3" ? new ApiError() : createFriend(Number(id)),
   );
-  const told = new Set<string>();
+  const progressMessages = new Set<string>();
   const run = friends.addFriendsFromFaction(false, "20");
-  const seconds = await measureRequestTimes(run, () => told.add(friends.factionImport?.message ?? ""));
+  const seconds = await measureRequestTimes(run, () => progressMessages.add(friends.factionImport?.message ?? ""));
   expect(await run).toMatchObject({
     success: true,
     addedCount: 1,
@@ -87,7 +87,7 @@ test("retries refused requests with growing pauses, and then continues with the 
   // Seconds of the requests for players. The first is sent after 5 seconds, because the game refused the request for
   // the faction once.
   expect(seconds).toEqual([5, 10, 20, 35, 55, 80, 81, 81]);
-  expect(told).toContain("API Limit: Waiting... (Retry 5)");
+  expect(progressMessages).toContain("API Limit: Waiting... (Retry 5)");
   expect(await getStoredIds()).toEqual([2, 4]);
 });
 

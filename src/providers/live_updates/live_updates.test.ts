@@ -90,17 +90,17 @@ test("doesn't bring back a live update that was switched off, and takes over a r
   const controller = the("LiveActivityTravelController");
   the("OwnStatusController").statusObservable = createStatus("travel", createFlight("Japan", 600));
   const { show } = app.liveUpdates;
-  const held = Promise.withResolvers<void>();
+  const delayedShow = Promise.withResolvers<void>();
   const asked = vi.fn();
   app.liveUpdates.show = async (...given) => {
     asked();
-    await held.promise;
+    await delayedShow.promise;
     return show.apply(app.liveUpdates, given);
   };
   const started = controller.activate();
   await vi.waitFor(() => expect(asked).toHaveBeenCalled());
   const off = controller.deactivate();
-  held.resolve();
+  delayedShow.resolve();
   await Promise.all([started, off]);
   expect(await app.liveUpdates.shown("travel")).toBeNull();
 

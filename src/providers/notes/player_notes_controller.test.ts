@@ -62,8 +62,8 @@ test("adds a note written during loading to the stored notes, and sets unreadabl
     ["7", "z"],
     ["8", "z"],
   ]);
-  const aside = join(platform.folder, "documents/backup/player_notes_unreadable.txt");
-  expect(readFileSync(aside, "utf8")).toContain("whose?");
+  const unreadableFile = join(platform.folder, "documents/backup/player_notes_unreadable.txt");
+  expect(readFileSync(unreadableFile, "utf8")).toContain("whose?");
 });
 
 test("migrates notes from the old lists once: the first list's note wins, and damaged records are skipped", async () => {

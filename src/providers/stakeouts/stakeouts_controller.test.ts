@@ -60,10 +60,10 @@ afterEach(async () => {
 
 async function startController(...texts: string[]) {
   await prefs.setStakeouts(texts);
-  const tell = vi.fn<ConstructorParameters<typeof StakeoutsController>[0]>((stakeout, news) => {
+  const showAlert = vi.fn<ConstructorParameters<typeof StakeoutsController>[0]>((stakeout, news) => {
     shownAlerts.push(news.map((kind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`).join(" "));
   });
-  const stakeouts = register("StakeoutsController", new StakeoutsController(tell));
+  const stakeouts = register("StakeoutsController", new StakeoutsController(showAlert));
   await Promise.all([stakeouts.list.loaded, the("SettingsProvider").loaded]);
   stakeouts.startTimer();
   return stakeouts;

@@ -82,22 +82,22 @@ test("keeps the attacks and the chosen order when a load fails, and discards the
   provider.sortAttacks("levelDes");
   const refusal = Promise.withResolvers<ApiError>();
   getAttacks.mockReturnValue(refusal.promise);
-  const refused = provider.load();
+  const failedLoad = provider.load();
   await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(2));
   provider.sortAttacks("dateAsc");
   refusal.resolve(new ApiError({ errorId: 5 }));
-  expect([await refused, provider.currentSort]).toEqual([false, "dateAsc"]);
+  expect([await failedLoad, provider.currentSort]).toEqual([false, "dateAsc"]);
   expect(provider.attacks.map(({ targetId }) => targetId)).toEqual(["7", "8"]);
   expect(provider.apiErrorReason).toContain("too many requests");
 
-  const late = Promise.withResolvers<AttackModel>();
-  getAttacks.mockReturnValueOnce(late.promise).mockResolvedValue(createAttackModel());
+  const delayedResponse = Promise.withResolvers<AttackModel>();
+  getAttacks.mockReturnValueOnce(delayedResponse.promise).mockResolvedValue(createAttackModel());
   const load = provider.load();
   await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(3));
   the("UserController").playerId = 2;
   provider.clear();
   expect(provider.attacks).toEqual([]);
-  late.resolve(createAttackModel(createOwnAttack(9, "Lost")));
+  delayedResponse.resolve(createAttackModel(createOwnAttack(9, "Lost")));
   await load;
   expect(provider).toMatchObject({ attacks: [], isLoaded: true, currentSort: "dateAsc" });
 });

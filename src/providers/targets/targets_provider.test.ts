@@ -104,8 +104,8 @@ test("adds a target during loading to the stored list, and sets unreadable entri
   expect(await loadStoredIds()).toEqual([6, 5]);
   expect(targets.list.unreadableCount).toBe(2);
   expect(notes.getNoteForPlayer("6")).toMatchObject({ note: "Easy", color: "green", playerName: "P6" });
-  const aside = readFileSync(join(platform.folder, "documents/backup/targets_unreadable.txt"), "utf8");
-  expect(aside).toContain("{damaged");
+  const unreadableTargets = readFileSync(join(platform.folder, "documents/backup/targets_unreadable.txt"), "utf8");
+  expect(unreadableTargets).toContain("{damaged");
 });
 
 test("sorts by fair fight after a reload, and again when new scores arrive", async () => {

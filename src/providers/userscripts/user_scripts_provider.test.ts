@@ -265,9 +265,9 @@ test("disables all scripts and enables them again, unless one was changed in bet
 
 test("exports scripts without API keys, and imports them beside or instead of the existing ones", async () => {
   const scripts = await createLoadedProvider();
-  const keyed = createScript("Foo", "", 'use("###KUVO-APIKEY###");');
-  keyed.customApiKey = "SecretKey1234567";
-  scripts.addUserScriptByModel(keyed);
+  const scriptWithKey = createScript("Foo", "", 'use("###KUVO-APIKEY###");');
+  scriptWithKey.customApiKey = "SecretKey1234567";
+  scripts.addUserScriptByModel(scriptWithKey);
   const file = toExportText(scripts.userScriptList);
   expect(file).not.toContain("SecretKey");
   await scripts.importScriptsFromList(false, [...parseScripts(file), ...parseScripts(file)]);
@@ -401,18 +401,18 @@ test("notifies about a new version right after the user has updated another scri
     const options = { url: `https://a.test/${name}`, updateStatus: "upToDate" } as const;
     scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(old, options));
   }
-  const notice = new ScriptUpdateNotifier();
-  const told = async () => {
-    await notice.check();
+  const updateNotifier = new ScriptUpdateNotifier();
+  const countNewNotifications = async () => {
+    await updateNotifier.check();
     const shown = await platform.notifications.shown();
     await platform.notifications.cancelShown();
     return shown.length;
   };
-  expect([await told(), await told()]).toEqual([1, 0]);
+  expect([await countNewNotifications(), await countNewNotifications()]).toEqual([1, 0]);
   const newer = createChange(createHeader("A", "// @version 2"), { fromRemote: true, edited: false });
   scripts.updateUserScript(scripts.userScriptList[0]!, newer);
   versions.B = 2;
-  expect([await told(), await told()]).toEqual([1, 0]);
+  expect([await countNewNotifications(), await countNewNotifications()]).toEqual([1, 0]);
 });
 
 test("loads scripts only from safe URLs, and returns the reason for a failure", async () => {

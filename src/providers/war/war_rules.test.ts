@@ -82,8 +82,8 @@ test.each<[Partial<WarSettings>, MemberOptions, number]>([
   [{ weightEstimatedStats: -1 }, { name: "", statsEstimated: "< 2k" }, 1],
 ])("with the weights %j, the member %j scores %d", (weights, told, total) => {
   const member = createMember(told);
-  const beside = { ranges: calculateAttributeRanges([member]), now };
-  expect(calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, beside).total).toBeCloseTo(total, 5);
+  const scoreContext = { ranges: calculateAttributeRanges([member]), now };
+  expect(calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, scoreContext).total).toBeCloseTo(total, 5);
 });
 
 test("doesn't count a member with one spied battle stat as weak", () => {

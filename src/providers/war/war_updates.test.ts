@@ -73,9 +73,9 @@ test("moves, cancels and restores a release reminder together with the member's 
   expect(await planned()).toEqual([
     { id: memberId, ms: 45_000, text: `War target: ${name} is about to be released from hospital!` },
   ]);
-  const putBack = await war.removeFaction(Number(enemyFactionId));
+  const restoreFaction = await war.removeFaction(Number(enemyFactionId));
   await vi.waitFor(async () => expect(await planned()).toEqual([]));
-  await putBack();
+  await restoreFaction();
   expect(await planned()).toMatchObject([{ id: memberId, ms: 45_000 }]);
 
   clock.step(44_000);
@@ -175,10 +175,10 @@ test("keeps details from a full update in background updates, until the member's
   for (const { memberId } of [first!, second!]) await war.updates.updateMember(memberId);
   await hospitalize(second!.name!, 600);
   await war.updates.updateInBackground();
-  const knows = (member: typeof first) => war.getMember(member!.memberId)!.overrideEasyLife;
-  expect([knows(first), knows(second)]).toEqual([true, false]);
+  const hasDetails = (member: typeof first) => war.getMember(member!.memberId)!.overrideEasyLife;
+  expect([hasDetails(first), hasDetails(second)]).toEqual([true, false]);
   await war.updates.updateQuickly();
-  expect(knows(first)).toBe(false);
+  expect(hasDetails(first)).toBe(false);
 });
 
 test("checks for joined and left members every ten minutes, but only with a valid API key", async () => {
@@ -243,17 +243,17 @@ test("refreshes attacked members after a reload, but only once", async () => {
   stubSessionStorage();
   const { memberId } = war.members[0]!;
   void war.updateSomeMembersAfterAttack([String(memberId)]);
-  const loadAnew = async () => {
+  const reloadApp = async () => {
     ticker.clear();
     war = register("WarController", new WarController());
     await feature.onStarted!();
     clock.step(15_000);
     ticker.tick();
   };
-  await loadAnew();
+  await reloadApp();
   await vi.waitFor(() => expect(war.getMember(memberId)!.overrideEasyLife).toBe(true));
   const read = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
-  await loadAnew();
+  await reloadApp();
   await war.updates.updateQuickly();
   expect(read).not.toHaveBeenCalled();
 });
@@ -276,7 +276,7 @@ test(`continues a full update slowly after a "too many requests" error, and says
   });
   vi.useFakeTimers();
   clock.reset();
-  const beat = setInterval(() => ticker.tick(), 1000);
+  const tickTimer = setInterval(() => ticker.tick(), 1000);
   const full = war.updates.updateFully();
   let isOver = false;
   void full.finally(() => {
@@ -285,7 +285,7 @@ test(`continues a full update slowly after a "too many requests" error, and says
   // Saving takes real time, despite the fake timers.
   while (!isOver) await vi.advanceTimersByTimeAsync(1000);
   expect(await full).toMatchObject({ updatedCount: 100, failedCount: 0 });
-  clearInterval(beat);
+  clearInterval(tickTimer);
   const gaps = asked.slice(1).map((at, n) => at - asked[n]!);
   expect(Math.min(...gaps.slice(0, 28))).toBeGreaterThanOrEqual(400);
   expect(Math.min(...gaps.slice(30))).toBeGreaterThanOrEqual(1200);

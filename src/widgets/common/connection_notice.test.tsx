@@ -15,7 +15,7 @@ afterEach(() => {
 test("reloads the app after a restart of the host, but waits while a dialog has text that the user hasn't submitted", () => {
   clock.stopAt(0);
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
-  const link = { state: new ValueStream("restarted") } as unknown as HostConnection;
+  const hostConnection = { state: new ValueStream("restarted") } as unknown as HostConnection;
   const later = () =>
     act(() => {
       clock.step(1000);
@@ -33,7 +33,7 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
       </div>
     </>,
   );
-  render(<ConnectionNotice link={link} />);
+  render(<ConnectionNotice link={hostConnection} />);
   later();
   expect(reload).not.toHaveBeenCalled();
   expect(screen.getByRole("status").textContent).toContain("when you are done writing");

@@ -34,7 +34,7 @@ const Broken = () => {
   throw new Error("no such member");
 };
 
-const pass = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
+const advanceTime = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
 
 /** Renders a view whose file fails to load `failures` times, beside a view that works. */
 async function open(failures: number) {
@@ -51,7 +51,7 @@ async function open(failures: number) {
       <p>The rest</p>
     </>,
   );
-  await pass();
+  await advanceTime();
 }
 
 test("loads a file again after one failure", async () => {
@@ -66,7 +66,7 @@ test("keeps the rest of the app when a file is missing, and offers a retry and a
   expect(logged.join()).toContain("KUVO Crash at part: Failed to fetch");
 
   fireEvent.click(screen.getByRole("button", { name: "Try again" }));
-  await pass();
+  await advanceTime();
   screen.getByText("The part");
 });
 
@@ -75,7 +75,7 @@ test("loads a file by itself once the host can be reached again", async () => {
   await open(1);
   expect(screen.queryByText("Reload the app")).toBeNull();
   hostIsThere = true;
-  await pass(2000);
+  await advanceTime(2000);
   screen.getByText("The part");
 });
 

@@ -67,13 +67,13 @@ test("moves a tour's highlight when its target moves", async () => {
   let top = 100;
   document.querySelector("button")!.getBoundingClientRect = () => new DOMRect(10, top, 50, 20);
   startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
-  const isLit = (from: number) =>
+  const expectHighlightAt = (from: number) =>
     vi.waitFor(() =>
       expect(document.querySelector(".driver-overlay path")?.getAttribute("d")).toContain(`M11,${from - 4} `),
     );
-  await isLit(100);
+  await expectHighlightAt(100);
   top = 135;
-  await isLit(135);
+  await expectHighlightAt(135);
 });
 
 test("repeats a tour that was interrupted by a dialog, from the step where it stopped", async () => {

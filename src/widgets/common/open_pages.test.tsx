@@ -12,14 +12,14 @@ import { getPageComponent, OpenDialogs, OpenPages } from "./open_pages.tsx";
 afterEach(cleanup);
 
 /** Creates a registry in which only "back" requests work. */
-function startAnew() {
+function createRegistry() {
   clearRegistry();
   return standIn("SettingsProvider", { goBackRequests: new Broadcast<true>() }).goBackRequests;
 }
 
 test("finds a page's component only while it is registered, also after a new start of the app", async () => {
   for (const text of ["before", "after"]) {
-    startAnew();
+    createRegistry();
     expect(getPageComponent("section:about")).toBeUndefined();
     registerPage("section:about", async () => ({ default: () => <p>{text}</p> }));
     const View = getPageComponent("section:about")!;
@@ -31,10 +31,10 @@ test("finds a page's component only while it is registered, also after a new sta
 });
 
 test(`shows that a section and a page over it are loading; "back" closes the page that is still loading`, async () => {
-  const goBackRequests = startAnew();
-  let come = () => {};
+  const goBackRequests = createRegistry();
+  let deliverFile = () => {};
   const files = new Promise<void>((done) => {
-    come = done;
+    deliverFile = done;
   });
   for (const name of ["section:about", "AlternativeKeysPage"] as const) {
     registerPage(name, async () => {
@@ -55,13 +55,13 @@ test(`shows that a section and a page over it are loading; "back" closes the pag
   await act(async () => goBackRequests.emit(true));
   expect(screen.getAllByText("Loading...")).toHaveLength(1);
   act(() => void navigation.open("AlternativeKeysPage", {}));
-  come();
+  deliverFile();
   expect(await screen.findAllByText("The page")).toHaveLength(2);
   expect(screen.queryByText("Loading...")).toBeNull();
 });
 
 test("moves the focus into an opened page and back to where it was, unless another field has the focus by then", async () => {
-  startAnew();
+  createRegistry();
   registerPage("AlternativeKeysPage", async () => ({ default: () => <p>The page</p> }));
   const navigation = register("Navigation", new Navigation());
   const run = () => void navigation.open("AlternativeKeysPage", {});
@@ -92,7 +92,7 @@ test("moves the focus into an opened page and back to where it was, unless anoth
 });
 
 test("shows an urgent page over an open dialog, and the dialog's state is kept", async () => {
-  startAnew();
+  createRegistry();
   const dialog = (
     <KuvoDialog name="Dialog" onClose={() => undefined}>
       <input />
@@ -121,7 +121,7 @@ test("shows an urgent page over an open dialog, and the dialog's state is kept",
 });
 
 test("keeps the button that stops an alarm reachable when an urgent page opens", async () => {
-  startAnew();
+  createRegistry();
   registerPage("RingingDialog", () => import("../notifications/ringing_dialog.tsx"));
   registerPage("WebViewPanic", async () => ({ default: () => <button type="button">Attack</button> }));
   const ringing = [

@@ -79,11 +79,14 @@ export function formatMinutes(minutes: number): string {
   return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
 }
 
+const minutesToPosition = (minutes: number) => (minutes / maxMinutes) ** 0.25;
+const positionToMinutes = (position: number) => maxMinutes * position ** 4;
+
 /** Scale for the minutes left in hospital, with small steps for short times and large steps for long ones. */
 export const hospitalScale = {
   min: 0,
   max: 1,
   format: formatMinutes,
-  toPosition: (minutes: number) => (minutes / maxMinutes) ** 0.25,
-  toValue: (position: number) => maxMinutes * position ** 4,
+  toPosition: minutesToPosition,
+  toValue: positionToMinutes,
 };

@@ -182,27 +182,27 @@ test("shows the alerts once the cloud user exists if the player opens them right
   app.cloud.signInAnonymously = () => answer.promise.then(signInAnonymously);
   const signedIn = the("AuthRecovery").signIn();
   const alerts = the("FirestoreHelper");
-  const faults: unknown[] = [];
-  const stop = autorun(() => faults.push(alerts.loadError));
+  const loadErrors: unknown[] = [];
+  const stop = autorun(() => loadErrors.push(alerts.loadError));
   const shown = alerts.refresh();
   await vi.waitFor(() => expect(the("AuthRecovery").isCreatingUser).toBe(true));
   answer.resolve();
   await Promise.all([signedIn, shown]);
   stop();
-  expect([alerts.isFromCloud, faults]).toEqual([true, [null]]);
+  expect([alerts.isFromCloud, loadErrors]).toEqual([true, [null]]);
 });
 
 test("never shows one player's alerts to the next while a slow cloud deletes them", async () => {
   const { deleteDocument, signOut } = app.cloud;
-  const slow = Promise.withResolvers<void>();
-  app.cloud.deleteDocument = (...which) => slow.promise.then(() => deleteDocument(...which));
-  app.cloud.signOut = () => slow.promise.then(signOut);
+  const delayedSignOut = Promise.withResolvers<void>();
+  app.cloud.deleteDocument = (...which) => delayedSignOut.promise.then(() => deleteDocument(...which));
+  app.cloud.signOut = () => delayedSignOut.promise.then(signOut);
   the("UserController").setUserDetails({ ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" });
   const alerts = the("FirestoreHelper");
   const shown = alerts.refresh();
   await new Promise((done) => setTimeout(done, 100));
   expect(alerts.user).toBeNull();
-  slow.resolve();
+  delayedSignOut.resolve();
   await shown;
   expect(alerts.user?.energyNotification).toBe(false);
 });
@@ -301,15 +301,15 @@ test("leaves nothing to recover if the page closes just when the cloud knows a n
   await the("FirestoreHelper").deleteUserProfile();
   await loseUser();
   const { settings } = app;
-  const last = vi.fn();
+  const onLastWrite = vi.fn();
   settings.put = async (key, value) => {
     await settings.putAll([[key, value]]);
     if (value !== false || !/ToCloud|ToRecover/.test(key)) return;
-    last();
+    onLastWrite();
     await new Promise(() => undefined);
   };
   void the("AuthRecovery").signIn();
-  await vi.waitFor(() => expect(last).toHaveBeenCalled());
+  await vi.waitFor(() => expect(onLastWrite).toHaveBeenCalled());
   await restartApp();
   await the("AuthRecovery").startAuthRecovery();
   expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
@@ -338,10 +338,10 @@ test("continues at the next start if the page closes before the new cloud user h
   await vi.waitFor(() => expect(the("AuthRecovery").view).toBe("waiting"));
   await passSeconds(8);
   await vi.waitFor(async () => expect(await app.cloud.currentUser()).not.toBeNull());
-  const made = await app.cloud.currentUser();
+  const newUser = await app.cloud.currentUser();
   await restartApp();
   await the("AuthRecovery").startAuthRecovery();
-  expect(await app.cloud.currentUser()).toEqual(made);
+  expect(await app.cloud.currentUser()).toEqual(newUser);
   expect((await readCloudAlerts())?.energyNotification).toBe(true);
 });
 

@@ -145,7 +145,7 @@ test("city finder: stops waiting for a map that doesn't load, also on a page fro
   expect(container.textContent).toContain("Looking at the map");
   await act(() => vi.advanceTimersByTimeAsync(33_000));
   vi.useRealTimers();
-  expect(container.textContent).toContain("The map doesn't show");
+  expect(container.textContent).toContain("The map hasn't loaded");
   module.dispose?.();
   reader.dispose();
 });

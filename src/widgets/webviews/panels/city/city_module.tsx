@@ -62,7 +62,7 @@ const Summary = observer(({ finder }: { finder: CityFinder }) => {
   if (!items && !isPriceRequestFailed) {
     // The map may already have loaded, while the values are still being fetched.
     const isMapMissing = hasTimedOut && itemCount === 0;
-    return <p className="city-found k-quiet">{isMapMissing ? "The map doesn't show" : "Looking at the map..."}</p>;
+    return <p className="city-found k-quiet">{isMapMissing ? "The map hasn't loaded" : "Looking at the map..."}</p>;
   }
   if (itemCount === 0) return <p className="city-found k-orange">No items found</p>;
   return (

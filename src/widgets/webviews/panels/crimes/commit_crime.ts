@@ -19,7 +19,7 @@ export function commitCrime(crime: string, nerve: number): boolean {
   };
   const title = '<div class="content-title"><h4>Crimes</h4></div>';
   const showNoResponse = () =>
-    showContent(`${title}<p>No answer came. Your nerve tells whether the crime was committed.</p>`);
+    showContent(`${title}<p>The game didn't answer. Check your nerve to see whether the crime was committed.</p>`);
   location.hash = "#";
   showContent(`${title}<img src="/images/v2/main/ajax-loader.gif" alt="Loading">`);
   ajaxWrapper({

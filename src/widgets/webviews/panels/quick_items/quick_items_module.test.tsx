@@ -132,7 +132,7 @@ test.each(["{}", '{"text": [1, ', "", "null"])(
     own.add({ name: "Tea", number: 1, itemType: "DRUG" });
     vi.stubGlobal("fetch", async () => new Response(reply));
     await own.tap("Tea");
-    await waitForResponse("The game doesn't say what came of it: your items tell");
+    await waitForResponse("The game sent no result. Check your items");
   },
 );
 

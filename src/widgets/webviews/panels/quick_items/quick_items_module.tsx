@@ -18,7 +18,7 @@ import { ArmouryQuickItems, OptionsButton, OwnQuickItems } from "./quick_items_p
 function applyQuickItem(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
   const script = createUseScript(item, owner);
   if (script) return unawaited(runWithoutQueueing(page, script), "quick item");
-  const text = `Which ${item.name} is meant? Remove it and add it anew from your list`;
+  const text = `The app can't identify your ${item.name}. Remove it and add it again from your item list`;
   showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
 }
 

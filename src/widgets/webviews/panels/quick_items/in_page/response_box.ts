@@ -20,7 +20,7 @@ export function createResponseBox() {
       text = response.text ?? response.message ?? "";
     } catch {}
     const parse = (text: string) => new DOMParser().parseFromString(text, "text/html").body;
-    const content = parse(text.trim() || "The game doesn't say what came of it: your items tell");
+    const content = parse(text.trim() || "The game sent no result. Check your items");
     // Some responses contain their HTML as escaped text.
     const parsedContent = /^\s*</.test(content.textContent) ? parse(content.textContent) : content;
     for (const { title = "", url = "#", class: name = "" } of response.links ?? []) {
