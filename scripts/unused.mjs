@@ -87,9 +87,12 @@ const memberLines = {
   interface: /^ {2}(\w+)\??[(<]/gm,
   object: /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<]|: (?:async )?(?:\(|\w+ =>))/gm,
 };
+/** Any property of an object, also a reference to a function that is declared elsewhere. */
+const propertyLine = /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<:,]|$)/gm;
 const members = searched.flatMap((file) =>
   [...texts.get(file).matchAll(bodies)].flatMap(({ 0: body, 1: kind = "object", index: start }) => {
-    const owner = { kind, isDerived: / extends /.test(body.split("\n", 1)[0]), required: new Set() };
+    const required = new Set(kind === "object" ? Array.from(body.matchAll(propertyLine), ([, name]) => name) : []);
+    const owner = { kind, isDerived: / extends /.test(body.split("\n", 1)[0]), required };
     return Array.from(body.matchAll(memberLines[kind]), ({ 0: line, 1: name, index }) => {
       if (!line.includes("?")) owner.required.add(name);
       return { file, owner, name, at: start + index + line.indexOf(name), isUsed: name === "constructor" };

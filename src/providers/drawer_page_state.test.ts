@@ -270,19 +270,19 @@ test("uploads the profile after a reload if the first upload failed", async () =
 test("counts seconds of use from the first valid key on, only while the app is visible", async () => {
   const stats = new StatsController();
   vi.useFakeTimers({ now: 1_700_000_000_000 });
-  const useAppFor = async (ms: number) => {
+  const simulateUse = async (ms: number) => {
     await stats.logCheckIn();
     vi.setSystemTime(Date.now() + ms);
     await stats.logCheckOut();
   };
   try {
-    await useAppFor(5000);
+    await simulateUse(5000);
     expect(await prefs.getStatsCumulatedAppUseSeconds()).toBe(0);
     await stats.logFirstLoginEver();
     vi.setSystemTime(Date.now() + 7000);
     await stats.logCheckOut();
     await stats.logCheckOut();
-    await useAppFor(3000);
+    await simulateUse(3000);
     await stats.logFirstLoginEver();
     expect(await prefs.getStatsCumulatedAppUseSeconds()).toBe(10);
     expect(await prefs.getStatsFirstLoginTimestamp()).toBe(1_700_000_005_000);

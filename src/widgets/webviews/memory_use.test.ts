@@ -8,7 +8,7 @@ test.each([
   [{ totalPss: 1536 * mega }, { totalMem: 8192 * mega }, "1.5 / 8.0 GB"],
   [{ totalPss: 300 * mega }, { total: 900 * mega }, "300 / 900 MB"],
   [{ dalvikPss: 10 * mega, nativePss: 20 * mega, otherPss: 30 * mega }, {}, "60 / ?"],
-])("%j of %j", (app, device, used) => {
+])("formats memory use: %j of %j", (app, device, used) => {
   expect(formatMemoryUse(app, device).used).toBe(used);
 });
 

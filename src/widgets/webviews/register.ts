@@ -66,7 +66,7 @@ declare module "../../config/pages.ts" {
 async function loadBrowserScreen() {
   const [screen, { TabPages }] = await Promise.all([
     import("./web_view_stack_view.tsx"),
-    import("./page/web_view_pages.ts"),
+    import("./page/tab_pages.ts"),
   ]);
   // The browser provides the pages of tabs, so that their code is loaded only with the browser.
   provide("WebViewPages", () => new TabPages());

@@ -3,7 +3,7 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { clock } from "../../../utils/clock.ts";
 import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { createErrorReply, createSuccessReply, type Fields, isInt, readField, type StatusReply } from "./arguments.ts";
-import { registerTestableHandlers } from "./page_rights.ts";
+import { registerTestableHandlers } from "./handler_permissions.ts";
 import {
   findPendingNotification,
   pageNotificationPurpose,

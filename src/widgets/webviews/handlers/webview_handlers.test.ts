@@ -10,7 +10,7 @@ import { clock } from "../../../utils/clock.ts";
 import { onLog } from "../../../utils/log.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import type { ToastRequest } from "../../../utils/toasts.ts";
-import { registerGameHandlers } from "./page_rights.ts";
+import { registerGameHandlers } from "./handler_permissions.ts";
 import { WebviewHandlers } from "./webview_handlers.ts";
 
 const now = new Date(2026, 4, 4, 12, 30).getTime();
@@ -239,7 +239,7 @@ test.each([
     [{ id: 1, title: "a", timestamp: now + 1, urlCallback }],
     "Error: Provided payload does not contain a valid URL",
   ]),
-])("refused notification %j", async (args, message) => {
+])("refuses an invalid notification: %j", async (args, message) => {
   expect(await call("scheduleNotification", ...args)).toEqual({ status: "error", message });
   expect(await platform.notifications.pending()).toEqual([]);
 });

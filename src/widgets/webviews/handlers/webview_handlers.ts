@@ -7,8 +7,8 @@ import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { createErrorReply, createSuccessReply, type Fields, isInt } from "./arguments.ts";
+import { registerPageHandlers, registerTestableHandlers } from "./handler_permissions.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
-import { registerPageHandlers, registerTestableHandlers } from "./page_rights.ts";
 import { sendBinaryRequest, sendScriptRequest } from "./script_requests.ts";
 
 interface TabVisibility {

@@ -8,13 +8,13 @@ export function showAgeInWords(kit: PageKit) {
     const days = Number(box?.querySelector("ul.box-value")?.textContent.replace(/\D/g, ""));
     const label = box?.querySelector<HTMLElement>("div.box-name");
     if (!box || !label || !days) return;
-    const span = new Date(days * 86_400_000);
+    const ageAsDate = new Date(days * 86_400_000);
     const parts: [number, string][] = [
-      [span.getUTCFullYear() - 1970, "years"],
-      [span.getUTCMonth(), "months"],
+      [ageAsDate.getUTCFullYear() - 1970, "years"],
+      [ageAsDate.getUTCMonth(), "months"],
     ];
     const words = parts.filter(([count]) => count > 0).map(([count, unit]) => `${count} ${unit}`);
-    label.textContent = [...words, `${span.getUTCDate() - 1} days`].join(", ");
+    label.textContent = [...words, `${ageAsDate.getUTCDate() - 1} days`].join(", ");
     label.style.margin = "8px 0 0";
     box.setAttribute("data-kuvo-age", "");
     box.append(label);

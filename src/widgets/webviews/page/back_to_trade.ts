@@ -26,8 +26,8 @@ export function backToTradeModule(page: ToolPage): PageModule {
     // The tab's history contains a new page only a moment after it has loaded.
     const isInHistory = browser.areUrlsEquivalent(tab.url, page.currentUrl);
     const previousUrls = isInHistory ? tab.historyBack : [...tab.historyBack, tab.url];
-    const start = previousUrls.findLast((url) => !isTradeSource(url));
-    return start !== undefined && getGamePage(start)?.name === "trade";
+    const startUrl = previousUrls.findLast((url) => !isTradeSource(url));
+    return startUrl !== undefined && getGamePage(startUrl)?.name === "trade";
   };
   return {
     dispose: reaction(

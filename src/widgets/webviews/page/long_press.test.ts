@@ -23,7 +23,7 @@ test.each([
   ["an honour", 8, "https://a.test/images/honors/1.png", otherUrl, null],
   ["an honour without a link", 5, "https://a.test/images/honors/1.png", null, null],
   ["nothing", 0, null, null, null],
-] as const)("%s", (_, type, extra, url, expected) => {
+] as const)("finds the link or image under a long press: %s", (_, type, extra, url, expected) => {
   expect(getPressedItem({ type, extra, url }, currentUrl)).toEqual(expected);
 });
 

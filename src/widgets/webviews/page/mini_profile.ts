@@ -2,8 +2,8 @@ import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { gameUrl } from "../../../services/open_link.ts";
+import { registerGameHandlers } from "../handlers/handler_permissions.ts";
 import type { PageBridge } from "../handlers/page_bridge.ts";
-import { registerGameHandlers } from "../handlers/page_rights.ts";
 import { createScriptModule } from "./script_module.ts";
 
 /**

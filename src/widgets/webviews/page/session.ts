@@ -26,8 +26,10 @@ export function themeModule(page: ToolPage): PageModule {
     if (!page.isOnGame || !the("SettingsProvider").syncZendraWebTheme) return;
     const theme = browser.takePendingWebTheme();
     if (theme === "") return;
-    const detail = JSON.stringify({ checked: theme !== "light" });
-    await page.runScript(`window.dispatchEvent(new CustomEvent("onChangeZendraMode", { detail: ${detail} })); 123;`);
+    const eventDetail = JSON.stringify({ checked: theme !== "light" });
+    await page.runScript(
+      `window.dispatchEvent(new CustomEvent("onChangeZendraMode", { detail: ${eventDetail} })); 123;`,
+    );
   };
   const stop = reaction(
     () => page.isSeen && browser.pendingWebThemeChange !== "",

@@ -13,8 +13,8 @@ import { WebViewProvider } from "../../../providers/web_view/web_view_provider.t
 import { gameUrl } from "../../../services/open_link.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { pageModules } from "./page_modules.ts";
+import { TabPages } from "./tab_pages.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
-import { TabPages } from "./web_view_pages.ts";
 
 const [city, gym] = ["city.php", "gym.php"];
 let platform: TestPlatform;

@@ -15,7 +15,7 @@ import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { withTimeout } from "../../../utils/with_timeout.ts";
 import { AttackNavigator } from "../chaining/attack_navigator.ts";
-import { registerGameHandlers } from "../handlers/page_rights.ts";
+import { registerGameHandlers } from "../handlers/handler_permissions.ts";
 import { EngineView } from "./engine_view.ts";
 import { FindInPage } from "./find_in_page.ts";
 import { LoginRecovery } from "./login_recovery.ts";

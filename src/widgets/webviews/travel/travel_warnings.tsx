@@ -6,8 +6,8 @@ import { showBrowserToast } from "../../../utils/toasts.ts";
 import { Icon } from "../../common/icon.tsx";
 import { createArrivalModule } from "../page/arrival_module.ts";
 import type { ToolPage } from "../page/page_module.ts";
+import { getFlightWastes, type Waste } from "./flight_wastes.ts";
 import { readTravelPlace } from "./travel_place.ts";
-import { getFlightWastes, type Waste } from "./wastes.ts";
 
 const warningSettings = [
   "travelEnergyExcessWarning",

@@ -10,10 +10,10 @@ import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { getUnreadToasts } from "../../../utils/toasts.ts";
 import { testPage } from "../page/testing.ts";
+import { getFlightWastes } from "./flight_wastes.ts";
 import { getEnergyWarning, gymWarningsModule } from "./gym_warnings.ts";
 import { flyHome } from "./travel_home.tsx";
 import { travelWarningsModule } from "./travel_warnings.tsx";
-import { getFlightWastes } from "./wastes.ts";
 
 let platform: TestApp;
 let settings: SettingsProvider;
@@ -27,15 +27,15 @@ afterEach(() => {
   return platform.end();
 });
 
-const bar = (current: number, maximum = 100) => ({ current, maximum });
+const createBar = (current: number, maximum = 100) => ({ current, maximum });
 /** A status that causes no warning, with the given changes. */
 const status = (more: object) =>
   BarsStatusCooldownsModel.fromJson(
     readJsonObject(
       JSON.stringify({
-        energy: bar(0),
-        nerve: bar(0),
-        life: bar(0),
+        energy: createBar(0),
+        nerve: createBar(0),
+        life: createBar(0),
         money_onhand: 1e6,
         vault_amount: 5,
         cooldowns: { drug: 1e6, booster: 1e6 },
@@ -46,15 +46,15 @@ const status = (more: object) =>
 const range = (start: number, end: number) => ({ travelEnergyRangeWarningThreshold: { start, end } });
 
 test.each([
-  [{ energy: bar(95) }, {}, "Energy is too high (10% - 100%)!: Gym"],
-  [{ energy: bar(250) }, {}, ""],
-  [{ energy: bar(250) }, range(10, 110), "Energy is too high (> 10%)!: Gym"],
-  [{ energy: bar(40) }, range(50, 100), ""],
-  [{ nerve: bar(50) }, {}, "Nerve is too high (50%)!: Crimes"],
-  [{ nerve: bar(100) }, { travelNerveExcessWarningThreshold: 110 }, ""],
-  [{ nerve: bar(101) }, { travelNerveExcessWarningThreshold: 110 }, "Nerve is too high (> max)!: Crimes"],
-  [{ life: bar(60) }, {}, "Life is too high (50%)!: Items, Faction"],
-  [{ life: bar(60), faction: { faction_id: 0 } }, {}, "Life is too high (50%)!: Items"],
+  [{ energy: createBar(95) }, {}, "Energy is too high (10% - 100%)!: Gym"],
+  [{ energy: createBar(250) }, {}, ""],
+  [{ energy: createBar(250) }, range(10, 110), "Energy is too high (> 10%)!: Gym"],
+  [{ energy: createBar(40) }, range(50, 100), ""],
+  [{ nerve: createBar(50) }, {}, "Nerve is too high (50%)!: Crimes"],
+  [{ nerve: createBar(100) }, { travelNerveExcessWarningThreshold: 110 }, ""],
+  [{ nerve: createBar(101) }, { travelNerveExcessWarningThreshold: 110 }, "Nerve is too high (> max)!: Crimes"],
+  [{ life: createBar(60) }, {}, "Life is too high (50%)!: Items, Faction"],
+  [{ life: createBar(60), faction: { faction_id: 0 } }, {}, "Life is too high (50%)!: Items"],
   [{ money_onhand: 49_999 }, {}, "Low on cash! (< 50.0K): Vault"],
   [{ money_onhand: 0, vault_amount: 0 }, {}, "Low on cash! (< 50.0K): "],
   [{ money_onhand: 0 }, { travelWalletMoneyWarning: false }, ""],
@@ -71,7 +71,7 @@ test.each([
   expect(rows.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(expected);
 });
 
-const chain = (current: number, cooldown = 0) => ({ chain: { current, cooldown }, energy: bar(900) });
+const chain = (current: number, cooldown = 0) => ({ chain: { current, cooldown }, energy: createBar(900) });
 test.each([
   ["both warnings on", chain(11), true, true, /chaining/],
   ["too few hits", chain(10), true, true, /stacking/],
@@ -128,7 +128,7 @@ test("repeats a failed request, so that the warning still appears at the gym", a
 
 test("shows the travel warning later if the user has left the page during the request", async () => {
   const statusRequest = Promise.withResolvers<ReturnType<typeof status>>();
-  const full = status({ energy: bar(100) });
+  const full = status({ energy: createBar(100) });
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValueOnce(statusRequest.promise).mockResolvedValue(full);
   standIn("UserController", { apiKey: "key" });
   const { page } = testPage({ isSeen: true, runScript: async () => [{ it: "agency" }] });

@@ -17,8 +17,8 @@ function updateFilter(changes: Partial<JailModel>) {
 
 async function askForMaxScore() {
   const { scoreMin, scoreMax } = the("SettingsProvider").jailFilter;
-  const typed = await the("Navigation").openDialog("JailRecordDialog", { least: scoreMin, most: scoreMax });
-  if (typed !== undefined) updateFilter({ scoreMax: typed });
+  const enteredScore = await the("Navigation").openDialog("JailRecordDialog", { least: scoreMin, most: scoreMax });
+  if (enteredScore !== undefined) updateFilter({ scoreMax: enteredScore });
 }
 
 /** The filters for the jail's list, and the switches for quick bail and bust. */

@@ -6,7 +6,7 @@ import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { createPageKit } from "../../page/page_kit.ts";
 import type { ToolPage } from "../../page/page_module.ts";
-import { toggleItemPicker } from "./in_page/pick_items.ts";
+import { toggleItemPicker } from "./in_page/toggle_item_picker.ts";
 import { createItemScript } from "./item_scripts.ts";
 
 const pickable = {
