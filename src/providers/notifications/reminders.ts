@@ -296,7 +296,7 @@ export class Reminders {
     if (kind === "notification") await untilClientLeaves(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     const about = `${name} ${kind}`;
     await this._sendChange({ subject, kind, at, due }, true, about);
-    const toast = { text: `${about} set for ${time}`, about, color: toastColors.green, seconds: 5 };
+    const toast = { text: `${about} set for ${time}`, subject: about, color: toastColors.green, seconds: 5 };
     showAlertSetToast(kind, toast, async () => {
       await this.load();
       return this.isSet(subject, kind);

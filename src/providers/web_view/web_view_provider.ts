@@ -337,12 +337,15 @@ export class WebViewProvider {
   reloadFromOutside() {
     unawaited(() => this._tabs.currentPage?.reloadFromOutside(), "reload");
   }
+  /** Opens a page of the game with medical items in the main tab, during a series of attacks. */
   passHealingChoiceFromOutside(page: HealingPages) {
     this._showMainTab()?.openHealingPage(page);
   }
+  /** Opens or closes the chain panel of the main tab. */
   passOpenCloseChainWidgetFromOutside() {
     this._showMainTab()?.openCloseChainWidgetFromOutside();
   }
+  /** Continues a series of attacks with the next opponent, in the main tab. */
   passNextChainAttackFromOutside() {
     this._showMainTab()?.nextChainAttack();
   }
