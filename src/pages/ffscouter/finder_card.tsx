@@ -2,7 +2,7 @@ import { mdiBriefcase, mdiCircle, mdiNoteOutline, mdiNoteText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { FFScouterTarget } from "../../models/ffscouter/targets.ts";
-import { noteColorOf, type PlayerNote } from "../../providers/notes/player_note.ts";
+import { getNoteColor, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -25,7 +25,7 @@ export const FinderCard = observer(({ state, target }: Props) => {
   const { playerId, fairFight, lastAction, statusState, lastActionStatus } = target;
   const name = target.name ?? "Unknown";
   const note = the("PlayerNotesController").getNoteForPlayer(String(playerId));
-  const refreshResult = playerId === null ? undefined : state.refresh.statusOf(playerId);
+  const refreshResult = playerId === null ? undefined : state.refresh.getStatus(playerId);
   return (
     <PlayerCard name={name} refreshResult={refreshResult}>
       <div className="f-card">
@@ -119,7 +119,7 @@ function StatusRow({ target }: { target: FFScouterTarget }) {
 }
 
 function NoteButton({ note, playerId, name }: { note: PlayerNote | undefined; playerId: string; name: string }) {
-  const color = noteColorOf(note?.color ?? "")?.text;
+  const color = getNoteColor(note?.color ?? "")?.text;
   return (
     <IconButton
       path={note ? mdiNoteText : mdiNoteOutline}
@@ -131,7 +131,7 @@ function NoteButton({ note, playerId, name }: { note: PlayerNote | undefined; pl
 }
 
 function NoteRow({ note: { note, color } }: { note: PlayerNote }) {
-  const fill = noteColorOf(color)?.fill;
+  const fill = getNoteColor(color)?.fill;
   return (
     <CardRow>
       {fill && <i className="k-dot" style={{ background: fill }} />}

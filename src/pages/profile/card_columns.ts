@@ -14,13 +14,13 @@ export const getColumnCount = (width: number): number =>
 export function distributeCards(
   cards: readonly string[],
   count: number,
-  heightOf: (card: string) => number,
+  getHeight: (card: string) => number,
 ): string[][] {
   const columns = Array.from({ length: count }, () => ({ height: 0, cards: [] as string[] }));
   for (const card of cards) {
     const shortest = columns.reduce((least, column) => (column.height < least.height ? column : least));
     shortest.cards.push(card);
-    shortest.height += heightOf(card) + gapPx;
+    shortest.height += getHeight(card) + gapPx;
   }
   return columns.map((column) => column.cards);
 }

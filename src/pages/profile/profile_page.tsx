@@ -81,7 +81,7 @@ const Dashboard = observer(() => {
               label="Profile options"
               caption="Options"
               onTap={() =>
-                unawaited(page.openOptions(page.getResult(fetchStatsHistory)?.chart ?? null), "profile options")
+                unawaited(page.openOptions(page.getQueryResult(fetchStatsHistory)?.chart ?? null), "profile options")
               }
             />
           </>

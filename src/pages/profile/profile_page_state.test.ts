@@ -206,7 +206,7 @@ test("keeps the old data for eight failures, shows the error after the ninth, an
 test("applies changed profile options immediately", async () => {
   await openPage();
   const query = vi.fn(async () => 1);
-  page.getResult(query);
+  page.getQueryResult(query);
   await vi.waitFor(() => expect(query).toHaveBeenCalledOnce());
   await waitUntilIdle();
   const settings = the("SettingsProvider");
@@ -240,10 +240,10 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
       respondToQuery.push((answer) => done(answer && `${last} ${answer}`)),
     );
   });
-  expect([page.getResult(query), page.getResult(query)]).toEqual([null, null]);
+  expect([page.getQueryResult(query), page.getQueryResult(query)]).toEqual([null, null]);
   await vi.waitFor(() => expect(query).toHaveBeenCalledTimes(1));
   respondToQuery[0]!("first");
-  await vi.waitFor(() => expect(page.getResult(query)).toBe("null first"));
+  await vi.waitFor(() => expect(page.getQueryResult(query)).toBe("null first"));
   await waitUntilIdle();
   advanceClock(60);
   await vi.waitFor(() => expect(query).toHaveBeenCalledTimes(2));
@@ -252,11 +252,11 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
   await rerun;
   respondToQuery[1]!("second");
   await waitUntilIdle();
-  expect(page.getResult(query)).toBe("null third");
+  expect(page.getQueryResult(query)).toBe("null third");
   const failed = page.runQuery(query);
   respondToQuery[3]!();
   await failed;
-  expect(page.getResult(query)).toBe("null third");
+  expect(page.getQueryResult(query)).toBe("null third");
 });
 
 test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
@@ -526,7 +526,7 @@ test("removes a player's data and reminders when another player signs in", async
   the("SettingsProvider").playerInOCv2 = true;
   await signInAs("TobiasFenn");
   await vi.waitFor(() =>
-    expect(page.getResult(fetchUserCrime)?.advisory?.ocNamedStatusText).toContain("OC will be ready"),
+    expect(page.getQueryResult(fetchUserCrime)?.advisory?.ocNamedStatusText).toContain("OC will be ready"),
   );
 });
 

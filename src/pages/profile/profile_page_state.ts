@@ -136,7 +136,7 @@ export class ProfilePageState {
       _firstResults: false,
       _runCounts: false,
       _results: false,
-      getResult: false,
+      getQueryResult: false,
       _stopTicking: false,
       _stopReactions: false,
     } as const;
@@ -410,7 +410,7 @@ export class ProfilePageState {
    * Returns the last result of a card's query, or null. The first call registers the query, which then runs once a
    * minute.
    */
-  getResult<T>(query: CardQuery<T>): T | null {
+  getQueryResult<T>(query: CardQuery<T>): T | null {
     const key = query as CardQuery<unknown>;
     if (!this._runCounts.has(key)) {
       this._runCounts.set(key, 0);
@@ -428,7 +428,7 @@ export class ProfilePageState {
     const key = query as CardQuery<unknown>;
     const runNumber = (this._runCounts.get(key) ?? 0) + 1;
     this._runCounts.set(key, runNumber);
-    const result = await query(this, ignoreLastResult ? null : this.getResult(query));
+    const result = await query(this, ignoreLastResult ? null : this.getQueryResult(query));
     // Ignores a result that arrives after that of a newer run.
     if (result === undefined || !this._isAlive || this._runCounts.get(key) !== runNumber) return;
     runInAction(() => this._results.set(key, result));

@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { aheadSettingOf, type TimedNotification } from "../../providers/own_status/profile_notification.ts";
+import { getAheadSetting, type TimedNotification } from "../../providers/own_status/profile_notification.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -78,7 +78,7 @@ const createAheadOptionsPage = (page: AheadPageOptions) =>
   observer(() => {
     const settings = the("SettingsProvider");
     const renderRow = (label: string, kind: NotificationType, choices: TimeOptions, unit: string) => {
-      const setting = aheadSettingOf(page.event, kind);
+      const setting = getAheadSetting(page.event, kind);
       return (
         <SelectRow
           label={label}

@@ -3,9 +3,9 @@ import type { ReactNode } from "react";
 import type { QuickItem } from "../../models/items/quick_item.ts";
 import {
   canBeEquipped,
+  getQuickItemKey,
+  getQuickItemName,
   isRefill,
-  quickItemKeyOf,
-  quickItemNameOf,
 } from "../../providers/quick_items/quick_item_lists.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -61,8 +61,8 @@ interface ActiveItemRowProps {
 
 /** Row of a selected quick item. It can be moved by long press, mouse or keyboard. */
 export function ActiveItemRow({ item, onRemove, onRename }: ActiveItemRowProps) {
-  const name = quickItemNameOf(item);
-  const { row, handle } = useSortableRow(quickItemKeyOf(item), name);
+  const name = getQuickItemName(item);
+  const { row, handle } = useSortableRow(getQuickItemKey(item), name);
   return (
     <div {...row}>
       <ItemRow item={item} name={name}>

@@ -4,7 +4,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { type QuickItemOwner, quickItemKeyOf } from "../../providers/quick_items/quick_item_lists.ts";
+import { getQuickItemKey, type QuickItemOwner } from "../../providers/quick_items/quick_item_lists.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AddButton } from "../../widgets/common/add_button.tsx";
@@ -101,10 +101,10 @@ const ActiveItems = observer(({ state }: Props) => {
           LONG-PRESS TO SORT
         </p>
       )}
-      <SortableList ids={active.map(quickItemKeyOf)} onMove={move}>
+      <SortableList ids={active.map(getQuickItemKey)} onMove={move}>
         {active.map((item) => (
           <ActiveItemRow
-            key={quickItemKeyOf(item)}
+            key={getQuickItemKey(item)}
             item={item}
             onRemove={() => remove(item)}
             onRename={() => openDialog({ loadout: item })}
@@ -121,7 +121,7 @@ const AvailableItems = observer(({ state }: Props) => {
     <FormSection title={owner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
       {owner === "faction" && <SearchField placeholder="Search" value={search} onChange={setSearch} />}
       {availableItems.map((item) => (
-        <ItemRow key={quickItemKeyOf(item)} item={item} name={item.name}>
+        <ItemRow key={getQuickItemKey(item)} item={item} name={item.name}>
           <AddButton name={item.name ?? ""} isAdded={list.has(item)} onAdd={() => state.add(item)} />
         </ItemRow>
       ))}

@@ -3,11 +3,11 @@ import { the } from "../../config/registry.ts";
 import type { QuickItem } from "../../models/items/quick_item.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import {
+  getQuickItemKey,
+  getQuickItemName,
   listAvailableQuickItems,
   type QuickItemOwner,
-  quickItemKeyOf,
   quickItemLists,
-  quickItemNameOf,
 } from "../../providers/quick_items/quick_item_lists.ts";
 import "../../providers/quick_items/quick_items_provider.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
@@ -46,7 +46,7 @@ export class QuickItemsOptionsState {
   get availableItems(): readonly QuickItem[] {
     const text = this.search.trim().toLowerCase();
     const all = [...quickItemLists[this.owner].extras, ...(this._items ?? [])];
-    const isOffered = (item: QuickItem) => !this.list.has(item) || this._addedKeys.includes(quickItemKeyOf(item));
+    const isOffered = (item: QuickItem) => !this.list.has(item) || this._addedKeys.includes(getQuickItemKey(item));
     return all.filter((item) => isOffered(item) && item.name?.toLowerCase().includes(text));
   }
 
@@ -65,14 +65,14 @@ export class QuickItemsOptionsState {
   }
 
   add(item: QuickItem) {
-    this._addedKeys = [...this._addedKeys, quickItemKeyOf(item)];
+    this._addedKeys = [...this._addedKeys, getQuickItemKey(item)];
     this.list.add(item);
   }
 
   remove(item: QuickItem) {
-    const index = this.list.active.findIndex((one) => quickItemKeyOf(one) === quickItemKeyOf(item));
+    const index = this.list.active.findIndex((one) => getQuickItemKey(one) === getQuickItemKey(item));
     this.list.remove(item);
-    const text = `${quickItemNameOf(item)} removed`;
+    const text = `${getQuickItemName(item)} removed`;
     const undo = { text: "Undo", run: () => this.list.add(item, index) };
     showBrowserToast({ text, seconds: 6, action: undo });
   }

@@ -5,7 +5,7 @@ import { unknownFightResults } from "../../models/chaining/fight_results.ts";
 import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
-import { fairFightOf } from "../../providers/strength/strength.ts";
+import { getFairFight } from "../../providers/strength/strength.ts";
 import { getReleaseTime } from "../../providers/war/release_reminders.ts";
 import { clock } from "../../utils/clock.ts";
 import { twoDigits } from "../../utils/numbers.ts";
@@ -57,7 +57,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         </span>
       </CardRow>
       <CardRow>
-        <LastAttackRespect {...fights} fairFight={fairFightOf(playerId, fights.fairFight)} />
+        <LastAttackRespect {...fights} fairFight={getFairFight(playerId, fights.fairFight)} />
         <LifeBar
           current={profile?.lifeCurrent}
           maximum={profile?.lifeMaximum}

@@ -42,10 +42,10 @@ test("doesn't remove a target when its add button is tapped twice", async () => 
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 3, name: "P3" });
   showAttacks();
   fireEvent.click(await add(3));
-  await vi.waitFor(() => expect(the("TargetsProvider").targetOf(3)).toBeDefined());
+  await vi.waitFor(() => expect(the("TargetsProvider").findTarget(3)).toBeDefined());
   fireEvent.click(await add(3));
   await screen.findByRole("button", { name: "Remove P3 from your targets" });
-  expect(the("TargetsProvider").targetOf(3)).toBeDefined();
+  expect(the("TargetsProvider").findTarget(3)).toBeDefined();
 });
 
 test("finishes adding a target after a page reload", async () => {
@@ -56,7 +56,7 @@ test("finishes adding a target after a page reload", async () => {
   await vi.waitFor(() => expect(ask).toHaveBeenCalled());
   ask.mockResolvedValue({ ...TargetModel.empty(), playerId: 3, name: "P3" });
   await act(addPendingIds);
-  expect(the("TargetsProvider").targetOf(3)).toBeDefined();
+  expect(the("TargetsProvider").findTarget(3)).toBeDefined();
 });
 
 test("shows no message about loaded attacks after the user has removed their API key", async () => {

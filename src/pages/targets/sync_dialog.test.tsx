@@ -44,7 +44,7 @@ test("continues an import after the dialog is closed, without closing a later di
   unmount();
   answer.resolve({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
   await vi.waitFor(() => expect(toastTexts.join()).toContain("Imported 1 target and the notes of 0 others"));
-  expect(the("TargetsProvider").targetOf(7)).toBeDefined();
+  expect(the("TargetsProvider").findTarget(7)).toBeDefined();
   expect(onClose).not.toHaveBeenCalled();
 });
 

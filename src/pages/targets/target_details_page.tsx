@@ -7,7 +7,7 @@ import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
 
 /** Shows all stored data of a target, as of its last refresh. */
 const TargetDetailsPage = observer(({ playerId }: { playerId: number }) => {
-  const target = the("TargetsProvider").targetOf(playerId);
+  const target = the("TargetsProvider").findTarget(playerId);
   return (
     <PageFrame title="">
       {target ? (

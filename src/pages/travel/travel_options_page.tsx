@@ -2,7 +2,7 @@ import { mdiFormatText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { aheadSettingOf } from "../../providers/own_status/profile_notification.ts";
+import { getAheadSetting } from "../../providers/own_status/profile_notification.ts";
 import { analytics } from "../../services/analytics.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
@@ -45,7 +45,7 @@ interface RowProps {
 
 const LeadTimeRow = observer(({ label, kind, choices }: RowProps) => {
   const settings = the("SettingsProvider");
-  const setting = aheadSettingOf("travel", kind);
+  const setting = getAheadSetting("travel", kind);
   const isOffered = choices.some(([code]) => code === settings[setting]);
   return (
     <SelectRow

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
-import { fairFightOf, strengthOf } from "../../providers/strength/strength.ts";
+import { getFairFight, getStrength } from "../../providers/strength/strength.ts";
 import { toPublicFigures } from "../../providers/war/member_data.ts";
 import { getReleaseTime } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
@@ -44,7 +44,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
   const war = the("WarController");
   const { memberId: playerId, status, level, factionName, pinned, bounty, respectGain } = member;
   const name = member.name ?? `[${playerId}]`;
-  const refreshResult = war.refresh.statusOf(playerId);
+  const refreshResult = war.refresh.getStatus(playerId);
   const known = { playerId, playerName: member.name };
   const leaderRole = getLeaderRole(member);
 
@@ -92,7 +92,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
         <CardRow>
           <LastAttackRespect
             respectGain={respectGain}
-            fairFight={fairFightOf(playerId, member.fairFight)}
+            fairFight={getFairFight(playerId, member.fairFight)}
             userWonOrDefended={member.userWonOrDefended}
           />
           <LifeBar
@@ -121,7 +121,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
               <FFScouterActivityBadge
                 playerId={playerId}
                 name={name}
-                isStronger={strengthOf(known).value > UserHelper.totalStats}
+                isStronger={getStrength(known).value > UserHelper.totalStats}
               />
             </span>
             <DataAge isBrief at={member.lastUpdated} />

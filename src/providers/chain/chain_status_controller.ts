@@ -108,10 +108,10 @@ export class ChainStatusController {
   }
 
   onInit() {
-    clock.onChanged(this._requestAnew);
+    clock.onChanged(this._requestAgain);
     // Requests the chain again when the player's faction changes or becomes known, which after a reload is later than
     // the start of the chain watcher.
-    reaction(() => the("UserController").factionId, this._requestAnew);
+    reaction(() => the("UserController").factionId, this._requestAgain);
   }
 
   get panicTargets(): readonly PanicTargetModel[] {
@@ -226,7 +226,7 @@ export class ChainStatusController {
     if (this.statusTimersActive) return;
     this.statusTimersActive = true;
     this._stopTicking = ticker.every(1, this._tick);
-    this._requestAnew();
+    this._requestAgain();
     this._lastTickAt = Number.NaN;
     this._updateTimeLeft();
     // The last known time left is outdated, as other players may have hit since. An empty text is shown instead of
@@ -261,7 +261,7 @@ export class ChainStatusController {
     // Keeps a running deadline. Otherwise alarms would be postponed forever if all ticks come late and the game doesn't
     // respond.
     if (this._unconfirmedUntil === 0) this._unconfirmedUntil = performance.now() + maxConfirmationWaitMs;
-    this._requestAnew();
+    this._requestAgain();
   }
 
   private get _pollSeconds(): number {
@@ -342,14 +342,14 @@ export class ChainStatusController {
     this.clockText = "";
     this._failureCount = 0;
     this._lastResponseNumber = this._lastRequestNumber + 1;
-    this._requestAnew();
+    this._requestAgain();
   }
 
   /**
    * Requests the chain at the next tick and accepts the response as it is. Used after a change of the clock or the
    * faction, or when nobody has followed the chain for a while.
    */
-  private _requestAnew() {
+  private _requestAgain() {
     this._countdown.reset();
     this._lastPolledAt = 0;
   }

@@ -24,7 +24,7 @@ export class FriendsProvider {
   readonly list = new KeptPlayers<FriendModel>({
     name: "friends",
     alreadyAddedError: "Friend already exists!",
-    idOf: ({ playerId }) => playerId,
+    getId: ({ playerId }) => playerId,
     parseRecord: (text) => FriendModel.fromJson(readJsonObject(text)),
     writeRecord: createCachedWriter(FriendModel),
     loadJsonRecords: prefs.getFriendsList,

@@ -5,7 +5,7 @@ import { readEntries } from "../../services/stored_list.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
-import { noteColorOf } from "../notes/player_note.ts";
+import { getNoteColor } from "../notes/player_note.ts";
 import { PacedRefresh, type RefreshPlayer, type RefreshRun } from "../refresh/paced_refresh.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
 import { getPendingImportIds } from "./interrupted_import.ts";
@@ -30,7 +30,7 @@ export interface KeptPlayersOptions<P> {
   name: string;
   /** Error text for adding a player who is already in the list. */
   alreadyAddedError: string;
-  idOf(player: P): number | null;
+  getId(player: P): number | null;
   parseRecord(text: string): P;
   writeRecord(player: P): string;
   loadJsonRecords(): Promise<string[]>;
@@ -137,11 +137,11 @@ export class KeptPlayers<P extends { name: string | null }> {
     return this._options.name;
   }
 
-  idOf(player: P): number {
-    return this._options.idOf(player) ?? 0;
+  getId(player: P): number {
+    return this._options.getId(player) ?? 0;
   }
   get(playerId: number): P | undefined {
-    return this.players.find((player) => this._options.idOf(player) === playerId);
+    return this.players.find((player) => this._options.getId(player) === playerId);
   }
 
   async add(playerId: string, fetchPlayer: FetchPlayer<P>, options: AddOptions = {}): Promise<AddResult> {
@@ -167,7 +167,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     const name = createRecord().name ?? "";
     try {
       // A colour alone doesn't replace an existing note.
-      const isColored = noteColorOf(notesColor) && !find("PlayerNotesController")?.getNoteForPlayer(playerId)?.note;
+      const isColored = getNoteColor(notesColor) && !find("PlayerNotesController")?.getNoteForPlayer(playerId)?.note;
       if (notes !== "" || isColored)
         await the("PlayerNotesController").setPlayerNote(playerId, notes, notesColor, { playerName: name });
       const before = this.get(id);
@@ -203,15 +203,15 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   /** Puts a removed player back into the list with the same record. */
-  async putBack(player: P, place = this.players.length) {
+  async restorePlayer(player: P, place = this.players.length) {
     await this.loaded;
-    if (this.get(this.idOf(player))) return;
+    if (this.get(this.getId(player))) return;
     this._setPlayers(this._sorted(this.players.toSpliced(place, 0, player)));
     await this.save();
   }
 
   remove(playerId: number): Promise<void> {
-    return this.change((players) => players.filter((player) => this.idOf(player) !== playerId));
+    return this.change((players) => players.filter((player) => this.getId(player) !== playerId));
   }
 
   async wipe() {
@@ -270,7 +270,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   async updateAll(): Promise<RefreshRun> {
     await this.loaded;
     if (this.runningUpdate) return this.runningUpdate;
-    const run = this.updateSome(this.players.map(this.idOf), this._options.maxUnpacedPlayers);
+    const run = this.updateSome(this.players.map(this.getId), this._options.maxUnpacedPlayers);
     runInAction(() => {
       this.runningUpdate = run;
     });
@@ -297,7 +297,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   private _parseReadable(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
     const read = (text: string) => {
       const player = this._options.parseRecord(text);
-      return isPlayerId(String(this._options.idOf(player))) ? player : undefined;
+      return isPlayerId(String(this._options.getId(player))) ? player : undefined;
     };
     return readEntries(unreadableFileName, texts, read);
   }
@@ -312,7 +312,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     const isSamePlayer = createSamePlayerCheck();
     const ask = await startFetching();
     if (ask instanceof ApiError) return ask;
-    const before = new Set(this.players.map(this.idOf));
+    const before = new Set(this.players.map(this.getId));
     const newcomersById = new Map(newcomers.map((one) => [one.id, one]));
     const ids = [...newcomersById.keys()].filter((id) => !keepsKnown || !before.has(id));
     const getNote = (id: number) => {
@@ -340,7 +340,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     });
     if (replacesAll && !run.isStopped && run.updatedCount > 0)
       this._setPlayers(
-        this.players.filter((player) => newcomersById.has(this.idOf(player)) || !before.has(this.idOf(player))),
+        this.players.filter((player) => newcomersById.has(this.getId(player)) || !before.has(this.getId(player))),
       );
     await this.save();
     return run;
@@ -356,7 +356,7 @@ export class KeptPlayers<P extends { name: string | null }> {
 
   private async _fetchPlayer(playerId: number, ask: FetchPlayer<P>): Promise<CreateRecord<P> | ApiError> {
     const createRecord = await ask(playerId);
-    if (createRecord instanceof ApiError || this.idOf(createRecord()) === playerId) return createRecord;
+    if (createRecord instanceof ApiError || this.getId(createRecord()) === playerId) return createRecord;
     return new ApiError({ zendraErrorDetails: "the game sent another player" });
   }
 
@@ -366,7 +366,7 @@ export class KeptPlayers<P extends { name: string | null }> {
 
   private _withoutDuplicates(players: readonly P[]): P[] {
     const byId = new Map<number, P>();
-    for (const player of players) if (!byId.has(this.idOf(player))) byId.set(this.idOf(player), player);
+    for (const player of players) if (!byId.has(this.getId(player))) byId.set(this.getId(player), player);
     return [...byId.values()];
   }
 

@@ -2,7 +2,7 @@ import { find } from "../../config/registry.ts";
 import { int, listOf, nullable, type RecordOf, record, required, text } from "../../models/record.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { noteColorOf } from "../notes/player_note.ts";
+import { getNoteColor } from "../notes/player_note.ts";
 import type { KeptPlayers } from "./kept_players.ts";
 
 const PlayerBackup = record({ id: nullable(int), notes: nullable(text), notes_color: required(text) });
@@ -23,7 +23,7 @@ export const writeBackup = (key: BackupKey, players: PlayerBackup[]): string =>
 export function readBackup(key: BackupKey, json: string): PlayerBackup[] {
   try {
     const players = playerBackupList.read(readJsonObject(json).get(key) ?? null) ?? [];
-    return players.map((one) => ({ ...one, notesColor: noteColorOf(one.notesColor) ? one.notesColor : "" }));
+    return players.map((one) => ({ ...one, notesColor: getNoteColor(one.notesColor) ? one.notesColor : "" }));
   } catch {
     return [];
   }

@@ -43,8 +43,8 @@ export const noteColors = {
 export type NoteColor = keyof typeof noteColors;
 
 /** Returns undefined for a note without a colour and for an unknown colour code. */
-export const noteColorOf = (code: string) =>
+export const getNoteColor = (code: string) =>
   Object.hasOwn(noteColors, code) ? noteColors[code as NoteColor] : undefined;
 
-export const displayNameOf = ({ playerName, playerId }: PlayerNote): string =>
+export const getDisplayName = ({ playerName, playerId }: PlayerNote): string =>
   playerName?.trim() ? playerName : `Player ${playerId}`;

@@ -7,7 +7,7 @@ import { addLatenessToBody } from "../../services/late_notifications.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, type ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { ringingAlarmOf } from "./ringing_alarms.ts";
+import { findRingingAlarm } from "./ringing_alarms.ts";
 
 const standardSound = "alerts/slow_spring_board.wav";
 
@@ -81,7 +81,7 @@ export function showNewNotification(notification: ShownNotification) {
   // Shows no toast for alarms, which have their own dialog, or for ongoing notifications, which are updated all the
   // time.
   const isSeen = device.isOn || device.isClientHidden || find("NotificationTray")?.isOpen;
-  if (!isSeen && !notification.ongoing && !ringingAlarmOf(notification)) showNotificationToast(notification);
+  if (!isSeen && !notification.ongoing && !findRingingAlarm(notification)) showNotificationToast(notification);
   if (clientDevice.canVibrate() && vibration.some((ms) => ms > 0)) clientDevice.vibrate(vibration);
   if (!file) return;
   if (clientDevice.canPlaySound()) clientDevice.playSound(file);

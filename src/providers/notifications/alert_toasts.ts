@@ -45,7 +45,7 @@ async function findAlertPlace(device: DeviceNotifications | undefined): Promise<
   return atComputer ? "computer" : "tray";
 }
 
-function arrivalTextOf(kind: NotificationType, place: AlertPlace, device: DeviceNotifications | undefined): string {
+function getArrivalText(kind: NotificationType, place: AlertPlace, device: DeviceNotifications | undefined): string {
   if (kind !== "notification") return `Rings only while the app is open, else a notification ${placeTexts[place]}`;
   if (place !== "tray") return `Arrives ${placeTexts[place]}`;
   return device?.isOn ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
@@ -93,7 +93,7 @@ export function showAlertSetToast(
     if (!(await isStillSet())) return;
     if (!place) close = replaceLatestToast(toast);
     else {
-      const text = `${toast.text}\n${arrivalTextOf(kind, place, device)}`;
+      const text = `${toast.text}\n${getArrivalText(kind, place, device)}`;
       close = replaceLatestToast({ ...toast, text }, place === "device" ? undefined : device);
     }
   };

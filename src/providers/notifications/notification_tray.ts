@@ -17,7 +17,7 @@ const seenStorageKey = "kuvo_seenNotifications";
 type NotificationRef = Pick<ShownNotification, "purpose" | "id">;
 const isOtherNotificationThan = (one: NotificationRef) => (other: NotificationRef) =>
   other.purpose !== one.purpose || other.id !== one.id;
-const seenMarkOf = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
+const getSeenMark = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
 
 /** The app's list of received notifications, copied from the host, with a note of which the user has seen. */
 export class NotificationTray {
@@ -40,7 +40,7 @@ export class NotificationTray {
   /** Number of notifications that the user hasn't seen yet. */
   get unseenCount(): number {
     return this.notifications.filter(
-      (notification) => !notification.live && !this._seenMarks.includes(seenMarkOf(notification)),
+      (notification) => !notification.live && !this._seenMarks.includes(getSeenMark(notification)),
     ).length;
   }
 
@@ -159,7 +159,7 @@ export class NotificationTray {
     // Changes nothing while the user reads the tray or types a reply.
     if (this.isOpen) return;
     const old = this.notifications.filter(
-      (notification) => !notification.ongoing && this._seenMarks.includes(seenMarkOf(notification)),
+      (notification) => !notification.ongoing && this._seenMarks.includes(getSeenMark(notification)),
     );
     await Promise.all(old.map(this.dismiss));
   }
@@ -177,7 +177,7 @@ export class NotificationTray {
   }
 
   private _markAllSeen() {
-    const seenMarks = this.notifications.map(seenMarkOf);
+    const seenMarks = this.notifications.map(getSeenMark);
     if (seenMarks.every((mark) => this._seenMarks.includes(mark)) && seenMarks.length === this._seenMarks.length)
       return;
     this._seenMarks = seenMarks;

@@ -26,7 +26,7 @@ interface QueuedReminder {
 const queue = createTabValue<QueuedReminder[]>("kuvo_heldReminders");
 const getQueuedReminders = () => queue.get() ?? [];
 
-const reminderKeyOf = (reminder: HostReminder) =>
+const getReminderKey = (reminder: HostReminder) =>
   "kind" in reminder ? reminder.id : `${reminder.purpose} ${reminder.id}`;
 
 export const setReminder = (reminder: HostReminder) =>
@@ -40,7 +40,10 @@ const cancelReminder = (reminder: HostReminder) =>
 const applyReminder = ({ made, isWanted }: QueuedReminder) => (isWanted ? setReminder(made) : cancelReminder(made));
 
 function addToQueue(queued: QueuedReminder) {
-  queue.set([...getQueuedReminders().filter(({ made }) => reminderKeyOf(made) !== reminderKeyOf(queued.made)), queued]);
+  queue.set([
+    ...getQueuedReminders().filter(({ made }) => getReminderKey(made) !== getReminderKey(queued.made)),
+    queued,
+  ]);
 }
 
 /** Removes a reminder from the queue, unless the user has changed it since. */

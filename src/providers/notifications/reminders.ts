@@ -131,7 +131,7 @@ export class Reminders {
   }
 
   /** Returns the kind of the reminder that is set, else the kind that the user prefers. */
-  kindOf(subject: number): NotificationType {
+  getKind(subject: number): NotificationType {
     return this._find(subject)[0]?.kind ?? this._source.getPreferredKind?.(subject) ?? "notification";
   }
 
@@ -170,7 +170,7 @@ export class Reminders {
           showToast({ text: `${reminderName} cancelled!`, subject: reminderName, color: toastColors.orange });
         }
       }
-      if (isWanted) await this._setReminder(subject, kind ?? this.kindOf(subject), name);
+      if (isWanted) await this._setReminder(subject, kind ?? this.getKind(subject), name);
     });
   }
 
@@ -196,7 +196,7 @@ export class Reminders {
         await change(name);
         if (!isConnectionLost()) await this.load();
       } catch (error) {
-        const text = `${name} ${kind ?? this.kindOf(subject)} not changed: ${describeError(error)}`;
+        const text = `${name} ${kind ?? this.getKind(subject)} not changed: ${describeError(error)}`;
         showToast({ text, color: toastColors.red, seconds: 6 });
       }
     });

@@ -12,9 +12,9 @@ const vibration = [0, 600, 300, 600];
 const maxRingDelayMs = 600_000;
 
 /** Returns the alarm behind a notification if the alarm was due recently enough to ring. */
-export const ringingAlarmOf = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
+export const findRingingAlarm = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
   clock.since(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
-const alarmPurposeOf = (id: string) => `alarm ${id}`;
+const getAlarmPurpose = (id: string) => `alarm ${id}`;
 
 /**
  * Alarms and timers that ring until the user stops them. They go on after a reload, and on another device that opens
@@ -30,7 +30,7 @@ export class RingingAlarms {
 
   start() {
     platform().on("notification.shown", this._startRinging);
-    platform().on("notification.gone", ({ purpose }) => this._remove((alarm) => alarmPurposeOf(alarm.id) === purpose));
+    platform().on("notification.gone", ({ purpose }) => this._remove((alarm) => getAlarmPurpose(alarm.id) === purpose));
     // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
     // longer stop the alarm here.
     find("HostConnection")?.state.listen(
@@ -43,11 +43,11 @@ export class RingingAlarms {
   stop() {
     const stopped = this.ringing;
     this._remove(() => true);
-    for (const { id } of stopped) unawaited(platform().notifications.cancel(alarmPurposeOf(id)), "alarm");
+    for (const { id } of stopped) unawaited(platform().notifications.cancel(getAlarmPurpose(id)), "alarm");
   }
 
   private _startRinging(notification: ShownNotification) {
-    const alarm = ringingAlarmOf(notification);
+    const alarm = findRingingAlarm(notification);
     if (!alarm) return;
     this.ringing = [...this.ringing.filter(({ id }) => id !== alarm.id), alarm];
     if (this._stopTicker) return;

@@ -14,8 +14,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 import { getEventTime, nextAlertLevel, type OwnEventData } from "./event_times.ts";
 import {
-  aheadSettingOf,
-  kindSettingOf,
+  getAheadSetting,
+  getKindSetting,
   type ProfileNotification,
   profileNotifications,
 } from "./profile_notification.ts";
@@ -93,14 +93,14 @@ const getChannelFor = (subject: string, vibration: VibrationModifier): Channel =
     : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
 
 const ownEvents = Object.keys(profileNotifications) as ProfileNotification[];
-const eventOf = (subject: number) => ownEvents.find((event) => profileNotifications[event] === subject)!;
+const findEvent = (subject: number) => ownEvents.find((event) => profileNotifications[event] === subject)!;
 
 /** Returns how many seconds before the event the user wants the reminder. */
 function getSecondsAhead(event: ProfileNotification, kind: NotificationType): number {
   const settings = the("SettingsProvider");
   switch (event) {
     case "travel": {
-      const code = settings[aheadSettingOf(event, kind)];
+      const code = settings[getAheadSetting(event, kind)];
       if (kind === "alarm") return travelReminderTimes.alarmMinutes(code) * 60;
       return kind === "timer" ? travelReminderTimes.timerSeconds(code) : travelReminderTimes.notificationSeconds(code);
     }
@@ -108,7 +108,7 @@ function getSecondsAhead(event: ProfileNotification, kind: NotificationType): nu
     case "jail":
     case "rankedWar":
     case "raceStart":
-      return settings[aheadSettingOf(event, kind)] * (kind === "alarm" ? 60 : 1);
+      return settings[getAheadSetting(event, kind)] * (kind === "alarm" ? 60 : 1);
     default:
       return 0;
   }
@@ -134,13 +134,13 @@ export class OwnAlerts {
     this._getEventData = getEventData;
     this.reminders = new Reminders({
       purpose: userSetAlertPurpose,
-      getContent: (subject) => this._getContent(eventOf(subject)),
-      getEventTime: (subject) => getEventTime(eventOf(subject), this._getEventData(), clock.now()),
-      getPreferredKind: (subject) => the("SettingsProvider")[kindSettingOf(eventOf(subject))],
-      getSecondsAhead: (subject, kind) => getSecondsAhead(eventOf(subject), kind),
+      getContent: (subject) => this._getContent(findEvent(subject)),
+      getEventTime: (subject) => getEventTime(findEvent(subject), this._getEventData(), clock.now()),
+      getPreferredKind: (subject) => the("SettingsProvider")[getKindSetting(findEvent(subject))],
+      getSecondsAhead: (subject, kind) => getSecondsAhead(findEvent(subject), kind),
       canHaveSeveralKinds: (subject) => subject === profileNotifications.travel,
-      canEndEarly: (subject) => ["hospital", "jail"].includes(eventOf(subject)),
-      getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(eventOf(subject)).id,
+      canEndEarly: (subject) => ["hospital", "jail"].includes(findEvent(subject)),
+      getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(findEvent(subject)).id,
     });
   }
 
@@ -211,7 +211,7 @@ function getAlertSettings() {
   const settings = the("SettingsProvider");
   return [
     ownEvents.map((event) => [
-      settings[kindSettingOf(event)],
+      settings[getKindSetting(event)],
       notificationTypes.map((kind) => getSecondsAhead(event, kind)),
       hiddenEventChecks[event]?.(),
     ]),

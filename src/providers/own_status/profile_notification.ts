@@ -20,7 +20,7 @@ export const profileNotifications = {
 export type ProfileNotification = keyof typeof profileNotifications;
 
 /** Returns the name of the setting that holds the kind of alert (notification, alarm or timer) for an event. */
-export const kindSettingOf = (event: ProfileNotification) =>
+export const getKindSetting = (event: ProfileNotification) =>
   `${event === "drugs" ? "drug" : event}NotificationType` as const;
 
 /** Events for which the alert can come some time earlier. */
@@ -32,5 +32,5 @@ const kindNames = { notification: "Notification", alarm: "Alarm", timer: "Timer"
  * Returns the name of the setting for how early an alert comes: in seconds, for an alarm in minutes. For travel the
  * setting is a code.
  */
-export const aheadSettingOf = <E extends TimedNotification | "travel">(event: E, kind: NotificationType) =>
+export const getAheadSetting = <E extends TimedNotification | "travel">(event: E, kind: NotificationType) =>
   `${event}${kindNames[kind]}Ahead` as const;

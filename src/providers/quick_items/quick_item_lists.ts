@@ -62,10 +62,10 @@ export const canBeEquipped = (item: QuickItem): boolean => isWeaponOrArmor(item)
 export const isRefill = ({ isEnergyPoints, isNervePoints }: QuickItem): boolean => isEnergyPoints || isNervePoints;
 
 /** Returns the name that the user gave to a loadout, else the item's name. */
-export const quickItemNameOf = (item: QuickItem): string => (item.isLoadout && item.loadoutName) || (item.name ?? "");
+export const getQuickItemName = (item: QuickItem): string => (item.isLoadout && item.loadoutName) || (item.name ?? "");
 
 /** Returns a key that identifies the entry. A list never contains two entries with the same key. */
-export function quickItemKeyOf(item: QuickItem): string {
+export function getQuickItemKey(item: QuickItem): string {
   if (item.isLoadout) return `loadout ${item.loadoutNumber}`;
   if (isRefill(item)) return item.isEnergyPoints ? "energy" : "nerve";
   return isWeaponOrArmor(item) ? `${item.number} ${item.instanceId ?? ""}` : `${item.number}`;

@@ -7,10 +7,10 @@ import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
 import {
+  getQuickItemKey,
   isRefill,
   isWeaponOrArmor,
   type QuickItemOwner,
-  quickItemKeyOf,
   quickItemLists,
   toQuickItem,
 } from "./quick_item_lists.ts";
@@ -58,14 +58,14 @@ export class QuickItemsProvider {
   }
 
   has(item: QuickItem): boolean {
-    return this.active.some((entry) => quickItemKeyOf(entry) === quickItemKeyOf(item));
+    return this.active.some((entry) => getQuickItemKey(entry) === getQuickItemKey(item));
   }
 
   add(item: QuickItem, index = this.active.length) {
     if (!this.has(item)) this._setItems(this.active.toSpliced(index, 0, { ...item, active: true }));
   }
   remove(item: QuickItem) {
-    this._setItems(this.active.filter((entry) => quickItemKeyOf(entry) !== quickItemKeyOf(item)));
+    this._setItems(this.active.filter((entry) => getQuickItemKey(entry) !== getQuickItemKey(item)));
   }
   /** Moves an entry. `toIndex` is its index in the list after its removal. */
   move(fromIndex: number, toIndex: number) {
@@ -98,7 +98,7 @@ export class QuickItemsProvider {
     const knownDetails = Object.fromEntries(Object.entries(pickedDetails).filter(([, value]) => value !== null));
     const inventoryChange = isGrouped && quantity === null ? {} : { inventory: item.inventory };
     this._updateItems((entry) =>
-      quickItemKeyOf(entry) === quickItemKeyOf(item) ? { ...knownDetails, ...inventoryChange, isGrouped } : {},
+      getQuickItemKey(entry) === getQuickItemKey(item) ? { ...knownDetails, ...inventoryChange, isGrouped } : {},
     );
     return "duplicate";
   }
@@ -126,7 +126,7 @@ export class QuickItemsProvider {
     const texts = await getPlainAccessors(quickItemLists[this.owner].key).read();
     const items = await readEntries(`quick_items_${this.owner}_unreadable`, texts, parseQuickItem);
     const byKey = new Map(
-      items.filter(({ name }) => name !== retiredItemName).map((item) => [quickItemKeyOf(item), item]),
+      items.filter(({ name }) => name !== retiredItemName).map((item) => [getQuickItemKey(item), item]),
     );
     runInAction(() => {
       this.active = [...byKey.values()];

@@ -80,12 +80,12 @@ test("shares one request between a card's refresh and the list's", async () => {
   const ask = vi.fn(() => answer.promise);
   const one = refresh.refreshOne(7, ask);
   const run = refresh.refreshAll([7, 8], async () => null);
-  expect(refresh.statusOf(7)).toBe("running");
+  expect(refresh.getStatus(7)).toBe("running");
   await waitForPromises();
   answer.resolve(new ApiError());
   expect(await one).toBe(false);
   await run.finished;
-  expect([run.failedCount, run.updatedCount, ask.mock.calls.length, refresh.statusOf(7)]).toEqual([1, 1, 1, "failed"]);
+  expect([run.failedCount, run.updatedCount, ask.mock.calls.length, refresh.getStatus(7)]).toEqual([1, 1, 1, "failed"]);
 });
 
 test("leaves part of the request limit to the page in front", async () => {

@@ -3,7 +3,7 @@
  *
  * `refreshAll` spaces out its requests and leaves part of the limit to the page that the user is looking at. After a
  * "too many requests" error it pauses, and then continues slowly. `refreshOne` skips the queue, because the user waits
- * for its result. `statusOf` returns what a player's card should show: running, done or failed.
+ * for its result. `getStatus` returns what a player's card should show: running, done or failed.
  */
 import { makeAutoObservable, observable, observableRef, runInAction } from "mobx";
 import { find } from "../../config/registry.ts";
@@ -136,7 +136,7 @@ export class PacedRefresh {
   private readonly _runningRequests = new Map<number, Promise<ApiError | null>>();
   private readonly _gate = new RequestGate();
 
-  statusOf(playerId: number): RefreshStatus | undefined {
+  getStatus(playerId: number): RefreshStatus | undefined {
     return this._statuses.get(playerId)?.state;
   }
 
@@ -159,7 +159,7 @@ export class PacedRefresh {
 
   /** Marks players as updated for a moment, after a single request has fetched them together. */
   markUpdated(playerIds: readonly number[]) {
-    const idlePlayerIds = playerIds.filter((playerId) => this.statusOf(playerId) !== "running");
+    const idlePlayerIds = playerIds.filter((playerId) => this.getStatus(playerId) !== "running");
     this._setStatus(idlePlayerIds, "done", groupStatusShownMs);
   }
 

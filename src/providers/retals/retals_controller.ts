@@ -8,7 +8,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import { PacedRefresh, type RefreshOptions, type RefreshPlayer, type RefreshRun } from "../refresh/paced_refresh.ts";
-import { type PublicFigures, publicFiguresOf } from "../strength/training.ts";
+import { getPublicFigures, type PublicFigures } from "../strength/training.ts";
 import { summarizeFights } from "../targets/fights.ts";
 import { findOpenRetals, type OpenRetal } from "./open_retals.ts";
 
@@ -144,7 +144,7 @@ export class RetalsController {
       this._setDetails(playerId, {
         fetchedAt: clock.now(),
         profile,
-        figures: publicFiguresOf(profile, ownStats instanceof ApiError ? null : ownStats),
+        figures: getPublicFigures(profile, ownStats instanceof ApiError ? null : ownStats),
         fights: attacks instanceof ApiError ? null : summarizeFights(attacks, profile),
       });
       return null;

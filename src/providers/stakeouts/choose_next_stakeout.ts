@@ -14,11 +14,11 @@ export function chooseNextStakeout(
 ) {
   // A time in the future was saved before the clock was set back, and doesn't delay the player.
   const hasRested = (lastTime: number) => now - lastTime > minRefetchMs || lastTime > now;
-  const turnOf = ({ id }: Stakeout) => lastTurns.get(id) ?? 0;
+  const getLastTurn = ({ id }: Stakeout) => lastTurns.get(id) ?? 0;
   return stakeouts
-    .filter((stakeout) => hasRested(turnOf(stakeout)) && hasRested(stakeout.lastFetch ?? 0))
+    .filter((stakeout) => hasRested(getLastTurn(stakeout)) && hasRested(stakeout.lastFetch ?? 0))
     .reduce<Stakeout | undefined>(
-      (best, stakeout) => (best && turnOf(best) < turnOf(stakeout) ? best : stakeout),
+      (best, stakeout) => (best && getLastTurn(best) < getLastTurn(stakeout) ? best : stakeout),
       undefined,
     );
 }

@@ -36,7 +36,7 @@ export class StakeoutsController {
   readonly list = new KeptPlayers<Stakeout>({
     name: "stakeouts",
     alreadyAddedError: "already exists!",
-    idOf: ({ id }) => Number(id),
+    getId: ({ id }) => Number(id),
     parseRecord: (text) => Stakeout.fromJson(readJsonObject(text)),
     writeRecord: createCachedWriter(Stakeout),
     loadJsonRecords: prefs.getStakeouts,

@@ -7,7 +7,7 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
-import { type PublicFigures, publicFiguresOf } from "./training.ts";
+import { getPublicFigures, type PublicFigures } from "./training.ts";
 
 /** A player's profile from the game, and figures derived from it. */
 export interface ProfileWithFigures {
@@ -49,7 +49,7 @@ export class ProfileCache {
     const profile = await profileRequest;
     if (profile instanceof ApiError) return profile;
     if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
-    return { profile, figures: publicFiguresOf(profile, await ownStats) };
+    return { profile, figures: getPublicFigures(profile, await ownStats) };
   }
 
   private _fetchProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {

@@ -3,7 +3,7 @@ import { clearRegistry } from "../../config/registry.ts";
 import { standIn } from "../../testing.ts";
 import type { Spy } from "../spies/spy.ts";
 import { SpyList } from "../spies/spy_list.ts";
-import { fairFightOf, type StrengthContext, strengthOf } from "./strength.ts";
+import { getFairFight, getStrength, type StrengthContext } from "./strength.ts";
 
 afterEach(clearRegistry);
 
@@ -69,7 +69,7 @@ test.each([
   ["neither spy nor score", undefined, undefined, createContext(), "estimate 2M - 25M"],
 ] as const)("chooses the source of a player's strength: %s: %s", (_, known, score, beholder, expected) => {
   provideData(known, score);
-  const { source, text, tone, isPartial, oldSpyMonths } = strengthOf(player, beholder);
+  const { source, text, tone, isPartial, oldSpyMonths } = getStrength(player, beholder);
   const parts = [source, text, tone, isPartial && "?", oldSpyMonths && `${oldSpyMonths} months`];
   expect(parts.filter(Boolean).join(" ")).toBe(expected);
 });
@@ -78,9 +78,9 @@ test("takes a fight's fairness from the user's own attacks, else from the battle
   provideData(undefined, 9e6);
   const without = createContext({ prefersBattleScores: false });
   expect([
-    fairFightOf(7, 1.5, createContext()),
-    fairFightOf(7, -1, createContext()),
-    fairFightOf(7, -1, without),
-    fairFightOf(8, -1, createContext()),
+    getFairFight(7, 1.5, createContext()),
+    getFairFight(7, -1, createContext()),
+    getFairFight(7, -1, without),
+    getFairFight(8, -1, createContext()),
   ]).toEqual([1.5, 2.5, -1, -1]);
 });

@@ -1,5 +1,5 @@
 /**
- * Judges how strong other players are. `strengthOf` is the only source for cards, sorting, filters and shared texts. It
+ * Judges how strong other players are. `getStrength` is the only source for cards, sorting, filters and shared texts. It
  * uses the best data available: battle stats from a spy, else the battle score (if the user prefers it), else the app's
  * own estimate from the player's public statistics. On a card, `<StatsLine>` shows the result.
  */
@@ -88,7 +88,7 @@ const unknownStrength: Strength = {
  * Returns how strong a player is. A spied total comes first, then the battle score (if the user prefers it), then the
  * app's own estimate. A battle score also replaces a spy that is older than the user's limit.
  */
-export function strengthOf(
+export function getStrength(
   { playerId, playerName, estimate = "" }: KnownPlayer,
   context: StrengthContext = getStrengthContext(),
 ): Strength {
@@ -137,7 +137,7 @@ export const maxFairFight = 3;
  * Returns how fair a fight with a player would be, or -1 if unknown. `fairFightOfAttacks` is the value from the user's
  * own attacks, or -1.
  */
-export function fairFightOf(
+export function getFairFight(
   playerId: number,
   fairFightOfAttacks: number,
   { prefersBattleScores } = getStrengthContext(),

@@ -93,7 +93,7 @@ export interface PublicFigures {
 export const estimateStats = ({ personalStats, level, rank }: OtherProfileKuvo): string =>
   StatsCalculator.calculateStats(personalStats?.criminalOffenses ?? null, level, personalStats?.networth ?? null, rank);
 
-export function publicFiguresOf(profile: OtherProfileKuvo, ownStats: OwnPersonalStatsModel | null): PublicFigures {
+export function getPublicFigures(profile: OtherProfileKuvo, ownStats: OwnPersonalStatsModel | null): PublicFigures {
   const otherUses = getItemUses(profile);
   return {
     factionName: HtmlParser.fix(profile.factionName ?? ""),

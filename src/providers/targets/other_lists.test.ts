@@ -96,7 +96,7 @@ test("stops an import when the list is cleared or the user changes, and ignores 
     await answers[Number(id) - 2]!.promise;
     return createTarget({ player_id: Number(id) });
   });
-  const waitFor = (id: number) => vi.waitFor(() => expect(targets.refresh.statusOf(id)).toBe("running"));
+  const waitFor = (id: number) => vi.waitFor(() => expect(targets.refresh.getStatus(id)).toBe("running"));
   const user = the("UserController");
   const become = (playerId: number) => {
     runInAction(() => Object.assign(user, { playerId }));
@@ -108,14 +108,14 @@ test("stops an import when the list is cleared or the user changes, and ignores 
   become(8);
   answers[0]!.resolve();
   expect(await run).toMatchObject({ isStopped: true });
-  await vi.waitFor(() => expect(targets.targetOf(2)).toMatchObject({ respectGain: -1 }));
+  await vi.waitFor(() => expect(targets.findTarget(2)).toMatchObject({ respectGain: -1 }));
 
   const second = targets.importTargets(backup.slice(1));
   await waitFor(3);
   await targets.wipeAllTargets();
   answers[1]!.resolve();
   expect(await second).toMatchObject({ isStopped: true });
-  await vi.waitFor(() => expect(targets.refresh.statusOf(3)).toBe("failed"));
+  await vi.waitFor(() => expect(targets.refresh.getStatus(3)).toBe("failed"));
   expect(getIds(targets)).toEqual([]);
 });
 

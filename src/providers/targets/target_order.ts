@@ -31,8 +31,8 @@ export type TargetSortType = (typeof targetSorts)[number][0];
 
 /** Data and settings for sorting that aren't part of the targets themselves. */
 export interface SortContext {
-  noteOf(target: TargetModel): PlayerNote | undefined;
-  fairFightOf(target: TargetModel): number;
+  getNote(target: TargetModel): PlayerNote | undefined;
+  getFairFight(target: TargetModel): number;
   /** Whether players who aren't in hospital come first when the list is sorted by hospital time. */
   okayAtTop: boolean;
   /** Order of the players who aren't in hospital among themselves. */
@@ -44,8 +44,8 @@ export function sortTargets(
   sort: TargetSortType,
   context: SortContext,
 ): TargetModel[] {
-  const { noteOf, fairFightOf, okayAtTop, okayOrder } = context;
-  const note = (target: TargetModel) => noteOf(target)?.note.toLowerCase() ?? "";
+  const { getNote, getFairFight, okayAtTop, okayOrder } = context;
+  const note = (target: TargetModel) => getNote(target)?.note.toLowerCase() ?? "";
   return sortPlayers(targets, sort, {
     okayAtTop,
     okayOrder,
@@ -54,11 +54,11 @@ export function sortTargets(
     criterionBySort: {
       level: { value: ({ level }) => level ?? 0 },
       respect: { value: ({ respectGain }) => respectGain },
-      ff: { value: fairFightOf },
+      ff: { value: getFairFight },
       name: { value: ({ name }) => (name ?? "").toLowerCase() },
       life: { value: ({ life }) => life?.current ?? 0 },
       hospital: { value: ({ hospitalSort }) => hospitalSort, group: ({ hospitalSort }) => (hospitalSort > 0 ? 0 : 1) },
-      color: { value: (target) => noteOf(target)?.color.toLowerCase() ?? "" },
+      color: { value: (target) => getNote(target)?.color.toLowerCase() ?? "" },
       online: { value: ({ lastAction }) => lastAction?.timestamp ?? 0 },
       notes: { value: note, group: (target) => (note(target) === "" ? 1 : 0) },
       bounty: { value: ({ bountyAmount }) => bountyAmount ?? 0 },

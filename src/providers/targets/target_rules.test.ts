@@ -67,8 +67,8 @@ test.each<[TargetSortType, string, Partial<SortContext>?]>([
   ["hospitalDes", "Bob ann cid Dot", { okayAtTop: true }],
 ])("sorts by %s: %s", (sort, order, more) => {
   const by: SortContext = {
-    noteOf: ({ name }) => notes[name!] as PlayerNote | undefined,
-    fairFightOf: ({ fairFight }) => fairFight,
+    getNote: ({ name }) => notes[name!] as PlayerNote | undefined,
+    getFairFight: ({ fairFight }) => fairFight,
     okayAtTop: false,
     okayOrder: "levelDes",
     ...more,

@@ -190,7 +190,7 @@ test("shows at once that a target is being refreshed, and ignores the former use
   const attacks = Promise.withResolvers<AttackModel>();
   vi.mocked(ApiCallsV1.getAttacks).mockReturnValue(attacks.promise);
   const done = targets.updateTarget(5);
-  expect(targets.refresh.statusOf(5)).toBe("running");
+  expect(targets.refresh.getStatus(5)).toBe("running");
   Object.assign(user, { playerId: 2 });
   const attack = { attackerId: "1", defenderId: 5, respectGain: 3, result: "HOSPITALIZED" };
   attacks.resolve({ attacks: new Map([["1", attack as never]]) });

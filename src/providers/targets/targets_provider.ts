@@ -43,7 +43,7 @@ export class TargetsProvider {
   readonly list = new KeptPlayers<TargetModel>({
     name: "targets",
     alreadyAddedError: "Target already exists!",
-    idOf: ({ playerId }) => playerId,
+    getId: ({ playerId }) => playerId,
     parseRecord: targetModelFromJson,
     writeRecord: createCachedWriter(TargetModel),
     loadJsonRecords: prefs.getTargetsList,
@@ -73,7 +73,7 @@ export class TargetsProvider {
     return this.list.players;
   }
 
-  targetOf(playerId: number): TargetModel | undefined {
+  findTarget(playerId: number): TargetModel | undefined {
     return this.list.get(playerId);
   }
 
@@ -93,7 +93,7 @@ export class TargetsProvider {
     return this.targets.filter(
       (target) =>
         (target.name ?? "").toUpperCase().includes(text) &&
-        (colorFilterOut.length === 0 || !colorFilterOut.includes(noteOf(target)?.color ?? noColorCode)) &&
+        (colorFilterOut.length === 0 || !colorFilterOut.includes(getNote(target)?.color ?? noColorCode)) &&
         passesFilters(target, filters, this.getEffectiveFairFight(target), nowSeconds),
     );
   }
@@ -120,7 +120,7 @@ export class TargetsProvider {
   }
 
   restoreTarget(target: TargetModel): Promise<void> {
-    return this.list.putBack(target);
+    return this.list.restorePlayer(target);
   }
 
   deleteTargetById(targetId: string): Promise<void> {
@@ -179,7 +179,7 @@ export class TargetsProvider {
     if (restored.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
     if (restored.length === 0) return;
     await this.loaded;
-    const added = wipe ? restored : restored.filter(({ playerId }) => !this.targetOf(playerId!));
+    const added = wipe ? restored : restored.filter(({ playerId }) => !this.findTarget(playerId!));
     await this.list.change((targets) => (wipe ? added : [...targets, ...added]));
     const notes = the("PlayerNotesController");
     await notes.loaded;
@@ -208,7 +208,7 @@ export class TargetsProvider {
   private _sortTargets(targets: readonly TargetModel[]): TargetModel[] {
     const { currentSort, hospitalOkayAtTop: okayAtTop, secondarySortForOkay: okayOrder } = this.listSettings;
     if (!currentSort) this.listSettings.setCurrentSort("nameAsc");
-    const context: SortContext = { noteOf, fairFightOf: this.getEffectiveFairFight, okayAtTop, okayOrder };
+    const context: SortContext = { getNote, getFairFight: this.getEffectiveFairFight, okayAtTop, okayOrder };
     return sortTargets(targets, currentSort ?? "nameAsc", context);
   }
 
@@ -240,7 +240,7 @@ export class TargetsProvider {
 
 const withoutFights = (target: TargetModel): TargetModel => ({ ...target, ...unknownFightResults });
 
-const noteOf = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
+const getNote = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
 
 /** Fetches one player. `attacksRequest` loads the user's own attacks, once for many players. */
 async function fetchTarget(playerId: number, attacksRequest: AttacksResult | Promise<AttacksResult>) {

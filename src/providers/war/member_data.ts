@@ -6,11 +6,11 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
 import type { Spy } from "../spies/spy.ts";
 import {
-  fairFightOf,
   getEstimateValue,
+  getFairFight,
+  getStrength,
   type Strength,
   type StrengthContext,
-  strengthOf,
 } from "../strength/strength.ts";
 import { compareTraining, type PublicFigures } from "../strength/training.ts";
 
@@ -37,7 +37,7 @@ export interface MemberData {
 
 export function collectMemberData(member: Member, context: StrengthContext): MemberData {
   const { memberId: playerId, name: playerName, statsEstimated: estimate, status } = member;
-  const strength = strengthOf({ playerId, playerName, estimate }, context);
+  const strength = getStrength({ playerId, playerName, estimate }, context);
   const score = (context.prefersBattleScores && find("FFScouterCacheController")?.get(playerId)?.estimate) || 0;
   const spy = find("SpiesController")?.find(String(playerId), playerName ?? undefined);
   const isSeen = strength.source === "spy" && (!strength.isPartial || spy!.total.value > 0);
@@ -47,7 +47,7 @@ export function collectMemberData(member: Member, context: StrengthContext): Mem
     totalStats: isSeen ? strength.value : score,
     estimatedStats: getEstimateValue(estimate) || score,
     spy,
-    fairFight: fairFightOf(playerId, member.fairFight, context),
+    fairFight: getFairFight(playerId, member.fairFight, context),
     note: find("PlayerNotesController")?.getNoteForPlayer(String(playerId)),
     location: countryCheck(status.description, status.state),
   };

@@ -42,7 +42,7 @@ export const addFightResults =
   (attacks: AttackModel | ApiError) =>
   (member: Member): Member => {
     const { memberId: playerId, level, status } = member;
-    const knownTarget = find("TargetsProvider")?.targetOf(playerId) ?? member;
+    const knownTarget = find("TargetsProvider")?.findTarget(playerId) ?? member;
     const fights = attacks instanceof ApiError ? {} : summarizeFights(attacks, { playerId, level }, knownTarget);
     const { respectGain, fairFight, userWonOrDefended } = knownTarget;
     return {

@@ -90,9 +90,9 @@ test("moves, cancels and restores a release reminder together with the member's 
 
 test("restores a removed faction at once, even during a slow save", async () => {
   vi.spyOn(prefs, "setWarFactions").mockReturnValue(new Promise(() => undefined));
-  const putBack = await war.removeFaction(Number(enemyFactionId));
+  const restoreFaction = await war.removeFaction(Number(enemyFactionId));
   expect(war.isInRoster(Number(enemyFactionId))).toBe(false);
-  void putBack();
+  void restoreFaction();
   expect(war.isInRoster(Number(enemyFactionId))).toBe(true);
 });
 
@@ -119,7 +119,7 @@ test("sends no request about members of a faction that is removed during an upda
   const reading = war.updates.updateInBackground();
   await war.removeFaction(Number(enemyFactionId));
   await reading;
-  expect(members.filter(({ memberId }) => war.refresh.statusOf(memberId))).toEqual([]);
+  expect(members.filter(({ memberId }) => war.refresh.getStatus(memberId))).toEqual([]);
 });
 
 test("keeps a pinned member pinned after a move to another enemy faction", async () => {

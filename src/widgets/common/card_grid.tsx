@@ -192,7 +192,7 @@ function animateMoves(list: HTMLElement, before: CardLayout, now: CardLayout, sh
   if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
   const cards = getCardElements(list);
   const moves = cards.flatMap((card) => {
-    const [from, to] = [before, now].map((places) => places.positionOf(card.dataset.id!));
+    const [from, to] = [before, now].map((places) => places.getPosition(card.dataset.id!));
     // Cards that come from more than a screen away appear without animation.
     if (!from || !to || Math.abs(from.top + shift - to.top) > window.innerHeight) return [];
     return [{ card, x: from.left - to.left, y: from.top + shift - to.top }];

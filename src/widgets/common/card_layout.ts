@@ -62,14 +62,14 @@ export class CardLayout {
   }
 
   positionAt(index: number): CardPosition {
-    return { top: this._cardTops[index]!, left: edgePadding + this._columnOf(index) * (this.cardWidth + gap) };
+    return { top: this._cardTops[index]!, left: edgePadding + this._getColumn(index) * (this.cardWidth + gap) };
   }
-  private _columnOf(index: number) {
+  private _getColumn(index: number) {
     return (index < this._topGroupSize ? index : index - this._topGroupSize) % this._columnCount;
   }
 
   /** Returns the position of a card or of the divider, or undefined if the list doesn't have this id. */
-  positionOf(id: string): CardPosition | undefined {
+  getPosition(id: string): CardPosition | undefined {
     if (id === dividerId) return this.dividerTop === null ? undefined : { top: this.dividerTop, left: 0 };
     this._indexById ??= new Map(this.ids.map((one, index) => [one, index]));
     const index = this._indexById.get(id);
@@ -92,7 +92,7 @@ export class CardLayout {
   findIdsAtHeight(height: number): string[] {
     const found = new Map<number, string>();
     for (let index = 0; index < this._cardTops.length; index++) {
-      if (this._cardTops[index]! <= height) found.set(this._columnOf(index), this.ids[index]!);
+      if (this._cardTops[index]! <= height) found.set(this._getColumn(index), this.ids[index]!);
     }
     return [...found.values()];
   }
@@ -114,8 +114,8 @@ export function getScrollShift(former: CardLayout, now: CardLayout, scrollOffset
   if (scrollOffset <= 0) return 0;
   const shifts = (ids: readonly string[]) =>
     ids.flatMap((id) => {
-      const place = now.positionOf(id);
-      return place ? place.top - former.positionOf(id)!.top : [];
+      const place = now.getPosition(id);
+      return place ? place.top - former.getPosition(id)!.top : [];
     });
   const findCommonShift = (ids: readonly string[]) => {
     const all = shifts(ids);

@@ -14,7 +14,7 @@ test("keeps the note of a player who is restored before their removal is stored"
     const { list } = the("TargetsProvider");
     const notes = the("PlayerNotesController");
     const bob = { ...TargetModel.empty(), playerId: 7, name: "Bob" };
-    await list.putBack(bob);
+    await list.restorePlayer(bob);
     await notes.setPlayerNote("7", "Hits hard", "red");
     const written = Promise.withResolvers<void>();
     store.mockClear().mockReturnValue(written.promise);

@@ -9,14 +9,14 @@ import { unawaited } from "../../utils/unawaited.ts";
  */
 export function removePlayer<P extends { name: string | null }>(list: KeptPlayers<P>, player: P, withNote = false) {
   const { name } = player;
-  const playerId = list.idOf(player);
+  const playerId = list.getId(player);
   const id = String(playerId);
   const notes = the("PlayerNotesController");
   const note = withNote ? notes.getNoteForPlayer(id) : undefined;
-  const place = list.players.findIndex((one) => list.idOf(one) === playerId);
+  const place = list.players.findIndex((one) => list.getId(one) === playerId);
   const undo = async () => {
     if (note) await notes.restoreNote(note);
-    await list.putBack(player, place);
+    await list.restorePlayer(player, place);
   };
   unawaited(list.remove(playerId), `remove from ${list.name}`);
   // Doesn't wait until the list is stored: the user may have undone the removal by then, and the restored note would be

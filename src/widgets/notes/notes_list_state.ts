@@ -1,6 +1,6 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import { displayNameOf, type PlayerNote } from "../../providers/notes/player_note.ts";
+import { getDisplayName, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -34,7 +34,7 @@ export class NotesListState {
     const key = getSortKey[this.sort];
     const direction = this.isAscending ? 1 : -1;
     return [...the("PlayerNotesController").notes.values()]
-      .filter((note) => displayNameOf(note).toLowerCase().includes(wanted) || note.playerId.includes(wanted))
+      .filter((note) => getDisplayName(note).toLowerCase().includes(wanted) || note.playerId.includes(wanted))
       .map((note) => ({ note, key: key(note) }))
       .sort((one, other) => (one.key < other.key ? -direction : one.key > other.key ? direction : 0))
       .map(({ note }) => note);

@@ -15,7 +15,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
-import { displayNameOf, noteColorOf, type PlayerNote } from "../../providers/notes/player_note.ts";
+import { getDisplayName, getNoteColor, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -107,12 +107,12 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
   const actions = [{ path: mdiDelete, label: "Delete", color: "#C62828", run: () => removeNote(note) }];
   return (
     <div className="n-slot">
-      <SwipeCard name={displayNameOf(note)} endActions={actions}>
+      <SwipeCard name={getDisplayName(note)} endActions={actions}>
         <section className="k-card n-card">
           <button type="button" className="k-tap" onClick={edit}>
             <span className="k-line">
-              <i className="k-dot" style={{ background: noteColorOf(color)?.fill ?? "#9E9E9E" }} />
-              <b className="k-cut">{displayNameOf(note)}</b>
+              <i className="k-dot" style={{ background: getNoteColor(color)?.fill ?? "#9E9E9E" }} />
+              <b className="k-cut">{getDisplayName(note)}</b>
               <span className="k-t12 k-quiet">[{playerId}]</span>
               <span className="k-t12 k-quiet k-end">{formatDate(updatedAt)}</span>
             </span>
@@ -121,7 +121,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
           <p className="k-line">
             <StatsLine knownPlayer={{ playerId: Number(playerId), playerName }} />
             <span className="k-line k-end" style={{ gap: 0 }}>
-              <CardMenu name={displayNameOf(note)} actions={actions} />
+              <CardMenu name={getDisplayName(note)} actions={actions} />
               <IconButton path={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />
             </span>
           </p>

@@ -21,7 +21,7 @@ interface Props {
 export const ReminderButton = observer(({ reminders, eventId, eventName, kind, hasCaption }: Props) => {
   const isUpcoming = useClockValue((now) => (reminders.getEventTime(eventId) ?? 0) > now);
   if (!isUpcoming) return null;
-  const shown = kind ?? reminders.kindOf(eventId);
+  const shown = kind ?? reminders.getKind(eventId);
   return (
     <AlertToggle
       kind={shown}

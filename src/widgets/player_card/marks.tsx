@@ -16,7 +16,7 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { Job, LastAction, SavedFaction, Status } from "../../models/profile/shared_blocks.ts";
-import { noteColorOf } from "../../providers/notes/player_note.ts";
+import { getNoteColor } from "../../providers/notes/player_note.ts";
 import { getUnattackableReason } from "../../services/player_location.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatCount } from "../../utils/numbers.ts";
@@ -258,7 +258,7 @@ export function DataAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
 /** Shows the user's note on a player. A tap opens the note for editing. */
 export const NoteButton = observer(({ playerId, name }: { playerId: number; name: string }) => {
   const { note = "", color = "" } = the("PlayerNotesController").getNoteForPlayer(String(playerId)) ?? {};
-  const tone = noteColorOf(color) ? `k-${color}` : "";
+  const tone = getNoteColor(color) ? `k-${color}` : "";
   const edit = () =>
     unawaited(
       the("Navigation").openDialog("PlayerNotesDialog", { playerId: String(playerId), playerName: name }),

@@ -13,7 +13,7 @@ export const TargetButton = observer(({ name, id }: { name: string; id: string }
   const targets = the("TargetsProvider");
   const [isAdding, setIsAdding] = useState(false);
   const toast = { subject: `target ${id}`, seconds: 5 };
-  if (targets.targetOf(Number(id)) && !isAdding) {
+  if (targets.findTarget(Number(id)) && !isAdding) {
     const remove = async () => {
       await targets.deleteTargetById(id);
       showToast({ ...toast, text: `Removed ${name}!`, color: toastColors.orange });

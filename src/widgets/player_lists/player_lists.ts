@@ -40,7 +40,7 @@ const createErrorToast = (text: string): ToastRequest => ({ text, color: toastCo
 function createTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
   const list = find("TargetsProvider");
   if (!list) return undefined;
-  const target = list.targetOf(playerId);
+  const target = list.findTarget(playerId);
   return {
     entryName: "target",
     isListed: target !== undefined,
@@ -81,9 +81,9 @@ function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList 
         : createErrorToast(`Error adding ${playerName}: ${answer.errorReason}`);
     },
     async remove() {
-      const place = list.players.findIndex((one) => list.idOf(one) === playerId);
+      const place = list.players.findIndex((one) => list.getId(one) === playerId);
       await list.remove(playerId);
-      return createUndoToast("Removed from stakeouts!", async () => stakeout && list.putBack(stakeout, place));
+      return createUndoToast("Removed from stakeouts!", async () => stakeout && list.restorePlayer(stakeout, place));
     },
   };
 }

@@ -3,7 +3,7 @@ import { mdiHistory, mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { type KnownPlayer, type Strength, strengthOf } from "../../providers/strength/strength.ts";
+import { getStrength, type KnownPlayer, type Strength } from "../../providers/strength/strength.ts";
 import type { PublicFigures } from "../../providers/strength/training.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -27,7 +27,7 @@ interface Props {
 
 /** Shows a player's strength in one line of their card, with a button that opens the `StatsDialog`. */
 export const StatsLine = observer(({ knownPlayer, figures }: Props) => {
-  const strength = strengthOf({ estimate: figures?.estimate, ...knownPlayer });
+  const strength = getStrength({ estimate: figures?.estimate, ...knownPlayer });
   const { source, tone } = strength;
   const { playerId, playerName } = knownPlayer;
   return (

@@ -195,7 +195,7 @@ test("shows each part of the dashboard only while its setting is on", async () =
     misc: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
     virus: { item: { id: 70, name: "Worm" }, until: later },
     serverTime: clock.date(),
-    getResult: (question: unknown) => (question === fetchStatsHistory ? { chart: null, error: "No chart" } : null),
+    getQueryResult: (question: unknown) => (question === fetchStatsHistory ? { chart: null, error: "No chart" } : null),
   });
   await vi.waitFor(() => expect(the("ShortcutsProvider").allShortcuts.length).toBeGreaterThan(0));
   const { container } = render(

@@ -51,12 +51,14 @@ const fetchItemMarket: CardQuery<UserItemMarketResponse> = async () => {
 
 /** Summarizes the player's item market listings in a line of the status card. */
 export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const stacks = (page.getResult(fetchItemMarket)?.itemmarket ?? []).map(({ item, amount, price, averagePrice }) => ({
-    name: item.name,
-    amount,
-    price,
-    averagePrice,
-  }));
+  const stacks = (page.getQueryResult(fetchItemMarket)?.itemmarket ?? []).map(
+    ({ item, amount, price, averagePrice }) => ({
+      name: item.name,
+      amount,
+      price,
+      averagePrice,
+    }),
+  );
   return <OffersLine channel="market" stacks={stacks} page={page} />;
 });
 

@@ -34,8 +34,8 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [open, setOpen] = useState(false);
   const settings = the("SettingsProvider");
   const { misc, profile } = page;
-  const addiction = page.getResult(fetchCompanyAddiction);
-  const history = page.getResult(fetchStatsHistory);
+  const addiction = page.getQueryResult(fetchCompanyAddiction);
+  const history = page.getQueryResult(fetchStatsHistory);
   const isChartShown = settings.zendraStatsChartEnabled && (open || settings.zendraStatsChartInCollapsedMiscCard);
   return (
     <Card title="Misc" isOpen={open} onToggle={() => setOpen(!open)}>
@@ -73,7 +73,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
 const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { organizedCrime, advisory } = page.getResult(fetchUserCrime) ?? {};
+  const { organizedCrime, advisory } = page.getQueryResult(fetchUserCrime) ?? {};
   if (!settings.oCrimesEnabled) return null;
   if (organizedCrime) {
     return <OrganizedCrimeWidget crimeResponse={organizedCrime} playerId={the("UserController").playerId} />;
@@ -120,7 +120,7 @@ const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
     <Fact label="Education:">
       {end && end > page.serverTime ? (
         <>
-          {HtmlParser.fix(page.getResult(fetchCourses)?.education.get(String(current.id))?.name ?? "In progress")}{" "}
+          {HtmlParser.fix(page.getQueryResult(fetchCourses)?.education.get(String(current.id))?.name ?? "In progress")}{" "}
           <span className="k-quiet">until {page.formatTime(end)}</span>
         </>
       ) : (

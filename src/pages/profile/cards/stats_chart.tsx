@@ -27,7 +27,7 @@ const StatsPieChart = lazyView(async () => ({ default: (await loadCharts()).Stat
 /** Shows the player's battle stats over time and their latest distribution, as recorded by Zendra Stats. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
-  const { chart, fromCache = false } = page.getResult(fetchStatsHistory) ?? {};
+  const { chart, fromCache = false } = page.getQueryResult(fetchStatsHistory) ?? {};
   const data = chart?.data ?? [];
   if (data.length === 0) return null;
   const warning = getAgeWarning(data, fromCache, clock.now());

@@ -126,7 +126,7 @@ const AtHomeCard = observer(({ page }: CardProps) => {
 
 /** Warns players at home of an organized crime in the next ten hours, which they would miss by flying off. */
 const CrimeAdvisory = observer(({ page }: CardProps) => {
-  const advisory = page.getResult(fetchUserCrime)?.advisory;
+  const advisory = page.getQueryResult(fetchUserCrime)?.advisory;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const isSoon = useClockValue((now) => advisory !== undefined && advisory.ocTime.getTime() - now < 10 * hourMs);
   if (!isSoon || !advisory || isCrimeDisregarded(advisory)) return null;

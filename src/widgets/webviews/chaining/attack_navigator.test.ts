@@ -39,7 +39,7 @@ beforeEach(async () => {
   toasts = recordToasts(({ title, text }) => (title ? `${title.trim()}: ${text}` : text));
   standIn("UserController", { playerId: 1 });
   standIn("TargetsProvider", {
-    targetOf: (playerId) => (playerId === 13 ? undefined : { playerId }),
+    findTarget: (playerId) => (playerId === 13 ? undefined : { playerId }),
     updateTargetsAfterAttacks: async (ids) => void updated.push([...ids]),
   });
   for (const id of Object.keys(players)) delete players[id];

@@ -204,7 +204,8 @@ export class AttackNavigator {
     this._attackedIds = [];
     const targets = find("TargetsProvider");
     const war = find("WarController");
-    const hasRecord = (id: string) => (series.warMembers ? war?.getMember(Number(id)) : targets?.targetOf(Number(id)));
+    const hasRecord = (id: string) =>
+      series.warMembers ? war?.getMember(Number(id)) : targets?.findTarget(Number(id));
     const ids = _attackedIds.filter(hasRecord);
     const update = series.warMembers ? war?.updateSomeMembersAfterAttack : targets?.updateTargetsAfterAttacks;
     if (!update || ids.length === 0) return;

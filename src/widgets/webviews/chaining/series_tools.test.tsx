@@ -39,7 +39,7 @@ test("refreshes a target again that is attacked after the user has returned to t
   const updated: string[][] = [];
   standIn("WarController", {});
   standIn("TargetsProvider", {
-    targetOf: (playerId) => ({ playerId }),
+    findTarget: (playerId) => ({ playerId }),
     updateTargetsAfterAttacks: async (ids) => void updated.push([...ids]),
   });
   const web = {

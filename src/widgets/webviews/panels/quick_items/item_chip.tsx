@@ -1,7 +1,7 @@
 import { mdiFlagVariant, mdiLightningBoltCircle } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
-import { isRefill, type QuickItemOwner, quickItemNameOf } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { getQuickItemName, isRefill, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { Chip } from "../chip.tsx";
@@ -10,7 +10,7 @@ import { areCountsShown, canBeCounted } from "./item_counts.ts";
 /** Returns an item's name on two lines of similar length. */
 export function formatChipName(item: QuickItem): string {
   const { name, isEnergyPoints, isNervePoints } = item;
-  if (item.isLoadout) return quickItemNameOf(item);
+  if (item.isLoadout) return getQuickItemName(item);
   if (isEnergyPoints) return "E Refill";
   if (isNervePoints) return "N Refill";
   const words = (name ?? "").replace("Blood Bag : ", "Blood: ").split(" ");

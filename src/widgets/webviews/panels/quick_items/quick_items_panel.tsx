@@ -3,7 +3,7 @@ import { mdiCloseCircleOutline, mdiCog, mdiPlusCircleOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
-import { type QuickItemOwner, quickItemKeyOf } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { getQuickItemKey, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton, IconButtonText } from "../../../common/icon_button.tsx";
@@ -38,7 +38,7 @@ export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
         {isOn && invitation}
         {active.map((item) => (
           <ItemChip
-            key={quickItemKeyOf(item)}
+            key={getQuickItemKey(item)}
             item={item}
             owner="own"
             showsDescription={!quickItemsHoldToAdd}
@@ -97,7 +97,7 @@ export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void
           </IconButtonText>
         )}
         {active.map((item) => (
-          <ItemChip key={quickItemKeyOf(item)} item={item} owner="faction" showsDescription onTap={() => use(item)} />
+          <ItemChip key={getQuickItemKey(item)} item={item} owner="faction" showsDescription onTap={() => use(item)} />
         ))}
       </div>
     </section>
