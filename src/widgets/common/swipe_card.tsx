@@ -44,7 +44,8 @@ const getSwipeFraction = (actions: readonly CardAction[]) => Math.min(actions.le
 export function SwipeCard({ name, startActions = [], endActions = [], children }: Props) {
   const [open, setOpen] = useState<SwipeSide | null>(null);
   const swipeFractions = { start: getSwipeFraction(startActions), end: getSwipeFraction(endActions) };
-  const { shift, handlers } = useCardSwipe({ open, onOpen: setOpen, ...swipeFractions });
+  const { start: startFraction, end: endFraction } = swipeFractions;
+  const { shift, handlers } = useCardSwipe({ open, onOpen: setOpen, startFraction, endFraction });
   const openOffset = open && `${(open === "start" ? 100 : -100) * swipeFractions[open]}%`;
   const to = shift === null ? openOffset : `${shift}px`;
   const onPointerDown = (event: PointerEvent) => {
