@@ -41,12 +41,12 @@ export async function run() {
   const rows = [
     {
       what: "Spies read at the start",
-      value: await measure(5, () => register("SpiesController", new SpiesController()).loaded),
+      value: await measure(5, () => register("SpiesController", new SpiesController()).whenLoaded),
       aim: "",
     },
     {
       what: "Notes read at the start",
-      value: await measure(5, () => register("PlayerNotesController", new PlayerNotesController()).loaded),
+      value: await measure(5, () => register("PlayerNotesController", new PlayerNotesController()).whenLoaded),
       aim: "",
     },
     {

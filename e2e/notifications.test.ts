@@ -84,7 +84,7 @@ async function closeApp(page: Page) {
 /** Taps the desktop notification with this title, and returns the page that opens. */
 async function tapNotification(title: string): Promise<Page> {
   const before = (await getOpenedAddresses()).length;
-  desktop.tap(title);
+  desktop.tapNotification(title);
   await vi.waitFor(async () => expect(await getOpenedAddresses()).toHaveLength(before + 1));
   const page = await app.context.newPage();
   // Other users of the machine can read this address, so it must contain no access code.

@@ -111,7 +111,7 @@ test.skipIf(!firefoxProgram)(
     const desk = await app.context.newPage();
     await desk.goto(await app.createAccessUrl());
     await desk.getByRole("button", { name: "Menu", exact: true }).click();
-    screen.tap("ZENDRA ENERGY");
+    screen.tapNotification("ZENDRA ENERGY");
     await player.followPage();
     // The gym requires a login to the game.
     await player.waitFor(hasTitle, "Login");

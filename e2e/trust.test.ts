@@ -78,8 +78,8 @@ test.skipIf(!hasTool)(
     await waitUntilLetIn(page);
 
     const names = ["example.test", "127.0.0.1"];
-    const forged = await createCertificates({ computer: "", permitted: [], names, authority });
-    const server = createServer(forged.pair, (_, response) => response.end()).listen(0, "127.0.0.1");
+    const forged = await createCertificates({ computerName: "", permitted: [], hostNames: names, authority });
+    const server = createServer(forged.hostCertificate, (_, response) => response.end()).listen(0, "127.0.0.1");
     onTestFinished(() => void server.close());
     await new Promise((done) => server.once("listening", done));
     const { port } = server.address() as AddressInfo;

@@ -10,7 +10,7 @@ import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
 import { provide, the } from "../src/config/registry.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../src/providers/userscripts/user_scripts_provider.ts";
-import { resetControllers, WebViewController } from "../src/providers/web_view/web_view_controller.ts";
+import { resetControllersForTest, WebViewController } from "../src/providers/web_view/web_view_controller.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { onLog } from "../src/utils/log.ts";
 import { setToastRenderer } from "../src/utils/toasts.ts";
@@ -77,11 +77,11 @@ beforeAll(async () => {
   WebviewHandlers.addNotificationHandlers(async () => undefined, platform.notifications, controller);
   WebviewHandlers.addScriptApiHandlers(controller);
   WebviewHandlers.addToastHandler(controller);
-  await controller.create({ scripts: [], settings });
+  await controller.createView({ scripts: [], settings });
 });
 afterAll(async () => {
   controller.dispose();
-  resetControllers();
+  resetControllersForTest();
   setToastRenderer(undefined);
   await platform.end();
   await game.close();

@@ -28,13 +28,13 @@ test("accepts a one-time code again until its token has been used", async () => 
   expect(onExpired).toHaveBeenCalledOnce();
   expect(await access.signIn(code, "")).toBe(null);
 
-  const afterRestart = await restartAccess();
-  expect(await afterRestart.signIn("", token)).toBe(token);
-  const unused = afterRestart.createCode();
-  await afterRestart.signOutAll();
-  for (const access of [afterRestart, await restartAccess()]) {
+  const restartedAccess = await restartAccess();
+  expect(await restartedAccess.signIn("", token)).toBe(token);
+  const unusedCode = restartedAccess.createCode();
+  await restartedAccess.signOutAll();
+  for (const access of [restartedAccess, await restartAccess()]) {
     expect(access.checkToken(token)).toBe(false);
-    expect(await access.signIn(unused, token)).toBe(null);
+    expect(await access.signIn(unusedCode, token)).toBe(null);
   }
 });
 
@@ -52,9 +52,13 @@ test("proves with a new value each time that the host knows a browser's token, a
   }
   expect(proofs.size).toBe(3);
 
-  const unknown = await makeHostChallenge("unknown");
-  expect(await restartedAccess.answerChallenge("", unknown.tokenId, unknown.nonce)).toBe(null);
-  const newToken = await restartedAccess.answerChallenge(restartedAccess.createCode(), unknown.tokenId, unknown.nonce);
+  const unknownChallenge = await makeHostChallenge("unknown");
+  expect(await restartedAccess.answerChallenge("", unknownChallenge.tokenId, unknownChallenge.nonce)).toBe(null);
+  const newToken = await restartedAccess.answerChallenge(
+    restartedAccess.createCode(),
+    unknownChallenge.tokenId,
+    unknownChallenge.nonce,
+  );
   expect(restartedAccess.checkToken(newToken!)).toBe(true);
 });
 

@@ -24,18 +24,18 @@ interface OneTimeCode {
  * servers. The client exchanges the code for a token. Only hashes of tokens are stored.
  */
 export class Access {
-  private readonly _codes = new Map<string, OneTimeCode>();
+  private readonly _oneTimeCodes = new Map<string, OneTimeCode>();
   private readonly _path: string;
-  private readonly _store: SmallStore<number>;
+  private readonly _tokenStore: SmallStore<number>;
   private readonly _tokenHashes = new Set<string>();
 
   constructor(folder: string) {
     this._path = join(folder, "host", "sessions.json");
-    this._store = new SmallStore(this._path);
+    this._tokenStore = new SmallStore(this._path);
   }
 
   async load() {
-    for (const name of (await this._store.read()).keys()) this._tokenHashes.add(name);
+    for (const name of (await this._tokenStore.read()).keys()) this._tokenHashes.add(name);
   }
 
   /** Creates a one-time code. `onExpired` runs when the code is no longer valid. */
@@ -43,7 +43,10 @@ export class Access {
     const code = randomBytes(24).toString("base64url");
     keepOutOfLogs(code);
     const name = hashText(code);
-    this._codes.set(name, { onExpired, timer: setTimeout(() => this._cancelCode(name), codeLifetimeMs).unref() });
+    this._oneTimeCodes.set(name, {
+      onExpired,
+      timer: setTimeout(() => this._cancelCode(name), codeLifetimeMs).unref(),
+    });
     return code;
   }
 
@@ -69,19 +72,19 @@ export class Access {
       this._cancelCode(hashText(code));
       return knownToken;
     }
-    const entry = this._codes.get(hashText(code));
-    if (!entry) return null;
-    if (entry.token === undefined) {
+    const oneTimeCode = this._oneTimeCodes.get(hashText(code));
+    if (!oneTimeCode) return null;
+    if (oneTimeCode.token === undefined) {
       const token = randomBytes(32).toString("base64url");
       keepOutOfLogs(token);
-      entry.token = token;
+      oneTimeCode.token = token;
       this._tokenHashes.add(hashText(token));
       // If the token can't be stored, it is valid until the host ends.
-      await this._store
+      await this._tokenStore
         .change((tokens) => void tokens.set(hashText(token), Date.now()))
         .catch((error) => log(`A browser's access can't be stored: ${errorText(error)}`, "host"));
     }
-    return entry.token;
+    return oneTimeCode.token;
   }
 
   isSignedIn(browserId: string): boolean {
@@ -90,7 +93,7 @@ export class Access {
 
   checkToken(token: string): boolean {
     if (!this.isSignedIn(getBrowserId(token))) return false;
-    for (const [name, code] of this._codes) if (code.token === token) this._cancelCode(name);
+    for (const [name, code] of this._oneTimeCodes) if (code.token === token) this._cancelCode(name);
     return true;
   }
 
@@ -101,17 +104,17 @@ export class Access {
     // Deletes the file first: on a full disk the emptied list may be written too late, and the old tokens would be
     // valid again after a restart.
     await removeFile(this._path);
-    await this._store.change((tokens) => tokens.clear());
+    await this._tokenStore.change((tokens) => tokens.clear());
   }
 
   cancelCodes() {
-    for (const name of [...this._codes.keys()]) this._cancelCode(name);
+    for (const name of [...this._oneTimeCodes.keys()]) this._cancelCode(name);
   }
 
   private _cancelCode(name: string) {
-    const code = this._codes.get(name);
+    const code = this._oneTimeCodes.get(name);
     if (!code) return;
-    this._codes.delete(name);
+    this._oneTimeCodes.delete(name);
     clearTimeout(code.timer);
     code.onExpired();
   }

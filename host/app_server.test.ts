@@ -8,13 +8,13 @@ import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import type { ServerAddress } from "./server_address.ts";
 
-async function serve(name: string) {
+async function startAppServer(name: string) {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-server-"));
   writeFileSync(join(folder, "tick.wav"), "tick tock");
   const serverAddress = { listenAddress: "127.0.0.1", hostNames: [name] };
   const access = new Access(folder);
   const server = new AppServer({
-    folder,
+    clientFolder: folder,
     access,
     onClientSocket: () => undefined,
     isActiveClient: () => true,
@@ -33,20 +33,20 @@ async function serve(name: string) {
 }
 
 test("answers 421 instead of 403 while the host doesn't know its new address", async () => {
-  const { server, serverAddress, port } = await serve("localhost");
+  const { server, serverAddress, port } = await startAppServer("localhost");
   const host = `192.168.1.5:${port}`;
   const requestSignIn = () =>
     new Promise((done, fail) => {
       const headers = { host, origin: `http://${host}` };
-      const call = request({ host: "127.0.0.1", port, path: "/session", method: "POST", headers });
-      call.on("response", (reply) => done(reply.resume().statusCode));
-      call.on("error", fail);
-      call.end();
+      const signInRequest = request({ host: "127.0.0.1", port, path: "/session", method: "POST", headers });
+      signInRequest.on("response", (reply) => done(reply.resume().statusCode));
+      signInRequest.on("error", fail);
+      signInRequest.end();
     });
   const statuses = [await requestSignIn()];
   for (const hostNames of [["192.168.1.5", "localhost"], ["localhost"]]) {
     serverAddress.hostNames = hostNames;
-    server.applyAddress();
+    server.applyServerAddress();
     statuses.push(await requestSignIn());
   }
   // 421: the host doesn't know its address yet. 403: the host knows the address and refuses the browser.
@@ -54,23 +54,23 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
 });
 
 test("closes a client's former socket when the client opens a new one on the same path", async () => {
-  const { server, access, port } = await serve("127.0.0.1");
+  const { server, access, port } = await startAppServer("127.0.0.1");
   server.addSocketHandler("/pictures", () => undefined);
   const token = (await access.signIn(access.createCode(), ""))!;
-  const open = async () => {
+  const openSocket = async () => {
     const headers = { origin: `http://127.0.0.1:${port}` };
     const socket = new WebSocket(`ws://127.0.0.1:${port}/pictures`, [token, "page"], { headers });
     socket.on("error", () => undefined);
     await vi.waitFor(() => expect(socket.readyState).toBe(WebSocket.OPEN));
     return socket;
   };
-  const [formerSocket, nextSocket] = [await open(), await open()];
+  const [formerSocket, nextSocket] = [await openSocket(), await openSocket()];
   await vi.waitFor(() => expect(formerSocket.readyState).toBe(WebSocket.CLOSED));
   expect(nextSocket.readyState).toBe(WebSocket.OPEN);
 });
 
 test("serves the byte range of a sound that a phone requests", async () => {
-  const { port } = await serve("127.0.0.1");
+  const { port } = await startAppServer("127.0.0.1");
   const requestSound = async (range: string) => {
     const reply = await fetch(`http://127.0.0.1:${port}/tick.wav`, { headers: { range } });
     return [reply.status, reply.headers.get("content-range"), await reply.text()];

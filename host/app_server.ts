@@ -24,7 +24,7 @@ const contentTypes: Record<string, string> = {
   ".wav": "audio/wav",
 };
 
-const createContentPolicy = (reached: readonly string[]) =>
+const createContentPolicy = (connectableOrigins: readonly string[]) =>
   [
     "default-src 'self'",
     "script-src 'self'",
@@ -32,7 +32,7 @@ const createContentPolicy = (reached: readonly string[]) =>
     "img-src 'self' data: blob:",
     "media-src 'self' blob:",
     "worker-src 'self' blob:",
-    ["connect-src 'self'", ...reached].join(" "),
+    ["connect-src 'self'", ...connectableOrigins].join(" "),
     "object-src 'none'",
     "base-uri 'none'",
     "form-action 'none'",
@@ -51,20 +51,20 @@ interface StaticFile {
   type: string;
   content: Buffer;
   /** Brotli-compressed content, created at the first request that accepts it. */
-  compressed?: Buffer;
+  compressedContent?: Buffer;
   /** Copies of an HTML file, by the theme attribute of their `<html>` tag. */
-  byTheme?: Map<string, StaticFile>;
+  copiesByTheme?: Map<string, StaticFile>;
 }
 
 /** Timeouts for connections that send nothing or send slowly, as anybody in the network can connect. */
-const timeouts = {
+const connectionTimeouts = {
   headersTimeout: 10_000,
   requestTimeout: 10_000,
   handshakeTimeout: 10_000,
   connectionsCheckingInterval: 2000,
 };
 const maxConnections = 1000;
-const pagePaths = {
+const htmlFilesByPath = {
   "/": "/index.html",
   "/trust": "/trust.html",
   "/widgets": "/widgets.html",
@@ -76,7 +76,7 @@ const maxWorkerRequestLength = 10_000;
 
 export interface AppServerOptions {
   /** Folder of the built client. */
-  folder: string;
+  clientFolder: string;
   access: Access;
   /** Handles a new socket on "/link", the client's main connection. */
   onClientSocket(socket: WebSocket, browser: SignedInBrowser): void;
@@ -121,7 +121,7 @@ export class AppServer {
   });
   private readonly _socketHandlers = new Map<string, (socket: WebSocket, pageId: string) => void>();
   private readonly _socketOwners = new Map<WebSocket, { page: string; path: string }>();
-  private readonly _files: Map<string, StaticFile>;
+  private readonly _staticFiles: Map<string, StaticFile>;
   private readonly _hostNames = new Set<string>();
   private _certificate: ServerAddress["certificate"];
   port = 0;
@@ -137,21 +137,21 @@ export class AppServer {
     const { certificate } = options.serverAddress;
     this._certificate = certificate;
     this._server = certificate
-      ? createSecureServer({ ...timeouts, ...certificate }, handleRequest)
-      : createServer(timeouts, handleRequest);
-    this._ipv6Server = createServer(timeouts, handleRequest);
+      ? createSecureServer({ ...connectionTimeouts, ...certificate }, handleRequest)
+      : createServer(connectionTimeouts, handleRequest);
+    this._ipv6Server = createServer(connectionTimeouts, handleRequest);
     for (const server of [this._server, this._ipv6Server]) {
       server.maxConnections = maxConnections;
-      server.on("upgrade", (request, socket, head) => this._upgrade(request, socket, head));
+      server.on("upgrade", (request, socket, head) => this._handleUpgrade(request, socket, head));
     }
-    this._files = readFiles(options.folder);
+    this._staticFiles = readStaticFiles(options.clientFolder);
   }
 
   async listen(port: number): Promise<number> {
     const { listenAddress } = this._options.serverAddress;
     await startListening(this._server, port, listenAddress);
-    const bound = this._server.address();
-    this.port = typeof bound === "object" && bound ? bound.port : port;
+    const boundAddress = this._server.address();
+    this.port = typeof boundAddress === "object" && boundAddress ? boundAddress.port : port;
     if (listenAddress === "127.0.0.1" && !this._certificate) {
       await startListening(this._ipv6Server, this.port, "::1").catch((error: NodeJS.ErrnoException) => {
         // Ignored if the computer has no IPv6. A taken port only matters if it was known in advance: another program
@@ -159,7 +159,7 @@ export class AppServer {
         if (error.code === "EADDRINUSE" && port !== 0) throw error;
       });
     }
-    this.applyAddress();
+    this.applyServerAddress();
     return this.port;
   }
 
@@ -167,17 +167,17 @@ export class AppServer {
    * Applies the host's current host names and certificate. Former host names stay valid: a laptop that wakes may be
    * back in its network before its addresses are updated.
    */
-  applyAddress() {
+  applyServerAddress() {
     const { hostNames, certificate } = this._options.serverAddress;
     // Browsers leave the default port out of the Host header.
-    const tail = this.port === (certificate ? 443 : 80) ? "" : `:${this.port}`;
-    for (const name of hostNames) this._hostNames.add(`${name.includes(":") ? `[${name}]` : name}${tail}`);
+    const portSuffix = this.port === (certificate ? 443 : 80) ? "" : `:${this.port}`;
+    for (const name of hostNames) this._hostNames.add(`${name.includes(":") ? `[${name}]` : name}${portSuffix}`);
     if (certificate && certificate !== this._certificate) (this._server as SecureServer).setSecureContext(certificate);
     this._certificate = certificate;
   }
 
-  addSocketHandler(path: string, accept: (socket: WebSocket, pageId: string) => void) {
-    this._socketHandlers.set(path, accept);
+  addSocketHandler(path: string, onSocket: (socket: WebSocket, pageId: string) => void) {
+    this._socketHandlers.set(path, onSocket);
   }
 
   /** Closes the sockets of all clients except this one, which has become active. */
@@ -192,30 +192,30 @@ export class AppServer {
 
   close() {
     this.closeSockets();
-    const open = [this._server, this._ipv6Server].filter(({ listening }) => listening);
-    for (const server of open) server.closeAllConnections();
-    return Promise.all(open.map((server) => new Promise((done) => server.close(done))));
+    const openServers = [this._server, this._ipv6Server].filter(({ listening }) => listening);
+    for (const server of openServers) server.closeAllConnections();
+    return Promise.all(openServers.map((server) => new Promise((done) => server.close(done))));
   }
 
-  private _isAllowed({ headers }: IncomingMessage): boolean {
+  private _isRequestAllowed({ headers }: IncomingMessage): boolean {
     const { host, origin } = headers;
     if (!host || !this._hostNames.has(host)) return false;
     return origin === undefined || origin === `${this._certificate ? "https" : "http"}://${host}`;
   }
 
   private async _handleRequest(request: IncomingMessage, response: ServerResponse) {
-    if (!this._isAllowed(request)) {
+    if (!this._isRequestAllowed(request)) {
       // Unknown host names get 421: the computer may have a new address that the host hasn't noticed yet. 403 would
       // tell the client that its browser is signed out.
       response.writeHead(this._hostNames.has(request.headers.host ?? "") ? 403 : 421, securityHeaders).end();
       return;
     }
-    const path = getPath(request);
+    const path = getRequestPath(request);
     if (request.method === "POST" && path === "/session") return this._handleSignIn(request, response);
     const handleMessage = this._options.serviceWorkerHandlers[path];
     if (request.method === "POST" && handleMessage) return this._handleWorkerRequest(request, response, handleMessage);
     const isRead = request.method === "GET" || request.method === "HEAD";
-    const originalFile = isRead ? (this._files.get(path) ?? this._findAuthorityFile(path, request)) : undefined;
+    const originalFile = isRead ? (this._staticFiles.get(path) ?? this._findAuthorityFile(path, request)) : undefined;
     if (!originalFile) {
       response.writeHead(404, securityHeaders).end();
       return;
@@ -233,16 +233,16 @@ export class AppServer {
       "cache-control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
     };
     if (/^text|json|svg/.test(file.type) && /\bbr\b/.test(String(request.headers["accept-encoding"]))) {
-      file.compressed ??= brotliCompressSync(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 6 } });
-      content = file.compressed;
+      file.compressedContent ??= brotliCompressSync(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 6 } });
+      content = file.compressedContent;
       headers["content-encoding"] = "br";
     }
-    const part = file.type === "audio/wav" ? getRequestedRange(request, content.length) : undefined;
-    if (part) {
-      headers["content-range"] = `bytes ${part.from}-${part.to}/${content.length}`;
-      content = content.subarray(part.from, part.to + 1);
+    const requestedRange = file.type === "audio/wav" ? getRequestedRange(request, content.length) : undefined;
+    if (requestedRange) {
+      headers["content-range"] = `bytes ${requestedRange.from}-${requestedRange.to}/${content.length}`;
+      content = content.subarray(requestedRange.from, requestedRange.to + 1);
     }
-    response.writeHead(part ? 206 : 200, { ...headers, "content-length": content.length });
+    response.writeHead(requestedRange ? 206 : 200, { ...headers, "content-length": content.length });
     response.end(request.method === "HEAD" ? undefined : content);
   }
 
@@ -259,13 +259,13 @@ export class AppServer {
 
   private async _handleSignIn(request: IncomingMessage, response: ServerResponse) {
     const { access } = this._options;
-    const [code = "", tokenOrId = "", nonce] = (await readText(request, 200)).split(" ");
+    const [code = "", tokenOrTokenId = "", nonce] = (await readRequestText(request, 200)).split(" ");
     // A client that was loaded before an update sends its token here instead of a token id and a nonce.
-    const createAnswer = () =>
-      nonce ? access.answerChallenge(code, tokenOrId, nonce) : access.signIn(code, tokenOrId);
+    const createSignInResponse = () =>
+      nonce ? access.answerChallenge(code, tokenOrTokenId, nonce) : access.signIn(code, tokenOrTokenId);
     // Refuses requests without an Origin header, which browsers always send with a POST request. Other origins were
     // refused earlier.
-    const text = request.headers.origin ? await createAnswer() : null;
+    const text = request.headers.origin ? await createSignInResponse() : null;
     response.writeHead(text ? 200 : 403, {
       ...securityHeaders,
       "content-type": "text/plain",
@@ -277,19 +277,20 @@ export class AppServer {
   private async _handleWorkerRequest(
     request: IncomingMessage,
     response: ServerResponse,
-    take: AppServerOptions["serviceWorkerHandlers"][string],
+    handleMessage: AppServerOptions["serviceWorkerHandlers"][string],
   ) {
     const { origin, authorization } = request.headers;
-    const text = await readText(request, maxWorkerRequestLength);
-    const result = origin && authorization ? await take(authorization, text) : null;
+    const text = await readRequestText(request, maxWorkerRequestLength);
+    const result = origin && authorization ? await handleMessage(authorization, text) : null;
     response.writeHead(result ? 200 : 401, { ...securityHeaders, "content-type": "application/json" });
     response.end(result ? JSON.stringify(result) : "");
   }
 
-  private _upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
+  private _handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on("error", () => socket.destroy());
-    const accept = request.headers.origin && this._isAllowed(request) ? this._getSocketHandler(request) : undefined;
-    if (accept) this._socketServer.handleUpgrade(request, socket, head, accept);
+    const onSocket =
+      request.headers.origin && this._isRequestAllowed(request) ? this._getSocketHandler(request) : undefined;
+    if (onSocket) this._socketServer.handleUpgrade(request, socket, head, onSocket);
     else socket.end("HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n", () => socket.destroy());
   }
 
@@ -300,22 +301,23 @@ export class AppServer {
   private _getSocketHandler(request: IncomingMessage): ((socket: WebSocket) => void) | undefined {
     const [token = "", page = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
     if (!this._options.access.checkToken(token)) return undefined;
-    const path = getPath(request);
+    const path = getRequestPath(request);
     if (path === "/link") {
       const { remoteAddress, localAddress } = request.socket;
       const browser = { id: getBrowserId(token), isOnHostComputer: remoteAddress === localAddress };
       return (socket) => this._options.onClientSocket(socket, browser);
     }
     if (path === "/widgets") return (socket) => this._options.onWidgetSocket(socket);
-    const accept = this._socketHandlers.get(path);
-    if (!accept || !this._options.isActiveClient(page)) return undefined;
+    const onSocket = this._socketHandlers.get(path);
+    if (!onSocket || !this._options.isActiveClient(page)) return undefined;
     return (socket) => {
       // Closes this client's former socket on the same path: a broken connection can go unnoticed for minutes.
-      for (const [old, owner] of this._socketOwners) if (owner.page === page && owner.path === path) old.terminate();
+      for (const [otherSocket, owner] of this._socketOwners)
+        if (owner.page === page && owner.path === path) otherSocket.terminate();
       socket.on("error", () => socket.terminate());
       socket.on("close", () => this._socketOwners.delete(socket));
       this._socketOwners.set(socket, { page, path });
-      accept(socket, page);
+      onSocket(socket, page);
     };
   }
 }
@@ -335,13 +337,13 @@ const startListening = (server: Server, port: number, address: string) =>
  */
 function applyTheme(page: StaticFile, theme: string | null): StaticFile {
   if (theme === null) return page;
-  page.byTheme ??= new Map();
-  const existingFile = page.byTheme.get(theme);
+  page.copiesByTheme ??= new Map();
+  const existingFile = page.copiesByTheme.get(theme);
   if (existingFile) return existingFile;
   const text = page.content.toString("utf8").replace("<html", `<html ${theme}`);
-  const themed = { type: page.type, content: Buffer.from(text) };
-  page.byTheme.set(theme, themed);
-  return themed;
+  const themedFile = { type: page.type, content: Buffer.from(text) };
+  page.copiesByTheme.set(theme, themedFile);
+  return themedFile;
 }
 
 /**
@@ -356,17 +358,17 @@ function getRequestedRange({ headers }: IncomingMessage, length: number): { from
   return from <= to ? { from, to } : undefined;
 }
 
-async function readText(request: IncomingMessage, maxLength: number): Promise<string> {
+async function readRequestText(request: IncomingMessage, maxLength: number): Promise<string> {
   let text = "";
-  for await (const part of request) {
-    text += part;
+  for await (const chunk of request) {
+    text += chunk;
     if (text.length > maxLength) break;
   }
   return text;
 }
 
 /** Reads all files into memory at start-up, so that a newer build on disk doesn't break open clients. */
-function readFiles(folder: string): Map<string, StaticFile> {
+function readStaticFiles(folder: string): Map<string, StaticFile> {
   const files = new Map<string, StaticFile>();
   if (!existsSync(folder)) return files;
   for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
@@ -375,14 +377,14 @@ function readFiles(folder: string): Map<string, StaticFile> {
     const type = contentTypes[extname(entry.name)] ?? "application/octet-stream";
     files.set(`/${relative(folder, path).replaceAll("\\", "/")}`, { type, content: readFileSync(path) });
   }
-  for (const [short, name] of Object.entries(pagePaths)) {
+  for (const [short, name] of Object.entries(htmlFilesByPath)) {
     const page = files.get(name);
     if (page) files.set(short, page);
   }
   return files;
 }
 
-function getPath(request: IncomingMessage): string {
+function getRequestPath(request: IncomingMessage): string {
   try {
     return decodeURI((request.url ?? "/").replace(/[?#].*$/s, ""));
   } catch {

@@ -14,7 +14,7 @@ const throwWithoutClient = () => {
 };
 
 /** Returns the platform for client code that runs in the host. Whatever needs a client throws. */
-function backgroundPlatform({ config, on }: HostContext, services: HostServices): Platform {
+function createBackgroundPlatform({ config, on }: HostContext, services: HostServices): Platform {
   const clientDevice = new Proxy({} as ClientDevice, { get: () => throwWithoutClient });
   const clientMembers = { config: config.client, clientDevice, on, handleRequest: throwWithoutClient };
   return Object.create(services, Object.getOwnPropertyDescriptors(clientMembers));
@@ -29,16 +29,16 @@ async function requestGameTime() {
  * Starts the work that doesn't need a client: the schedule, pushes and background tasks. `openApp` opens the app in the
  * user's browser. Call this function after the clock is set.
  */
-export function startBackground(context: HostContext, services: HostServices, openApp: () => void) {
-  setPlatform(backgroundPlatform(context, services));
-  const ended = new AbortController();
-  context.onShutdown(() => ended.abort());
+export function startBackgroundWork(context: HostContext, services: HostServices, openApp: () => void) {
+  setPlatform(createBackgroundPlatform(context, services));
+  const shutdownController = new AbortController();
+  context.onShutdown(() => shutdownController.abort());
   Object.assign(getBackgroundWork(context), {
     handlePush: messagingBackgroundHandler,
     runTask: widgetBackgroundTaskDispatcher,
     // The local game uses this computer's clock, which therefore needs no correction.
     requestGameTime: context.config.client.localGame ? undefined : requestGameTime,
-    desktop: new Desktop(ended.signal),
+    desktop: new Desktop(shutdownController.signal),
     openApp,
   });
   // Services start when they are first used. These ones must not wait for a client.

@@ -24,13 +24,13 @@ async function connectAsPhone(pair: CertificateAndKey, host: string, authority =
   const server = createServer(pair, (_, response) => response.end());
   await new Promise<void>((done) => server.listen(0, done));
   const { port } = server.address() as AddressInfo;
-  const result = await new Promise((done) => {
+  const handshakeResult = await new Promise((done) => {
     get({ host, port, ca: authority, agent: false }, (reply) => done(reply.statusCode)).on("error", ({ message }) =>
       done(message),
     );
   });
   server.close();
-  return result;
+  return handshakeResult;
 }
 
 test("keeps the installed authority valid when the host's certificate changes", async () => {
@@ -43,10 +43,10 @@ test("keeps the installed authority valid when the host's certificate changes", 
   // The host restarts, first with the same addresses, then with others.
   certificate = new HostCertificate(folder);
   expect(await certificate.getCertificate(["127.0.0.1"])).toEqual(first);
-  const renewed = await certificate.getCertificate(["127.0.0.2", "fd00::7:0:1"]);
-  expect(await connectAsPhone(renewed, "127.0.0.2", rootCertificate)).toBe(200);
+  const renewedCertificate = await certificate.getCertificate(["127.0.0.2", "fd00::7:0:1"]);
+  expect(await connectAsPhone(renewedCertificate, "127.0.0.2", rootCertificate)).toBe(200);
   // A damaged file, then a certificate that doesn't fit its key.
-  for (const text of ["{", JSON.stringify({ ...first, key: renewed.key })]) {
+  for (const text of ["{", JSON.stringify({ ...first, key: renewedCertificate.key })]) {
     writeFileSync(join(folder, "host", "certificate.json"), text);
     expect(
       await connectAsPhone(
@@ -57,10 +57,10 @@ test("keeps the installed authority valid when the host's certificate changes", 
     ).toBe(200);
   }
   // The certificate is about to expire while the host runs.
-  const old = await certificate.getCertificate(["127.0.0.1"]);
+  const oldCertificate = await certificate.getCertificate(["127.0.0.1"]);
   onTestFinished(() => void vi.useRealTimers());
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 365 * 86_400_000 });
-  expect(await certificate.getCertificate(["127.0.0.1"])).not.toEqual(old);
+  expect(await certificate.getCertificate(["127.0.0.1"])).not.toEqual(oldCertificate);
   expect(certificate.rootCertificate).toBe(rootCertificate);
 });
 
@@ -68,11 +68,11 @@ test("limits a stolen authority to private addresses, so that it can't impersona
   await certificate.getCertificate(["127.0.0.1"]);
   const authority: Authority = JSON.parse(readFileSync(join(folder, "host", "authority.json"), "utf8"));
   const forgeCertificate = (name: string) =>
-    createCertificates({ computer: "", permitted: [], names: [name, "127.0.0.1"], authority });
-  expect(await connectAsPhone((await forgeCertificate("192.168.7.7")).pair, "127.0.0.1")).toBe(200);
+    createCertificates({ computerName: "", permitted: [], hostNames: [name, "127.0.0.1"], authority });
+  expect(await connectAsPhone((await forgeCertificate("192.168.7.7")).hostCertificate, "127.0.0.1")).toBe(200);
   const foreignNames = ["example.test", "local", "203.0.113.5", "172.32.0.1", "2001:db8::1"];
   const results = await Promise.all(
-    foreignNames.map(async (name) => connectAsPhone((await forgeCertificate(name)).pair, "127.0.0.1")),
+    foreignNames.map(async (name) => connectAsPhone((await forgeCertificate(name)).hostCertificate, "127.0.0.1")),
   );
   expect(results).toEqual(foreignNames.map(() => "permitted subtree violation"));
   // The authority can't sign e-mail, programs or personal certificates either.

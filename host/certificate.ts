@@ -29,14 +29,14 @@ export interface Authority {
 
 /** Input of `certificate_maker.ts`. */
 export interface CertificateRequest {
-  computer: string;
+  computerName: string;
   permitted: string[];
-  names: string[];
+  hostNames: string[];
   authority: Authority | undefined;
 }
 export interface CreatedCertificates {
   authority: Authority;
-  pair: CertificateAndKey;
+  hostCertificate: CertificateAndKey;
 }
 
 /** Address ranges of private networks, link-local addresses and this machine, by IP version. */
@@ -45,13 +45,13 @@ const privateRanges = {
   6: ["fc00::/7", "fe80::/10", "::1/128"],
 };
 
-function isPrivate(address: string, version: 4 | 6): boolean {
-  const list = new BlockList();
+function isPrivateAddress(address: string, version: 4 | 6): boolean {
+  const privateAddresses = new BlockList();
   for (const range of privateRanges[version]) {
-    const [start = "", bits] = range.split("/");
-    list.addSubnet(start, Number(bits), `ipv${version}`);
+    const [start = "", prefixLength] = range.split("/");
+    privateAddresses.addSubnet(start, Number(prefixLength), `ipv${version}`);
   }
-  return list.check(address, `ipv${version}`);
+  return privateAddresses.check(address, `ipv${version}`);
 }
 
 /**
@@ -66,7 +66,7 @@ function getLocalNames(): string[] {
 /** Returns whether the host's authority can certify this host name or address. */
 export function canCertify(name: string): boolean {
   const version = isIP(name);
-  return version === 4 || version === 6 ? isPrivate(name, version) : getLocalNames().includes(name);
+  return version === 4 || version === 6 ? isPrivateAddress(name, version) : getLocalNames().includes(name);
 }
 
 const doesKeyMatch = ({ cert, key }: CertificateAndKey) =>
@@ -77,9 +77,9 @@ const isValidForDays = (certificate: X509Certificate, days: number) =>
 /**
  * Returns false if a stored certificate is invalid or damaged. The error isn't logged, as it could quote a private key.
  */
-function checkStoredData(isGood: () => boolean): boolean {
+function checkStoredData(isDataValid: () => boolean): boolean {
   try {
-    return isGood();
+    return isDataValid();
   } catch {
     log("A stored certificate is damaged; a new one takes its place", "host");
     return false;
@@ -88,27 +88,30 @@ function checkStoredData(isGood: () => boolean): boolean {
 
 const isValidAuthority = ({ root, signer, permitted }: Authority, names: string[]) =>
   checkStoredData(() => {
-    const installed = new X509Certificate(signer.cert);
-    const isOurs = doesKeyMatch(signer) && installed.verify(new X509Certificate(root).publicKey);
+    const signerCertificate = new X509Certificate(signer.cert);
+    const isSignedByRoot = doesKeyMatch(signer) && signerCertificate.verify(new X509Certificate(root).publicKey);
     return (
-      isOurs &&
-      isValidForDays(installed, minAuthorityDays) &&
+      isSignedByRoot &&
+      isValidForDays(signerCertificate, minAuthorityDays) &&
       names.every((name) => isIP(name) || permitted.includes(name))
     );
   });
 
 const isValidCertificate = (pair: CertificateAndKey, { signer }: Authority, names: string[]) =>
   checkStoredData(() => {
-    const installed = new X509Certificate(pair.cert);
-    const isOurs = doesKeyMatch(pair) && installed.verify(new X509Certificate(signer.cert).publicKey);
-    const fits = names.every((name) => (isIP(name) ? installed.checkIP(name) : installed.checkHost(name)));
-    return isOurs && isValidForDays(installed, minCertificateDays) && fits;
+    const hostCertificate = new X509Certificate(pair.cert);
+    const isSignedByAuthority =
+      doesKeyMatch(pair) && hostCertificate.verify(new X509Certificate(signer.cert).publicKey);
+    const hasAllNames = names.every((name) =>
+      isIP(name) ? hostCertificate.checkIP(name) : hostCertificate.checkHost(name),
+    );
+    return isSignedByAuthority && isValidForDays(hostCertificate, minCertificateDays) && hasAllNames;
   });
 
-export async function createCertificates(wanted: CertificateRequest): Promise<CreatedCertificates> {
-  const maker = promisify(execFile)(process.execPath, [join(import.meta.dirname, "certificate_maker.ts")]);
-  maker.child.stdin?.end(JSON.stringify(wanted));
-  return JSON.parse((await maker).stdout);
+export async function createCertificates(request: CertificateRequest): Promise<CreatedCertificates> {
+  const makerProcess = promisify(execFile)(process.execPath, [join(import.meta.dirname, "certificate_maker.ts")]);
+  makerProcess.child.stdin?.end(JSON.stringify(request));
+  return JSON.parse((await makerProcess).stdout);
 }
 
 /**
@@ -117,7 +120,7 @@ export async function createCertificates(wanted: CertificateRequest): Promise<Cr
  */
 export class HostCertificate {
   private readonly _folder: string;
-  private _current: Partial<CreatedCertificates> | undefined;
+  private _currentCertificates: Partial<CreatedCertificates> | undefined;
 
   constructor(folder: string) {
     this._folder = join(folder, "host");
@@ -126,31 +129,34 @@ export class HostCertificate {
   /** Returns a certificate for those host names that the authority can certify, and creates a new one if needed. */
   async getCertificate(names: string[]): Promise<CertificateAndKey> {
     const certifiedNames = [...new Set(names)].filter(canCertify);
-    this._current ??= { authority: await this._read("authority"), pair: await this._read("certificate") };
-    const { authority, pair } = this._current;
-    const isKnown = authority !== undefined && isValidAuthority(authority, certifiedNames);
-    if (isKnown && pair && isValidCertificate(pair, authority, certifiedNames)) return pair;
-    const created = await createCertificates({
-      computer: hostname(),
+    this._currentCertificates ??= {
+      authority: await this._readStoredCertificate("authority"),
+      hostCertificate: await this._readStoredCertificate("certificate"),
+    };
+    const { authority, hostCertificate: pair } = this._currentCertificates;
+    const isAuthorityValid = authority !== undefined && isValidAuthority(authority, certifiedNames);
+    if (isAuthorityValid && pair && isValidCertificate(pair, authority, certifiedNames)) return pair;
+    const newCertificates = await createCertificates({
+      computerName: hostname(),
       permitted: [...privateRanges[4], ...privateRanges[6], ...getLocalNames()],
-      names: certifiedNames,
-      authority: isKnown ? authority : undefined,
+      hostNames: certifiedNames,
+      authority: isAuthorityValid ? authority : undefined,
     });
-    this._current = created;
-    if (!isKnown) await this._store("authority", created.authority);
-    await this._store("certificate", created.pair);
-    return created.pair;
+    this._currentCertificates = newCertificates;
+    if (!isAuthorityValid) await this._storeCertificate("authority", newCertificates.authority);
+    await this._storeCertificate("certificate", newCertificates.hostCertificate);
+    return newCertificates.hostCertificate;
   }
 
   /** The root certificate that phones install. */
   get rootCertificate(): string | undefined {
-    return this._current?.authority?.root;
+    return this._currentCertificates?.authority?.root;
   }
 
-  private async _read(name: string) {
+  private async _readStoredCertificate(name: string) {
     try {
-      const stored = await readFileIfExists(join(this._folder, `${name}.json`));
-      return stored ? JSON.parse(Buffer.from(stored).toString()) : undefined;
+      const storedBytes = await readFileIfExists(join(this._folder, `${name}.json`));
+      return storedBytes ? JSON.parse(Buffer.from(storedBytes).toString()) : undefined;
     } catch {
       // An empty object counts as a damaged certificate, which gets replaced.
       return {};
@@ -158,7 +164,7 @@ export class HostCertificate {
   }
 
   /** Stores a certificate. If that fails, the certificate is used until the host ends. */
-  private _store = (name: string, content: Authority | CertificateAndKey) =>
+  private _storeCertificate = (name: string, content: Authority | CertificateAndKey) =>
     replaceFile(join(this._folder, `${name}.json`), JSON.stringify(content)).catch((error) =>
       log(`${name}: ${errorText(error)}`, "host"),
     );

@@ -39,9 +39,10 @@ const authorityLifetimeDays = 3650;
 const certificateLifetimeDays = 390;
 
 const keyAlgorithm = { name: "ECDSA", namedCurve: "P-256" };
-const keyTag = PemConverter.PrivateKeyTag;
+const privateKeyTag = PemConverter.PrivateKeyTag;
 const createKeys = () => crypto.subtle.generateKey(keyAlgorithm, true, ["sign", "verify"]);
-const encodeKey = async (key: CryptoKey) => PemConverter.encode(await crypto.subtle.exportKey("pkcs8", key), keyTag);
+const encodeKey = async (key: CryptoKey) =>
+  PemConverter.encode(await crypto.subtle.exportKey("pkcs8", key), privateKeyTag);
 const encodeCertificate = (certificate: X509Certificate) => `${certificate.toString("pem")}\n`;
 
 /** Creates a certificate name, cut to the 64 characters that the standard allows. */
@@ -83,8 +84,10 @@ const serverUsageExtension = new ExtendedKeyUsageExtension([ExtendedKeyUsage.ser
 
 /** Limits an authority to these host names and address ranges. */
 function createNameConstraints(permitted: string[]): Extension {
-  const bases = permitted.map((one) => new GeneralName(/\/\d+$/.test(one) ? { iPAddress: one } : { dNSName: one }));
-  const permittedSubtrees = new GeneralSubtrees(bases.map((base) => new GeneralSubtree({ base })));
+  const permittedNames = permitted.map(
+    (one) => new GeneralName(/\/\d+$/.test(one) ? { iPAddress: one } : { dNSName: one }),
+  );
+  const permittedSubtrees = new GeneralSubtrees(permittedNames.map((base) => new GeneralSubtree({ base })));
   return new Extension(id_ce_nameConstraints, true, AsnConvert.serialize(new NameConstraints({ permittedSubtrees })));
 }
 
@@ -94,7 +97,7 @@ function createNameConstraints(permitted: string[]): Extension {
  * nobody who steals the data folder can impersonate websites.
  */
 async function createAuthority(computer: string, permitted: string[]): Promise<Authority> {
-  const mayHave = (length?: number) => [
+  const createAuthorityExtensions = (length?: number) => [
     new BasicConstraintsExtension(true, length, true),
     new KeyUsagesExtension(KeyUsageFlags.keyCertSign, true),
     serverUsageExtension,
@@ -103,13 +106,21 @@ async function createAuthority(computer: string, permitted: string[]): Promise<A
   const rootKeys = await createKeys();
   const root = { ...rootKeys, subjectName: createName(`Zendra Kuvo on ${computer}`) };
   const { publicKey, privateKey } = await createKeys();
-  const signer = createName(`Zendra Kuvo at home on ${computer}`);
+  const signerName = createName(`Zendra Kuvo at home on ${computer}`);
   return {
     root: encodeCertificate(
-      await signCertificate(root, root.subjectName, root.publicKey, authorityLifetimeDays, mayHave(1)),
+      await signCertificate(
+        root,
+        root.subjectName,
+        root.publicKey,
+        authorityLifetimeDays,
+        createAuthorityExtensions(1),
+      ),
     ),
     signer: {
-      cert: encodeCertificate(await signCertificate(root, signer, publicKey, authorityLifetimeDays, mayHave(0))),
+      cert: encodeCertificate(
+        await signCertificate(root, signerName, publicKey, authorityLifetimeDays, createAuthorityExtensions(0)),
+      ),
       key: await encodeKey(privateKey),
     },
     permitted,
@@ -136,7 +147,7 @@ async function createCertificate({ signer }: Authority, names: string[]): Promis
   return { cert: encodeCertificate(certificate) + signer.cert, key: await encodeKey(keys.privateKey) };
 }
 
-const { computer, permitted, names, authority } = (await json(process.stdin)) as CertificateRequest;
-const by = authority ?? (await createAuthority(computer, permitted));
-const result: CreatedCertificates = { authority: by, pair: await createCertificate(by, names) };
+const { computerName, permitted, hostNames: names, authority } = (await json(process.stdin)) as CertificateRequest;
+const by = authority ?? (await createAuthority(computerName, permitted));
+const result: CreatedCertificates = { authority: by, hostCertificate: await createCertificate(by, names) };
 process.stdout.write(JSON.stringify(result));

@@ -28,13 +28,13 @@ test("disables services without an address when a real game is configured", () =
 });
 
 test("reduces the game's addresses to the form in which the app compares them", () => {
-  const game = { api: "https://API.zendra.test/", site: "Https://www.Zendra.test:443/index.php?page=people" };
-  const config = makeConfig(writeConfigFile({ game }), null);
+  const gameUrls = { api: "https://API.zendra.test/", site: "Https://www.Zendra.test:443/index.php?page=people" };
+  const config = makeConfig(writeConfigFile({ game: gameUrls }), null);
   expect(config.client).toMatchObject({ gameApi: "https://api.zendra.test", gameSite: "https://www.zendra.test" });
 });
 
 test("uses the local game for services that aren't configured, and keeps secrets out of the client's configuration", () => {
-  const local = { port: 4000, key: "localKey", names: { "api.zendra.localhost": "127.0.0.1:4000" } };
+  const localGame = { port: 4000, key: "localKey", names: { "api.zendra.localhost": "127.0.0.1:4000" } };
   const path = writeConfigFile({
     services: { ovik: "https://ovik.test", loot: "off" },
     cloud: { projectId: "p", apiKey: "cloudSecret" },
@@ -42,13 +42,13 @@ test("uses the local game for services that aren't configured, and keeps secrets
     awards: { user: "u", password: "awardSecret" },
   });
   expect(hasRealGame(path)).toBe(false);
-  const config = makeConfig(path, local);
+  const config = makeConfig(path, localGame);
   expect(config.cloud).toMatchObject({ local: false, projectId: "p", apiKey: "cloudSecret" });
   expect(config.client.localCloud).toBe(false);
   expect(config.client.services).toMatchObject({ ovik: "https://ovik.test" });
   expect(config.client.services.zendrastats).toContain("localhost:4000");
   expect(config.client.services.loot).toBe(undefined);
   expect(JSON.stringify(config.client)).not.toMatch(/Secret/);
-  expect(makeConfig(writeConfigFile({ cloud: "off" }), local).cloud).toBe(null);
-  expect(makeConfig(undefined, local)).toMatchObject({ cloud: { local: true }, client: { localCloud: true } });
+  expect(makeConfig(writeConfigFile({ cloud: "off" }), localGame).cloud).toBe(null);
+  expect(makeConfig(undefined, localGame)).toMatchObject({ cloud: { local: true }, client: { localCloud: true } });
 });

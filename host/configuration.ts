@@ -22,10 +22,10 @@ interface ConfigFile {
   author?: { name: string; id: number };
 }
 
-type Shape = "text" | "number" | "numbers" | "address" | "off" | Shape[] | { [name: string]: Shape };
+type ConfigShape = "text" | "number" | "numbers" | "address" | "off" | ConfigShape[] | { [name: string]: ConfigShape };
 
 const requiredMark = "!";
-const configShape: Shape = {
+const configShape: ConfigShape = {
   game: { "api!": "address", "site!": "address" },
   services: { "*": ["off", "address"] },
   cloud: [
@@ -52,11 +52,11 @@ const configShape: Shape = {
 };
 
 /** Returns a message about the first invalid value, or undefined if there is none. */
-function findMistake(value: unknown, shape: Shape, name: string): string | undefined {
+function findConfigMistake(value: unknown, shape: ConfigShape, name: string): string | undefined {
   const displayedName = name || "the file";
   if (Array.isArray(shape)) {
-    const faults = shape.map((one) => findMistake(value, one, name));
-    return faults.includes(undefined) ? undefined : faults.at(-1);
+    const mistakes = shape.map((one) => findConfigMistake(value, one, name));
+    return mistakes.includes(undefined) ? undefined : mistakes.at(-1);
   }
   if (typeof shape === "string") {
     if (shape === "off") return value === "off" ? undefined : `${displayedName} must be "off"`;
@@ -70,15 +70,15 @@ function findMistake(value: unknown, shape: Shape, name: string): string | undef
     return shape === "text" || isAddress ? undefined : `${displayedName} must be an http or https address`;
   }
   if (typeof value !== "object" || value === null || Array.isArray(value)) return `${displayedName} must be an object`;
-  const inside = name ? `${name}.` : "";
+  const keyPrefix = name ? `${name}.` : "";
   for (const key of Object.keys(shape)) {
     const fieldName = key.slice(0, -1);
-    if (key.endsWith(requiredMark) && !Object.hasOwn(value, fieldName)) return `${inside}${fieldName} is missing`;
+    if (key.endsWith(requiredMark) && !Object.hasOwn(value, fieldName)) return `${keyPrefix}${fieldName} is missing`;
   }
   for (const [key, member] of Object.entries(value)) {
-    const part = shape[key] ?? shape[key + requiredMark] ?? shape["*"];
-    if (!part) return `there is no setting named ${inside}${key}`;
-    const mistake = findMistake(member, part, inside + key);
+    const memberShape = shape[key] ?? shape[key + requiredMark] ?? shape["*"];
+    if (!memberShape) return `there is no setting named ${keyPrefix}${key}`;
+    const mistake = findConfigMistake(member, memberShape, keyPrefix + key);
     if (mistake) return mistake;
   }
   return undefined;
@@ -105,7 +105,7 @@ function readConfigFile(path: string | undefined): ConfigFile {
   } catch {
     throw new StartError(`The configuration file isn't valid JSON: ${path}`);
   }
-  const mistake = findMistake(file, configShape, "");
+  const mistake = findConfigMistake(file, configShape, "");
   if (mistake) throw new StartError(`The configuration file ${path} has a mistake: ${mistake}`);
   return file as ConfigFile;
 }
@@ -118,7 +118,7 @@ function getCloudPushProject(cloud: HostConfig["cloud"]): HostConfig["client"]["
   return messagingSenderId ? { projectId, apiKey, appId, messagingSenderId } : null;
 }
 
-const withoutSlash = (address: string) => address.replace(/\/+$/, "");
+const removeTrailingSlash = (address: string) => address.replace(/\/+$/, "");
 
 /** The running server of the local game, which provides every service that isn't configured. */
 export interface LocalGame {
@@ -136,15 +136,23 @@ export const hasRealGame = (path: string | undefined) => readConfigFile(path).ga
 
 function createCloudConfig(file: ConfigFile["cloud"], localBase: string | undefined): HostConfig["cloud"] {
   if (file === "off") return null;
-  const rest = { appId: "", region: "us-east4", databaseUrl: "", analyticsSecret: "" };
-  if (file) return { ...rest, projectId: "", apiKey: "", ...file, local: false, base: "" };
+  const defaultFields = { appId: "", region: "us-east4", databaseUrl: "", analyticsSecret: "" };
+  if (file) return { ...defaultFields, projectId: "", apiKey: "", ...file, local: false, base: "" };
   if (localBase === undefined) return null;
   const base = `${localBase}/cloud`;
-  return { ...rest, local: true, projectId: "kuvo-local", apiKey: "local", appId: "local", databaseUrl: base, base };
+  return {
+    ...defaultFields,
+    local: true,
+    projectId: "kuvo-local",
+    apiKey: "local",
+    appId: "local",
+    databaseUrl: base,
+    base,
+  };
 }
 
 function createChatConfig(file: ConfigFile["chat"], localBase: string | undefined, token = ""): HostConfig["chat"] {
-  if (file) return { ...file, base: withoutSlash(file.base ?? `https://api-${file.appId}.sendbird.com`) };
+  if (file) return { ...file, base: removeTrailingSlash(file.base ?? `https://api-${file.appId}.sendbird.com`) };
   return localBase && token ? { appId: "local", token, base: localBase } : null;
 }
 
@@ -152,49 +160,49 @@ function createChatConfig(file: ConfigFile["chat"], localBase: string | undefine
  * Merges the configuration file with the defaults. Without a configured game, the local game provides all services.
  * With one, services without a configured address are off.
  */
-export function makeConfig(path: string | undefined, local: LocalGame | null): HostConfig {
+export function makeConfig(path: string | undefined, localGame: LocalGame | null): HostConfig {
   const file = readConfigFile(path);
-  const getLocalUrl = (name: string) => `http://${name}.zendra.localhost:${local?.port}`;
-  const game = local ? { api: getLocalUrl("api"), site: getLocalUrl("www") } : file.game;
+  const getLocalUrl = (name: string) => `http://${name}.zendra.localhost:${localGame?.port}`;
+  const game = localGame ? { api: getLocalUrl("api"), site: getLocalUrl("www") } : file.game;
   if (!game) throw new StartError("No game is configured");
   // Reduces the address to its origin, by which the app recognises the game's web pages. Capital letters or a path
   // would break that comparison.
-  const site = new URL(game.site).origin;
-  const api = withoutSlash(new URL(game.api).href);
+  const siteOrigin = new URL(game.site).origin;
+  const apiUrl = removeTrailingSlash(new URL(game.api).href);
   const services = new Map<string, string>();
-  if (local) {
+  if (localGame) {
     for (const name of localServices) services.set(name, `${getLocalUrl("services")}/${name}`);
     services.set("support_thread", `${getLocalUrl("www")}/forums.php#/p=threads&f=67&t=1`);
   }
   for (const [name, address] of Object.entries(file.services ?? {})) {
     if (address === "off") services.delete(name);
-    else services.set(name, withoutSlash(address));
+    else services.set(name, removeTrailingSlash(address));
   }
-  const chat = createChatConfig(file.chat, local ? getLocalUrl("chat") : undefined, local?.chatToken);
-  const cloud = createCloudConfig(file.cloud, local ? getLocalUrl("cloud") : undefined);
+  const chat = createChatConfig(file.chat, localGame ? getLocalUrl("chat") : undefined, localGame?.chatToken);
+  const cloud = createCloudConfig(file.cloud, localGame ? getLocalUrl("cloud") : undefined);
   return {
     client: {
       buildNumber,
       version,
-      localGame: local !== null,
+      localGame: localGame !== null,
       localCloud: cloud?.local === true,
-      localKey: local?.key ?? "",
-      gameSite: site,
-      gameApi: api,
+      localKey: localGame?.key ?? "",
+      gameSite: siteOrigin,
+      gameApi: apiUrl,
       agentName: file.agentName ?? "ZendraKuvo",
       services: Object.fromEntries(services),
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
       chat: { enabled: chat !== null },
       cloudPush: getCloudPushProject(cloud),
-      makers: file.makers ?? local?.makers ?? [],
+      makers: file.makers ?? localGame?.makers ?? [],
       author: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
     device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
-    game: { api, site },
-    localNames: local ? { ...createLocalNames(local.port), ...local.names } : {},
+    game: { api: apiUrl, site: siteOrigin },
+    localNames: localGame ? { ...createLocalNames(localGame.port), ...localGame.names } : {},
     cloud,
     chat,
-    awards: file.awards ?? (local ? { user: "zendrakuvo", password: "for the local game" } : null),
+    awards: file.awards ?? (localGame ? { user: "zendrakuvo", password: "for the local game" } : null),
     contact: file.contact ?? "mailto:player@zendra-kuvo.example",
     chromium: file.chromium ?? "",
   };

@@ -49,7 +49,7 @@ export interface HostContext {
 }
 
 /** Returns a function that creates one shared instance for each host, on first use. */
-export function oncePerHost<T>(make: (context: HostContext) => T): (context: HostContext) => T {
+export function createOncePerHost<T>(make: (context: HostContext) => T): (context: HostContext) => T {
   const instances = new WeakMap<HostContext, T>();
   return (context) => {
     const instance = instances.get(context) ?? make(context);

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished, test } from "vitest";
-import { createDataFolder, lockFolder, requestSignInLink } from "./data_folder.ts";
+import { createDataFolder, requestSignInLink, tryLockDataFolder } from "./data_folder.ts";
 
 test("takes over the data folder when the former host ends during the start", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-folder-"));
@@ -12,7 +12,7 @@ test("takes over the data folder when the former host ends during the start", as
   createDataFolder(folder);
   const formerHostLock = new DatabaseSync(join(folder, "host", "lock"));
   formerHostLock.exec("BEGIN EXCLUSIVE");
-  expect(lockFolder(folder)).toBe(false);
+  expect(tryLockDataFolder(folder)).toBe(false);
   setTimeout(() => formerHostLock.close(), 300);
   expect(await requestSignInLink(folder, { open: false, signOut: false })).toBe(null);
 });

@@ -34,13 +34,13 @@ function isUnreadable(path: string): boolean {
  * Returns a file or folder of the app that this account can't read, e.g. after a start with sudo. Foreign files in the
  * data folder are ignored: it may be a whole disk.
  */
-function findUnreadable(folder: string): string | undefined {
+function findUnreadablePath(folder: string): string | undefined {
   if (isUnreadable(folder)) return folder;
   for (const folderName of ["host", "documents", join("documents", "database"), "sandbox"]) {
     const path = join(folder, folderName);
     if (isUnreadable(path)) return path;
-    const unreadable = existsSync(path) && readdirSync(path).find((name) => isUnreadable(join(path, name)));
-    if (unreadable) return join(path, unreadable);
+    const unreadableFile = existsSync(path) && readdirSync(path).find((name) => isUnreadable(join(path, name)));
+    if (unreadableFile) return join(path, unreadableFile);
   }
   return undefined;
 }
@@ -53,11 +53,11 @@ export function createDataFolder(folder: string) {
   // Under /proc, Node.js would try to create the folder for ever.
   if (/^\/proc(\/|$)/.test(folder))
     throw new StartError(`The data folder can't be used: ${folder} (nothing lasts there)`);
-  const unreadable = findUnreadable(folder);
+  const unreadablePath = findUnreadablePath(folder);
   // Without this check the app would start as if it were new, and store nothing.
-  if (unreadable)
+  if (unreadablePath)
     throw new StartError(
-      `The data folder can't be used: you may not read ${unreadable}, perhaps since a start with sudo. This gives all of it back to you: sudo chown -R "$(whoami)" "${folder}"`,
+      `The data folder can't be used: you may not read ${unreadablePath}, perhaps since a start with sudo. This gives all of it back to you: sudo chown -R "$(whoami)" "${folder}"`,
     );
   try {
     for (const part of ["", "documents", "temporary", "host"]) makePrivateFolder(join(folder, part));
@@ -70,12 +70,12 @@ export function createDataFolder(folder: string) {
  * Locks the data folder for this host. Returns false if another host holds the lock. The operating system releases the
  * lock when the process ends.
  */
-export function lockFolder(folder: string): boolean {
+export function tryLockDataFolder(folder: string): boolean {
   try {
     const lock = new DatabaseSync(join(folder, "host", "lock"));
     // Keeps the journal in memory, so that locking also works on a full disk.
     lock.exec("PRAGMA journal_mode = MEMORY; PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
-    locks.push(lock);
+    heldLocks.push(lock);
     return true;
   } catch (error) {
     if (/locked/.test(String(error))) return false;
@@ -83,7 +83,7 @@ export function lockFolder(folder: string): boolean {
   }
 }
 // References to the locks. Garbage collection would release them.
-const locks: DatabaseSync[] = [];
+const heldLocks: DatabaseSync[] = [];
 
 /** What a second start requests from the host that is already running. */
 export interface StartRequest {
@@ -103,7 +103,7 @@ const getDefaultSocketPath = (folder: string) => join(folder, "host", "door");
  */
 export async function openControlSocket(
   folder: string,
-  welcome: (visit: StartRequest) => Promise<SignInLink>,
+  createLink: (startRequest: StartRequest) => Promise<SignInLink>,
 ): Promise<() => Promise<void>> {
   let path = isWindows ? `\\\\.\\pipe\\kuvo-${process.pid}` : getDefaultSocketPath(folder);
   // Operating systems limit the length of a socket's path.
@@ -114,10 +114,10 @@ export async function openControlSocket(
     socket.on("error", () => socket.destroy());
     // Sends nothing before a complete request has arrived: on Windows, every account can connect and listen.
     let text = "";
-    socket.on("data", (part) => {
-      text += part;
+    socket.on("data", (chunk) => {
+      text += chunk;
       if (!text.endsWith("\n")) return;
-      welcome(JSON.parse(text)).then(
+      createLink(JSON.parse(text)).then(
         (way) => socket.end(JSON.stringify(way)),
         (error) => socket.destroy(error),
       );
@@ -138,11 +138,11 @@ export async function openControlSocket(
  * Requests a sign-in link from the host that holds the lock on the data folder, and retries while that host is
  * starting. Returns null if the other host has ended and this process holds the lock now.
  */
-export async function requestSignInLink(folder: string, visit: StartRequest): Promise<SignInLink | null> {
-  for (const until = Date.now() + maxHostWaitMs; Date.now() < until; ) {
-    const link = await sendStartRequest(folder, visit);
+export async function requestSignInLink(folder: string, startRequest: StartRequest): Promise<SignInLink | null> {
+  for (const deadline = Date.now() + maxHostWaitMs; Date.now() < deadline; ) {
+    const link = await sendStartRequest(folder, startRequest);
     if (link) return link;
-    if (lockFolder(folder)) return null;
+    if (tryLockDataFolder(folder)) return null;
     await new Promise((next) => setTimeout(next, 200));
   }
   throw new StartError(`Another Zendra Kuvo uses the data folder ${folder} but doesn't answer`);
@@ -156,9 +156,9 @@ function readSocketPath(folder: string): string {
   }
 }
 
-function sendStartRequest(folder: string, visit: StartRequest): Promise<SignInLink | undefined> {
+function sendStartRequest(folder: string, startRequest: StartRequest): Promise<SignInLink | undefined> {
   return new Promise((done) => {
-    const socket = connect(readSocketPath(folder), () => socket.write(`${JSON.stringify(visit)}\n`));
+    const socket = connect(readSocketPath(folder), () => socket.write(`${JSON.stringify(startRequest)}\n`));
     let text = "";
     socket.setTimeout(3000, () => socket.destroy());
     socket.on("data", (part) => {

@@ -6,16 +6,16 @@ import { clock, ticker } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
-import { startBackground } from "./background.ts";
+import { startBackgroundWork } from "./background.ts";
 import { ClientConnections } from "./client_connections.ts";
 import { hasRealGame, makeConfig, StartError } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
 import {
   createDataFolder,
-  lockFolder,
   openControlSocket,
   requestSignInLink,
   type StartRequest,
+  tryLockDataFolder,
 } from "./data_folder.ts";
 import { HostEvents } from "./events.ts";
 import { waitUntilWritten } from "./files/atomic_files.ts";
@@ -54,7 +54,7 @@ async function main() {
   }
   const { folder, startRequest } = options;
   createDataFolder(folder);
-  const runningHostLink = lockFolder(folder) ? null : await requestSignInLink(folder, startRequest);
+  const runningHostLink = tryLockDataFolder(folder) ? null : await requestSignInLink(folder, startRequest);
   if (runningHostLink) {
     printLink("Zendra Kuvo is running already", runningHostLink, startRequest);
     // With --listen, the user expects a link for other devices, which the running host can't offer.
@@ -113,7 +113,7 @@ async function main() {
     prepareClient: () => PrefsBackupService.importIfScheduled(services),
   });
   const appServer = new AppServer({
-    folder: resolve(import.meta.dirname, "../dist"),
+    clientFolder: resolve(import.meta.dirname, "../dist"),
     access,
     serverAddress,
     onClientSocket: (socket, browser) => clientConnections.acceptSocket(socket, browser),
@@ -142,7 +142,7 @@ async function main() {
   await logFailure("time zone", restoreTimeZone(context));
   if (localGame) {
     clock.setOffset(localGame.clockOffset());
-    localGame.onClock((offset) => setClock(context, offset));
+    localGame.onClockChange((offset) => setClock(context, offset));
   } else {
     await logFailure("game's clock", restoreGameClock(context));
   }
@@ -161,10 +161,10 @@ async function main() {
   };
   const updateAddress = async () => {
     await serverAddress.update();
-    appServer.applyAddress();
+    appServer.applyServerAddress();
   };
   const addressTimer = setInterval(() => void logFailure("address", updateAddress()), addressCheckMs);
-  startBackground(context, services, async () => openInBrowser(await signInLinks.createWithRedirectFile()));
+  startBackgroundWork(context, services, async () => openInBrowser(await signInLinks.createWithRedirectFile()));
   const openedSocket = openControlSocket(folder, async (visit) => {
     if (visit.signOut) {
       await access.signOutAll();

@@ -8,7 +8,12 @@ import { ServerAddress } from "./server_address.ts";
 
 /** Creates a certificate for these names and writes it to files, as a user would provide it. */
 async function writeCertificateFiles(folder: string, names: string[]) {
-  const { pair } = await createCertificates({ computer: "", permitted: ["localhost"], names, authority: undefined });
+  const { hostCertificate: pair } = await createCertificates({
+    computerName: "",
+    permitted: ["localhost"],
+    hostNames: names,
+    authority: undefined,
+  });
   const files = { cert: join(folder, "cert.pem"), key: join(folder, "key.pem") };
   writeFileSync(files.cert, pair.cert);
   writeFileSync(files.key, pair.key);

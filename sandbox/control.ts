@@ -26,7 +26,7 @@ export interface LoggedRequest {
 
 interface Fault {
   on: string;
-  after: number;
+  passingRequests: number;
   times: number;
   seconds: number;
   answer: string;
@@ -79,7 +79,7 @@ const summarizePlayer = (world: World, player: Player) => ({
 /** Lets tests and developers control the local game, by JSON over HTTP or on a small web page. */
 export class Control {
   private readonly _world: World;
-  private _requests: LoggedRequest[] = [];
+  private _loggedRequests: LoggedRequest[] = [];
   private _faults: Fault[] = [];
 
   constructor(world: World) {
@@ -87,14 +87,14 @@ export class Control {
   }
 
   logRequest(visit: LoggedRequest) {
-    this._requests.push(visit);
-    if (this._requests.length > 5_000) this._requests.shift();
+    this._loggedRequests.push(visit);
+    if (this._loggedRequests.length > 5_000) this._loggedRequests.shift();
   }
 
   /** Returns the fault for this request, or undefined. Each request uses up one fault. */
   takeFault(address: string): { seconds: number; reply: ControlResponse | null | undefined } | undefined {
     const fault = this._faults.find(({ on, times }) => times > 0 && address.includes(on));
-    if (!fault || fault.after-- > 0) return undefined;
+    if (!fault || fault.passingRequests-- > 0) return undefined;
     fault.times--;
     return { seconds: fault.seconds, reply: fault.answer ? faultyResponses[fault.answer]!(fault) : undefined };
   }
@@ -121,13 +121,13 @@ export class Control {
     }
   }
 
-  private _time() {
+  private _getTime() {
     const { clock } = this._world;
     return { now: clock.date().toISOString(), seconds: clock.seconds(), offset: clock.offset };
   }
 
   private readonly _calls: Record<string, (sentData: Fields) => { [key: string]: JsonWritable }> = {
-    "GET /clock": () => this._time(),
+    "GET /clock": () => this._getTime(),
     /**
      * Changes the clock. `set`: a time as ISO text or in epoch seconds; `step`: seconds to add; `offset`: milliseconds
      * ahead of the machine's clock.
@@ -141,7 +141,7 @@ export class Control {
       }
       if (step !== undefined) clock.step(requireNumber(step, "step") * 1000);
       if (offset !== undefined) clock.setOffset(requireNumber(offset, "offset"));
-      return this._time();
+      return this._getTime();
     },
     "GET /players": () => {
       const playablePlayers = this._world.state.players.filter(({ key }) => key);
@@ -157,7 +157,7 @@ export class Control {
       return summarizePlayer(this._world, player);
     },
     /**
-     * Makes requests fail whose address contains `on`: first `after` requests pass, then `times` requests wait
+     * Makes requests fail whose address contains `on`: first `passingRequests` requests pass, then `times` requests wait
      * `seconds` and get the faulty response `handleRequest`, or the correct one if `handleRequest` is empty. Replaces an earlier
      * fault with the same `on`; `times` 0 only removes that one.
      */
@@ -169,7 +169,7 @@ export class Control {
       this._faults = this._faults.filter((fault) => fault.on !== on && fault.times > 0);
       this._faults.push({
         on: String(on),
-        after: requireNumber(after, "after"),
+        passingRequests: requireNumber(after, "after"),
         times: requireNumber(times, "times"),
         seconds: requireNumber(wait, "seconds"),
         answer: String(answer),
@@ -182,15 +182,15 @@ export class Control {
       this._world.legacySelections = String(selections);
       return { selections: this._world.legacySelections };
     },
-    "GET /log": () => ({ visits: this._requests.map((visit) => ({ ...visit })) }),
+    "GET /log": () => ({ visits: this._loggedRequests.map((visit) => ({ ...visit })) }),
     /** Creates a new world, with the machine's time. */
     "POST /reset": () => {
-      this._requests = [];
+      this._loggedRequests = [];
       this._faults = [];
       this._world.legacySelections = "";
       this._world.clock.setOffset(0);
       this._world.reset();
-      return this._time();
+      return this._getTime();
     },
   };
 }

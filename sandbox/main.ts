@@ -48,7 +48,7 @@ export interface SandboxInfo {
   /** Returns how many milliseconds the game's clock is ahead of the machine's. */
   clockOffset(): number;
   /** Calls the listener after each change of the clock's offset. Returns a function that removes the listener. */
-  onClock(listener: (offset: number) => void): () => void;
+  onClockChange(listener: (offset: number) => void): () => void;
   close(): Promise<void>;
 }
 
@@ -58,11 +58,11 @@ export interface SandboxInfo {
  */
 function getRequestedService(request: IncomingMessage): { name: ServiceName; path: string } | null {
   const path = request.url ?? "/";
-  const host = (request.headers.host ?? "").replace(/:\d+$/, "").toLowerCase();
-  const serviceByHost = serviceNames.find((name) => host === `${name}.zendra.localhost`);
+  const hostName = (request.headers.host ?? "").replace(/:\d+$/, "").toLowerCase();
+  const serviceByHost = serviceNames.find((name) => hostName === `${name}.zendra.localhost`);
   if (serviceByHost) return { name: serviceByHost, path };
   const [, first, rest] = /^\/(\w+)(\/.*)?$/.exec(path) ?? [];
-  const name = host === "127.0.0.1" ? serviceNames.find((one) => one === first) : undefined;
+  const name = hostName === "127.0.0.1" ? serviceNames.find((one) => one === first) : undefined;
   return name ? { name, path: rest ?? "/" } : null;
 }
 
@@ -73,14 +73,14 @@ function isForeignOrigin({ headers: { origin, host = "" } }: IncomingMessage): b
 }
 
 async function readBody(request: IncomingMessage): Promise<string> {
-  const parts: Buffer[] = [];
-  let size = 0;
+  const chunks: Buffer[] = [];
+  let receivedBytes = 0;
   for await (const part of request) {
-    size += part.length;
-    if (size > maxBodyBytes) throw new Error("the request is too large");
-    parts.push(part);
+    receivedBytes += part.length;
+    if (receivedBytes > maxBodyBytes) throw new Error("the request is too large");
+    chunks.push(part);
   }
-  return Buffer.concat(parts).toString("utf8");
+  return Buffer.concat(chunks).toString("utf8");
 }
 
 export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo> {
@@ -99,7 +99,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   const alerts = new AlertServer(world, cloud);
   const chatToken = await cloud.secret("chat");
   const chat = new ChatServer(world, cloud, chatToken);
-  let site = "";
+  let siteAddress = "";
 
   /** Returns the address for the log, with players' names instead of API keys, and "***" instead of other secrets. */
   function redactAddress(address: string) {
@@ -119,7 +119,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   ) {
     const { method = "GET", headers } = request;
     const url = new URL(path, "http://game");
-    const send = (
+    const sendResponse = (
       status: number,
       type: string,
       body: string | Buffer,
@@ -129,41 +129,43 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
         .writeHead(status, { "content-type": type, "x-content-type-options": "nosniff", ...extraHeaders })
         .end(body);
     };
-    const fault = name === "control" ? undefined : control.takeFault(`${name}${path}`);
-    if (fault?.seconds) await new Promise((done) => setTimeout(done, fault.seconds * 1000));
-    if (fault?.reply === null) return void request.socket.destroy();
-    if (fault?.reply) return send(fault.reply.status, fault.reply.type, fault.reply.body);
+    const faultToApply = name === "control" ? undefined : control.takeFault(`${name}${path}`);
+    if (faultToApply?.seconds) await new Promise((done) => setTimeout(done, faultToApply.seconds * 1000));
+    if (faultToApply?.reply === null) return void request.socket.destroy();
+    if (faultToApply?.reply)
+      return sendResponse(faultToApply.reply.status, faultToApply.reply.type, faultToApply.reply.body);
     if (name === "cloud") return handleCloud(request, response, cloud);
 
     const body = method === "GET" || method === "HEAD" ? "" : await readBody(request);
     if (name === "api") {
-      return send(
+      return sendResponse(
         200,
         "application/json; charset=utf-8",
-        api.handleRequest(url.pathname, url.searchParams, headers.authorization, site),
+        api.handleRequest(url.pathname, url.searchParams, headers.authorization, siteAddress),
       );
     }
     if (name === "chat") {
       const reply = chat.handleRequest(method, url.pathname, headers["api-token"], body);
-      return send(reply.status, "application/json; charset=utf-8", JSON.stringify(reply.body));
+      return sendResponse(reply.status, "application/json; charset=utf-8", JSON.stringify(reply.body));
     }
     if (name === "services") {
       const sentData = headers as Record<string, string | undefined>;
-      const call = { world, method, path: url.pathname, query: url.searchParams, headers: sentData, body };
-      const reply = handleServiceRequest(call);
-      if (reply.text !== undefined) return send(200, reply.type ?? "text/javascript; charset=utf-8", reply.text);
-      return send(reply.status ?? 200, "application/json; charset=utf-8", writeJson(reply.body), reply.headers);
+      const serviceCall = { world, method, path: url.pathname, query: url.searchParams, headers: sentData, body };
+      const reply = handleServiceRequest(serviceCall);
+      if (reply.text !== undefined)
+        return sendResponse(200, reply.type ?? "text/javascript; charset=utf-8", reply.text);
+      return sendResponse(reply.status ?? 200, "application/json; charset=utf-8", writeJson(reply.body), reply.headers);
     }
     if (name === "control") {
-      if (url.pathname === "/style.css") return send(200, "text/css", styleSheet);
+      if (url.pathname === "/style.css") return sendResponse(200, "text/css", styleSheet);
       const reply = control.handleRequest(method, url.pathname, body, headers["content-type"] ?? "");
       // Prevents clickjacking by other sites.
-      return send(reply.status, reply.type, reply.body, { "x-frame-options": "DENY" });
+      return sendResponse(reply.status, reply.type, reply.body, { "x-frame-options": "DENY" });
     }
     if (method === "POST" && headers.origin !== undefined && headers.origin !== `http://${headers.host}`)
-      return send(403, "text/plain", "Forms are sent from the game's own pages only.");
-    const isSecret = url.pathname === "/login.php" || url.searchParams.get("sid") === "ZendraMobileApp";
-    if (!isSecret) setLoggedForm(body);
+      return sendResponse(403, "text/plain", "Forms are sent from the game's own pages only.");
+    const containsPassword = url.pathname === "/login.php" || url.searchParams.get("sid") === "ZendraMobileApp";
+    if (!containsPassword) setLoggedForm(body);
     const reply = await handleSiteRequest(world, {
       method,
       path: url.pathname.slice(1),
@@ -176,15 +178,15 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
   }
 
   const server = createServer((request, response) => {
-    const target = getRequestedService(request);
-    if (!target)
+    const requestedService = getRequestedService(request);
+    if (!requestedService)
       return void response
         .writeHead(421, { "content-type": "text/plain" })
         .end("This server only responds to the local game's host names.\n");
     if (isForeignOrigin(request)) return void response.writeHead(403).end();
-    const { name, path } = target;
+    const { name, path } = requestedService;
     const startedAt = Date.now();
-    let form = "";
+    let loggedForm = "";
     const { authorization = "", cookie = "" } = request.headers;
     const player = world.state.players.find(({ key }) => key && (path.includes(key) || authorization.includes(key)));
     const sender = player ?? (name === "www" ? getSignedInPlayer(world, cookie) : undefined);
@@ -199,13 +201,13 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
         name,
         method,
         path: redactAddress(path),
-        form,
+        form: loggedForm,
         player: sender?.name ?? null,
         status,
       });
     });
     const setLoggedForm = (sentData: string) => {
-      form = sentData;
+      loggedForm = sentData;
     };
     handleRequest(name, path, request, response, setLoggedForm).catch((error) => {
       log(`${name}: ${errorText(error)}`, "sandbox");
@@ -213,22 +215,22 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
       else response.writeHead(500, { "content-type": "text/plain" }).end("The local game had an error.\n");
     });
   });
-  const listen = (listenPort: number) =>
+  const listenOnPort = (listenPort: number) =>
     new Promise<void>((done, fail) => server.once("error", fail).listen(listenPort, "127.0.0.1", done));
-  await listen(port || world.state.port).catch((error) => (port ? Promise.reject(error) : listen(0)));
+  await listenOnPort(port || world.state.port).catch((error) => (port ? Promise.reject(error) : listenOnPort(0)));
   const serverPort = (server.address() as AddressInfo).port;
   world.state.port = serverPort;
   world.save();
-  site = `http://www.zendra.localhost:${serverPort}`;
+  siteAddress = `http://www.zendra.localhost:${serverPort}`;
 
   let lastOffset = clock.offset;
-  const listeners = new Set<(offset: number) => void>();
-  const stopClock = clock.onChanged(() => {
+  const clockListeners = new Set<(offset: number) => void>();
+  const stopWatchingClock = clock.onChanged(() => {
     if (clock.offset === lastOffset) return;
     unawaited(alerts.sendDueAlerts(), "alert server");
     lastOffset = clock.offset;
     world.save();
-    for (const listener of listeners) listener(lastOffset);
+    for (const listener of clockListeners) listener(lastOffset);
   });
   const { odette, ines } = getMainPlayers(world);
   return {
@@ -238,13 +240,13 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     makers: [odette.id, ines.id],
     chatToken,
     clockOffset: () => clock.offset,
-    onClock(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
+    onClockChange(listener) {
+      clockListeners.add(listener);
+      return () => clockListeners.delete(listener);
     },
     close: () =>
       new Promise((done) => {
-        stopClock();
+        stopWatchingClock();
         alerts.stop();
         server.close(() => done());
         server.closeAllConnections();

@@ -29,13 +29,13 @@ function getPixels(n: number): Buffer {
     number,
     number,
   ];
-  const rows = Buffer.alloc((width + 1) * height);
+  const pixelRows = Buffer.alloc((width + 1) * height);
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
-      rows[y * (width + 1) + x + 1] = 127.5 + 63 * (Math.sin(x * a + y * b) + Math.sin(y * c - x * d));
+      pixelRows[y * (width + 1) + x + 1] = 127.5 + 63 * (Math.sin(x * a + y * b) + Math.sin(y * c - x * d));
     }
   }
-  const pixels = deflateSync(rows);
+  const pixels = deflateSync(pixelRows);
   canvases.set(n, pixels);
   return pixels;
 }
@@ -55,11 +55,11 @@ export function createPainting(n: number): Buffer {
     ).flat(),
   );
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
-  const parts = [
+  const chunks = [
     createPngChunk("IHDR", header),
     createPngChunk("PLTE", colours),
     createPngChunk("IDAT", getPixels(n % 8)),
     createPngChunk("IEND", Buffer.alloc(0)),
   ];
-  return Buffer.concat([signature, ...parts]);
+  return Buffer.concat([signature, ...chunks]);
 }

@@ -84,7 +84,7 @@ export function createPopulation(): { players: NewPlayer[]; factions: Pick<Facti
 /** Returns the players and factions for which the world has prepared data. */
 export function getMainPlayers({ state: { players } }: World) {
   const [mara, tobias, odette, piet, ines] = players as [Player, Player, Player, Player, Player];
-  const friends = players.filter(({ faction }) => faction === mara.faction);
+  const factionMates = players.filter(({ faction }) => faction === mara.faction);
   const opponents = players.filter(({ faction }) => faction === tobias.faction);
-  return { mara, tobias, odette, piet, ines, friends, rivals: opponents, foe: opponents[3]! };
+  return { mara, tobias, odette, piet, ines, friends: factionMates, rivals: opponents, foe: opponents[3]! };
 }

@@ -3,12 +3,12 @@ import type { Player } from "./state.ts";
 import { day } from "./times.ts";
 import type { World } from "./world.ts";
 
-const stats = ["strength", "speed", "defense", "dexterity"] as const;
+const spiedStatNames = ["strength", "speed", "defense", "dexterity"] as const;
 
 export interface SpiedStats {
   player: Player;
   /** Each stat with the time when it was spied; null if unknown. */
-  values: Record<(typeof stats)[number], { value: number; at: number } | null>;
+  values: Record<(typeof spiedStatNames)[number], { value: number; at: number } | null>;
 }
 
 /**
@@ -19,25 +19,25 @@ export function getSpiedStats(world: World, caller: Player, site: string): Spied
   return world.state.players
     .filter((player) => player.faction !== caller.faction && seededRandom(site, player.id) < 0.7)
     .map((player) => {
-      const getSpiedValue = (stat: (typeof stats)[number]) => {
+      const getSpiedValue = (stat: (typeof spiedStatNames)[number]) => {
         if (seededRandom(site, stat, player.id) < 0.08) return null;
         const daysAgo = seededInteger(0, 500, site, player.id) + seededInteger(0, 9, stat, player.id);
         const growthFactor = 1 - Math.min(0.6, daysAgo / 900);
         return { value: Math.max(1, Math.round(player[stat] * growthFactor)), at: world.now() - daysAgo * day };
       };
-      const values = {
+      const spiedValues = {
         strength: getSpiedValue("strength"),
         speed: getSpiedValue("speed"),
         defense: getSpiedValue("defense"),
       };
-      return { player, values: { ...values, dexterity: getSpiedValue("dexterity") } };
+      return { player, values: { ...spiedValues, dexterity: getSpiedValue("dexterity") } };
     });
 }
 
 /** Returns the sum of all stats and the age of the oldest one, or null if a stat is unknown. */
 export function getSpiedTotal({ values }: SpiedStats): { value: number; at: number } | null {
   const knownValues = Object.values(values).filter((one) => one !== null);
-  if (knownValues.length < stats.length) return null;
+  if (knownValues.length < spiedStatNames.length) return null;
   return {
     value: knownValues.reduce((sum, { value }) => sum + value, 0),
     at: Math.min(...knownValues.map(({ at }) => at)),

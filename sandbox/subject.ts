@@ -66,10 +66,10 @@ export interface Subject {
 /** Returns initial values by the owner's name, and a general one for all other owners. */
 export const valueByName =
   <Owner extends { name: string }, Value>(
-    known: (now: number) => Record<string, Value>,
-    others: (owner: Owner, world: World) => Value,
+    getKnownValues: (now: number) => Record<string, Value>,
+    getOtherValue: (owner: Owner, world: World) => Value,
   ) =>
   (owner: Owner, world: World): Value => {
-    const values = known(world.now());
-    return Object.hasOwn(values, owner.name) ? values[owner.name]! : others(owner, world);
+    const valuesByName = getKnownValues(world.now());
+    return Object.hasOwn(valuesByName, owner.name) ? valuesByName[owner.name]! : getOtherValue(owner, world);
   };

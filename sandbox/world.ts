@@ -43,8 +43,8 @@ export class World {
 
   private _readFile(): State | null {
     try {
-      const state = JSON.parse(readFileSync(this._file, "utf8")) as State;
-      return state.version === stateVersion ? state : null;
+      const savedState = JSON.parse(readFileSync(this._file, "utf8")) as State;
+      return savedState.version === stateVersion ? savedState : null;
     } catch {
       // Without a readable file, a new world is created.
       return null;

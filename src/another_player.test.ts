@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { getSecureStore } from "../host/services/secure_store.ts";
-import { getAllCreated, the } from "./config/registry.ts";
+import { getCreatedInstances, the } from "./config/registry.ts";
 import { ApiCallsV1 } from "./providers/api/api_calls_v1.ts";
 import { ApiError } from "./providers/api/api_error.ts";
 import { FFScouterComm } from "./providers/ffscouter/ffscouter_comm.ts";
@@ -19,89 +19,96 @@ beforeEach(async () => {
 afterEach(() => app.end());
 
 async function signIn(userApiKey: string) {
-  const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
-  if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
-  the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true });
-  return profile;
+  const userProfile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
+  if (userProfile instanceof ApiError) throw new Error(userProfile.zendraErrorDetails);
+  the("UserController").setUserDetails({ ...userProfile, userApiKey, userApiKeyValid: true });
+  return userProfile;
 }
 
 /** Returns the paths in the app's memory that contain one of these texts. */
-function placesOf(texts: readonly string[]): string[] {
-  const found: string[] = [];
-  const seen = new Set<unknown>();
-  const look = (value: unknown, path: string) => {
-    if (typeof value === "string" && texts.some((text) => value.includes(text))) found.push(path);
-    if (typeof value !== "object" || value === null || seen.has(value)) return;
-    seen.add(value);
-    const inside = value instanceof Map || value instanceof Set ? [...value] : value;
-    for (const key of Object.keys(inside)) look((inside as Record<string, unknown>)[key], `${path}.${key}`);
+function findMemoryPaths(texts: readonly string[]): string[] {
+  const foundPaths: string[] = [];
+  const visitedObjects = new Set<unknown>();
+  const searchValue = (value: unknown, path: string) => {
+    if (typeof value === "string" && texts.some((text) => value.includes(text))) foundPaths.push(path);
+    if (typeof value !== "object" || value === null || visitedObjects.has(value)) return;
+    visitedObjects.add(value);
+    const members = value instanceof Map || value instanceof Set ? [...value] : value;
+    for (const key of Object.keys(members)) searchValue((members as Record<string, unknown>)[key], `${path}.${key}`);
   };
-  for (const [name, one] of getAllCreated()) look(one, name);
-  return found;
+  for (const [name, one] of getCreatedInstances()) searchValue(one, name);
+  return foundPaths;
 }
 
 test("clears everything about the previous player after another one signs in, and keeps their lists", async () => {
-  const user = the("UserController");
+  const userController = the("UserController");
   const settingsProvider = the("SettingsProvider");
-  await Promise.all([settingsProvider.loaded, user.loadPreferences()]);
-  const mara = await signIn(app.game.key);
-  const address = "mara@quill.example";
-  const personalTexts = [mara.name!, app.game.key, address];
+  await Promise.all([settingsProvider.whenLoaded, userController.loadPreferences()]);
+  const maraProfile = await signIn(app.game.key);
+  const emailAddress = "mara@quill.example";
+  const personalTexts = [maraProfile.name!, app.game.key, emailAddress];
   await app.cloud.signInAnonymously();
-  await the("FirestoreHelper").uploadUsersProfileDetail(user.basic!);
+  await the("FirestoreHelper").uploadUsersProfileDetail(userController.basic!);
   await the("GameCalendar").load();
   await the("OwnStatusController").getOrSetStatus();
   await the("ChainStatusController").getChainStatus();
-  await the("AttacksProvider").load();
-  await the("RetalsController").update();
+  await the("AttacksProvider").fetchAttacks();
+  await the("RetalsController").updateRetals();
   await the("SpiesController").fetchSpies();
   await fetchNaturalNerves("ovik");
-  await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(address, "kuvo");
+  await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(emailAddress, "kuvo");
   settingsProvider.ffScouterEnabledStatus = 1;
-  await FFScouterComm.registerKey(user.apiKey);
-  const attacked = the("AttacksProvider").attacks.find(({ targetId }) => targetId !== "")!.targetId;
+  await FFScouterComm.registerKey(userController.apiKey);
+  const attackedPlayerId = the("AttacksProvider").attacks.find(({ targetId }) => targetId !== "")!.targetId;
   const targets = the("TargetsProvider");
-  const added = await targets.addTarget(await targets.getAttacks(), attacked);
-  expect(added).toMatchObject({ success: true });
-  await the("FFScouterCacheController").ensureFresh([Number(attacked)]);
+  const addedTarget = await targets.addTarget(await targets.getAttacks(), attackedPlayerId);
+  expect(addedTarget).toMatchObject({ success: true });
+  await the("FFScouterCacheController").ensureFresh([Number(attackedPlayerId)]);
   expect(targets.targets[0]!.respectGain).not.toBe(-1);
   const getLoadedData = () => [
-    the("SpiesController").lists.ovik.spies.length > 0,
-    the("FFScouterCacheController").hasFresh(Number(attacked)),
+    the("SpiesController").listsBySource.ovik.spies.length > 0,
+    the("FFScouterCacheController").hasFresh(Number(attackedPlayerId)),
   ];
-  expect([getLoadedData(), placesOf(personalTexts).length > 9]).toEqual([[true, true], true]);
+  expect([getLoadedData(), findMemoryPaths(personalTexts).length > 9]).toEqual([[true, true], true]);
 
-  const secure = getSecureStore(app.context);
-  expect(await secure.get("kuvo_nativePasswordHash")).not.toBeNull();
+  const secureStore = getSecureStore(app.context);
+  expect(await secureStore.get("kuvo_nativePasswordHash")).not.toBeNull();
 
   // Settings that still have their default get another value, so that the test notices whether they are reset.
   for (const key of Object.keys(defaultSettings) as SettingKey[]) {
     const { read, write } = getPlainAccessors(key);
-    const start = defaultSettings[key];
-    if (!isDeepStrictEqual(await read(), start)) continue;
-    const others = { boolean: !start, number: 77, string: "x", object: ["x"] };
-    await write(others[typeof start as keyof typeof others] as never);
+    const defaultValue = defaultSettings[key];
+    if (!isDeepStrictEqual(await read(), defaultValue)) continue;
+    const otherValues = { boolean: !defaultValue, number: 77, string: "x", object: ["x"] };
+    await write(otherValues[typeof defaultValue as keyof typeof otherValues] as never);
   }
   // An alert that arrived while the app was closed.
-  const alert = { title: "Stocks", body: "SOU has reached $20" };
-  await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: alert });
-  const stored = async (): Promise<Record<string, unknown>> => Object.fromEntries(await app.settings.all());
-  const before = await stored();
-  const piet = await signIn("KuvoLocalPlayer4");
-  expect([getLoadedData(), placesOf(personalTexts)]).toEqual([[false, false], []]);
-  await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(piet.playerId));
-  const after = await stored();
+  const stockAlert = { title: "Stocks", body: "SOU has reached $20" };
+  await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: stockAlert });
+  const getStoredSettings = async (): Promise<Record<string, unknown>> => Object.fromEntries(await app.settings.all());
+  const settingsBefore = await getStoredSettings();
+  const pietProfile = await signIn("KuvoLocalPlayer4");
+  expect([getLoadedData(), findMemoryPaths(personalTexts)]).toEqual([[false, false], []]);
+  await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(pietProfile.playerId));
+  const settingsAfter = await getStoredSettings();
   await drainFcmInbox();
   expect(await prefs.getDataStockMarket()).toBe("");
-  expect([await app.gameLogin.known(mara.playerId!), await secure.get("kuvo_nativePasswordHash")]).toEqual([
+  expect([await app.gameLogin.known(maraProfile.playerId!), await secureStore.get("kuvo_nativePasswordHash")]).toEqual([
     null,
     null,
   ]);
-  const changed = Object.keys(before).filter((key) => !isDeepStrictEqual(before[key], after[key]));
-  const own = ["kuvo_ownDetails", "kuvo_alternativeKeysPlayer", "pfa_lastKnownFaction", "pfa_lastKnownCompany"];
-  const fights = ["kuvo_targetsList", "kuvo_warFactions"];
-  expect(changed.sort()).toEqual([...Object.keys(playerSettings), ...own, ...fights].sort());
-  expect(targets.targets).toMatchObject([{ playerId: Number(attacked), respectGain: -1 }]);
+  const changedKeys = Object.keys(settingsBefore).filter(
+    (key) => !isDeepStrictEqual(settingsBefore[key], settingsAfter[key]),
+  );
+  const userSpecificKeys = [
+    "kuvo_ownDetails",
+    "kuvo_alternativeKeysPlayer",
+    "pfa_lastKnownFaction",
+    "pfa_lastKnownCompany",
+  ];
+  const fightResultKeys = ["kuvo_targetsList", "kuvo_warFactions"];
+  expect(changedKeys.sort()).toEqual([...Object.keys(playerSettings), ...userSpecificKeys, ...fightResultKeys].sort());
+  expect(targets.targets).toMatchObject([{ playerId: Number(attackedPlayerId), respectGain: -1 }]);
 });
 
 test("ends the previous player's series of attacks when another player signs in", async () => {

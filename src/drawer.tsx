@@ -56,7 +56,7 @@ export const DrawerPage = observer(() => {
 
   if (!shell.isLoaded) return <LoadingPage />;
   const menu = (
-    <ErrorBoundary name="menu" fallback={(fault) => <ErrorNote fault={fault} />}>
+    <ErrorBoundary name="menu" fallback={(fault) => <ErrorNote viewError={fault} />}>
       <DrawerMenu />
     </ErrorBoundary>
   );
@@ -134,7 +134,7 @@ function Section({ section, given: sectionProps }: { section: DrawerSection; giv
   const View = getPageComponent(`section:${section}`);
   return (
     View && (
-      <ErrorBoundary name={`section ${section}`} fallback={(fault) => <ErrorPage fault={fault} />}>
+      <ErrorBoundary name={`section ${section}`} fallback={(fault) => <ErrorPage viewError={fault} />}>
         <View {...sectionProps} />
       </ErrorBoundary>
     )
@@ -143,9 +143,12 @@ function Section({ section, given: sectionProps }: { section: DrawerSection; giv
 
 /** If the notification sheet can't be drawn, an error dialog appears instead. */
 const Notifications = observer(() => {
-  const { isOpen, close } = the("NotificationTray");
+  const { isTrayOpen: isOpen, close } = the("NotificationTray");
   return (
-    <ErrorBoundary name="notifications" fallback={(fault) => isOpen && <ErrorDialog fault={fault} onClose={close} />}>
+    <ErrorBoundary
+      name="notifications"
+      fallback={(fault) => isOpen && <ErrorDialog viewError={fault} onClose={close} />}
+    >
       <NotificationSheet />
     </ErrorBoundary>
   );

@@ -8,14 +8,14 @@ import { createRankedWarWidget } from "./widgets/home_screen/ranked_war_widget.t
 import { createElement, type ElementContent } from "./widgets/home_screen/widget_elements.ts";
 
 const maxSilenceMs = widgetHeartbeatMs * 2.5;
-const retryMs = 3000;
+const reconnectDelayMs = 3000;
 /**
  * How often an open widget with an error requests new values, so that the error disappears once the game responds
  * again.
  */
-const errorRetryMs = 30_000;
-const messageMs = 4000;
-const maxPressMs = 1000;
+const errorRefreshMs = 30_000;
+const messageDurationMs = 4000;
+const maxPressDelayMs = 1000;
 const maxFailedSockets = 2;
 
 const hostUnreachableText = "Your computer can't be reached.";
@@ -25,8 +25,8 @@ const untrustedHostText =
 /** Windows below this height get the short layout. */
 const minTallHeight = 240;
 
-const isWar = location.pathname === "/widgets/war";
-const widget = isWar ? "HomeWidgetRankedWar" : "HomeWidgetZendraKuvo";
+const isWarWidget = location.pathname === "/widgets/war";
+const widgetName = isWarWidget ? "HomeWidgetRankedWar" : "HomeWidgetZendraKuvo";
 const widgetElement = document.querySelector("main")!;
 
 let socket: WebSocket | undefined;
@@ -35,14 +35,14 @@ let connectionAttempt = 0;
 let failedSockets = 0;
 let latestUpdate: WidgetUpdate | undefined;
 let connectionState: "connecting" | "open" | "lost" | "refused" = "connecting";
-let message = "";
+let shownMessage = "";
 let silenceTimer: ReturnType<typeof setTimeout> | undefined;
 let messageTimer: ReturnType<typeof setTimeout> | undefined;
 /**
  * Whether the user has opened the widget, as opposed to the browser restoring an old page. Only the user can bring back
  * a removed widget. Stays true until the host confirms, because the host may stop before it receives the message.
  */
-let opened = performance
+let isOpenedByUser = performance
   .getEntriesByType("navigation")
   .some((entry) => (entry as PerformanceNavigationTiming).type === "navigate");
 
@@ -52,37 +52,37 @@ function sendToHost(word: WidgetMessage) {
   if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(word));
 }
 
-function setState(next: typeof connectionState) {
-  connectionState = next;
+function setConnectionState(newState: typeof connectionState) {
+  connectionState = newState;
   redraw();
 }
 
 async function connect() {
   disconnect();
   if (document.hidden) return;
-  const thisAttempt = connectionAttempt;
+  const currentAttempt = connectionAttempt;
   const token = await requestToken().catch(() => undefined);
-  if (thisAttempt !== connectionAttempt) return;
+  if (currentAttempt !== connectionAttempt) return;
   if (token === undefined) return onConnectionLost();
-  if (token === null) return setState("refused");
+  if (token === null) return setConnectionState("refused");
   silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
   const newSocket = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
   socket = newSocket;
   failedSockets++;
   newSocket.onopen = () => {
     failedSockets = 0;
-    sendToHost({ widget, opened, isInstalled });
+    sendToHost({ widget: widgetName, opened: isOpenedByUser, isInstalled });
   };
   newSocket.onmessage = ({ data }) => {
     clearTimeout(silenceTimer);
     silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
-    const update = JSON.parse(data) as WidgetUpdate | null;
-    if (!update) return;
+    const widgetUpdate = JSON.parse(data) as WidgetUpdate | null;
+    if (!widgetUpdate) return;
     // After an update of the app, this old page may not understand the new values.
-    if (latestUpdate && latestUpdate.buildNumber !== update.buildNumber) return location.reload();
-    latestUpdate = update;
-    if (update.isPlaced) opened = false;
-    setState("open");
+    if (latestUpdate && latestUpdate.buildNumber !== widgetUpdate.buildNumber) return location.reload();
+    latestUpdate = widgetUpdate;
+    if (widgetUpdate.isPlaced) isOpenedByUser = false;
+    setConnectionState("open");
   };
   newSocket.onclose = () => newSocket === socket && onConnectionLost();
 }
@@ -97,29 +97,29 @@ function disconnect() {
 
 function onConnectionLost() {
   disconnect();
-  setState("lost");
-  silenceTimer = setTimeout(connect, retryMs);
+  setConnectionState("lost");
+  silenceTimer = setTimeout(connect, reconnectDelayMs);
 }
 
 function restoreWidget() {
-  opened = true;
-  if (socket?.readyState === WebSocket.OPEN) sendToHost({ widget, opened });
+  isOpenedByUser = true;
+  if (socket?.readyState === WebSocket.OPEN) sendToHost({ widget: widgetName, opened: isOpenedByUser });
   else void connect();
 }
 
-const actions = {
+const widgetActions = {
   reload() {
     if (connectionState === "open") sendToHost({ link: "kuvoWidget://reload_clicked" });
     else void connect();
   },
   showMessage(text: string) {
-    const end = () => {
-      message = "";
+    const hideMessage = () => {
+      shownMessage = "";
       redraw();
     };
-    message = text;
+    shownMessage = text;
     clearTimeout(messageTimer);
-    messageTimer = setTimeout(end, messageMs);
+    messageTimer = setTimeout(hideMessage, messageDurationMs);
     redraw();
   },
 };
@@ -136,33 +136,35 @@ function drawNote(text: string, button?: string, onTap?: () => void): HTMLElemen
  */
 let signInForm: HTMLElement | undefined;
 function drawSignInForm(): HTMLElement {
-  const field = createElement("input", {
+  const addressField = createElement("input", {
     "aria-label": "Address",
     placeholder: "Address",
     autocomplete: "off",
     autocapitalize: "none",
     autocorrect: "off",
   }) as HTMLInputElement;
-  const enter = async () => {
-    const token = await requestToken(field.value).catch(() => undefined);
+  const signInWithAddress = async () => {
+    const token = await requestToken(addressField.value).catch(() => undefined);
     if (!token)
-      return actions.showMessage(token === null ? "This address is wrong or no longer valid." : "Try again later.");
-    opened = true;
-    setState("connecting");
+      return widgetActions.showMessage(
+        token === null ? "This address is wrong or no longer valid." : "Try again later.",
+      );
+    isOpenedByUser = true;
+    setConnectionState("connecting");
     await connect();
   };
-  const note = drawNote(
+  const signInNote = drawNote(
     "This browser isn't let in yet. The app's settings show an address for it under “Home screen widget”.",
     "Let me in",
-    () => void enter(),
+    () => void signInWithAddress(),
   );
-  note.querySelector("button")!.before(field);
-  return note;
+  signInNote.querySelector("button")!.before(addressField);
+  return signInNote;
 }
 
 /** Returns the error that the host got instead of new values, or "" if there is none. */
 function getErrorText({ values }: WidgetUpdate): string {
-  if (isWar) return String(values.rw_error ?? "");
+  if (isWarWidget) return String(values.rw_error ?? "");
   return values.error_layout_visibility === true ? String(values.error_message ?? "") : "";
 }
 
@@ -176,16 +178,18 @@ function drawContent(): ElementContent[] {
   if (!latestUpdate) return [drawNote(connectionState === "lost" ? hostUnreachableText : "")];
   const { values, isPlaced } = latestUpdate;
   if (!isPlaced) return [drawNote("You have removed this widget.", "Place it again", restoreWidget)];
-  const hasValues = isWar ? values.rw_widget_visibility !== undefined : values.status !== undefined;
+  const hasValues = isWarWidget ? values.rw_widget_visibility !== undefined : values.status !== undefined;
   const error = connectionState === "lost" ? hostUnreachableText : getErrorText(latestUpdate);
   if (!hasValues || values.player === 0)
-    return [error ? drawNote(error, "Refresh", actions.reload) : drawNote("Loading...")];
-  const isShort = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
-  const figures = isWar ? createRankedWarWidget(latestUpdate) : createMainWidget(latestUpdate, isShort, actions);
-  if (!error) return figures;
+    return [error ? drawNote(error, "Refresh", widgetActions.reload) : drawNote("Loading...")];
+  const hasShortLayout = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
+  const valueElements = isWarWidget
+    ? createRankedWarWidget(latestUpdate)
+    : createMainWidget(latestUpdate, hasShortLayout, widgetActions);
+  if (!error) return valueElements;
   return [
     createElement("p", { class: "error", role: "status" }, error),
-    createElement("div", { class: "old" }, ...figures),
+    createElement("div", { class: "old" }, ...valueElements),
   ];
 }
 
@@ -196,14 +200,14 @@ function drawContent(): ElementContent[] {
 let pressTimer: ReturnType<typeof setTimeout> | undefined;
 let isRedrawDue = false;
 function delayRedraw(event: Event) {
-  const release = () => {
+  const onPressReleased = () => {
     pressTimer = undefined;
     if (isRedrawDue) redraw();
   };
   clearTimeout(pressTimer);
   // Redraws only after the click event that follows the release. After a long press that opens the browser's menu, no
   // release event may come, so a timer ends the delay.
-  pressTimer = setTimeout(release, event.type === "pointerdown" ? maxPressMs : 0);
+  pressTimer = setTimeout(onPressReleased, event.type === "pointerdown" ? maxPressDelayMs : 0);
 }
 
 /**
@@ -223,14 +227,14 @@ function redraw() {
     focusedElement !== null && widgetElement.contains(focusedElement) ? getControlKey(focusedElement) : null;
   widgetElement.replaceChildren(
     ...drawContent().filter((part) => part !== false && part !== undefined),
-    ...(message ? [createElement("p", { class: "said", role: "status" }, message)] : []),
+    ...(shownMessage ? [createElement("p", { class: "said", role: "status" }, shownMessage)] : []),
   );
   if (focusedKey === null) return;
-  const newElement = [...widgetElement.querySelectorAll<HTMLElement>("a, button, input")].find(
+  const elementToFocus = [...widgetElement.querySelectorAll<HTMLElement>("a, button, input")].find(
     (one) => getControlKey(one) === focusedKey,
   );
   // The user may have scrolled since pressing the control.
-  newElement?.focus({ preventScroll: true });
+  elementToFocus?.focus({ preventScroll: true });
 }
 
 for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEventListener(type, delayRedraw);
@@ -238,7 +242,7 @@ document.addEventListener("visibilitychange", () => void connect());
 window.addEventListener("online", () => void connect());
 window.addEventListener("resize", () => latestUpdate && redraw());
 setInterval(
-  () => connectionState === "open" && latestUpdate && getErrorText(latestUpdate) && actions.reload(),
-  errorRetryMs,
+  () => connectionState === "open" && latestUpdate && getErrorText(latestUpdate) && widgetActions.reload(),
+  errorRefreshMs,
 );
 void connect();

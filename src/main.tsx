@@ -4,7 +4,7 @@ import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
 import { addFeatures, startControllers } from "./config/features.ts";
-import { find, findCreated, register, the } from "./config/registry.ts";
+import { find, findCreatedInstance, register, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
 import { createBrowserDevice } from "./platform/browser_device.ts";
@@ -39,11 +39,11 @@ const preloadDelayMs = 3000;
 
 const app = createRoot(document.getElementById("app")!);
 
-async function main() {
+async function mainElement() {
   reportUncaughtErrors();
   reloadMissingStyles();
   const deviceNotices = new BrowserNotifications();
-  const link = new HostConnection({
+  const hostConnection = new HostConnection({
     url: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
     requestToken,
     tabId: getTabId(),
@@ -51,28 +51,31 @@ async function main() {
     clientDevice: createBrowserDevice(),
   });
   // A React root of its own, so that connection problems are shown even if the app fails.
-  createRoot(document.body.appendChild(document.createElement("div"))).render(<ConnectionNotice link={link} />);
-  const onVisibilityChange = () => (document.visibilityState === "visible" ? link.onShown() : link.onHidden());
+  createRoot(document.body.appendChild(document.createElement("div"))).render(
+    <ConnectionNotice link={hostConnection} />,
+  );
+  const onVisibilityChange = () =>
+    document.visibilityState === "visible" ? hostConnection.onShown() : hostConnection.onHidden();
   document.addEventListener("visibilitychange", onVisibilityChange);
   if (document.visibilityState === "hidden") onVisibilityChange();
   for (const eventType of ["pointerdown", "pointermove", "wheel", "keydown"]) {
-    window.addEventListener(eventType, () => link.onUserInput(), { capture: true, passive: true });
+    window.addEventListener(eventType, () => hostConnection.onUserInput(), { capture: true, passive: true });
   }
   // When the user taps an alert while the app is in use in another browser, this browser takes over.
   const followTap = async () => {
-    if (link.state.value === "elsewhere" && (await deviceNotices.hasPendingTap())) link.takeOver();
+    if (hostConnection.state.value === "elsewhere" && (await deviceNotices.hasPendingTap())) hostConnection.takeOver();
   };
-  link.state.listen(() => unawaited(followTap, "tapped notification"));
+  hostConnection.state.listen(() => unawaited(followTap, "tapped notification"));
   navigator.serviceWorker?.addEventListener("message", followTap);
-  window.addEventListener("online", () => link.checkConnection());
+  window.addEventListener("online", () => hostConnection.checkConnection());
   window.addEventListener("beforeunload", (event) => {
     // Changes of alerts reach the cloud only through the host.
-    const hasUnsavedAlert = link.state.value === "lost" && findCreated("FirestoreHelper")?.isChanging;
-    if (link.hasUnsavedChanges || hasUnsavedAlert) event.preventDefault();
+    const hasUnsavedAlert = hostConnection.state.value === "lost" && findCreatedInstance("FirestoreHelper")?.isChanging;
+    if (hostConnection.hasUnsavedChanges || hasUnsavedAlert) event.preventDefault();
   });
 
-  setPlatform(await link.connect());
-  register("HostConnection", link);
+  setPlatform(await hostConnection.connect());
+  register("HostConnection", hostConnection);
   startTicker();
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);
@@ -123,8 +126,8 @@ function onBack({ lastTouched, isByKey: byKey }: BackRequest): boolean {
   // With app and browser side by side, "back" applies to the side that the user touched last, so that texts typed in
   // the game stay. Escape in the app never affects the browser.
   const isInApp = byKey ? !lastTouched?.closest("#browser-side") : lastTouched?.closest("#app-side [data-page]");
-  const isBeside = browser?.webViewSplitActive && isInApp;
-  if (browser?.browserShowInForeground && !isBeside) {
+  const isBesideBrowser = browser?.webViewSplitActive && isInApp;
+  if (browser?.browserShowInForeground && !isBesideBrowser) {
     if (browser.currentPage?.closeFind?.()) return true;
     if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
     // In full screen without the tab strip, "back" is the only way out.
@@ -139,7 +142,7 @@ function onBack({ lastTouched, isByKey: byKey }: BackRequest): boolean {
   return true;
 }
 
-main().catch((error) => {
+mainElement().catch((error) => {
   log(`start: ${errorText(error)}`);
   logErrorToCrashlytics("KUVO Crash at start", error);
   app.render(<ErrorCover error={error} />);

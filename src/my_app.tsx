@@ -42,7 +42,7 @@ export const MyApp = observer(() => {
         <AppBorder />
         <ErrorBoundary
           name="toasts"
-          fallback={(fault) => <ErrorBar text="The app's messages can't be shown." fault={fault} />}
+          fallback={(fault) => <ErrorBar text="The app's messages can't be shown." viewError={fault} />}
         >
           <Toasts />
         </ErrorBoundary>
@@ -62,8 +62,8 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
       setMode("light");
       return;
     }
-    const isPlain = currentTheme === "extraDark" && accesibilityNoTextColors;
-    setColorScheme({ dark: isPlain ? "extraDarkPlain" : currentTheme });
+    const hasPlainColors = currentTheme === "extraDark" && accesibilityNoTextColors;
+    setColorScheme({ dark: hasPlainColors ? "extraDarkPlain" : currentTheme });
     setMode("dark");
   }, [currentTheme, accesibilityNoTextColors, setMode, setColorScheme]);
 
@@ -88,41 +88,42 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
 
 const Layout = observer(() => {
   const browser = find("WebViewProvider");
-  const [loaded, setLoaded] = useState(false);
+  const [isLoaded, setLoaded] = useState(false);
   const hasRoomForBoth = useCanSplitScreen();
 
   useEffect(() => {
-    const load = async () => {
+    const loadBrowser = async () => {
       // Loaded before anything is drawn, because default settings would otherwise apply for a moment.
-      await Promise.all([the("SettingsProvider").loaded, browser?.restorePreferences()]);
+      await Promise.all([the("SettingsProvider").whenLoaded, browser?.restorePreferences()]);
     };
     unawaited(
-      load().finally(() => setLoaded(true)),
+      loadBrowser().finally(() => setLoaded(true)),
       "browser settings",
     );
   }, [browser]);
 
-  const position = browser?.splitScreenPosition ?? "off";
+  const splitPosition = browser?.splitScreenPosition ?? "off";
   useEffect(() => {
-    if (!loaded || !browser) return;
-    if (!browser.webViewSplitActive && position !== "off" && hasRoomForBoth) {
+    if (!isLoaded || !browser) return;
+    if (!browser.webViewSplitActive && splitPosition !== "off" && hasRoomForBoth) {
       browser.webViewSplitActive = true;
       browser.browserForegroundWithSplitTransition();
-    } else if (browser.webViewSplitActive && (position === "off" || !hasRoomForBoth)) {
+    } else if (browser.webViewSplitActive && (splitPosition === "off" || !hasRoomForBoth)) {
       browser.webViewSplitActive = false;
       browser.browserShowInForeground = !browser.splitScreenRevertsToApp;
     }
-  }, [loaded, browser, position, hasRoomForBoth]);
+  }, [isLoaded, browser, splitPosition, hasRoomForBoth]);
 
-  const split = browser?.webViewSplitActive ?? false;
-  const inFront = browser?.browserShowInForeground ?? false;
+  const isSplitScreenOpen = browser?.webViewSplitActive ?? false;
+  const isBrowserInFront = browser?.browserShowInForeground ?? false;
   // Returns the focus to the list in which the user opened a page of the game.
-  useRestoreFocus(loaded && inFront && !split);
+  useRestoreFocus(isLoaded && isBrowserInFront && !isSplitScreenOpen);
 
-  if (!loaded) return <div style={{ height: "100%", background: "var(--second)" }} />;
+  if (!isLoaded) return <div style={{ height: "100%", background: "var(--second)" }} />;
 
   // In its dialog style, the browser covers only part of the app.
-  const isFloating = inFront && !split && browser?.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
+  const isBrowserFloating =
+    isBrowserInFront && !isSplitScreenOpen && browser?.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
   // Both halves keep their place in the React tree in every layout, because moving them would reset their state.
   return (
     <div
@@ -130,12 +131,16 @@ const Layout = observer(() => {
         height: "100%",
         position: "relative",
         display: "flex",
-        flexDirection: position === "left" ? "row-reverse" : "row",
+        flexDirection: splitPosition === "left" ? "row-reverse" : "row",
       }}
     >
       <div
-        style={{ flex: "1 1 0", minWidth: 0, display: inFront && !split && !isFloating ? "none" : "block" }}
-        inert={isFloating}
+        style={{
+          flex: "1 1 0",
+          minWidth: 0,
+          display: isBrowserInFront && !isSplitScreenOpen && !isBrowserFloating ? "none" : "block",
+        }}
+        inert={isBrowserFloating}
       >
         <div id="app-side" style={{ height: "100%", position: "relative", contain: "strict" }}>
           {/* Keeps elements with a high z-index in the section below the pages that cover it. */}
@@ -151,9 +156,9 @@ const Layout = observer(() => {
           style={{
             flex: "1 1 0",
             minWidth: 0,
-            display: inFront || split ? "block" : "none",
-            background: isFloating ? "rgb(0 0 0 / 0.5)" : "var(--canvas)",
-            ...(isFloating ? { position: "absolute", inset: 0 } : {}),
+            display: isBrowserInFront || isSplitScreenOpen ? "block" : "none",
+            background: isBrowserFloating ? "rgb(0 0 0 / 0.5)" : "var(--canvas)",
+            ...(isBrowserFloating ? { position: "absolute", inset: 0 } : {}),
           }}
         >
           <BrowserSide />
@@ -165,12 +170,12 @@ const Layout = observer(() => {
 
 /** The in-app browser's view, which is created when the browser is first opened. */
 const BrowserSide = observer(() => {
-  const screen = the("WebViewProvider").stackView;
-  const View = screen && getPageComponent("WebViewStackView");
+  const browserView = the("WebViewProvider").stackView;
+  const View = browserView && getPageComponent("WebViewStackView");
   return (
     View && (
       <ErrorBoundary name="browser" fallback={(fault) => <BrokenBrowser fault={fault} />}>
-        <View {...screen} />
+        <View {...browserView} />
       </ErrorBoundary>
     )
   );
@@ -183,21 +188,21 @@ function BrokenBrowser({ fault }: { fault: ViewError }) {
   };
   return (
     <OpenPageContext.Provider value={{ id: browserPageId, close }}>
-      <ErrorPage fault={fault} />
+      <ErrorPage viewError={fault} />
     </OpenPageContext.Provider>
   );
 }
 
 /** The coloured border around the whole app while the chain watcher raises an alert. */
 const AppBorder = observer(() => {
-  const chain = find("ChainStatusController");
-  if (!chain?.watcherActive) return null;
+  const chainStatus = find("ChainStatusController");
+  if (!chainStatus?.watcherActive) return null;
   return (
     <div
       style={{
         position: "fixed",
         inset: 0,
-        border: `3px solid ${chain.pulseColor}`,
+        border: `3px solid ${chainStatus.pulseColor}`,
         pointerEvents: "none",
         zIndex: 1400,
       }}

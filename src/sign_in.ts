@@ -1,7 +1,7 @@
 import { makeHostChallenge } from "./platform/host_proof.ts";
 
-const tokenKey = "kuvo_token";
-const tabKey = "kuvo_tab";
+const tokenStorageKey = "kuvo_token";
+const tabIdStorageKey = "kuvo_tab";
 const requestTimeoutMs = 10_000;
 
 /** Returns the one-time code in a sign-in address, or the code itself if entered alone. */
@@ -26,22 +26,23 @@ window.addEventListener("popstate", (event) => {
  * phone's home screen has no address bar; there the user enters the address in a field.
  */
 export async function requestToken(enteredAddress = location.hash): Promise<string | null> {
-  const code = findCode(enteredAddress) ?? "";
-  const knownToken = localStorage.getItem(tokenKey) ?? "";
+  const addressCode = findCode(enteredAddress) ?? "";
+  const knownToken = localStorage.getItem(tokenStorageKey) ?? "";
   const { tokenId, nonce, proof } = await makeHostChallenge(knownToken);
-  const reply = await fetch("/session", {
+  const sessionResponse = await fetch("/session", {
     method: "POST",
-    body: `${code} ${tokenId} ${nonce}`,
+    body: `${addressCode} ${tokenId} ${nonce}`,
     signal: AbortSignal.timeout(requestTimeoutMs),
   });
-  if (reply.status === 403) return null;
-  const responseText = await reply.text();
-  const isNewToken = code !== "" && /^[\w-]{43}$/.test(responseText);
+  if (sessionResponse.status === 403) return null;
+  const responseText = await sessionResponse.text();
+  const isNewToken = addressCode !== "" && /^[\w-]{43}$/.test(responseText);
   // A proxy or another program may respond while the host is stopped.
-  if (!reply.ok || !(isNewToken || responseText === proof)) throw new Error(`The host didn't answer (${reply.status})`);
+  if (!sessionResponse.ok || !(isNewToken || responseText === proof))
+    throw new Error(`The host didn't answer (${sessionResponse.status})`);
   const token = isNewToken ? responseText : knownToken;
-  localStorage.setItem(tokenKey, token);
-  if (code) history.replaceState(null, "", location.pathname);
+  localStorage.setItem(tokenStorageKey, token);
+  if (addressCode) history.replaceState(null, "", location.pathname);
   return token;
 }
 
@@ -50,10 +51,10 @@ export async function requestToken(enteredAddress = location.hash): Promise<stri
  * one.
  */
 export function getTabId(): string {
-  const storedTabId = sessionStorage.getItem(tabKey);
+  const storedTabId = sessionStorage.getItem(tabIdStorageKey);
   if (storedTabId) return storedTabId;
   const newTabId = Array.from(crypto.getRandomValues(new Uint8Array(12)), (byte) => byte.toString(16)).join("-");
-  sessionStorage.setItem(tabKey, newTabId);
+  sessionStorage.setItem(tabIdStorageKey, newTabId);
   return newTabId;
 }
 

@@ -5,28 +5,28 @@ import { type StartUpParts, startUp } from "./start_up.ts";
 import { onLog } from "./utils/log.ts";
 import { runFlags } from "./utils/run_flags.ts";
 
-const flags = { ...runFlags };
-let device: TestPlatform;
+const originalRunFlags = { ...runFlags };
+let testDevice: TestPlatform;
 
 afterEach(async () => {
   vi.restoreAllMocks();
   vi.useRealTimers();
-  Object.assign(runFlags, flags);
-  await device.end();
+  Object.assign(runFlags, originalRunFlags);
+  await testDevice.end();
 });
 
 test("distinguishes a first start, a normal start and a start after an update", async () => {
-  device = await testPlatform();
-  const start = async () => {
-    Object.assign(runFlags, flags);
+  testDevice = await testPlatform();
+  const startApp = async () => {
+    Object.assign(runFlags, originalRunFlags);
     await startUp({ registerControllers: () => undefined });
     return [runFlags.firstRunThisInstall, runFlags.appUpdatedThisRun];
   };
-  expect(await start()).toEqual([true, false]);
-  expect(await start()).toEqual([false, false]);
-  device.config.buildNumber = "666";
-  expect(await start()).toEqual([false, true]);
-  expect(await start()).toEqual([false, false]);
+  expect(await startApp()).toEqual([true, false]);
+  expect(await startApp()).toEqual([false, false]);
+  testDevice.config.buildNumber = "666";
+  expect(await startApp()).toEqual([false, true]);
+  expect(await startApp()).toEqual([false, false]);
 });
 
 test.each([
@@ -37,44 +37,44 @@ test.each([
   ["dark", null, false, "extraDark", "dark"],
 ] as const)(
   "on a %s device with the theme %s, following the device: %s, and %s as dark theme, starts with %s",
-  async (...row) => {
-    const [brightness, chosen, follows, forDark, theme] = row;
-    device = await testPlatform({ brightness });
-    if (chosen) await prefs.setAppTheme(chosen);
-    await prefs.setSyncDeviceTheme(follows);
-    await prefs.setDarkThemeToSync(forDark);
-    let shown = "";
+  async (...themeCase) => {
+    const [brightness, chosenTheme, isFollowingDevice, darkTheme, expectedTheme] = themeCase;
+    testDevice = await testPlatform({ brightness });
+    if (chosenTheme) await prefs.setAppTheme(chosenTheme);
+    await prefs.setSyncDeviceTheme(isFollowingDevice);
+    await prefs.setDarkThemeToSync(darkTheme);
+    let shownTheme = "";
     await startUp({
       async registerControllers() {
-        shown = await prefs.getAppTheme();
+        shownTheme = await prefs.getAppTheme();
       },
     });
-    expect(shown).toBe(theme);
+    expect(shownTheme).toBe(expectedTheme);
   },
 );
 
 test("runs every later step when one fails or hangs", async () => {
-  device = await testPlatform();
+  testDevice = await testPlatform();
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  const lines: string[] = [];
-  const stopLog = onLog(({ text }) => text.startsWith("Error initializing") && lines.push(text));
-  const fail = async () => {
+  const logLines: string[] = [];
+  const stopLog = onLog(({ text }) => text.startsWith("Error initializing") && logLines.push(text));
+  const failStep = async () => {
     throw new Error("broken");
   };
-  vi.spyOn(device.device, "info").mockImplementation(fail);
-  vi.spyOn(device.cloud, "init").mockImplementation(fail);
-  vi.spyOn(prefs, "syncBackgroundPrefs").mockImplementation(fail);
-  vi.spyOn(prefs, "setAppCompilation").mockImplementation(fail);
-  const parts: StartUpParts = {
-    drainPushInbox: fail,
-    importBackup: fail,
-    registerControllers: fail,
+  vi.spyOn(testDevice.device, "info").mockImplementation(failStep);
+  vi.spyOn(testDevice.cloud, "init").mockImplementation(failStep);
+  vi.spyOn(prefs, "syncBackgroundPrefs").mockImplementation(failStep);
+  vi.spyOn(prefs, "setAppCompilation").mockImplementation(failStep);
+  const startUpParts: StartUpParts = {
+    drainPushInbox: failStep,
+    importBackup: failStep,
+    registerControllers: failStep,
     setUpNotifications: () => new Promise(() => setImmediate(() => vi.advanceTimersByTime(3000))),
   };
-  await startUp(parts);
-  await vi.waitFor(() => expect(lines).toHaveLength(8));
+  await startUp(startUpParts);
+  await vi.waitFor(() => expect(logLines).toHaveLength(8));
   stopLog();
-  expect(lines).toEqual([
+  expect(logLines).toEqual([
     "Error initializing push inbox: broken",
     "Error initializing background settings: broken",
     "Error initializing app compilation: broken",

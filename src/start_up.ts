@@ -28,10 +28,10 @@ async function runStep(subject: string, step: () => Promise<void> | void, isRepo
   } catch (error) {
     log(`Error initializing ${subject}: ${errorText(error)}`);
     if (!isReported) return;
-    const title = subject.charAt(0).toUpperCase() + subject.slice(1);
+    const capitalizedSubject = subject.charAt(0).toUpperCase() + subject.slice(1);
     logErrorToCrashlytics(
       `Error initializing ${subject}`,
-      `${title} initialization failed: ${errorText(error)}`,
+      `${capitalizedSubject} initialization failed: ${errorText(error)}`,
       error instanceof Error ? error.stack : undefined,
     );
   }
@@ -39,34 +39,34 @@ async function runStep(subject: string, step: () => Promise<void> | void, isRepo
 
 /** Starts a request now and returns a function for its result. A failure is thrown only there. */
 function startRequest<T>(sendRequest: () => Promise<T>): () => Promise<T> {
-  const answer = sendRequest();
-  answer.catch(() => undefined);
-  return () => answer;
+  const pendingRequest = sendRequest();
+  pendingRequest.catch(() => undefined);
+  return () => pendingRequest;
 }
 
 /** Starts the app's services in a fixed order. Always completes, even if some services fail. */
 export async function startUp(parts: StartUpParts): Promise<void> {
   // These requests run during the first steps, because each one takes long on a slow mobile connection.
-  const inbox = startRequest(async () => parts.drainPushInbox?.());
-  const device = startRequest(() => platform().device.info());
-  const cloud = startRequest(() => platform().cloud.init());
-  const backup = startRequest(async () => parts.importBackup?.());
-  await runStep("push inbox", inbox);
+  const drainInbox = startRequest(async () => parts.drainPushInbox?.());
+  const getDeviceInfo = startRequest(() => platform().device.info());
+  const initCloud = startRequest(() => platform().cloud.init());
+  const importBackup = startRequest(async () => parts.importBackup?.());
+  await runStep("push inbox", drainInbox);
   // Not awaited, because the first page needs neither these copies nor the notification channels.
   void runStep("background settings", () => prefs.syncBackgroundPrefs());
   await runStep("app compilation", initializeAppCompilation);
   await runStep("platform specifics", async () => {
-    runFlags.androidApiLevel = (await device()).apiLevel;
+    runFlags.androidApiLevel = (await getDeviceInfo()).apiLevel;
     log(`Android SDK Version: ${runFlags.androidApiLevel}`);
   });
   await runStep("backup and theme", async () => {
-    runFlags.justImportedFromLocalBackup = (await backup()) ?? false;
+    runFlags.justImportedFromLocalBackup = (await importBackup()) ?? false;
     await syncDeviceTheme();
   });
   await runStep(
     "Firebase",
     async () => {
-      await cloud();
+      await initCloud();
       runFlags.cloudServicesReady = true;
     },
     false,
@@ -98,8 +98,8 @@ async function initializeAppCompilation() {
 async function syncDeviceTheme() {
   try {
     if (!(await prefs.getSyncDeviceTheme())) return;
-    const theme = platform().clientDevice.getColorScheme() === "dark" ? await prefs.getDarkThemeToSync() : "light";
-    if (isAppTheme(theme)) await prefs.setAppTheme(theme);
+    const newTheme = platform().clientDevice.getColorScheme() === "dark" ? await prefs.getDarkThemeToSync() : "light";
+    if (isAppTheme(newTheme)) await prefs.setAppTheme(newTheme);
   } catch (error) {
     log(`Error initializing Prefs for theme sync: ${errorText(error)}`);
   }

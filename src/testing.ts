@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { type TestOptions, type TestPlatform, testPlatform } from "../host/testing.ts";
 import type { SandboxInfo } from "../sandbox/main.ts";
 import { addFeatures } from "./config/features.ts";
-import { type Known, provide, register } from "./config/registry.ts";
+import { provide, register, type SharedInstances } from "./config/registry.ts";
 import * as features from "./features.ts";
 
 /** A partial object of type T, in which functions may also return partial objects. */
@@ -16,8 +16,11 @@ type DeepPartial<T> = T extends (...given: infer G) => infer A
 type PartialResult<T> = T extends Promise<infer A> ? Promise<PartialResult<A>> : T extends object ? Partial<T> : T;
 
 /** Replaces a provider or controller by a partial object for a test. */
-export function standIn<N extends keyof Known>(name: N, partialObject: DeepPartial<Known[N]>): Known[N] {
-  return register(name, partialObject as Known[N]);
+export function standIn<N extends keyof SharedInstances>(
+  name: N,
+  partialObject: DeepPartial<SharedInstances[N]>,
+): SharedInstances[N] {
+  return register(name, partialObject as SharedInstances[N]);
 }
 
 interface TestAppOptions extends TestOptions {
@@ -35,16 +38,16 @@ export interface TestApp extends TestPlatform {
  * looked up; `standIn` replaces one of them. With `withLocalGame`, the local game runs and responds.
  */
 export async function testApp({ withLocalGame = false, ...options }: TestAppOptions = {}): Promise<TestApp> {
-  const world = withLocalGame ? mkdtempSync(join(tmpdir(), "kuvo-game-")) : "";
+  const gameFolder = withLocalGame ? mkdtempSync(join(tmpdir(), "kuvo-game-")) : "";
   const localGame = withLocalGame
-    ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: world })
+    ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: gameFolder })
     : undefined;
   const platform = await testPlatform({ game: localGame, ...options });
   addFeatures(Object.values(features));
   for (const { controllers = {} } of Object.values(features)) {
-    for (const [name, make] of Object.entries(controllers)) {
-      provide(name as keyof Known, () => {
-        const controller = make() as { onInit?(): void };
+    for (const [name, createController] of Object.entries(controllers)) {
+      provide(name as keyof SharedInstances, () => {
+        const controller = createController() as { onInit?(): void };
         controller.onInit?.();
         return controller as never;
       });
@@ -56,7 +59,7 @@ export async function testApp({ withLocalGame = false, ...options }: TestAppOpti
     async end() {
       await end();
       await localGame?.close();
-      if (world) rmSync(world, { recursive: true, force: true });
+      if (gameFolder) rmSync(gameFolder, { recursive: true, force: true });
     },
   });
 }

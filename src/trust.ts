@@ -20,19 +20,19 @@ async function testServiceWorker() {
 }
 
 /** Opens a WebSocket as a test: Safari refuses them if it doesn't trust the certificate, although it loads the page. */
-const testWebSocket = (token: string) =>
+const testWebSocket = (accessToken: string) =>
   new Promise<void>((done, fail) => {
-    const socket = new WebSocket(`${location.origin.replace("http", "ws")}/link`, [token]);
-    socket.onopen = () => {
-      socket.close();
+    const testSocket = new WebSocket(`${location.origin.replace("http", "ws")}/link`, [accessToken]);
+    testSocket.onopen = () => {
+      testSocket.close();
       done();
     };
-    socket.onerror = fail;
+    testSocket.onerror = fail;
   });
 
-async function isTrusted(token: string | null | undefined): Promise<boolean> {
-  const tests = Promise.all([testServiceWorker(), token && testWebSocket(token)]);
-  return withTimeout(tests, maxTestMs, new Error("No answer")).then(
+async function isTrusted(accessToken: string | null | undefined): Promise<boolean> {
+  const connectionTests = Promise.all([testServiceWorker(), accessToken && testWebSocket(accessToken)]);
+  return withTimeout(connectionTests, maxTestMs, new Error("No answer")).then(
     () => true,
     () => false,
   );
@@ -41,9 +41,9 @@ async function isTrusted(token: string | null | undefined): Promise<boolean> {
 /** Returns the certificate's fingerprint in the format that phones and the host's terminal show. */
 async function getFingerprint(certificate: string): Promise<string> {
   const bytes = Uint8Array.from(atob(certificate.replace(/-.*-|\s/g, "")), (letter) => letter.charCodeAt(0));
-  const hash = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes));
-  const pairs = Array.from(hash, (byte) => byte.toString(16).padStart(2, "0").toUpperCase());
-  return pairs.join(" ").replace(/(.{23}) /g, "$1\n");
+  const certificateHash = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes));
+  const hexPairs = Array.from(certificateHash, (byte) => byte.toString(16).padStart(2, "0").toUpperCase());
+  return hexPairs.join(" ").replace(/(.{23}) /g, "$1\n");
 }
 
 function detectDevice(): string {
@@ -58,16 +58,17 @@ const openApp = () => location.replace(`/${location.hash}`);
 
 async function checkTrust() {
   // The token is requested first, because the sign-in code expires soon.
-  const token = await requestToken().catch(() => undefined);
-  const isCertificateTrusted = await isTrusted(token);
-  if (isCertificateTrusted && token !== null) return openApp();
-  const reply = await fetch("/trust/zendra-kuvo.crt");
-  if (reply.ok) getElement("fingerprint").textContent = await getFingerprint(await reply.text());
+  const accessToken = await requestToken().catch(() => undefined);
+  const isCertificateTrusted = await isTrusted(accessToken);
+  if (isCertificateTrusted && accessToken !== null) return openApp();
+  const certificateResponse = await fetch("/trust/zendra-kuvo.crt");
+  if (certificateResponse.ok)
+    getElement("fingerprint").textContent = await getFingerprint(await certificateResponse.text());
   getElement("looking").hidden = true;
-  getElement("refused").hidden = token !== null;
-  getElement("steps").hidden = isCertificateTrusted || !reply.ok;
-  getElement("impossible").hidden = isCertificateTrusted || reply.ok;
-  getElement("without").hidden = isCertificateTrusted || token === null;
+  getElement("refused").hidden = accessToken !== null;
+  getElement("steps").hidden = isCertificateTrusted || !certificateResponse.ok;
+  getElement("impossible").hidden = isCertificateTrusted || certificateResponse.ok;
+  getElement("without").hidden = isCertificateTrusted || accessToken === null;
 }
 
 /** Checks again until the host responds. */

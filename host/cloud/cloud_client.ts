@@ -22,7 +22,7 @@ export function getServiceUrl({ local, base }: CloudConfig, host: string): strin
   return local ? `${base}/${host}` : `https://${host}`;
 }
 
-const failureKinds: Record<string, FailureKind> = {
+const failureKindsByStatus: Record<string, FailureKind> = {
   UNAUTHENTICATED: "refused",
   PERMISSION_DENIED: "refused",
   NOT_FOUND: "missing",
@@ -73,30 +73,34 @@ export class CloudClient {
       body: body === undefined || typeof body === "string" ? body : writeJson(body),
     });
     const text = decodeReplyText(reply);
-    let read: JsonValue | undefined;
+    let parsedBody: JsonValue | undefined;
     try {
-      read = text === "" ? null : readJson(text);
+      parsedBody = text === "" ? null : readJson(text);
     } catch {
       // An unreadable response, such as a proxy's error page, counts as a network error.
       throw new PlatformError("network", "The cloud gave no readable answer", reply.status);
     }
-    if (reply.status < 400) return { status: reply.status, headers: reply.headers, body: read };
+    if (reply.status < 400) return { status: reply.status, headers: reply.headers, body: parsedBody };
     // If the response would be a list, the error is in a list too.
-    const [errorReply] = Array.isArray(read) ? read : [read];
+    const [errorReply] = Array.isArray(parsedBody) ? parsedBody : [parsedBody];
     const error =
       errorReply instanceof JsonObject && errorReply.get("error") instanceof JsonObject
         ? errorReply.object("error")
         : null;
     const status = error?.text("status", "") || reply.status;
     const message = error?.text("message", "") || `The cloud refused (${status})`;
-    throw new PlatformError(failureKinds[status] ?? (reply.status === 401 ? "refused" : "other"), message, status);
+    throw new PlatformError(
+      failureKindsByStatus[status] ?? (reply.status === 401 ? "refused" : "other"),
+      message,
+      status,
+    );
   }
 
   /**
    * Reads an endless response until it ends or the signal aborts. `onOpened` is called when the server has accepted the
    * request.
    */
-  async readStream(request: CloudRequest, signal: AbortSignal, onOpened: () => void, onData: (part: string) => void) {
+  async readStream(request: CloudRequest, signal: AbortSignal, onOpened: () => void, onData: (chunk: string) => void) {
     const url = new URL(request.url);
     const secure = url.protocol === "https:";
     const standardPort = secure ? 443 : 80;
@@ -113,20 +117,20 @@ export class CloudClient {
       signal,
     };
     const reply = await new Promise<IncomingMessage>((done, fail) => {
-      const call = (secure ? secureRequest : plainRequest)(options, done);
-      call.on("error", fail);
+      const clientRequest = (secure ? secureRequest : plainRequest)(options, done);
+      clientRequest.on("error", fail);
       // After the computer has slept, the connection may be broken without an error. Keep-alive packets reveal that.
-      call.on("socket", (socket) => socket.setKeepAlive(true, 60_000));
-      call.end(request.body === undefined ? undefined : writeJson(request.body));
+      clientRequest.on("socket", (socket) => socket.setKeepAlive(true, 60_000));
+      clientRequest.end(request.body === undefined ? undefined : writeJson(request.body));
     });
     if (reply.statusCode !== 200) {
       reply.destroy();
-      const kind = reply.statusCode === 404 ? "missing" : "other";
-      throw new PlatformError(kind, "The stream was refused", reply.statusCode);
+      const failureKind = reply.statusCode === 404 ? "missing" : "other";
+      throw new PlatformError(failureKind, "The stream was refused", reply.statusCode);
     }
     onOpened();
     reply.setEncoding("utf8");
-    for await (const part of reply) onData(part);
+    for await (const chunk of reply) onData(chunk);
   }
 
   /**
@@ -136,15 +140,15 @@ export class CloudClient {
   async keepStreamOpen(
     createRequest: () => Promise<CloudRequest>,
     signal: AbortSignal,
-    onData: (part: string) => void,
+    onData: (chunk: string) => void,
   ) {
     let waitMs = minRetryPauseMs;
     while (!signal.aborted) {
       try {
-        const opened = () => {
+        const onOpened = () => {
           waitMs = minRetryPauseMs;
         };
-        await this.readStream(await createRequest(), signal, opened, onData);
+        await this.readStream(await createRequest(), signal, onOpened, onData);
       } catch (error) {
         if (isFailure(error, "missing")) throw error;
         // All other errors pass, such as a missing network or a restart of the server.

@@ -6,7 +6,7 @@ import type { HostContext } from "../context.ts";
 import { getSecureStore } from "../services/secure_store.ts";
 import { type CloudClient, type CloudReply, type CloudRequest, getCloudConfig, getServiceUrl } from "./cloud_client.ts";
 
-interface User extends CloudUser {
+interface StoredUser extends CloudUser {
   refreshToken: string;
 }
 
@@ -16,7 +16,7 @@ interface User extends CloudUser {
  */
 const lostUserErrors = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
 export const isUserLost = (error: unknown) => error instanceof PlatformError && lostUserErrors.test(error.message);
-const renewBeforeEndMs = 30_000;
+const tokenRenewalMarginMs = 30_000;
 
 /** Returns the header that authenticates the user. */
 export const createAuthorizationHeader = (token: string | null): Record<string, string> =>
@@ -34,10 +34,10 @@ function toSignInError(error: unknown): unknown {
 export class CloudIdentity {
   private readonly _context: HostContext;
   private readonly _client: CloudClient;
-  private _user: Promise<User | null> | undefined;
-  private _token: { of: User; text: string; goodUntil: number } | undefined;
-  private _refreshing: Promise<string> | undefined;
-  private _signingIn: Promise<CloudUser> | undefined;
+  private _user: Promise<StoredUser | null> | undefined;
+  private _token: { of: StoredUser; text: string; goodUntil: number } | undefined;
+  private _pendingRenewal: Promise<string> | undefined;
+  private _pendingSignIn: Promise<CloudUser> | undefined;
 
   constructor(context: HostContext, client: CloudClient) {
     this._context = context;
@@ -56,10 +56,10 @@ export class CloudIdentity {
 
   /** Returns the existing user or creates one. Simultaneous calls create only one. */
   signIn(): Promise<CloudUser> {
-    this._signingIn ??= this._signIn().finally(() => {
-      this._signingIn = undefined;
+    this._pendingSignIn ??= this._signIn().finally(() => {
+      this._pendingSignIn = undefined;
     });
-    return this._signingIn;
+    return this._pendingSignIn;
   }
 
   async signOut() {
@@ -76,26 +76,26 @@ export class CloudIdentity {
     try {
       return await this._client.send(request(token));
     } catch (error) {
-      const isOld = error instanceof PlatformError && (error.code === "UNAUTHENTICATED" || error.code === 401);
-      if (!isOld || token === null) throw error;
+      const isTokenExpired = error instanceof PlatformError && (error.code === "UNAUTHENTICATED" || error.code === 401);
+      if (!isTokenExpired || token === null) throw error;
       if (this._token?.text === token) this._token = undefined;
       return this._client.send(request(await this._getValidToken()));
     }
   }
 
-  private get _key() {
+  private get _userKey() {
     return `cloudUser.${getCloudConfig(this._context).projectId}`;
   }
 
   private _loadUser() {
     this._user ??= getSecureStore(this._context)
-      .get(this._key)
+      .get(this._userKey)
       .then((text) => {
         if (text === null) return null;
-        const stored = readJsonObject(text);
-        const refreshToken = stored.text("refreshToken");
+        const storedUser = readJsonObject(text);
+        const refreshToken = storedUser.text("refreshToken");
         keepOutOfLogs(refreshToken);
-        return { uid: stored.text("uid"), refreshToken };
+        return { uid: storedUser.text("uid"), refreshToken };
       });
     this._user.catch(() => {
       this._user = undefined;
@@ -103,12 +103,12 @@ export class CloudIdentity {
     return this._user;
   }
 
-  private async _storeUser(user: User | null) {
-    const secure = getSecureStore(this._context);
+  private async _storeUser(user: StoredUser | null) {
+    const secureStore = getSecureStore(this._context);
     if (user) {
       keepOutOfLogs(user.refreshToken);
-      await secure.set(this._key, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
-    } else await secure.delete(this._key);
+      await secureStore.set(this._userKey, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
+    } else await secureStore.delete(this._userKey);
     this._token = undefined;
     this._user = Promise.resolve(user);
   }
@@ -130,19 +130,19 @@ export class CloudIdentity {
     }
   }
 
-  private _storeToken(of: User, text: string, seconds: string) {
+  private _storeToken(of: StoredUser, text: string, seconds: string) {
     keepOutOfLogs(text);
-    this._token = { of, text, goodUntil: Date.now() + Number(seconds) * 1000 - renewBeforeEndMs };
+    this._token = { of, text, goodUntil: Date.now() + Number(seconds) * 1000 - tokenRenewalMarginMs };
   }
 
   private async _getValidToken(): Promise<string | null> {
     const user = await this._loadUser();
     if (!user) return null;
     if (this._token?.of === user && Date.now() < this._token.goodUntil) return this._token.text;
-    this._refreshing ??= this._renewToken(user).finally(() => {
-      this._refreshing = undefined;
+    this._pendingRenewal ??= this._renewToken(user).finally(() => {
+      this._pendingRenewal = undefined;
     });
-    return this._refreshing;
+    return this._pendingRenewal;
   }
 
   /** Requests new tokens for the user with this refresh token. */
@@ -153,14 +153,14 @@ export class CloudIdentity {
     return (await this._client.send({ url, body })).body as JsonObject;
   }
 
-  private async _renewToken(user: User): Promise<string> {
+  private async _renewToken(user: StoredUser): Promise<string> {
     try {
       const reply = await this.requestNewTokens(user.refreshToken);
       if ((await this._loadUser()) !== user) throw new PlatformError("cancelled", "The user signed out");
       const refreshToken = reply.text("refresh_token");
-      const now = refreshToken === user.refreshToken ? user : { uid: user.uid, refreshToken };
-      if (now !== user) await this._storeUser(now);
-      this._storeToken(now, reply.text("id_token"), reply.text("expires_in"));
+      const renewedUser = refreshToken === user.refreshToken ? user : { uid: user.uid, refreshToken };
+      if (renewedUser !== user) await this._storeUser(renewedUser);
+      this._storeToken(renewedUser, reply.text("id_token"), reply.text("expires_in"));
       return reply.text("id_token");
     } catch (error) {
       if (isUserLost(error) && (await this._loadUser()) === user) await this.signOut();

@@ -23,8 +23,8 @@ export function decodeFields(fields: JsonObject | undefined): CloudFields {
 }
 
 function decodeValue(value: JsonValue): CloudValue {
-  const [kind, content] = value instanceof JsonObject ? ([...value][0] ?? []) : [];
-  switch (kind) {
+  const [valueType, content] = value instanceof JsonObject ? ([...value][0] ?? []) : [];
+  switch (valueType) {
     case "integerValue":
     case "doubleValue":
       return Number(toPlainValue(content!));
@@ -51,9 +51,9 @@ const isMap = (value: CloudValue): value is CloudFields =>
 export const getTopLevelPaths = (fields: CloudFields) => Object.keys(fields).map(quoteFieldName);
 
 /** Returns the paths of all values except maps with entries. A merge only replaces the values at these paths. */
-export function getLeafPaths(fields: CloudFields, before = ""): string[] {
+export function getLeafPaths(fields: CloudFields, parentPath = ""): string[] {
   return Object.entries(fields).flatMap(([name, value]) => {
-    const path = before + quoteFieldName(name);
+    const path = parentPath + quoteFieldName(name);
     return isMap(value) && Object.keys(value).length > 0 ? getLeafPaths(value, `${path}.`) : [path];
   });
 }

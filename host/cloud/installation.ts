@@ -22,10 +22,10 @@ export function createInstallationId(): string {
 /** Returns the id of this installation for the cloud project. It stays the same across restarts. */
 export async function getInstallationId(context: HostContext): Promise<string> {
   const { projectId } = getCloudConfig(context);
-  const store = new SmallStore<string>(join(context.folder, "host", "installations.json"));
-  const storedId = (await store.read()).get(projectId);
+  const installationStore = new SmallStore<string>(join(context.folder, "host", "installations.json"));
+  const storedId = (await installationStore.read()).get(projectId);
   if (storedId) return storedId;
-  return store.change((all) => {
+  return installationStore.change((all) => {
     const newId = createInstallationId();
     all.set(projectId, newId);
     return newId;

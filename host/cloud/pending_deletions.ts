@@ -21,7 +21,7 @@ export class PendingDeletions {
   private readonly _identity: CloudIdentity;
   private readonly _sendDelete: (name: string, token: string) => Promise<unknown>;
   /** Refresh tokens of the documents' owners, by document name. */
-  private _pending: Promise<Map<string, string>> | undefined;
+  private _ownerTokens: Promise<Map<string, string>> | undefined;
   private readonly _queue = new KeyedQueue();
   private readonly _retries = new Retries(() => this.retryAll());
 
@@ -35,10 +35,10 @@ export class PendingDeletions {
   async delete(name: string) {
     const refreshToken = await this._identity.getRefreshToken();
     if (!refreshToken) throw new PlatformError("refused", "No user is signed in to the cloud");
-    const pending = await this._load();
-    pending.set(name, refreshToken);
+    const ownerTokens = await this._load();
+    ownerTokens.set(name, refreshToken);
     // Stores the deletion before the first attempt, as the host may end while it waits for the cloud.
-    await this._save(pending);
+    await this._save(ownerTokens);
     try {
       await this.deleteIfPending(name);
     } catch (error) {
@@ -50,59 +50,61 @@ export class PendingDeletions {
   /** Deletes the document if its deletion is pending. Rejects if that fails. */
   deleteIfPending(name: string): Promise<void> {
     return this._queue.run(name, async () => {
-      const pending = await this._load();
-      const refreshToken = pending.get(name);
+      const ownerTokens = await this._load();
+      const refreshToken = ownerTokens.get(name);
       if (refreshToken === undefined) return;
-      const forget = () => {
-        pending.delete(name);
-        return this._save(pending);
+      const forgetDeletion = () => {
+        ownerTokens.delete(name);
+        return this._save(ownerTokens);
       };
       try {
-        const renewed = await this._identity.requestNewTokens(refreshToken);
-        await this._sendDelete(name, renewed.text("id_token"));
+        const newTokens = await this._identity.requestNewTokens(refreshToken);
+        await this._sendDelete(name, newTokens.text("id_token"));
       } catch (error) {
-        if (isFinalError(error)) await forget();
+        if (isFinalError(error)) await forgetDeletion();
         throw error;
       }
-      await forget();
+      await forgetDeletion();
     });
   }
 
   /** Tries all pending deletions now, and again later if one fails. */
   async retryAll() {
-    const pending = await this._load();
-    const attempts = [...pending.keys()].map((name) =>
+    const ownerTokens = await this._load();
+    const attempts = [...ownerTokens.keys()].map((name) =>
       this.deleteIfPending(name).catch((error) =>
         log(`A former player's document is still there: ${errorText(error)}`, "host"),
       ),
     );
     await Promise.all(attempts);
-    if (pending.size > 0) this._retries.schedule();
+    if (ownerTokens.size > 0) this._retries.schedule();
     else this._retries.stop();
   }
 
-  private get _key() {
+  private get _storageKey() {
     return `cloudLeftBehind.${getCloudConfig(this._context).projectId}`;
   }
 
   private _load() {
-    this._pending ??= getSecureStore(this._context)
-      .get(this._key)
+    this._ownerTokens ??= getSecureStore(this._context)
+      .get(this._storageKey)
       .then((text) => {
-        const stored = text === null ? [] : (readJson(text) as JsonObject[]);
-        const tokens = stored.map((one) => [one.text("name"), one.text("refreshToken")] as const);
+        const storedDeletions = text === null ? [] : (readJson(text) as JsonObject[]);
+        const tokens = storedDeletions.map((one) => [one.text("name"), one.text("refreshToken")] as const);
         for (const [, refreshToken] of tokens) keepOutOfLogs(refreshToken);
         return new Map(tokens);
       });
-    this._pending.catch(() => {
-      this._pending = undefined;
+    this._ownerTokens.catch(() => {
+      this._ownerTokens = undefined;
     });
-    return this._pending;
+    return this._ownerTokens;
   }
 
-  private _save(pending: ReadonlyMap<string, string>) {
-    const secure = getSecureStore(this._context);
-    const stored = [...pending].map(([name, refreshToken]) => ({ refreshToken, name }));
-    return stored.length > 0 ? secure.set(this._key, writeJson(stored)) : secure.delete(this._key);
+  private _save(ownerTokens: ReadonlyMap<string, string>) {
+    const secureStore = getSecureStore(this._context);
+    const storedDeletions = [...ownerTokens].map(([name, refreshToken]) => ({ refreshToken, name }));
+    return storedDeletions.length > 0
+      ? secureStore.set(this._storageKey, writeJson(storedDeletions))
+      : secureStore.delete(this._storageKey);
   }
 }

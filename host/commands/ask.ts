@@ -28,7 +28,7 @@ import { createServices } from "../services.ts";
 
 const printLine = (text = "") => process.stdout.write(`${text}\n`);
 
-const help = `Prints what the game tells you: npm run ask -- [ITEM] [options]
+const usageText = `Prints what the game tells you: npm run ask -- [ITEM] [options]
 
 ITEM           The id of an item whose market to read
 --data FOLDER  The data folder that the app was started with
@@ -43,12 +43,12 @@ function readOptions() {
       allowPositionals: true,
       options: { data: { type: "string" }, config: { type: "string" }, help: { type: "boolean" } },
     });
-    const [item = "1", ...more] = positionals;
-    if (!values.help && /^\d+$/.test(item) && more.length === 0) return { ...values, item: Number(item) };
-    process.stdout.write(help);
+    const [item = "1", ...otherArguments] = positionals;
+    if (!values.help && /^\d+$/.test(item) && otherArguments.length === 0) return { ...values, item: Number(item) };
+    process.stdout.write(usageText);
     process.exit(values.help ? 0 : 2);
   } catch (error) {
-    process.stderr.write(`${errorText(error).split(". ")[0]}\n\n${help}`);
+    process.stderr.write(`${errorText(error).split(". ")[0]}\n\n${usageText}`);
     process.exit(2);
   }
 }
@@ -60,11 +60,11 @@ const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra
 async function findRunningGame(): Promise<LocalGame | null> {
   const port = await readLocalGamePort(folder);
   if (port === 0) return null;
-  const clock = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);
-  return clock?.ok ? { port, key: "" } : null;
+  const clockResponse = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);
+  return clockResponse?.ok ? { port, key: "" } : null;
 }
 
-async function startOwnGame() {
+async function startNewGame() {
   const folder = await mkdtemp(join(tmpdir(), "kuvo-ask-"));
   const game = await startSandbox({ stateFolder: folder });
   return {
@@ -77,12 +77,12 @@ async function startOwnGame() {
 }
 
 /** Prints a heading and returns the record. After an error, prints the error and returns null. */
-function printResult<T>(what: string, answer: T | ApiError | null): T | null {
-  printLine(`\n${what}`);
-  if (answer === null) printLine("  Nothing to read");
-  if (!(answer instanceof ApiError)) return answer;
-  printLine(`  Error ${answer.errorId}: ${answer.zendraErrorDetails}`);
-  if (answer.kuvoErrorDetails) printLine(`  ${answer.kuvoErrorDetails.replaceAll("\n", "\n  ")}`);
+function printResult<T>(heading: string, result: T | ApiError | null): T | null {
+  printLine(`\n${heading}`);
+  if (result === null) printLine("  Nothing to read");
+  if (!(result instanceof ApiError)) return result;
+  printLine(`  Error ${result.errorId}: ${result.zendraErrorDetails}`);
+  if (result.kuvoErrorDetails) printLine(`  ${result.kuvoErrorDetails.replaceAll("\n", "\n  ")}`);
   process.exitCode = 1;
   return null;
 }
@@ -126,20 +126,22 @@ async function printGameData(item: number) {
 /** Returns the API key that the app has stored. Empty: there is no player. */
 async function readStoredKey(): Promise<string> {
   if (!existsSync(join(folder, "documents"))) return "";
-  const details = await createSettings({ folder } as HostContext).get("kuvo_ownDetails");
-  return typeof details === "string" && details !== "" ? ownProfileBasicFromJson(details).userApiKey : "";
+  const storedProfile = await createSettings({ folder } as HostContext).get("kuvo_ownDetails");
+  return typeof storedProfile === "string" && storedProfile !== ""
+    ? ownProfileBasicFromJson(storedProfile).userApiKey
+    : "";
 }
 
 process.stdout.on("error", () => process.exit());
 // Prints only the first line of log entries, without stack traces.
 onLog(({ text }) => process.stderr.write(`${text.split("\n")[0]}\n`));
 try {
-  const ownConfig = join(folder, "kuvo.config.json");
-  const configPath = givenConfig ?? (existsSync(ownConfig) ? ownConfig : undefined);
-  const isLocal = !hasRealGame(configPath);
-  const running = isLocal ? await findRunningGame() : null;
-  const newGame = isLocal && !running ? await startOwnGame() : null;
-  const config = makeConfig(configPath, running ?? newGame);
+  const defaultConfigPath = join(folder, "kuvo.config.json");
+  const configPath = givenConfig ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
+  const isLocalGame = !hasRealGame(configPath);
+  const runningGame = isLocalGame ? await findRunningGame() : null;
+  const newGame = isLocalGame && !runningGame ? await startNewGame() : null;
+  const config = makeConfig(configPath, runningGame ?? newGame);
   const context = { config, emit: () => undefined } as Partial<HostContext> as HostContext;
   setPlatform(Object.assign(createServices(context), { config: config.client }) as unknown as Platform);
   const apiKey = process.env.KUVO_KEY ?? ((await readStoredKey()) || newGame?.key);

@@ -10,7 +10,7 @@ import {
   getNotificationChannelsModifiers,
 } from "../../src/services/notification_channels.ts";
 
-const help = `Sends a push to the Zendra Kuvo that runs on this machine with its local cloud.
+const usageText = `Sends a push to the Zendra Kuvo that runs on this machine with its local cloud.
 
   npm run push -- SUBJECT [TEXT] [options]
 
@@ -41,19 +41,19 @@ function readOptions() {
       },
     });
   } catch (error) {
-    return exitWithError(`${(error as Error).message}\n\n${help}`);
+    return exitWithError(`${(error as Error).message}\n\n${usageText}`);
   }
 }
 
-interface Sender {
+interface PushSender {
   port: number;
   host: string;
   token: string;
   password: string;
 }
 
-async function findSender(data: string | undefined): Promise<Sender> {
-  const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
+async function readPushSender(dataFolder: string | undefined): Promise<PushSender> {
+  const folder = resolve(dataFolder ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
   const path = join(folder, "sandbox", "cloud_sender.json");
   const text = await readFile(path, "utf8").catch(() => null);
   if (text === null)
@@ -61,17 +61,17 @@ async function findSender(data: string | undefined): Promise<Sender> {
   return JSON.parse(text);
 }
 
-function post({ port, host, password }: Sender, body: string): Promise<{ status: number; text: string }> {
+function postMessage({ port, host, password }: PushSender, body: string): Promise<{ status: number; text: string }> {
   return new Promise((done, fail) => {
     const headers = { host, authorization: `Bearer ${password}` };
     const path = "/cloud/v1/projects/kuvo-local/messages:send";
-    const call = request({ host: "127.0.0.1", port, path, method: "POST", headers }, async (reply) => {
+    const httpRequest = request({ host: "127.0.0.1", port, path, method: "POST", headers }, async (reply) => {
       let text = "";
-      for await (const part of reply) text += part;
+      for await (const chunk of reply) text += chunk;
       done({ status: reply.statusCode ?? 0, text });
     });
-    call.on("error", fail);
-    call.end(body);
+    httpRequest.on("error", fail);
+    httpRequest.end(body);
   });
 }
 
@@ -79,23 +79,23 @@ async function main() {
   const { values, positionals } = readOptions();
   const [subject, text = ""] = positionals;
   if (values.help || !subject) {
-    process.stdout.write(help);
+    process.stdout.write(usageText);
     return;
   }
-  const isSubject = (channelSubjects as string[]).includes(subject);
+  const isKnownSubject = (channelSubjects as string[]).includes(subject);
   const modifier = await getNotificationChannelsModifiers(values.vibration);
   const notification = { title: values.title ?? subject, body: text };
   const data: Record<string, string> = {
-    channelId: isSubject ? getChannel(subject as ChannelSubject, modifier).id : subject,
+    channelId: isKnownSubject ? getChannel(subject as ChannelSubject, modifier).id : subject,
     ...notification,
   };
   for (const field of values.set) {
-    const [key = "", ...rest] = field.split("=");
-    data[key] = rest.join("=");
+    const [key = "", ...valueParts] = field.split("=");
+    data[key] = valueParts.join("=");
   }
-  const sender = await findSender(values.data);
+  const sender = await readPushSender(values.data);
   const message = { token: sender.token, data, ...(!values["data-only"] && { notification }) };
-  const reply = await post(sender, JSON.stringify({ message })).catch(() =>
+  const reply = await postMessage(sender, JSON.stringify({ message })).catch(() =>
     exitWithError("Zendra Kuvo isn't running."),
   );
   if (reply.status !== 200) exitWithError(`The push was refused (${reply.status}): ${reply.text}`);

@@ -1,8 +1,8 @@
 /** Encodes and decodes messages of the desktop's session bus (D-Bus), as far as notifications need them. */
 
-export const messageTypes = { call: 1, reply: 2, error: 3, signal: 4 } as const;
+export const busMessageTypes = { call: 1, reply: 2, error: 3, signal: 4 } as const;
 
-interface Header {
+interface BusMessageHeader {
   type: number;
   serial: number;
   /** Serial number of the call that this message answers. */
@@ -26,13 +26,13 @@ const headerFields = {
   sender: [7, "s"],
   signature: [8, "g"],
 } as const;
-const fieldNames = new Map<number, string>(Object.entries(headerFields).map(([name, [code]]) => [code, name]));
+const headerFieldNames = new Map<number, string>(Object.entries(headerFields).map(([name, [code]]) => [code, name]));
 
 /** Marks a message as little-endian, the byte order of nearly all computers. */
 const littleEndian = "l".charCodeAt(0);
 const protocolVersion = 1;
 const fixedHeaderLength = 16;
-const alignUp = (at: number, size: number) => Math.ceil(at / size) * size;
+const roundUpToMultiple = (at: number, size: number) => Math.ceil(at / size) * size;
 
 /** Writes values one after the other, each aligned as its type requires. */
 export class BusWriter {
@@ -45,35 +45,35 @@ export class BusWriter {
     while (this._bytes.length % size !== 0) this._bytes.push(0);
     return this;
   }
-  byte(value: number): this {
+  writeByte(value: number): this {
     this._bytes.push(value);
     return this;
   }
-  uint32(value: number): this {
+  writeUint32(value: number): this {
     this.align(4);
     for (const shift of [0, 8, 16, 24]) this._bytes.push((value >>> shift) & 255);
     return this;
   }
-  text(value: string): this {
+  writeText(value: string): this {
     // A zero byte would end the text for its reader.
     const bytes = Buffer.from(value.replaceAll("\0", ""));
-    this.uint32(bytes.length);
+    this.writeUint32(bytes.length);
     for (const byte of bytes) this._bytes.push(byte);
-    return this.byte(0);
+    return this.writeByte(0);
   }
-  signature(value: string): this {
-    this.byte(value.length);
+  writeSignature(value: string): this {
+    this.writeByte(value.length);
     for (const byte of Buffer.from(value)) this._bytes.push(byte);
-    return this.byte(0);
+    return this.writeByte(0);
   }
   /** Writes an array whose items are aligned to `size` bytes. */
-  array(size: number, write: () => void): this {
-    this.uint32(0);
-    const lengthAt = this._bytes.length - 4;
+  writeArray(size: number, write: () => void): this {
+    this.writeUint32(0);
+    const lengthPosition = this._bytes.length - 4;
     this.align(size);
     const start = this._bytes.length;
     write();
-    this._bytes.splice(lengthAt, 4, ...new BusWriter().uint32(this._bytes.length - start)._bytes);
+    this._bytes.splice(lengthPosition, 4, ...new BusWriter().writeUint32(this._bytes.length - start)._bytes);
     return this;
   }
 }
@@ -87,58 +87,66 @@ export class BusReader {
     this.position = at;
   }
   align(size: number) {
-    this.position = alignUp(this.position, size);
+    this.position = roundUpToMultiple(this.position, size);
   }
-  byte(): number {
+  readByte(): number {
     return this._bytes.readUInt8(this.position++);
   }
-  uint32(): number {
+  readUint32(): number {
     this.align(4);
     this.position += 4;
     return this._bytes.readUInt32LE(this.position - 4);
   }
-  text(length = this.uint32()): string {
+  readText(length = this.readUint32()): string {
     this.position += length + 1;
     return this._bytes.toString("utf8", this.position - length - 1, this.position - 1);
   }
 }
 
-export function writeMessage({ type, serial, ...fields }: Header, body: Buffer = Buffer.alloc(0)): Buffer {
-  const head = new BusWriter().byte(littleEndian).byte(type).byte(0).byte(protocolVersion);
-  head.uint32(body.length).uint32(serial);
-  head.array(8, () => {
+export function encodeBusMessage(
+  { type, serial, ...fields }: BusMessageHeader,
+  body: Buffer = Buffer.alloc(0),
+): Buffer {
+  const writer = new BusWriter().writeByte(littleEndian).writeByte(type).writeByte(0).writeByte(protocolVersion);
+  writer.writeUint32(body.length).writeUint32(serial);
+  writer.writeArray(8, () => {
     for (const [name, value] of Object.entries(fields)) {
-      const [code, kind] = headerFields[name as keyof typeof headerFields];
-      head.align(8).byte(code).signature(kind);
-      if (typeof value === "number") head.uint32(value);
-      else if (kind === "g") head.signature(value);
-      else head.text(value);
+      const [code, fieldType] = headerFields[name as keyof typeof headerFields];
+      writer.align(8).writeByte(code).writeSignature(fieldType);
+      if (typeof value === "number") writer.writeUint32(value);
+      else if (fieldType === "g") writer.writeSignature(value);
+      else writer.writeText(value);
     }
   });
-  return Buffer.concat([head.align(8).bytes, body]);
+  return Buffer.concat([writer.align(8).bytes, body]);
 }
 
-export interface ReadMessage extends Header {
+export interface ReceivedBusMessage extends BusMessageHeader {
   body: BusReader;
 }
 
 /** Returns the first message in these bytes and the position after it. Undefined: the message is incomplete. */
-export function readMessage(bytes: Buffer): { message: ReadMessage; end: number } | undefined {
+export function decodeBusMessage(bytes: Buffer): { message: ReceivedBusMessage; end: number } | undefined {
   if (bytes.length < fixedHeaderLength) return undefined;
   if (bytes[0] !== littleEndian) throw new Error("The session bus speaks in another byte order");
   const [bodyLength, serial, fieldsLength] = [4, 8, 12].map((at) => bytes.readUInt32LE(at)) as [number, number, number];
-  const bodyAt = alignUp(fixedHeaderLength + fieldsLength, 8);
-  const end = bodyAt + bodyLength;
+  const bodyStart = roundUpToMultiple(fixedHeaderLength + fieldsLength, 8);
+  const end = bodyStart + bodyLength;
   if (bytes.length < end) return undefined;
   const reader = new BusReader(bytes, fixedHeaderLength);
   const fields: Record<string, number | string> = {};
   while (reader.position < fixedHeaderLength + fieldsLength) {
     reader.align(8);
-    const name = fieldNames.get(reader.byte());
-    const kind = reader.text(reader.byte());
-    const value = kind === "u" ? reader.uint32() : kind === "g" ? reader.text(reader.byte()) : reader.text();
+    const name = headerFieldNames.get(reader.readByte());
+    const fieldType = reader.readText(reader.readByte());
+    const value =
+      fieldType === "u"
+        ? reader.readUint32()
+        : fieldType === "g"
+          ? reader.readText(reader.readByte())
+          : reader.readText();
     if (name) fields[name] = value;
   }
-  const body = new BusReader(bytes.subarray(bodyAt, end));
+  const body = new BusReader(bytes.subarray(bodyStart, end));
   return { message: { type: bytes[1]!, serial, ...fields, body }, end };
 }

@@ -1,40 +1,44 @@
-import { BusWriter, type ReadMessage } from "./bus_message.ts";
-import { addMatch, type BusCall, hello, SessionBus } from "./session_bus.ts";
+import { BusWriter, type ReceivedBusMessage } from "./bus_message.ts";
+import { addMatchCall, type BusCall, helloCall, SessionBus } from "./session_bus.ts";
 
 /** How long the host waits for a tap on a notification. The desktop may show the notification for longer. */
 const maxTapWaitMs = 600_000;
 const maxLiveTapWaitMs = 6 * 3_600_000;
 /** Maximum time for the desktop's notification service to answer. */
-const timeoutMs = 5000;
+const busTimeoutMs = 5000;
 
-const service = "org.freedesktop.Notifications";
-const serviceAddress = { destination: service, path: "/org/freedesktop/Notifications", interface: service };
-const notify: BusCall = { ...serviceAddress, member: "Notify", signature: "susssasa{sv}i" };
-const closeNotification: BusCall = { ...serviceAddress, member: "CloseNotification", signature: "u" };
-const getServerInformation: BusCall = { ...serviceAddress, member: "GetServerInformation" };
+const notificationService = "org.freedesktop.Notifications";
+const serviceAddress = {
+  destination: notificationService,
+  path: "/org/freedesktop/Notifications",
+  interface: notificationService,
+};
+const notifyCall: BusCall = { ...serviceAddress, member: "Notify", signature: "susssasa{sv}i" };
+const closeNotificationCall: BusCall = { ...serviceAddress, member: "CloseNotification", signature: "u" };
+const serverInformationCall: BusCall = { ...serviceAddress, member: "GetServerInformation" };
 /** Ids and labels of the actions: a tap on the notification itself, and a button in it. */
-const actions = ["default", "Open", "open", "Open"];
-const defaultDuration = -1;
+const notificationActions = ["default", "Open", "open", "Open"];
+const defaultDisplayDuration = -1;
 
 /** Encodes a notification. A quiet one doesn't pop up. */
-function encodeNotification(title: string, body: string, isQuiet: boolean, replaced = 0): Buffer {
+function encodeNotification(title: string, body: string, isQuiet: boolean, replacedId = 0): Buffer {
   // The notification service reads the body as markup. Some services refuse an empty title.
   const escapedBody = body.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const noIcon = "";
-  const writer = new BusWriter().text("Zendra Kuvo").uint32(replaced).text(noIcon);
-  writer.text(title || "Zendra Kuvo").text(escapedBody);
-  writer.array(4, () => {
-    for (const text of actions) writer.text(text);
+  const writer = new BusWriter().writeText("Zendra Kuvo").writeUint32(replacedId).writeText(noIcon);
+  writer.writeText(title || "Zendra Kuvo").writeText(escapedBody);
+  writer.writeArray(4, () => {
+    for (const text of notificationActions) writer.writeText(text);
   });
-  const hints = () => void (isQuiet && writer.text("urgency").signature("y").byte(0));
-  return writer.array(8, hints).uint32(defaultDuration).bytes;
+  const writeHints = () => void (isQuiet && writer.writeText("urgency").writeSignature("y").writeByte(0));
+  return writer.writeArray(8, writeHints).writeUint32(defaultDisplayDuration).bytes;
 }
 
 export interface DesktopNotification {
   /** Resolves with true after a tap, and with false if the notification ended in another way. */
-  tapped: Promise<boolean>;
+  whenTapped: Promise<boolean>;
   /** Changes the text in place, without a new popup. */
-  update(title: string, body: string): Promise<unknown>;
+  updateText(title: string, body: string): Promise<unknown>;
   close(): Promise<unknown>;
 }
 
@@ -43,76 +47,78 @@ export interface DesktopNotification {
  * accounts can read a command's arguments.
  */
 export class Desktop {
-  private readonly _ended: AbortSignal;
+  private readonly _shutdownSignal: AbortSignal;
 
-  constructor(ended: AbortSignal) {
-    this._ended = ended;
+  constructor(shutdownSignal: AbortSignal) {
+    this._shutdownSignal = shutdownSignal;
   }
 
   async canShowNotifications(): Promise<boolean> {
-    return (await this._call(getServerInformation)) !== null;
+    return (await this._callService(serverInformationCall)) !== null;
   }
 
   /**
    * Shows a notification. Null: there is no desktop or no notification service. A live notification doesn't pop up and
    * stays for longer.
    */
-  async show(title: string, body: string, isLive = false): Promise<DesktopNotification | null> {
-    const done = new AbortController();
-    const tapped = Promise.withResolvers<boolean>();
+  async showNotification(title: string, body: string, isLive = false): Promise<DesktopNotification | null> {
+    const doneController = new AbortController();
+    const tapResult = Promise.withResolvers<boolean>();
     const endEvents: { id: number; isTap: boolean }[] = [];
-    let shown: number | undefined;
+    let shownId: number | undefined;
     const checkEnd = () => {
-      const endEvent = endEvents.find(({ id }) => id === shown);
-      if (endEvent) tapped.resolve(endEvent.isTap);
+      const endEvent = endEvents.find(({ id }) => id === shownId);
+      if (endEvent) tapResult.resolve(endEvent.isTap);
     };
-    const onSignal = ({ member, interface: from, body: told }: ReadMessage) => {
-      if (from !== service || (member !== "ActionInvoked" && member !== "NotificationClosed")) return;
-      endEvents.push({ id: told.uint32(), isTap: member === "ActionInvoked" });
+    const onSignal = ({ member, interface: senderInterface, body: messageBody }: ReceivedBusMessage) => {
+      if (senderInterface !== notificationService || (member !== "ActionInvoked" && member !== "NotificationClosed"))
+        return;
+      endEvents.push({ id: messageBody.readUint32(), isTap: member === "ActionInvoked" });
       checkEnd();
     };
-    const until = AbortSignal.any([
-      this._ended,
-      done.signal,
+    const endSignal = AbortSignal.any([
+      this._shutdownSignal,
+      doneController.signal,
       AbortSignal.timeout(isLive ? maxLiveTapWaitMs : maxTapWaitMs),
     ]);
-    const bus = new SessionBus(until, onSignal, () => tapped.resolve(false));
-    const timeout = setTimeout(() => done.abort(), timeoutMs);
+    const bus = new SessionBus(endSignal, onSignal, () => tapResult.resolve(false));
+    const timeout = setTimeout(() => doneController.abort(), busTimeoutMs);
     try {
-      await bus.call(hello);
-      await bus.call(addMatch, new BusWriter().text(`type='signal',interface='${service}'`).bytes);
-      shown = (await bus.call(notify, encodeNotification(title, body, isLive))).body.uint32();
+      await bus.call(helloCall);
+      await bus.call(addMatchCall, new BusWriter().writeText(`type='signal',interface='${notificationService}'`).bytes);
+      shownId = (await bus.call(notifyCall, encodeNotification(title, body, isLive))).body.readUint32();
     } catch {
-      done.abort();
+      doneController.abort();
       return null;
     } finally {
       clearTimeout(timeout);
     }
-    const id = shown;
+    const id = shownId;
     checkEnd();
     return {
-      tapped: tapped.promise.finally(() => done.abort()),
-      update: (newTitle, newBody) => this._call(notify, encodeNotification(newTitle, newBody, isLive, id)),
-      close: () => this._call(closeNotification, new BusWriter().uint32(id).bytes),
+      whenTapped: tapResult.promise.finally(() => doneController.abort()),
+      updateText: (newTitle, newBody) =>
+        this._callService(notifyCall, encodeNotification(newTitle, newBody, isLive, id)),
+      close: () => this._callService(closeNotificationCall, new BusWriter().writeUint32(id).bytes),
     };
   }
 
   /** Calls the notification service and returns the answer, or null if there is none. */
-  private async _call(call: BusCall, body?: Buffer): Promise<ReadMessage | null> {
-    const done = new AbortController();
-    const until = AbortSignal.any([this._ended, done.signal, AbortSignal.timeout(timeoutMs)]);
+  private async _callService(call: BusCall, body?: Buffer): Promise<ReceivedBusMessage | null> {
+    const doneController = new AbortController();
+    const endSignal = AbortSignal.any([this._shutdownSignal, doneController.signal, AbortSignal.timeout(busTimeoutMs)]);
     const bus = new SessionBus(
-      until,
+      endSignal,
       () => undefined,
       () => undefined,
     );
     try {
-      await bus.call(hello);
+      await bus.call(helloCall);
       return await bus.call(call, body);
     } catch {
       return null;
     } finally {
-      done.abort();
+      doneController.abort();
     }
   }
 }

@@ -119,7 +119,10 @@ export async function fetchAndPersistWidgetData(acceptRecent = false): Promise<v
   const subject = JSON.stringify([player.userApiKey, placed]);
   const { widgets } = platform();
   const lastRun = latestRuns.get(widgets);
-  if (lastRun?.subject === subject && (!lastRun.isOver || (acceptRecent && clock.since(lastRun.at) < maxRecentMs)))
+  if (
+    lastRun?.subject === subject &&
+    (!lastRun.isOver || (acceptRecent && clock.getElapsedMs(lastRun.at) < maxRecentMs))
+  )
     return lastRun.done;
   const run: RefreshRun = { subject, at: clock.now(), isOver: false, done: Promise.resolve() };
   latestRuns.set(widgets, run);

@@ -2,7 +2,7 @@ import type { PushMessage } from "../../src/platform/background.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { chatPurpose } from "../../src/services/chat_notifications.ts";
 import { pushPurpose } from "../../src/services/push_notifications.ts";
-import { oncePerHost, type SignedInBrowser } from "../context.ts";
+import { createOncePerHost, type SignedInBrowser } from "../context.ts";
 import type { Desktop } from "../desktop/desktop.ts";
 
 /** Work that the host does while no client is open. */
@@ -21,8 +21,8 @@ export interface BackgroundWork {
   openApp(): void;
 }
 
-/** Returns the host's background work. The object is empty until `startBackground` has filled it. */
-export const getBackgroundWork = oncePerHost((): Partial<BackgroundWork> => ({}));
+/** Returns the host's background work. The object is empty until `startBackgroundWork` has filled it. */
+export const getBackgroundWork = createOncePerHost((): Partial<BackgroundWork> => ({}));
 
 /** Returns whether a push caused the notification, even if an open client has handled the push. */
 export const isPushNotification = ({ purpose }: ShownNotification) =>

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { startCloud } from "../../sandbox/cloud/testing.ts";
 import type { PushMessage } from "../../src/platform/background.ts";
 import { showNotificationBoth } from "../../src/services/push_notifications.ts";
-import { startBackground } from "../background.ts";
+import { startBackgroundWork } from "../background.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 import { TestSubscriber } from "../testing_push.ts";
 import { getBrowserPushes } from "./browser_pushes.ts";
@@ -14,7 +14,7 @@ let pushed: string[];
 
 beforeEach(async () => {
   host = await testPlatform({ config: (config) => ({ ...config, cloud: { ...config.cloud!, local: false } }) });
-  startBackground(host.context, host, () => undefined);
+  startBackgroundWork(host.context, host, () => undefined);
   pushed = [];
   getWebPushes(host.context).send = async ({ title }, isMeant) => {
     for (const id of ["phone", "tablet"]) if (isMeant({ id, isOnHostComputer: false })) pushed.push(`${id}: ${title}`);
@@ -81,7 +81,7 @@ test("updates the push token in the cloud when the browser's own service worker 
   };
   await host.end();
   host = await testPlatform({ game: cloud.game });
-  startBackground(host.context, host, () => undefined);
+  startBackgroundWork(host.context, host, () => undefined);
   Object.defineProperty(host, "push", { value: getBrowserPushes(host.context) });
   (await register("phone"))();
   const { uid } = await host.cloud.signInAnonymously();

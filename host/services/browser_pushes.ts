@@ -10,7 +10,7 @@ import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { CloudClient, getCloudConfig, getServiceUrl } from "../cloud/cloud_client.ts";
 import { createInstallationId, registerInstallation } from "../cloud/installation.ts";
-import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.ts";
+import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { getBackgroundWork, isPushNotification } from "./background_work.ts";
 import { parsePush, receivePush } from "./receive_push.ts";
@@ -183,4 +183,4 @@ export class BrowserPushes implements Push {
 }
 
 /** Returns the host's only instance. */
-export const getBrowserPushes = oncePerHost((context) => new BrowserPushes(context));
+export const getBrowserPushes = createOncePerHost((context) => new BrowserPushes(context));

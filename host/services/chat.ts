@@ -124,7 +124,7 @@ export function createChat(context: HostContext): Chat {
         const storedPlayer = await readConnectedPlayer();
         if (storedPlayer && storedPlayer.player !== id) await forgetPlayer(storedPlayer);
         const same = storedPlayer?.player === id ? storedPlayer : undefined;
-        if (same && clock.since(same.at) < sessionLifetimeMs) return;
+        if (same && clock.getElapsedMs(same.at) < sessionLifetimeMs) return;
         const session = (await call("POST", `${getUserPath(id)}/token`, {})).text("token");
         await storeConnectedPlayer({ ...same, player: id, session, at: clock.now() });
       });

@@ -4,7 +4,7 @@ import { handleCloud } from "../../sandbox/cloud/local_cloud.ts";
 import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
 import type { CloudFields, CloudUser } from "../../src/platform/cloud.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
-import { startBackground } from "../background.ts";
+import { startBackgroundWork } from "../background.ts";
 import { type TestOptions, type TestPlatform, testPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
@@ -145,7 +145,7 @@ test("repeats a failed deletion, even after the user has signed out", async () =
   const countDocuments = async () => (await cloud.state.documents.read()).size;
   const restart = async () => {
     const restartedHost = await start({ folder: device.folder });
-    startBackground(restartedHost.context, restartedHost, () => undefined);
+    startBackgroundWork(restartedHost.context, restartedHost, () => undefined);
     return async () => {
       expect(await restartedHost.cloud.currentUser()).toBeNull();
       await restartedHost.end();

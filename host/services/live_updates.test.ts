@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { LiveUpdate } from "../../src/platform/live_updates.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
-import { startBackground } from "../background.ts";
+import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop } from "../desktop/testing.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 
@@ -86,7 +86,7 @@ test("sends a new notification only if the text has changed", async () => {
 test("counts down on the desktop each minute until the user closes the notification there", async () => {
   const desktop = await startTestDesktop(device.folder);
   try {
-    startBackground(device.context, device, vi.fn());
+    startBackgroundWork(device.context, device, vi.fn());
     await device.liveUpdates.show("travel", { ...createTrip(now + 30 * minute), body: "Landing soon" });
     await vi.waitFor(() => expect(desktop.notifications).toHaveLength(1));
     const oneMinute = async () => {
@@ -96,7 +96,7 @@ test("counts down on the desktop each minute until the user closes the notificat
     };
     await oneMinute();
     await vi.waitFor(() => expect(desktop.notifications[0]!.body).toBe("Landing soon (00h 29m)"));
-    desktop.tap("Traveling to Japan");
+    desktop.tapNotification("Traveling to Japan");
     await vi.waitFor(async () =>
       expect(await device.notifications.launchResponse()).toMatchObject({ payload: "liveTravel" }),
     );

@@ -59,7 +59,7 @@ class LiveUpdateStore implements LiveUpdates {
       !update.isTest &&
       over?.subject === update.subject &&
       Math.abs((over.to ?? 0) - (update.to ?? 0)) < maxCorrectionMs &&
-      clock.since(over.at) < endedUpdateMemoryMs;
+      clock.getElapsedMs(over.at) < endedUpdateMemoryMs;
     if (isOver) return "over";
     await this._show(kind, update, shown);
     return shown ? "updated" : "started";

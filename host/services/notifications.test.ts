@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Notification, NotificationResponse } from "../../src/platform/notifications.ts";
-import { startBackground } from "../background.ts";
+import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop } from "../desktop/testing.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 
@@ -67,7 +67,7 @@ test("shows plain text on the desktop while no client is open, and opens the app
   const desktop = await startTestDesktop(device.folder);
   try {
     const openApp = vi.fn();
-    startBackground(device.context, device, openApp);
+    startBackgroundWork(device.context, device, openApp);
     await device.notifications.show(createNotification(5, { title: "Énergie", body: "$(id) <b>5</b> & more" }));
     await device.notifications.show(createNotification(6, { title: "" }));
     const shown = [
@@ -79,10 +79,10 @@ test("shows plain text on the desktop while no client is open, and opens the app
     // closed there.
     await device.notifications.show(createNotification(7));
     await device.notifications.show(createNotification(7));
-    await vi.waitFor(() => expect(desktop.closed).toEqual(["n7"]));
+    await vi.waitFor(() => expect(desktop.closedTitles).toEqual(["n7"]));
     await device.notifications.dismiss("chat", 7);
-    await vi.waitFor(() => expect(desktop.closed).toEqual(["n7", "n7"]));
-    desktop.tap("Énergie");
+    await vi.waitFor(() => expect(desktop.closedTitles).toEqual(["n7", "n7"]));
+    desktop.tapNotification("Énergie");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledOnce());
     expect(await device.notifications.launchResponse()).toMatchObject({ purpose: "chat", id: 5, payload: "sendbird" });
     expect(await device.notifications.launchResponse()).toBeNull();
@@ -91,7 +91,7 @@ test("shows plain text on the desktop while no client is open, and opens the app
       createNotification(8, { title: "Ann", actions: [{ id: "r", title: "Reply", inputLabel: "?" }] }),
     );
     await vi.waitFor(() => expect(desktop.notifications.at(-1)).toMatchObject({ title: "Ann" }));
-    desktop.tap("Ann");
+    desktop.tapNotification("Ann");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledTimes(2));
     expect(await device.notifications.launchResponse()).toEqual({ purpose: "chat", id: 8, toAnswer: true });
     expect(await device.notifications.shown()).toMatchObject([{ id: 6 }, { id: 8 }]);
@@ -103,11 +103,11 @@ test("shows plain text on the desktop while no client is open, and opens the app
 test("closes a desktop notification when the tray has no more room for it", async () => {
   const desktop = await startTestDesktop(device.folder);
   try {
-    startBackground(device.context, device, () => undefined);
+    startBackgroundWork(device.context, device, () => undefined);
     await device.notifications.show(createNotification(1));
     await vi.waitFor(() => expect(desktop.notifications).toHaveLength(1));
     for (let id = 2; id <= 101; id++) await device.notifications.show(createNotification(id));
-    await vi.waitFor(() => expect(desktop.closed).toEqual(["n1"]));
+    await vi.waitFor(() => expect(desktop.closedTitles).toEqual(["n1"]));
   } finally {
     await desktop.end();
   }

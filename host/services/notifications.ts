@@ -14,7 +14,7 @@ import { addLatenessToBody } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.ts";
+import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
 import type { DesktopNotification } from "../desktop/desktop.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { getBackgroundWork, isPushNotification } from "./background_work.ts";
@@ -71,7 +71,7 @@ export class NotificationTray implements Notifications {
   }
   /** Changes the text only on the computer's desktop, which can't display a countdown of its own. */
   async updateDesktopText({ purpose, id }: Pick<Notification, "purpose" | "id">, title: string, body: string) {
-    await this._desktopNotifications.get(getKey(purpose, id))?.update(title, body);
+    await this._desktopNotifications.get(getKey(purpose, id))?.updateText(title, body);
   }
 
   async post(notification: Notification, lateMs: number) {
@@ -224,13 +224,17 @@ export class NotificationTray implements Notifications {
   /** Shows the notification on the computer's desktop. Without a desktop, sends it to the computer's browser. */
   private async _showOnComputer(one: ShownNotification) {
     const { desktop, openApp } = getBackgroundWork(this._context);
-    const desktopNotification = await desktop?.show(one.title, addLatenessToBody(one), one.live !== undefined);
+    const desktopNotification = await desktop?.showNotification(
+      one.title,
+      addLatenessToBody(one),
+      one.live !== undefined,
+    );
     if (!desktopNotification) return getWebPushes(this._context).send(one, ({ isOnHostComputer }) => isOnHostComputer);
     if (!(await this._isStillShown(one))) return desktopNotification.close();
     const key = getKey(one.purpose, one.id);
     this._closeOnDesktop(key);
     this._desktopNotifications.set(key, desktopNotification);
-    const isTapped = await desktopNotification.tapped;
+    const isTapped = await desktopNotification.whenTapped;
     // After the user has closed a live update on the desktop, its next countdown must not show it again.
     if (one.live && this._desktopNotifications.get(key) === desktopNotification) this._desktopNotifications.delete(key);
     if (!isTapped) return;
@@ -261,4 +265,4 @@ export class NotificationTray implements Notifications {
 }
 
 /** Returns the host's only instance, which alarms and pushes use too. */
-export const getNotificationTray = oncePerHost((context) => new NotificationTray(context));
+export const getNotificationTray = createOncePerHost((context) => new NotificationTray(context));

@@ -7,7 +7,7 @@ import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
 import type { PushMessage } from "../../src/platform/background.ts";
 import { drainFcmInbox } from "../../src/services/background_push.ts";
 import { prefs } from "../../src/services/prefs.ts";
-import { startBackground } from "../background.ts";
+import { startBackgroundWork } from "../background.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
@@ -15,7 +15,7 @@ let device: TestPlatform;
 /** Starts a host with all its background work. */
 async function start() {
   const started = await testPlatform({ game: cloud.game, folder: join(cloud.folder, "device") });
-  startBackground(started.context, started, () => undefined);
+  startBackgroundWork(started.context, started, () => undefined);
   return started;
 }
 

@@ -4,7 +4,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { type HostContext, oncePerHost } from "../context.ts";
+import { createOncePerHost, type HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { getBackgroundWork } from "./background_work.ts";
 
@@ -170,4 +170,4 @@ const logFailure = (error: unknown) => log(`schedule: ${errorText(error)}`, "hos
 const getKey = (kind: string, name: string) => `${kind} ${name}`;
 
 /** Returns the host's only instance. */
-export const getSchedule = oncePerHost((context) => new Schedule(context));
+export const getSchedule = createOncePerHost((context) => new Schedule(context));

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
-import { type HostContext, oncePerHost } from "../context.ts";
+import { createOncePerHost, type HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 
 /** Store for secrets. Only services of the host can use it, as it isn't part of the platform interface. */
@@ -13,7 +13,7 @@ interface SecureStore {
 }
 
 /** Returns the host's only store for passwords, tokens and cookies. Backups don't include its file. */
-export const getSecureStore = oncePerHost((context: HostContext): SecureStore => {
+export const getSecureStore = createOncePerHost((context: HostContext): SecureStore => {
   const file = new SmallStore<string>(join(context.folder, "host", "secrets.json"));
   const store: SecureStore = {
     async get(key) {

@@ -7,7 +7,7 @@ import type { Notification } from "../../src/platform/notifications.ts";
 import type { ClientRequests } from "../../src/platform/platform.ts";
 import type { WebNotification } from "../../src/platform/web_notification.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { startBackground } from "../background.ts";
+import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop, type TestDesktop } from "../desktop/testing.ts";
 import { type TestPlatform, testPlatform } from "../testing.ts";
 import {
@@ -92,7 +92,7 @@ test.each([
 ] as const)("shows an alert once on each device: %s", async (_, page, hasDesktop, expected) => {
   if (hasDesktop) {
     desktop = await startTestDesktop(host.folder);
-    startBackground(host.context, host, () => undefined);
+    startBackgroundWork(host.context, host, () => undefined);
   }
   await subscribe(...all);
   const close = page && openApp(page[0], page[1]);
@@ -122,7 +122,7 @@ test("needs no subscription of the computer's browser if the desktop shows notif
   const { key } = await waysOf("computer");
   expect(await waysOf("phone")).toEqual({ key, atComputer: true });
   desktop = await startTestDesktop(host.folder);
-  startBackground(host.context, host, () => undefined);
+  startBackgroundWork(host.context, host, () => undefined);
   expect([await waysOf("phone"), await waysOf("computer")]).toEqual([
     { key, atComputer: true },
     { key: null, atComputer: true },

@@ -11,7 +11,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { type HostContext, oncePerHost, type SignedInBrowser } from "../context.ts";
+import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import { getBackgroundWork } from "./background_work.ts";
 import { getSecureStore } from "./secure_store.ts";
@@ -249,4 +249,4 @@ const logFailure = (error: unknown) => void log(`push: ${errorText(error)}`, "ho
 const getTopic = (tag: string) => hash(tag).slice(0, 32);
 
 /** Returns the host's only instance. */
-export const getWebPushes = oncePerHost((context) => new WebPushes(context));
+export const getWebPushes = createOncePerHost((context) => new WebPushes(context));

@@ -159,7 +159,7 @@ test("shows the current player's values, and drops late ones of the former playe
 });
 
 test("tries another API key of the same player at once", async () => {
-  await the("SettingsProvider").loaded;
+  await the("SettingsProvider").whenLoaded;
   await homeWidgets.onStarted!();
   const page = await openWidget(main);
   await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
@@ -169,7 +169,7 @@ test("tries another API key of the same player at once", async () => {
 });
 
 test("explains the first installed widget once, at the next start", async () => {
-  await the("SettingsProvider").loaded;
+  await the("SettingsProvider").whenLoaded;
   const showDialog = vi.fn().mockResolvedValue(undefined);
   standIn("Navigation", { openDialog: showDialog });
   const start = () => homeWidgets.onStarted!();

@@ -12,7 +12,7 @@ import {
 } from "../../src/platform/home_widgets.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { type HostContext, oncePerHost } from "../context.ts";
+import { createOncePerHost, type HostContext } from "../context.ts";
 import { SmallStore } from "../files/small_store.ts";
 import {
   onWidgetInteractivityCallback,
@@ -138,4 +138,4 @@ export class HomeScreen implements HomeWidgets {
 }
 
 /** Returns the host's only instance. */
-export const getHomeScreen = oncePerHost((context) => new HomeScreen(context));
+export const getHomeScreen = createOncePerHost((context) => new HomeScreen(context));

@@ -204,7 +204,7 @@ class PictureConnection {
 
   /** Finds out where the element is now that the user saw at this point. */
   private async _judgePress(page: Page, x: number, y: number, seen: SeenPicture | undefined): Promise<Verdict> {
-    const timeSpan = seen?.picture ? this._sentPictures.spanBehind(seen.picture) : undefined;
+    const timeSpan = seen?.picture ? this._sentPictures.getSeenTimeSpan(seen.picture) : undefined;
     const isSeen = () => !page.isNavigatedByApp && seen?.document === page.documentNumber;
     if (!timeSpan || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.

@@ -1,11 +1,11 @@
-/** A picture lacks changes that were made less than this before it. */
+/** A picture may lack changes that were made within this time before it. */
 const maxLagMs = 60;
-/** Every change gets a picture within this time, if the engine isn't held back by others. */
+/** On an idle machine, every visible change gets a picture within this time. */
 const nextPictureMs = 100;
 /** The same on a busy machine. */
 const maxDrawMs = 400;
-/** Nobody acts on what they have seen for less. */
-const reactionMs = 140;
+/** Nobody reacts sooner to a new picture. */
+const minReactionMs = 140;
 /** Enough for the slowest connection. */
 const maxPictures = 600;
 
@@ -19,29 +19,29 @@ interface SentPicture {
   drawnAt?: number;
 }
 
-/** Remembers which state of the page the player's last pictures showed, and when the player saw them. */
+/** Remembers which state of the web page the last pictures showed, and when the user saw them. */
 export class SentPictures {
   private _pictures: SentPicture[] = [];
   /** Number of the first picture that shows the present document. */
-  private _firstNumber = 0;
+  private _firstOfDocument = 0;
 
   add(number: number, madeAt: number) {
     this.endNewest(madeAt);
     this._pictures = [...this._pictures.slice(1 - maxPictures), { number, madeAt }];
   }
 
-  /** The newest picture is the first of another document. */
+  /** Marks the newest picture as the first of a new document. */
   startDocument() {
-    this._firstNumber = this._pictures.at(-1)?.number ?? 0;
+    this._firstOfDocument = this._pictures.at(-1)?.number ?? 0;
   }
 
-  /** The page still looks like the newest picture. */
+  /** Call this when the page still looks like the newest picture. */
   renewNewest(madeAt: number) {
     const newest = this._pictures.at(-1);
     if (newest) Object.assign(newest, { madeAt, until: undefined });
   }
 
-  /** The page may have changed since this time, and no picture shows it yet. */
+  /** Call this when the page may have changed since the newest picture. `at`: until when the picture was right. */
   endNewest(at: number) {
     const newest = this._pictures.at(-1);
     if (newest) newest.until ??= at;
@@ -53,15 +53,15 @@ export class SentPictures {
   }
 
   /**
-   * Returns the time span whose state of the page the player acted on, in epoch milliseconds, if this picture is on their
-   * screen. Undefined: they can't have seen this document yet.
+   * Returns when the web page looked as the user saw it, if the picture with this number is on their screen. Both times are
+   * epoch milliseconds. Undefined if the user can't have seen the present document yet.
    */
-  spanBehind(number: number): { from: number; to: number } | undefined {
+  getSeenTimeSpan(number: number): { from: number; to: number } | undefined {
     const now = Date.now();
     const picture = this._pictures.findLast(
-      (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= now - reactionMs,
+      (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= now - minReactionMs,
     );
-    if (!picture || picture.number < this._firstNumber) return undefined;
+    if (!picture || picture.number < this._firstOfDocument) return undefined;
     const { madeAt, until = now } = picture;
     // Another picture right after this one may show changes that this one lacks.
     const from = until - madeAt < nextPictureMs ? madeAt - maxLagMs : Math.max(madeAt, until - maxDrawMs);

@@ -14,13 +14,13 @@ export function createPagedList(path: string, title: string, rows: (view: PageVi
     path,
     query: { step: /^list$/ },
     respond(view) {
-      const all = rows(view);
-      const start = Number(view.query.get("start")) || 0;
-      const pageStarts = all.flatMap((_, n) => (n % rowsPerPage === 0 ? n : []));
-      return html`<ul class="${list}">${all.slice(start, start + rowsPerPage)}</ul>
+      const allRows = rows(view);
+      const startIndex = Number(view.query.get("start")) || 0;
+      const pageStarts = allRows.flatMap((_, n) => (n % rowsPerPage === 0 ? n : []));
+      return html`<ul class="${list}">${allRows.slice(startIndex, startIndex + rowsPerPage)}</ul>
       <p class="gallery-wrapper">${pageStarts.map(
         (from, n) =>
-          html`<a class="button" href="#start=${from}" data-turn="${getPartAddress(from)}"${from === start && html` aria-current="page"`}>${n + 1}</a> `,
+          html`<a class="button" href="#start=${from}" data-turn="${getPartAddress(from)}"${from === startIndex && html` aria-current="page"`}>${n + 1}</a> `,
       )}</p>`;
     },
   };

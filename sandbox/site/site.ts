@@ -6,8 +6,8 @@ import {
   createIdToken,
   getPlayerByLoginLink,
   handleAppSignIn,
-  password,
   solveCaptcha,
+  websitePassword,
 } from "../subjects/website_login.ts";
 import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
@@ -48,7 +48,7 @@ const htmlResponse = (content: Html, status = 200, headers: Record<string, strin
 });
 
 /** The chat's latest messages, shown on every page. */
-const chat = ({ name }: Player) => html`<aside id="chatRoot">
+const drawChat = ({ name }: Player) => html`<aside id="chatRoot">
 <h5 class="chat-list-button__global"><a href="chat.php">Chat</a></h5>
 <div class="chat-box-body__global">${[
   "Rusty Magpie: Selling two teapots, barely used.",
@@ -81,25 +81,25 @@ ${
 <main class="content-wrapper">${heading(title)}
 ${content}
 </main>
-${player && chat(player)}
+${player && drawChat(player)}
 </body>
 </html>
 `;
 
 const getPlayablePlayers = ({ state }: World) => state.players.filter(({ key }) => key);
 
-const loginForm = (world: World, note = "") => html`
+const drawLoginForm = (world: World, note = "") => html`
 ${note && html`<p class="note" role="alert">${note}</p>`}
 <form class="logInWrap_l1" method="post" action="login.php">
 <p><label>Player <select name="player">${getPlayablePlayers(world).map(({ id, name }) => html`<option value="${id}">${name}</option>`)}</select></label></p>
 <p><label>Password <input name="password" type="password" autocomplete="current-password"></label></p>
 <p><button>Log in</button></p>
 </form>
-<p>This is the local game on your own computer. The password is "${password}".</p>
+<p>This is the local game on your own computer. The password is "${websitePassword}".</p>
 <p>An app that logs in for you asks for your e-mail, too:</p>
 <ul>${getPlayablePlayers(world).map(({ name, login }) => html`<li>${name} <span>${login.email}</span></li>`)}</ul>`;
 
-const captcha = (note = "") => html`
+const drawCaptchaForm = (note = "") => html`
 ${note && html`<p class="note" role="alert">${note}</p>`}
 <form method="post">
 <p><label>How much is three and four? <input name="answer" inputmode="numeric" autocomplete="off"></label></p>
@@ -116,8 +116,8 @@ export function getSignedInPlayer(world: World, cookie: string): Player | undefi
 
 function logIn(world: World, form: URLSearchParams): SiteReply {
   const player = world.state.players.find(({ id, key }) => key && String(id) === form.get("player"));
-  if (!player || form.get("password") !== password) {
-    return htmlResponse(drawFrame("Login", loginForm(world, "Incorrect player or password.")), 403);
+  if (!player || form.get("password") !== websitePassword) {
+    return htmlResponse(drawFrame("Login", drawLoginForm(world, "Incorrect player or password.")), 403);
   }
   return startSession(world, player, "index.php");
 }
@@ -147,20 +147,20 @@ const jsonResponse = (value: JsonWritable): SiteReply => ({
 /** Handles requests that need no login. */
 async function handleLoggedOutRequest(world: World, request: SiteRequest): Promise<SiteReply | undefined> {
   const { method, path, query, form, body } = request;
-  const isSent = method === "POST";
-  if (isSent && path === "login.php") return logIn(world, form);
-  if (isSent && path === "page.php" && query.get("sid") === "ZendraMobileApp")
+  const isFormSent = method === "POST";
+  if (isFormSent && path === "login.php") return logIn(world, form);
+  if (isFormSent && path === "page.php" && query.get("sid") === "ZendraMobileApp")
     return jsonResponse(await handleAppSignIn(world, body));
-  if (isSent && path === "googleSignIn.php") return jsonResponse(createIdToken(world, body));
+  if (isFormSent && path === "googleSignIn.php") return jsonResponse(createIdToken(world, body));
   if (path === "citywatch-auth.php") {
     const player = getPlayerByLoginLink(world, query);
     if (player) return startSession(world, player, getRedirectPath(query.get("redirectUrl")));
-    return htmlResponse(drawFrame("Login", loginForm(world, "Email address or password incorrect")), 403);
+    return htmlResponse(drawFrame("Login", drawLoginForm(world, "Email address or password incorrect")), 403);
   }
   if (path !== "mobileCaptcha.php") return undefined;
-  if (!isSent) return htmlResponse(drawFrame("Captcha", captcha()));
+  if (!isFormSent) return htmlResponse(drawFrame("Captcha", drawCaptchaForm()));
   if (solveCaptcha(world, query.get("email") ?? "", form.get("answer") ?? "")) return jsonResponse({ success: true });
-  return htmlResponse(drawFrame("Captcha", captcha("That isn't right.")));
+  return htmlResponse(drawFrame("Captcha", drawCaptchaForm("That isn't right.")));
 }
 
 const staticFiles: Record<string, [type: string, body: string]> = {
@@ -176,22 +176,22 @@ const staticFiles: Record<string, [type: string, body: string]> = {
 };
 
 function getFile(world: World, path: string): SiteReply | undefined {
-  const cached = (type: string, body: string | Buffer, extraHeaders = {}) => ({
+  const createCachedResponse = (type: string, body: string | Buffer, extraHeaders = {}) => ({
     status: 200,
     headers: { "content-type": type, "cache-control": "max-age=3600", ...extraHeaders },
     body,
   });
   if (Object.hasOwn(staticFiles, path)) {
     const [type, body] = staticFiles[path]!;
-    return cached(type, body, path.startsWith("files/") ? { "content-disposition": "attachment" } : {});
+    return createCachedResponse(type, body, path.startsWith("files/") ? { "content-disposition": "attachment" } : {});
   }
   if (path === "files/poster.png")
-    return cached("image/png", createPainting(7), { "content-disposition": "attachment" });
+    return createCachedResponse("image/png", createPainting(7), { "content-disposition": "attachment" });
   const [, kind = "", id = ""] =
     /^images\/(items|city_items|players|museum)\/(\d{1,9})(?:\/large)?\.(?:svg|png)$/.exec(path) ?? [];
-  if (kind === "museum") return cached("image/png", createPainting(Number(id)));
-  const name = kind.endsWith("items") ? world.item(Number(id))?.name : kind && world.player(Number(id))?.name;
-  return name ? cached("image/svg+xml", createTile(name, name[0]!)) : undefined;
+  if (kind === "museum") return createCachedResponse("image/png", createPainting(Number(id)));
+  const pictureLabel = kind.endsWith("items") ? world.item(Number(id))?.name : kind && world.player(Number(id))?.name;
+  return pictureLabel ? createCachedResponse("image/svg+xml", createTile(pictureLabel, pictureLabel[0]!)) : undefined;
 }
 
 export async function handleSiteRequest(world: World, request: SiteRequest): Promise<SiteReply> {
@@ -210,31 +210,31 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   }
 
   const player = getSignedInPlayer(world, cookie);
-  if (!player) return htmlResponse(drawFrame("Login", loginForm(world)));
+  if (!player) return htmlResponse(drawFrame("Login", drawLoginForm(world)));
   if (path === "login.php") return htmlResponse(html`Welcome`, 303, { location: "index.php" });
-  const isMatch = (one: Pick<Page, "path" | "query">) =>
+  const matchesRequest = (one: Pick<Page, "path" | "query">) =>
     one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
   player.seen = world.now();
-  const view: PageView = { world, player, query };
-  const scriptResponse = scriptResponses.find(isMatch);
+  const pageView: PageView = { world, player, query };
+  const scriptResponse = scriptResponses.find(matchesRequest);
   if (scriptResponse) {
-    const answer = scriptResponse.respond(view, form);
+    const scriptReply = scriptResponse.respond(pageView, form);
     world.save();
-    if (answer instanceof Html) return htmlResponse(answer);
-    return jsonResponse(answer);
+    if (scriptReply instanceof Html) return htmlResponse(scriptReply);
+    return jsonResponse(scriptReply);
   }
-  const page = pages.find(isMatch);
+  const page = pages.find(matchesRequest);
   if (!page)
     return htmlResponse(
       drawFrame("Not found", html`<p>The local game doesn't have this page. <a href="index.php">Home</a></p>`, player),
       404,
     );
 
-  const note = method === "POST" ? page.handleForm?.(view, form) : undefined;
-  const title = typeof page.title === "string" ? page.title : page.title(view);
-  const content = page.draw(view);
+  const resultNote = method === "POST" ? page.handleForm?.(pageView, form) : undefined;
+  const title = typeof page.title === "string" ? page.title : page.title(pageView);
+  const content = page.draw(pageView);
   world.save();
   return htmlResponse(
-    drawFrame(title, html`${note && html`<p class="note" role="status">${note}</p>`}${content}`, player),
+    drawFrame(title, html`${resultNote && html`<p class="note" role="status">${resultNote}</p>`}${content}`, player),
   );
 }

@@ -14,9 +14,9 @@ declare module "../state.ts" {
 const keyCharacters = "abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789";
 
 function createKey({ id, moreKeys }: Player): string {
-  const sign = (_: unknown, n: number) =>
+  const randomCharacter = (_: unknown, n: number) =>
     keyCharacters[seededInteger(0, keyCharacters.length - 1, "key", id, moreKeys.length, n)];
-  return Array.from({ length: 16 }, sign).join("");
+  return Array.from({ length: 16 }, randomCharacter).join("");
 }
 
 export const apiKeys: Subject = {

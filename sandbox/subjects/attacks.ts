@@ -39,19 +39,19 @@ interface Attack {
 /** Returns attacks of the last two days for a new world. */
 function createAttacks(world: World): Attack[] {
   const { mara, friends, rivals, foe } = getMainPlayers(world);
-  const results = ["Attacked", "Mugged", "Hospitalized", "Hospitalized", "Lost", "Stalemate", "Escape", "Assist"];
+  const attackResults = ["Attacked", "Mugged", "Hospitalized", "Hospitalized", "Lost", "Stalemate", "Escape", "Assist"];
   return Array.from({ length: 90 }, (_, n) => {
     const isOurAttack = seededRandom("ours", n) < 0.55;
     const ownPlayer = n % 4 === 0 ? mara : seededPick(friends, "own", n);
     const opponent = n % 9 === 0 ? foe : seededPick(rivals, "other", n);
-    const ended = world.now() - 5 * minute - (89 - n) * 31 * minute;
+    const endedAt = world.now() - 5 * minute - (89 - n) * 31 * minute;
     return {
       id: world.newId(),
-      started: ended - seededInteger(8, 90, "fight", n),
-      ended,
+      started: endedAt - seededInteger(8, 90, "fight", n),
+      ended: endedAt,
       attacker: isOurAttack ? ownPlayer.id : opponent.id,
       defender: isOurAttack ? opponent.id : ownPlayer.id,
-      result: seededPick(results, "result", n),
+      result: seededPick(attackResults, "result", n),
       stealthed: !isOurAttack && seededRandom("stealth", n) < 0.3,
       chain: isOurAttack ? (n % 30) + 1 : 0,
       war: false,
@@ -72,17 +72,19 @@ function calculateRespect(world: World, attack: Attack) {
     chain_bonus: 1 + Math.min(attack.chain, 100) / 100,
     warlord_bonus: 1,
   };
-  const won = ["Attacked", "Mugged", "Hospitalized"].includes(attack.result);
+  const isWon = ["Attacked", "Mugged", "Hospitalized"].includes(attack.result);
   const baseRespect = ((world.player(attack.defender)?.level ?? 1) + 197) / 198;
-  const all = Object.values(modifiers).reduce((product, modifier) => product * modifier, 1);
-  const respect = won ? Math.round(baseRespect * all * (attack.result === "Mugged" ? 0.75 : 1) * 10_000) / 10_000 : 0;
+  const totalModifier = Object.values(modifiers).reduce((product, modifier) => product * modifier, 1);
+  const respect = isWon
+    ? Math.round(baseRespect * totalModifier * (attack.result === "Mugged" ? 0.75 : 1) * 10_000) / 10_000
+    : 0;
   return { modifiers, respect };
 }
 
 function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
   const { world, caller } = call;
-  const latest = list.toSorted((a, b) => b.ended - a.ended).slice(0, getLimit(call));
-  const side = (player: Player | undefined, role: string, hidden: boolean): ApiResponse => ({
+  const latestAttacks = list.toSorted((a, b) => b.ended - a.ended).slice(0, getLimit(call));
+  const createOpponentFields = (player: Player | undefined, role: string, hidden: boolean): ApiResponse => ({
     [`${role}_id`]: hidden ? "" : (player?.id ?? ""),
     [`${role}_name`]: hidden ? "" : (player?.name ?? ""),
     [`${role}_faction`]: hidden ? "" : (player?.faction ?? 0),
@@ -90,18 +92,18 @@ function listAttacks(call: ApiCall, list: Attack[]): ApiResponse {
   });
   return {
     attacks: toKeyedObject(
-      latest,
+      latestAttacks,
       ({ id }) => id,
       (attack) => {
         const { modifiers, respect } = calculateRespect(world, attack);
         const attacker = world.player(attack.attacker);
-        const hidden = attack.stealthed && attacker !== caller && attacker?.faction !== caller.faction;
+        const isAttackerHidden = attack.stealthed && attacker !== caller && attacker?.faction !== caller.faction;
         return {
           code: (attack.id * 2_654_435_761).toString(16).padStart(16, "a"),
           timestamp_started: attack.started,
           timestamp_ended: attack.ended,
-          ...side(attacker, "attacker", hidden),
-          ...side(world.player(attack.defender), "defender", false),
+          ...createOpponentFields(attacker, "attacker", isAttackerHidden),
+          ...createOpponentFields(world.player(attack.defender), "defender", false),
           result: attack.result,
           stealthed: attack.stealthed ? 1 : 0,
           respect,
@@ -149,7 +151,7 @@ function getClockAttacks(world: World): Attack[] {
 }
 
 /** Records a fight in both factions' lists and puts the loser into hospital. */
-function fight(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minute) {
+function attackPlayer(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minute) {
   const now = world.now();
   const faction = world.faction(player.faction);
   const hits = won && faction ? addHit(world, faction) : 0;
@@ -173,8 +175,8 @@ function fight(world: World, player: Player, target: Player, won: boolean, secon
 }
 
 function attack(world: World, player: Player, target: Player): string {
-  const reason = getBlockedReason(world, player);
-  if (reason) return reason;
+  const blockedReason = getBlockedReason(world, player);
+  if (blockedReason) return blockedReason;
   if (target === player) return "You can't attack yourself.";
   const { state, description } = getStatus(world, target);
   if (state !== "Okay") return `${target.name} can't be attacked: ${description}.`;
@@ -184,7 +186,7 @@ function attack(world: World, player: Player, target: Player): string {
 
   const strengthRatio = getTotalStats(player) / getTotalStats(target);
   const won = strengthRatio > 0.8 + seededRandom("fight", player.id, target.id, world.now()) * 0.4;
-  fight(world, player, target, won);
+  attackPlayer(world, player, target, won);
   return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
 }
 
@@ -241,7 +243,7 @@ export const attacks: Subject = {
     hit(world, player, value) {
       const sentData: Fields = typeof value === "object" ? toFields(value) : { by: value };
       const { by, seconds = 45 * minute } = sentData;
-      fight(world, findPlayer(world, by), player, true, requireNumber(seconds, "seconds"));
+      attackPlayer(world, findPlayer(world, by), player, true, requireNumber(seconds, "seconds"));
     },
   },
 };

@@ -114,8 +114,8 @@ type Award = (typeof allAwards)[number];
 
 function getProgress(world: World, player: Player, { title, goal }: Award) {
   // All levels of an award share one counter.
-  const highest = allAwards.findLast((award) => award.title === title)!.goal;
-  const activityCount = Math.floor((highest * player.level * seededRandom("award", player.id, title) ** 4) / 30);
+  const highestGoal = allAwards.findLast((award) => award.title === title)!.goal;
+  const activityCount = Math.floor((highestGoal * player.level * seededRandom("award", player.id, title) ** 4) / 30);
   const daysSinceAward = Math.round(daysSince(world, player.signup) * (1 - goal / activityCount));
   return {
     current: Math.min(goal, activityCount),
@@ -128,34 +128,34 @@ const getCirculation = ({ id, goal }: Award) =>
   Math.max(1, Math.round((900_000 * (0.3 + seededRandom("held", id))) / goal));
 
 function listAwards(world: World, player: Player): ApiResponse {
-  const groups = new Map<string, Map<string, ApiResponse>>();
-  const summary: Record<string, { nAwarded: number; nAwards: number }> = {};
-  const graph: [string, number, number, number, number][] = [];
+  const awardsByCategory = new Map<string, Map<string, ApiResponse>>();
+  const awardCounts: Record<string, { nAwarded: number; nAwards: number }> = {};
+  const graphRows: [string, number, number, number, number][] = [];
   for (const award of allAwards) {
     const { id, category, isMedal, name, goal, deed, things } = award;
-    const { current, isDone, awarded } = getProgress(world, player, award);
+    const { current, isDone: isAchieved, awarded } = getProgress(world, player, award);
     const circulation = getCirculation(award);
     const rScore = Math.round((100_000 / circulation) * 1e4) / 1e4;
     for (const key of ["AllAwards", isMedal ? "AllMedals" : "AllHonors", category]) {
-      summary[key] ??= { nAwarded: 0, nAwards: 0 };
-      summary[key].nAwards++;
-      if (isDone) summary[key].nAwarded++;
+      awardCounts[key] ??= { nAwarded: 0, nAwards: 0 };
+      awardCounts[key].nAwards++;
+      if (isAchieved) awardCounts[key].nAwarded++;
     }
-    graph.push([name, circulation, Number(isDone), 0, rScore / 100]);
-    const timeFields = isDone
+    graphRows.push([name, circulation, Number(isAchieved), 0, rScore / 100]);
+    const timeFields = isAchieved
       ? { left: 0, awarded_time: awarded }
       : Number(id) % 4 === 0
         ? {}
         : { left: Number(id) % 9 ? goal / 90 : -1 };
-    const group = groups.get(category) ?? new Map<string, ApiResponse>();
-    groups.set(category, group);
-    group.set(id, {
+    const categoryAwards = awardsByCategory.get(category) ?? new Map<string, ApiResponse>();
+    awardsByCategory.set(category, categoryAwards);
+    categoryAwards.set(id, {
       id: Number(id),
       name,
       category,
       awardType: isMedal ? "Medal" : "Honor",
       description: `${deed} ${goal.toLocaleString("en-US")} ${things}`,
-      achieve: isDone ? 1 : current / goal,
+      achieve: isAchieved ? 1 : current / goal,
       current: Number(id) % 2 ? current : String(current),
       goal,
       circulation,
@@ -167,14 +167,14 @@ function listAwards(world: World, player: Player): ApiResponse {
       ...(Number(id) % 41 === 0 && { next: true }),
     });
   }
-  graph.sort((one, other) => other[1] - one[1]);
-  const score = graph.reduce((sum, [, , isDone, , rarity]) => sum + isDone * rarity * 100, 0);
+  graphRows.sort((one, other) => other[1] - one[1]);
+  const totalScore = graphRows.reduce((sum, [, , isDone, , rarity]) => sum + isDone * rarity * 100, 0);
   return {
-    graph,
+    graph: graphRows,
     pinnedAwards: player.pinnedAwards,
-    awards: groups,
-    player: { awardsScor: score },
-    summaryByType: summary,
+    awards: awardsByCategory,
+    player: { awardsScor: totalScore },
+    summaryByType: awardCounts,
   } as ApiResponse;
 }
 
@@ -186,12 +186,12 @@ export function handleAwardsSite({ world, method, path, headers, body }: Service
     const player = world.playerWithKey(headers["api-key"] ?? "");
     if (!player || !headers.authorization?.startsWith("Basic "))
       return { status: 400, body: { error: "Who is that?" } };
-    const cookies = [`csrftoken=guard-${player.id}; Path=/`, `sessionid=visit-${player.id}; Path=/; HttpOnly`];
-    return { body: { status: "ok" }, headers: { "set-cookie": cookies } };
+    const sessionCookies = [`csrftoken=guard-${player.id}; Path=/`, `sessionid=visit-${player.id}; Path=/; HttpOnly`];
+    return { body: { status: "ok" }, headers: { "set-cookie": sessionCookies } };
   }
   if (!path.startsWith("/awards/")) return undefined;
-  const visitor = /sessionid=visit-(\d+)/.exec(headers.cookie ?? "")?.[1];
-  const player = visitor ? world.player(Number(visitor)) : undefined;
+  const signedInPlayerId = /sessionid=visit-(\d+)/.exec(headers.cookie ?? "")?.[1];
+  const player = signedInPlayerId ? world.player(Number(signedInPlayerId)) : undefined;
   if (!player) return loginPage;
   if (path === "/awards/") return { body: listAwards(world, player) };
   if (path !== "/awards/pin/" || method !== "POST") return undefined;

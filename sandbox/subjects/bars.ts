@@ -40,11 +40,21 @@ export function getBar(world: World, player: Player, name: BarName) {
   const { interval, increment } = barRules[name];
   const amountPerTick = increment(maximum);
   const { value, at } = player.bars[name];
-  const ticks = Math.max(0, Math.floor(now / interval) - Math.floor(at / interval));
-  const current = value >= maximum ? value : Math.min(maximum, value + ticks * amountPerTick);
-  const ticktime = interval - (now % interval);
-  const fulltime = current >= maximum ? 0 : ticktime + (Math.ceil((maximum - current) / amountPerTick) - 1) * interval;
-  return { current, maximum, increment: amountPerTick, interval, ticktime, fulltime };
+  const tickCount = Math.max(0, Math.floor(now / interval) - Math.floor(at / interval));
+  const currentValue = value >= maximum ? value : Math.min(maximum, value + tickCount * amountPerTick);
+  const secondsToNextTick = interval - (now % interval);
+  const secondsUntilFull =
+    currentValue >= maximum
+      ? 0
+      : secondsToNextTick + (Math.ceil((maximum - currentValue) / amountPerTick) - 1) * interval;
+  return {
+    current: currentValue,
+    maximum,
+    increment: amountPerTick,
+    interval,
+    ticktime: secondsToNextTick,
+    fulltime: secondsUntilFull,
+  };
 }
 /** Returns the maximum of the nerve bar without bonuses. */
 export const getNaturalNerve = (world: World, player: Player) => getBar(world, player, "nerve").maximum;
@@ -65,12 +75,12 @@ export function drawBars(world: World, player: Player) {
   return { bars, cooldowns };
 }
 
-const changes: Subject["playerChanges"] = {};
+const barChanges: Subject["playerChanges"] = {};
 for (const name of barNames) {
-  changes[name] = (world, player, value) => setBar(world, player, name, requireNumber(value, name));
+  barChanges[name] = (world, player, value) => setBar(world, player, name, requireNumber(value, name));
 }
 for (const name of cooldownNames) {
-  changes[name] = (world, player, value) => {
+  barChanges[name] = (world, player, value) => {
     player.cooldowns[name] = world.now() + requireNumber(value, name);
   };
 }
@@ -131,12 +141,12 @@ export const bars: Subject = {
         };
       },
       cooldowns(call) {
-        const remainingSeconds = (name: CooldownName) => getCooldown(call.world, requireOwnPlayer(call), name);
+        const getRemainingSeconds = (name: CooldownName) => getCooldown(call.world, requireOwnPlayer(call), name);
         return {
           cooldowns: {
-            drug: remainingSeconds("drug"),
-            medical: remainingSeconds("medical"),
-            booster: remainingSeconds("booster"),
+            drug: getRemainingSeconds("drug"),
+            medical: getRemainingSeconds("medical"),
+            booster: getRemainingSeconds("booster"),
           },
         };
       },
@@ -147,9 +157,9 @@ export const bars: Subject = {
     const icons: Icon[] = [];
     const { current, maximum } = getBar(world, player, "life");
     if (current <= maximum / 4) icons.push({ id: 12, title: "Low Life", description: "You should see a doctor" });
-    for (const [name, title, firstIconId, steps] of cooldownIcons) {
+    for (const [name, title, firstIconId, minSecondsPerIcon] of cooldownIcons) {
       const remainingSeconds = getCooldown(world, player, name);
-      const id = firstIconId + steps.filter((amountPerTick) => remainingSeconds >= amountPerTick).length;
+      const id = firstIconId + minSecondsPerIcon.filter((minSeconds) => remainingSeconds >= minSeconds).length;
       if (remainingSeconds)
         icons.push({
           id,
@@ -160,5 +170,5 @@ export const bars: Subject = {
     }
     return icons;
   },
-  playerChanges: changes,
+  playerChanges: barChanges,
 };

@@ -34,17 +34,17 @@ function handleForm(view: PageView, sentForm: URLSearchParams): string {
   const { world, player } = view;
   const owner = getOwner(view);
   if (sentForm.has("add")) {
-    const added = Object.keys(player.items).flatMap((id) => {
+    const addedOffers = Object.keys(player.items).flatMap((id) => {
       const amount = Number(sentForm.get(`amount${id}`));
       const isAvailable = Number.isInteger(amount) && amount > 0 && amount <= player.items[id]!;
       return isAvailable ? [{ item: Number(id), quantity: amount, price: world.item(Number(id))!.marketValue }] : [];
     });
-    for (const { item, quantity } of added) {
+    for (const { item, quantity } of addedOffers) {
       player.items[item]! -= quantity;
       if (!player.items[item]) delete player.items[item];
     }
-    player.bazaar.push(...added);
-    return `${added.length} kinds of items are for sale now.`;
+    player.bazaar.push(...addedOffers);
+    return `${addedOffers.length} kinds of items are for sale now.`;
   }
   const offer = owner.bazaar.find(({ item }) => String(item) === sentForm.get("buy"));
   const amount = Number(sentForm.get("amount"));

@@ -12,7 +12,7 @@ declare module "../state.ts" {
   }
 }
 
-const rows = ({ world }: PageView) =>
+const drawBounties = ({ world }: PageView) =>
   world.state.players.flatMap((player) => {
     if (!player.bounty) return [];
     const { state, color } = getStatus(world, player);
@@ -21,7 +21,7 @@ const rows = ({ world }: PageView) =>
       <a href="loader.php?sid=attack&user2ID=${player.id}">Attack</a></li>`;
   });
 
-const { page, answer } = createPagedList("bounties.php", "Bounties", rows, "bounties-list");
+const { page, answer } = createPagedList("bounties.php", "Bounties", drawBounties, "bounties-list");
 
 export const bounties: Subject = {
   player: {

@@ -21,9 +21,9 @@ export const calendar: Subject = {
       /^\/zendra\/calendar$/,
       ({ world }) => {
         const year = new Date(world.now() * 1000).getUTCFullYear();
-        const events = festivals.map(([month, date, days, title, description, fixed]) => {
+        const events = festivals.map(([month, date, days, title, description, isFixedStart]) => {
           const start = Date.UTC(year, month - 1, date) / 1000;
-          return { title, description, start, end: start + days * day, fixed_start_time: fixed };
+          return { title, description, start, end: start + days * day, fixed_start_time: isFixedStart };
         });
         const start = Date.UTC(year, 9, 1) / 1000;
         const competition = {

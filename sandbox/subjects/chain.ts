@@ -20,27 +20,27 @@ export function getChain(world: World, faction: Faction) {
   if (!faction.chain) return emptyChain;
   const { hits, start, last, pace, partyEnds } = faction.chain;
   const clockHits = pace ? Math.max(0, Math.floor((Math.min(now, partyEnds) - last) / pace)) : 0;
-  const current = hits + clockHits;
+  const hitCount = hits + clockHits;
   const endsAt = last + clockHits * pace + 5 * minute;
-  const chain = {
-    current,
-    max: milestones.find((milestone) => milestone > current) ?? current,
-    modifier: 1 + milestones.filter((milestone) => milestone <= current).length * 0.125,
+  const activeChain = {
+    current: hitCount,
+    max: milestones.find((milestone) => milestone > hitCount) ?? hitCount,
+    modifier: 1 + milestones.filter((milestone) => milestone <= hitCount).length * 0.125,
     start,
   };
-  if (endsAt > now) return { ...emptyChain, ...chain, timeout: Math.min(5 * minute, endsAt - now) };
-  const cooldown = current < 10 ? 0 : endsAt + current * 6 - now;
-  return cooldown > 0 ? { ...emptyChain, ...chain, cooldown } : emptyChain;
+  if (endsAt > now) return { ...emptyChain, ...activeChain, timeout: Math.min(5 * minute, endsAt - now) };
+  const cooldown = hitCount < 10 ? 0 : endsAt + hitCount * 6 - now;
+  return cooldown > 0 ? { ...emptyChain, ...activeChain, cooldown } : emptyChain;
 }
 
 /** Adds a hit to the faction's chain and returns its new length. */
 export function addHit(world: World, faction: Faction): number {
   const now = world.now();
   const { current, start, timeout } = getChain(world, faction);
-  const isRunning = current > 0 && timeout > 0;
-  const hits = isRunning ? current + 1 : 1;
-  const automaticHits = isRunning && faction.chain ? faction.chain : { pace: 0, partyEnds: 0 };
-  faction.chain = { ...automaticHits, hits, start: isRunning ? start : now, last: now };
+  const isChainRunning = current > 0 && timeout > 0;
+  const hits = isChainRunning ? current + 1 : 1;
+  const automaticHitFields = isChainRunning && faction.chain ? faction.chain : { pace: 0, partyEnds: 0 };
+  faction.chain = { ...automaticHitFields, hits, start: isChainRunning ? start : now, last: now };
   return hits;
 }
 
@@ -50,13 +50,13 @@ export function addHit(world: World, faction: Faction): number {
  */
 function setChain(world: World, faction: Faction, sentData: Fields) {
   const { hits = 0, timeout = 5 * minute, cooldown = 0, pace = 0 } = sentData;
-  const count = requireNumber(hits, "hits");
+  const hitCount = requireNumber(hits, "hits");
   const secondsUntilEnd = cooldown
-    ? requireNumber(cooldown, "cooldown") - count * 6
+    ? requireNumber(cooldown, "cooldown") - hitCount * 6
     : requireNumber(timeout, "timeout");
-  const last = world.now() + secondsUntilEnd - 5 * minute;
-  const automaticHits = { pace: requireNumber(pace, "pace"), partyEnds: pace ? world.now() + 3 * hour : 0 };
-  faction.chain = count > 0 ? { ...automaticHits, hits: count, start: last, last } : null;
+  const lastHitAt = world.now() + secondsUntilEnd - 5 * minute;
+  const automaticHitFields = { pace: requireNumber(pace, "pace"), partyEnds: pace ? world.now() + 3 * hour : 0 };
+  faction.chain = hitCount > 0 ? { ...automaticHitFields, hits: hitCount, start: lastHitAt, last: lastHitAt } : null;
 }
 
 export const chain: Subject = {

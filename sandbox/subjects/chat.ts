@@ -46,11 +46,11 @@ export const getChatUser = ({ state: { chat } }: World, { id }: Player): ChatUse
 };
 
 export function sendChatMessage(world: World, from: Player, channel: string, text: string): ChatMessage {
-  const line = { id: world.newId(), channel, from: from.id, at: world.now(), text };
+  const chatMessage = { id: world.newId(), channel, from: from.id, at: world.now(), text };
   const { chat } = world.state;
-  chat.said = [...chat.said, line].slice(-maxMessages);
-  world.onChatMessage?.(line);
-  return line;
+  chat.said = [...chat.said, chatMessage].slice(-maxMessages);
+  world.onChatMessage?.(chatMessage);
+  return chatMessage;
 }
 
 const getChannelName = (channel: string) => channel.replace(/-.*/, "").replace(/^./, (first) => first.toUpperCase());
@@ -60,14 +60,17 @@ export const chat: Subject = {
     chat: (_, world) => {
       const { odette, ines } = getMainPlayers(world);
       const channel = `faction-${odette.faction}`;
-      const line = (from: Player, text: string) => ({
+      const createChatMessage = (from: Player, text: string) => ({
         id: world.newId(),
         channel,
         from: from.id,
         at: world.now(),
         text,
       });
-      return { said: [line(ines, "Chain at eight?"), line(odette, "I'll bring tea.")], users: {} };
+      return {
+        said: [createChatMessage(ines, "Chain at eight?"), createChatMessage(odette, "I'll bring tea.")],
+        users: {},
+      };
     },
   },
   pages: [

@@ -33,10 +33,10 @@ const newspaper = () => html`
 
 function cityMap(view: PageView) {
   const { world } = view;
-  const places = world.subjects.flatMap(({ map = [] }) => map);
+  const mapEntries = world.subjects.flatMap(({ map = [] }) => map);
   return html`${mapStreets.map(
     (street) =>
-      html`<h5>${street}</h5><ul class="street">${places
+      html`<h5>${street}</h5><ul class="street">${mapEntries
         .filter(([where]) => where === street)
         .map(([, address, name]) => html`<li><a href="${address}">${name}</a></li>`)}</ul>`,
   )}${drawItemMap(view)}`;

@@ -81,7 +81,7 @@ function employees({ world, caller }: ApiCall): ApiResponse {
   return {
     company_employees: new Map(
       staff.map((player) => {
-        const parts = {
+        const effectivenessParts = {
           working_stats: Math.min(120, Math.round(Math.sqrt(player.work.manual_labor + player.work.endurance) / 2)),
           settled_in: Math.min(10, Math.floor(daysSince(world, player.hired) / 10)),
           director_education: 8,
@@ -89,8 +89,8 @@ function employees({ world, caller }: ApiCall): ApiResponse {
           merits: seededInteger(0, 10, "merits", player.id),
           inactivity: 0,
         };
-        const { working_stats, settled_in, director_education, ...otherParts } = parts;
-        const total = Object.values(parts).reduce((sum, part) => sum + part, 0);
+        const { working_stats, settled_in, director_education, ...otherParts } = effectivenessParts;
+        const totalEffectiveness = Object.values(effectivenessParts).reduce((sum, part) => sum + part, 0);
         return [
           String(player.id),
           {
@@ -98,7 +98,7 @@ function employees({ world, caller }: ApiCall): ApiResponse {
             position: player.job,
             days_in_company: daysSince(world, player.hired),
             ...player.work,
-            effectiveness: { working_stats, settled_in, director_education, total, ...otherParts },
+            effectiveness: { working_stats, settled_in, director_education, total: totalEffectiveness, ...otherParts },
             last_action: getLastAction(world, player),
             status: getStatus(world, player),
             wage: seededInteger(20, 200, "wage", player.id) * 1_000,

@@ -24,7 +24,7 @@ const crimeKinds = [
 ] as const;
 
 /** Names of the crime skills by slug. */
-const skills = {
+const skillNames = {
   search_for_cash: "Search for Cash",
   bootlegging: "Bootlegging",
   graffiti: "Graffiti",
@@ -42,25 +42,25 @@ const skills = {
   hunting: "Hunting",
   arson: "Arson",
 } as const;
-const skillLevel = (player: Player, slug: string) =>
+const getSkillLevel = (player: Player, slug: string) =>
   Math.min(10_000, seededInteger(0, player.level * 110, "skill", player.id, slug)) / 100;
 
 function commitCrime(world: World, player: Player, cost: number, maxReward: number): string {
-  const reason = getBlockedReason(world, player);
-  if (reason) return reason;
-  const nerve = getBar(world, player, "nerve").current;
-  if (nerve < cost) return "You don't dare.";
-  setBar(world, player, "nerve", nerve - cost);
+  const blockedReason = getBlockedReason(world, player);
+  if (blockedReason) return blockedReason;
+  const currentNerve = getBar(world, player, "nerve").current;
+  if (currentNerve < cost) return "You don't dare.";
+  setBar(world, player, "nerve", currentNerve - cost);
   player.crimes++;
   const randomValue = seededRandom("crime", player.id, player.crimes);
   if (randomValue < 0.1) {
-    const until = world.now() + seededInteger(5, 40, "term", player.id, player.crimes) * minute;
-    player.plight = { ...getPlight(world, player), jail: { until, details: "Caught in the act" } };
+    const jailedUntil = world.now() + seededInteger(5, 40, "term", player.id, player.crimes) * minute;
+    player.plight = { ...getPlight(world, player), jail: { until: jailedUntil, details: "Caught in the act" } };
     return "Somebody was watching. You are in jail.";
   }
-  const loot = Math.round(maxReward * randomValue);
-  player.money.wallet += loot;
-  return `That went well: ${formatDollars(loot)}.`;
+  const rewardDollars = Math.round(maxReward * randomValue);
+  player.money.wallet += rewardDollars;
+  return `That went well: ${formatDollars(rewardDollars)}.`;
 }
 
 const drawCrimes = ({
@@ -70,10 +70,11 @@ const drawCrimes = ({
   ${form(crimeKinds.map(([name, nerve], n) => html`<p class="choice"><span>${name} (${nerve}&nbsp;nerve)</span> ${button("Go", "crime", n)}</p>`))}`;
 
 /** Handles a crime from the old crimes page, which sends the crime's name and its nerve cost. */
-function doCrime(view: PageView, sentForm: URLSearchParams): string {
+function handleCrimeForm(view: PageView, sentForm: URLSearchParams): string {
   const [crime, nerve] = [sentForm.get("crime") ?? "", Number(sentForm.get("nervetake"))];
-  const step = nerve > 3 ? "docrime4" : "docrime2";
-  if (!/^\w+$/.test(crime) || !(nerve >= 2) || view.query.get("step") !== step) return "There is no such crime.";
+  const requiredStep = nerve > 3 ? "docrime4" : "docrime2";
+  if (!/^\w+$/.test(crime) || !(nerve >= 2) || view.query.get("step") !== requiredStep)
+    return "There is no such crime.";
   return `${crime}: ${commitCrime(view.world, view.player, nerve, nerve ** 2 * 300)}`;
 }
 
@@ -87,10 +88,10 @@ export const crimes: Subject = {
   v2User: {
     skills: {
       newFormat: ({ caller }) => ({
-        skills: Object.entries(skills).map(([slug, name]) => ({ slug, name, level: skillLevel(caller, slug) })),
+        skills: Object.entries(skillNames).map(([slug, name]) => ({ slug, name, level: getSkillLevel(caller, slug) })),
       }),
       oldFormat: ({ caller }) =>
-        Object.fromEntries(Object.keys(skills).map((slug) => [slug, skillLevel(caller, slug).toFixed(2)])),
+        Object.fromEntries(Object.keys(skillNames).map((slug) => [slug, getSkillLevel(caller, slug).toFixed(2)])),
     },
   },
   pages: [
@@ -109,7 +110,7 @@ export const crimes: Subject = {
       path: "crimes.php",
       query: { step: /^docrime/ },
       respond: (view, sentForm) =>
-        html`${heading("Crimes")}<p class="note" role="status">${doCrime(view, sentForm)}</p>${drawCrimes(view)}`,
+        html`${heading("Crimes")}<p class="note" role="status">${handleCrimeForm(view, sentForm)}</p>${drawCrimes(view)}`,
     },
   ],
   map: [["Getting by", "crimes.php", "Crimes"]],

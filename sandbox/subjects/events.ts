@@ -28,16 +28,16 @@ function createEvents(world: World): State["events"] {
   const events: State["events"] = [];
   const addInitialEvent = (to: Player, secondsAgo: number, html: string, read = true) =>
     events.push({ id: world.newId(), to: to.id, at: now - secondsAgo, html, read });
-  const view = '[<a href="/loader.php?sid=attackLog&ID=1">view</a>]';
-  addInitialEvent(odette, 8 * minute, `${getPlayerLinkText(foe)} attacked and hospitalized you ${view}`, false);
+  const viewLink = '[<a href="/loader.php?sid=attackLog&ID=1">view</a>]';
+  addInitialEvent(odette, 8 * minute, `${getPlayerLinkText(foe)} attacked and hospitalized you ${viewLink}`, false);
   addInitialEvent(
     tobias,
     12 * hour,
     `You have been selected by ${getPlayerLinkText(foe)} to take part in a crime in 21 hours`,
   );
   addInitialEvent(piet, 2 * hour, "Welcome to the city. The <b>harbour master</b> left $750 for you", false);
-  const collect = '<a href="/bank.php">Please click here to collect your funds.</a>';
-  addInitialEvent(ines, hour, `Your bank investment has ended. ${collect}`, false);
+  const collectLink = '<a href="/bank.php">Please click here to collect your funds.</a>';
+  addInitialEvent(ines, hour, `Your bank investment has ended. ${collectLink}`, false);
   const maraEvents: [number, string][] = [
     [3 * minute, `${getPlayerLinkText(foe)} attacked you and lost`],
     [25 * minute, `You were sent 3x Toffee Anchor from ${getPlayerLinkText(odette)} with the message: for the road`],
@@ -83,13 +83,13 @@ export function getEvents(world: World, player: Player) {
 const makeLinksAbsolute = (html: string, site: string) => html.replaceAll('<a href="/', `<a href = "${site}/`);
 
 function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
-  const from = Number(call.query.get("from") ?? 0);
-  const list = getEvents(call.world, requireOwnPlayer(call)).filter(
-    ({ at, read }) => at >= from && !(unreadOnly && read),
+  const minTimestamp = Number(call.query.get("from") ?? 0);
+  const playerEvents = getEvents(call.world, requireOwnPlayer(call)).filter(
+    ({ at, read }) => at >= minTimestamp && !(unreadOnly && read),
   );
   return {
     events: toKeyedObject(
-      list.slice(0, getLimit(call)),
+      playerEvents.slice(0, getLimit(call)),
       ({ id }) => id,
       ({ at, html }) => ({ timestamp: at, event: makeLinksAbsolute(html, call.site) }),
     ),
@@ -104,12 +104,12 @@ export const events: Subject = {
       path: "events.php",
       title: "Events",
       draw: ({ world, player }) => {
-        const list = getEvents(world, player);
-        const page = html`<ul class="events">${list.map(
+        const playerEvents = getEvents(world, player);
+        const page = html`<ul class="events">${playerEvents.map(
           ({ at, html: text, read }) =>
             html`<li class="${read ? "read" : "unread"}"><span>${formatAge(world.now() - at)}</span> ${new Html(text)}</li>`,
         )}</ul>`;
-        for (const event of list) event.read = true;
+        for (const event of playerEvents) event.read = true;
         return page;
       },
     },

@@ -137,11 +137,11 @@ export const factions: Subject = {
   player: {
     // If no player with a fixed position is the leader, the first other member is.
     position: (player, { state }) => {
-      const known = positionByPlayerName[player.name];
-      if (known !== undefined) return known;
-      const members = state.players.filter(({ faction }) => faction === player.faction);
-      const hasLeader = members.some(({ name }) => positionByPlayerName[name] === "Leader");
-      return !hasLeader && members.find(({ key }) => !key) === player ? "Leader" : "Member";
+      const fixedPosition = positionByPlayerName[player.name];
+      if (fixedPosition !== undefined) return fixedPosition;
+      const factionMembers = state.players.filter(({ faction }) => faction === player.faction);
+      const hasLeader = factionMembers.some(({ name }) => positionByPlayerName[name] === "Leader");
+      return !hasLeader && factionMembers.find(({ key }) => !key) === player ? "Leader" : "Member";
     },
     joined: valueByName(
       (now) => ({

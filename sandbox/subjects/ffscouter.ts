@@ -27,22 +27,22 @@ function estimateStats(world: World, me: Player, player: Player | undefined, id:
   if (!player || seededRandom("unscouted", id) < 0.06) {
     return { player_id: id, fair_fight: null, bs_estimate: null, bs_estimate_human: null, last_updated: null };
   }
-  const estimate = Math.round(getTotalStats(player) * (0.85 + 0.3 * seededRandom("scouted", id)));
-  const updated = world.now() - seededInteger(1, 40 * 24, "scouted", id) * hour;
+  const estimatedStats = Math.round(getTotalStats(player) * (0.85 + 0.3 * seededRandom("scouted", id)));
+  const updatedAt = world.now() - seededInteger(1, 40 * 24, "scouted", id) * hour;
   const hasDistribution = seededRandom("distribution", id) < 0.5;
-  const ordered = [...statNames].sort((one, other) => player[other] - player[one]);
+  const sortedStatNames = [...statNames].sort((one, other) => player[other] - player[one]);
   return {
     player_id: id,
-    fair_fight: Math.round(Math.min(5, 1 + (8 / 3) * Math.sqrt(estimate / getTotalStats(me))) * 100) / 100,
-    bs_estimate: estimate,
-    bs_estimate_human: formatShort(estimate),
-    last_updated: updated,
-    bss_public: Math.round(2 * Math.sqrt(estimate)),
+    fair_fight: Math.round(Math.min(5, 1 + (8 / 3) * Math.sqrt(estimatedStats / getTotalStats(me))) * 100) / 100,
+    bs_estimate: estimatedStats,
+    bs_estimate_human: formatShort(estimatedStats),
+    last_updated: updatedAt,
+    bss_public: Math.round(2 * Math.sqrt(estimatedStats)),
     source: "bss",
     distribution: hasDistribution
       ? {
-          last_updated: updated,
-          distribution_human: `Mostly ${ordered[0]}, little ${ordered[3]}`,
+          last_updated: updatedAt,
+          distribution_human: `Mostly ${sortedStatNames[0]}, little ${sortedStatNames[3]}`,
           stats_percentage: Object.fromEntries(
             statNames.map((stat) => [stat, Math.round((player[stat] / getTotalStats(player)) * 1000) / 10]),
           ),
@@ -58,56 +58,60 @@ function getOnlineProbability(id: number, time: number): number {
   return Math.max(0.04, 0.95 - 0.13 * Math.min(hoursApart, 24 - hoursApart));
 }
 
-function activity({ world, path, query }: ServiceCall): ServiceResponse {
+function getActivity({ world, path, query }: ServiceCall): ServiceResponse {
   const [start = 0, end = 0, length = 300] = ["start", "end", "bucket"].map((name) => Number(query.get(name)));
   const ofFaction = path.endsWith("/faction");
   const id = Number(query.get(ofFaction ? "faction_id" : "target"));
   const members = world.state.players.filter(({ faction }) => faction === id);
-  const buckets: ApiResponse[] = [];
+  const activityBuckets: ApiResponse[] = [];
   if (length >= 300) {
     for (let ts = start - (start % length); ts < end; ts += length) {
       if (ofFaction) {
-        const active = members.filter(
+        const activeMembers = members.filter(
           (member) => seededRandom(member.id, ts) < getOnlineProbability(member.id, ts),
         ).length;
-        buckets.push({ ts, active_players: active, active_ratio: active / Math.max(1, members.length) });
+        activityBuckets.push({
+          ts,
+          active_players: activeMembers,
+          active_ratio: activeMembers / Math.max(1, members.length),
+        });
       } else {
-        buckets.push({ ts, activity_score: seededRandom(id, ts) < getOnlineProbability(id, ts) ? 1 : 0 });
+        activityBuckets.push({ ts, activity_score: seededRandom(id, ts) < getOnlineProbability(id, ts) ? 1 : 0 });
       }
     }
   }
-  const meta = {
+  const activityMetadata = {
     subject_type: ofFaction ? "faction" : "player",
     subject_id: id,
     start,
     end,
     bucket_seconds: length,
-    bucket_count: buckets.length,
+    bucket_count: activityBuckets.length,
     truncated: false,
     ...(ofFaction && { member_count: members.length }),
   };
-  return { body: { meta, buckets } };
+  return { body: { meta: activityMetadata, buckets: activityBuckets } };
 }
 
-function flights({ world, query }: ServiceCall): ServiceResponse {
+function getFlights({ world, query }: ServiceCall): ServiceResponse {
   const player = world.player(Number(query.get("target")));
-  const flight = player && getPlight(world, player).flight;
-  const inAir = player && flight && getStatus(world, player).state === "Traveling";
+  const currentFlight = player && getPlight(world, player).flight;
+  const inAir = player && currentFlight && getStatus(world, player).state === "Traveling";
   const getArrivalRange = (before: number, after: number) => ({
-    earliest_arrival_time: flight!.arrives - before * minute,
-    latest_arrival_time: flight!.arrives + after * minute,
+    earliest_arrival_time: currentFlight!.arrives - before * minute,
+    latest_arrival_time: currentFlight!.arrives + after * minute,
   });
   return {
     body: {
       player_id: player?.id ?? null,
       current: inAir
         ? {
-            takeoff_time: flight.departed,
+            takeoff_time: currentFlight.departed,
             status_description: getStatus(world, player).description,
             ...getArrivalRange(2, 4),
             travel_method: "Private",
             book_likely_being_used: seededRandom("book", player.id) < 0.3,
-            approx_landing_time: flight.arrives,
+            approx_landing_time: currentFlight.arrives,
           }
         : null,
       recent_flights: [],
@@ -115,38 +119,40 @@ function flights({ world, query }: ServiceCall): ServiceResponse {
   };
 }
 
-function targets({ world, query }: ServiceCall, me: Player): ServiceResponse {
+function getTargets({ world, query }: ServiceCall, me: Player): ServiceResponse {
   const getNumber = (name: string, defaultValue: number) => Number(query.get(name) ?? defaultValue);
-  const preset = query.get("preset");
-  const matches = world.state.players.flatMap((player) => {
+  const filterPreset = query.get("preset");
+  const matchingTargets = world.state.players.flatMap((player) => {
     const estimate = estimateStats(world, me, player, player.id);
     const fairFight = estimate.fair_fight ?? 0;
     const isOnline = getLastAction(world, player).status !== "Offline";
-    const isMatch =
+    const matchesFilters =
       player !== me &&
       player.level >= getNumber("minlevel", 1) &&
       player.level <= getNumber("maxlevel", 100) &&
-      fairFight >= getNumber("minff", preset ? 1.5 : 1) &&
+      fairFight >= getNumber("minff", filterPreset ? 1.5 : 1) &&
       fairFight <= getNumber("maxff", 3) &&
       !(getNumber("inactiveonly", 1) && isOnline) &&
       !(getNumber("factionless", 0) && player.faction);
-    if (!isMatch) return [];
+    if (!matchesFilters) return [];
     const { source: _, distribution: __, last_updated: bss_public_timestamp, ...scores } = estimate;
     const { timestamp: last_action } = getLastAction(world, player);
     return [{ ...scores, name: player.name, level: player.level, bss_public_timestamp, last_action }];
   });
-  matches.sort((one, other) => (preset === "level" ? other.level - one.level : other.fair_fight! - one.fair_fight!));
+  matchingTargets.sort((one, other) =>
+    filterPreset === "level" ? other.level - one.level : other.fair_fight! - one.fair_fight!,
+  );
   return {
     body: {
-      parameters: { preset, limit: getNumber("limit", 25), generated_at: world.now() },
-      targets: matches.slice(0, getNumber("limit", 25)),
+      parameters: { preset: filterPreset, limit: getNumber("limit", 25), generated_at: world.now() },
+      targets: matchingTargets.slice(0, getNumber("limit", 25)),
     },
   };
 }
 
 const createError = (code: number, error: string): ServiceResponse => ({ status: 400, body: { code, error } });
 
-function register({ world, body }: ServiceCall): ServiceResponse {
+function registerKey({ world, body }: ServiceCall): ServiceResponse {
   const { scouted } = world.state;
   const { key = "", agree_to_data_policy: hasAgreed } = JSON.parse(body) as Record<string, unknown>;
   scouted.attempts = [...scouted.attempts.filter((at) => at > world.now() - minute), world.now()];
@@ -168,7 +174,7 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   const { world, path, query, method } = call;
   if (path === "/") return { text: aboutPage, type: "text/html; charset=utf-8", body: null };
   const endpoint = /^\/api\/v1(\/.+)$/.exec(path)?.[1];
-  if (endpoint === "/register" && method === "POST") return register(call);
+  if (endpoint === "/register" && method === "POST") return registerKey(call);
   const key = query.get("key") ?? "";
   const me = world.playerWithKey(key);
   const isRegistered = world.state.scouted.keys.includes(key);
@@ -183,12 +189,12 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
       return { body: ids.map((id): JsonWritable => estimateStats(world, me, world.player(id), id)) };
     }
     case "/get-targets":
-      return targets(call, me);
+      return getTargets(call, me);
     case "/activity/player":
     case "/activity/faction":
-      return activity(call);
+      return getActivity(call);
     case "/player-flights":
-      return flights(call);
+      return getFlights(call);
   }
   return undefined;
 }

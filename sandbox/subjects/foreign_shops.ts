@@ -20,7 +20,7 @@ const countBought = (world: World, player: Player) =>
 
 export function drawForeignShop(world: World, player: Player) {
   const boughtCount = countBought(world, player);
-  const rows = getOffers(world, getLocation(world, player)).map(
+  const offerRows = getOffers(world, getLocation(world, player)).map(
     ({ item, price, left }) => html`<li>
       <div class="row___s1">
         <button type="button" class="item-picture" aria-label="About it">
@@ -45,7 +45,7 @@ export function drawForeignShop(world: World, player: Player) {
     <p class="messageContent___s1">You have purchased ${boughtCount} / ${maxItemsPerTrip} items so far.</p>
     <div class="stockTableWrapper___s1">
       <div class="itemsHeader___s1"><span></span><span>NAME</span><span>TYPE</span><span>COST</span><span>STOCK</span></div>
-      <ul>${rows}</ul>
+      <ul>${offerRows}</ul>
     </div>`;
 }
 

@@ -29,8 +29,8 @@ const getForeignPrice = (item: Item) => Math.round(item.marketValue * 0.4);
 function getItemsSoldIn(world: World, country: string): Item[] {
   const n = countries.findIndex(([name]) => name === country);
   return ["Plushie", "Flower", "Drug", "Temporary", "Tool"].map((type) => {
-    const all = world.items.filter((item) => item.type === type);
-    return all[n % all.length]!;
+    const itemsOfType = world.items.filter((item) => item.type === type);
+    return itemsOfType[n % itemsOfType.length]!;
   });
 }
 
@@ -72,8 +72,8 @@ export const getOffers = (world: World, country: string): Offer[] =>
 /** Returns when a country's stocks were last reported. Distant countries are reported less often. */
 function getLastReportTime(world: World, country: string, countryIndex: number) {
   const intervalSeconds = (4 + countryIndex * 5) * minute;
-  const offset = seededInteger(0, intervalSeconds, "visited", country);
-  return Math.floor((world.now() - offset) / intervalSeconds) * intervalSeconds + offset;
+  const reportOffset = seededInteger(0, intervalSeconds, "visited", country);
+  return Math.floor((world.now() - reportOffset) / intervalSeconds) * intervalSeconds + reportOffset;
 }
 
 type StockSite = keyof World["state"]["stockReports"];
@@ -81,17 +81,22 @@ type StockSite = keyof World["state"]["stockReports"];
 /** Returns the stocks as known to a site: the newer of other players' reports and the app's own. */
 function exportStocks(world: World, site: StockSite): ServiceResponse {
   const stocks = countries.map(([country], countryIndex) => {
-    const code = getCountryCode(country);
+    const countryCode = getCountryCode(country);
     const at = getLastReportTime(world, country, countryIndex);
-    const report = world.state.stockReports[site][code];
+    const userReport = world.state.stockReports[site][countryCode];
     const currentItems = getItemsSoldIn(world, country).map((item) => ({
       id: item.id,
       quantity: getQuantityAt(country, item, at),
       cost: getForeignPrice(item),
     }));
-    const { at: update, items } = report && report.at > at ? report : { at, items: currentItems };
-    const named = items.map(({ id, quantity, cost }) => ({ id, name: world.item(id)?.name ?? "?", quantity, cost }));
-    return [code, { update, stocks: named }] as const;
+    const { at: update, items } = userReport && userReport.at > at ? userReport : { at, items: currentItems };
+    const namedItems = items.map(({ id, quantity, cost }) => ({
+      id,
+      name: world.item(id)?.name ?? "?",
+      quantity,
+      cost,
+    }));
+    return [countryCode, { update, stocks: namedItems }] as const;
   });
   const timestamp = Math.max(...stocks.map(([, { update }]) => update));
   return { body: { stocks: new Map(stocks), timestamp } };
@@ -135,8 +140,8 @@ export function getStockHistory(world: World, name: string) {
   const item = country && getItemsSoldIn(world, country).find((one) => one.name === itemName);
   if (!item) return undefined;
   const now = world.now();
-  const last = getLatestDeliveryIndex(country, item, now);
-  const deliveries = Array.from({ length: 12 }, (_, back) => getDelivery(country, item, last - back));
+  const latestDeliveryIndex = getLatestDeliveryIndex(country, item, now);
+  const deliveries = Array.from({ length: 12 }, (_, back) => getDelivery(country, item, latestDeliveryIndex - back));
   const samples = Array.from({ length: 97 }, (_, n) => now - (now % (15 * minute)) - 24 * hour + n * 15 * minute);
   const soldOutDeliveries = deliveries.filter(({ empty }) => empty <= now);
   return {

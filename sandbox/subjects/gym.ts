@@ -24,11 +24,14 @@ export const getTotalStats = (player: Player) => player.strength + player.defens
 
 /** Returns the bonuses and penalties on a battle stat, in percent. */
 function getStatEffects(player: Player, stat: StatName) {
-  const list = [{ value: Math.min(20, player.courses.length), reason: "from education" }];
+  const statEffects = [{ value: Math.min(20, player.courses.length), reason: "from education" }];
   if (player.faction)
-    list.push({ value: seededInteger(1, 15, stat, player.faction), reason: "from your faction's training hall" });
-  if (stat === "speed" && player.home > 2) list.push({ value: -3, reason: "from too many stairs at home" });
-  return list
+    statEffects.push({
+      value: seededInteger(1, 15, stat, player.faction),
+      reason: "from your faction's training hall",
+    });
+  if (stat === "speed" && player.home > 2) statEffects.push({ value: -3, reason: "from too many stairs at home" });
+  return statEffects
     .filter(({ value }) => value !== 0)
     .map(({ value, reason }) => ({
       value,
@@ -49,18 +52,18 @@ function battleStats(call: ApiCall): ApiResponse {
   ]);
 }
 
-function train(world: World, player: Player, stat: string): string {
-  const name = statNames.find((one) => one === stat);
-  if (!name) return "There is no such machine.";
-  const reason = getBlockedReason(world, player);
-  if (reason) return reason;
+function trainStat(world: World, player: Player, stat: string): string {
+  const statName = statNames.find((one) => one === stat);
+  if (!statName) return "There is no such machine.";
+  const blockedReason = getBlockedReason(world, player);
+  if (blockedReason) return blockedReason;
   const energy = getBar(world, player, "energy").current;
   if (energy < 5) return "You are too tired to train.";
-  const times = Math.floor(energy / 5);
-  const gain = Math.round(times * (5 + player[name] / 2_000));
-  player[name] += gain;
+  const trainingCount = Math.floor(energy / 5);
+  const statGain = Math.round(trainingCount * (5 + player[statName] / 2_000));
+  player[statName] += statGain;
   setBar(world, player, "energy", energy % 5);
-  return `You trained ${times} times and gained ${gain.toLocaleString("en-US")} ${name}.`;
+  return `You trained ${trainingCount} times and gained ${statGain.toLocaleString("en-US")} ${statName}.`;
 }
 
 const createInitialStat = (stat: StatName) =>
@@ -104,7 +107,7 @@ export const gym: Subject = {
             html`<p class="choice"><span>${stat}: ${player[stat].toLocaleString("en-US")}</span> ${button("Train", "train", stat)}</p>`,
         ),
       )}`,
-      handleForm: ({ world, player }, sentForm) => train(world, player, sentForm.get("train") ?? ""),
+      handleForm: ({ world, player }, sentForm) => trainStat(world, player, sentForm.get("train") ?? ""),
     },
   ],
   map: [["Getting by", "gym.php", "Gym"]],

@@ -24,8 +24,8 @@ export const propertyKinds: Record<number, readonly [string, number, number, num
 };
 
 /** Returns the kind of property in which the player lives. */
-export const getHomeKind = (world: World, { rents, home: createProperty }: Player) =>
-  rents && rents.until > world.now() ? rents.kind : createProperty;
+export const getHomeKind = (world: World, { rents, home: homeKind }: Player) =>
+  rents && rents.until > world.now() ? rents.kind : homeKind;
 
 /** Returns the properties that a player owns or rents, with their tenants. */
 function listProperties({ world, caller }: ApiCall) {
@@ -45,7 +45,7 @@ function listProperties({ world, caller }: ApiCall) {
     };
   };
   const isHome = getHomeKind(world, caller) === caller.home;
-  const list: ApiResponse[] = [
+  const properties: ApiResponse[] = [
     createProperty(caller.home, caller, {
       used_by: isHome ? [getIdAndName(caller)] : [],
       status: isHome ? "in_use" : "none",
@@ -62,7 +62,7 @@ function listProperties({ world, caller }: ApiCall) {
       rental_period_remaining: remainingDays,
     };
     const owner = world.player(rents.from)!;
-    list.push(
+    properties.push(
       createProperty(rents.kind, owner, {
         used_by: [getIdAndName(tenant)],
         status: "rented",
@@ -71,7 +71,7 @@ function listProperties({ world, caller }: ApiCall) {
       }),
     );
   }
-  return list;
+  return properties;
 }
 
 export const housing: Subject = {

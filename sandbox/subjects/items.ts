@@ -28,18 +28,18 @@ export const getItemIdOfType = ({ items }: World, type: string, n = 0) =>
 
 /** Uses an item from the player's inventory or the faction's armoury. */
 function consumeItem(world: World, player: Player, item: Item | undefined, inventory: Record<string, number>): string {
-  const effect = item && itemEffects[item.type];
-  if (!effect || !inventory[item.id]) return "You can't use that.";
-  const cooldown = getCooldown(world, player, effect.cooldown);
-  if (cooldown > 0 && effect.cooldown === "drug") return "Not so soon after the last one.";
+  const itemEffect = item && itemEffects[item.type];
+  if (!itemEffect || !inventory[item.id]) return "You can't use that.";
+  const cooldown = getCooldown(world, player, itemEffect.cooldown);
+  if (cooldown > 0 && itemEffect.cooldown === "drug") return "Not so soon after the last one.";
   inventory[item.id]!--;
   if (!inventory[item.id]) delete inventory[item.id];
-  const { current, maximum } = getBar(world, player, effect.bar);
-  const newValue = current + effect.amount;
-  setBar(world, player, effect.bar, effect.bar === "life" ? Math.min(maximum, newValue) : newValue);
-  player.cooldowns[effect.cooldown] = world.now() + cooldown + effect.minutes * minute;
+  const { current, maximum } = getBar(world, player, itemEffect.bar);
+  const newValue = current + itemEffect.amount;
+  setBar(world, player, itemEffect.bar, itemEffect.bar === "life" ? Math.min(maximum, newValue) : newValue);
+  player.cooldowns[itemEffect.cooldown] = world.now() + cooldown + itemEffect.minutes * minute;
   const { hospital } = getPlight(world, player);
-  if (effect.bar === "life" && hospital) hospital.until -= 20 * minute;
+  if (itemEffect.bar === "life" && hospital) hospital.until -= 20 * minute;
   return `You used one ${item.name}.`;
 }
 
@@ -57,18 +57,23 @@ function getPieceIds({ items, newIds }: Player, { id, type }: Item): string[] {
 
 const getItemOfPiece = (world: World, id: string) => world.item(Math.floor(Number(id) / 1000));
 
-function equip(world: World, player: Player, id: string): string | null {
+function equipItem(world: World, player: Player, id: string): string | null {
   const item = getItemOfPiece(world, id);
   if (!item || !getPieceIds(player, item).includes(id)) return null;
   const isThrown = item.type === "Temporary";
   if (isThrown) player.newIds[item.id] = (player.newIds[item.id] ?? 0) + 1;
-  const others = player.worn.filter((one) => getItemOfPiece(world, one)?.type !== item.type);
-  player.worn = [...others, isThrown ? getPieceIds(player, item)[0]! : id];
+  const otherEquippedIds = player.worn.filter((one) => getItemOfPiece(world, one)?.type !== item.type);
+  player.worn = [...otherEquippedIds, isThrown ? getPieceIds(player, item)[0]! : id];
   return `You equipped your ${item.name}.`;
 }
 
 /** Anchors to which other pages link, by item type. */
-const anchors: Record<string, string> = { Medical: "medical", Drug: "drugs", Candy: "candy", Booster: "boosters" };
+const anchorByItemType: Record<string, string> = {
+  Medical: "medical",
+  Drug: "drugs",
+  Candy: "candy",
+  Booster: "boosters",
+};
 
 const getInventory = ({ world, player }: PageView) =>
   Object.entries(player.items).map(([id, count]) => ({ item: world.item(Number(id)) as Item, count }));
@@ -97,18 +102,18 @@ const drawRows = (view: PageView, inventory: { item: Item; count: number }[]) =>
 
 function drawItemPage(view: PageView) {
   const inventory = getInventory(view);
-  const types = [...new Set([...Object.keys(anchors), ...inventory.map(({ item }) => item.type)])];
-  const sections = types.map((type) => {
-    const found = drawRows(
+  const itemTypes = [...new Set([...Object.keys(anchorByItemType), ...inventory.map(({ item }) => item.type)])];
+  const itemSections = itemTypes.map((type) => {
+    const itemRows = drawRows(
       view,
       inventory.filter(({ item }) => item.type === type),
     );
-    return html`<section id="${anchors[type] ?? type.toLowerCase()}-items"><h5>${type}</h5>
-      <ul class="items">${found}</ul>${found.length === 0 && html`<p>None.</p>`}</section>`;
+    return html`<section id="${anchorByItemType[type] ?? type.toLowerCase()}-items"><h5>${type}</h5>
+      <ul class="items">${itemRows}</ul>${itemRows.length === 0 && html`<p>None.</p>`}</section>`;
   });
   return html`<p id="worn">${drawEquipped(view)}</p>
   <p><a href="#" class="link-icon-svg list active">List</a> <a href="#" class="link-icon-svg thumbnails">Grid</a></p>
-  <div class="items-wrap"><template id="all-items">${sections}</template></div>`;
+  <div class="items-wrap"><template id="all-items">${itemSections}</template></div>`;
 }
 
 const drawEquipped = ({ world, player }: PageView) =>
@@ -163,24 +168,24 @@ function handleScriptRequest(view: PageView, sentForm: URLSearchParams): { [key:
   const { world, player } = view;
   const step = sentForm.get("step");
   if (step === "getSearchList") {
-    const text = (sentForm.get("q") ?? "").toLowerCase();
-    const found = getInventory(view).filter(({ item }) => item.name.toLowerCase().includes(text));
-    return { success: true, html: html`${drawRows(view, found)}`.text };
+    const searchText = (sentForm.get("q") ?? "").toLowerCase();
+    const matchingItems = getInventory(view).filter(({ item }) => item.name.toLowerCase().includes(searchText));
+    return { success: true, html: html`${drawRows(view, matchingItems)}`.text };
   }
   if (step === "actionForm" && sentForm.get("action") === "equip") {
-    const text = equip(world, player, sentForm.get("id") ?? "");
-    return text ? { success: true, text } : { success: false, text: "Wrong itemID" };
+    const resultText = equipItem(world, player, sentForm.get("id") ?? "");
+    return resultText ? { success: true, text: resultText } : { success: false, text: "Wrong itemID" };
   }
   if (step !== "useItem") return { success: false, text: "You can't do that." };
   const item = world.item(Number(sentForm.get("itemID")));
   const isOfFaction = sentForm.get("fac") === "1";
   const inventory = isOfFaction ? world.faction(player.faction)?.armoury : player.items;
-  const text = consumeItem(world, player, item, inventory ?? {});
-  const links =
+  const resultText = consumeItem(world, player, item, inventory ?? {});
+  const followUpLinks =
     item && inventory?.[item.id]
       ? [{ title: "Use another", url: `#${isOfFaction ? "fac=1" : ""}`, class: "next-act" }]
       : [];
-  return { success: text.startsWith("You used"), text, links };
+  return { success: resultText.startsWith("You used"), text: resultText, links: followUpLinks };
 }
 
 export const items: Subject = {
@@ -227,7 +232,7 @@ export const items: Subject = {
       draw: drawItemPage,
       handleForm({ world, player }, sentForm) {
         const id = sentForm.get("equip");
-        if (id !== null) return equip(world, player, id) ?? "You don't have that.";
+        if (id !== null) return equipItem(world, player, id) ?? "You don't have that.";
         return consumeItem(world, player, world.item(Number(sentForm.get("use"))), player.items);
       },
     },

@@ -33,37 +33,37 @@ const bustingNerve = 5;
  */
 function getInmates(world: World): Inmate[] {
   const now = world.now();
-  const players = world.state.players.flatMap((player) => {
+  const jailedPlayers = world.state.players.flatMap((player) => {
     const { state, until } = getStatus(world, player);
     return state === "Jail" ? [{ ...player, until }] : [];
   });
-  const others = Array.from({ length: cellCount }, (_, cell) => {
-    const term = seededInteger(10, cell % 3 ? 200 : 1500, "cell", cell) * minute;
-    const offset = seededInteger(0, term, "since", cell);
-    const termIndex = Math.floor((now + offset) / term);
+  const inventedInmates = Array.from({ length: cellCount }, (_, cell) => {
+    const termSeconds = seededInteger(10, cell % 3 ? 200 : 1500, "cell", cell) * minute;
+    const termOffset = seededInteger(0, termSeconds, "since", cell);
+    const termIndex = Math.floor((now + termOffset) / termSeconds);
     const { id, name, level } = createPlayer(1000 + cell + (termIndex % 1000) * cellCount);
-    return { id, name, level, until: (termIndex + 1) * term - offset };
+    return { id, name, level, until: (termIndex + 1) * termSeconds - termOffset };
   });
-  return [...players, ...others.filter(({ id, until }) => world.state.freed[id] !== until)];
+  return [...jailedPlayers, ...inventedInmates.filter(({ id, until }) => world.state.freed[id] !== until)];
 }
 
 function formatTimeLeft(seconds: number) {
-  const all = Math.ceil(seconds / minute);
-  const hours = Math.floor(all / 60);
-  return hours > 0 ? `${hours}h ${all % 60}m` : `${all}m`;
+  const totalMinutes = Math.ceil(seconds / minute);
+  const hours = Math.floor(totalMinutes / 60);
+  return hours > 0 ? `${hours}h ${totalMinutes % 60}m` : `${totalMinutes}m`;
 }
 
 const getBailPrice = ({ level, until }: Inmate, now: number) => Math.ceil((level * (until - now)) / 60) * 100;
 
-function rows({ world }: PageView) {
+function drawInmates({ world }: PageView) {
   const now = world.now();
   return getInmates(world).map((inmate) => {
     const player = world.player(inmate.id);
-    const link = (step: string) => `jailview.php?XID=${inmate.id}&action=rescue&step=${step}`;
+    const getRescueAddress = (step: string) => `jailview.php?XID=${inmate.id}&action=rescue&step=${step}`;
     return html`<li><span class="user name">${player ? playerLink(player) : inmate.name}</span>
       <span class="level">Level: ${inmate.level}</span> <span class="time">Time left: ${formatTimeLeft(inmate.until - now)}</span>
-      <a class="bye" href="${link("buy")}"><span class="bye-icon">$</span> Bail</a>
-      <a class="bust" href="${link("breakout")}"><span class="bust-icon">!</span> Bust</a></li>`;
+      <a class="bye" href="${getRescueAddress("buy")}"><span class="bye-icon">$</span> Bail</a>
+      <a class="bust" href="${getRescueAddress("breakout")}"><span class="bust-icon">!</span> Bust</a></li>`;
   });
 }
 
@@ -78,30 +78,30 @@ function drawRescue({ world, player, query }: PageView) {
   const inmate = getInmates(world).find(({ id }) => String(id) === query.get("XID"));
   if (!inmate) return html`<p>This one is out already.</p>`;
   const [, step, isConfirmed] = /^(buy|breakout)(1?)$/.exec(query.get("step") ?? "") ?? [];
-  const price = getBailPrice(inmate, world.now());
+  const bailPrice = getBailPrice(inmate, world.now());
   if (!isConfirmed) {
     const question =
-      step === "buy" ? `Bail ${inmate.name} out for ${formatDollars(price)}?` : `Try to bust ${inmate.name} out?`;
-    const yes = `jailview.php?XID=${inmate.id}&action=rescue&step=${step}1`;
-    return html`<p>${question} <a class="button" href="${yes}">Yes</a> <a class="button" href="jailview.php">No</a></p>`;
+      step === "buy" ? `Bail ${inmate.name} out for ${formatDollars(bailPrice)}?` : `Try to bust ${inmate.name} out?`;
+    const confirmAddress = `jailview.php?XID=${inmate.id}&action=rescue&step=${step}1`;
+    return html`<p>${question} <a class="button" href="${confirmAddress}">Yes</a> <a class="button" href="jailview.php">No</a></p>`;
   }
-  const reason = getBlockedReason(world, player);
-  if (reason) return html`<p>${reason}</p>`;
+  const blockedReason = getBlockedReason(world, player);
+  if (blockedReason) return html`<p>${blockedReason}</p>`;
   if (step === "buy") {
-    if (player.money.wallet < price) return html`<p>You don't have ${formatDollars(price)}.</p>`;
-    player.money.wallet -= price;
+    if (player.money.wallet < bailPrice) return html`<p>You don't have ${formatDollars(bailPrice)}.</p>`;
+    player.money.wallet -= bailPrice;
   } else {
-    const nerve = getBar(world, player, "nerve").current;
-    if (nerve < bustingNerve) return html`<p>You don't dare.</p>`;
-    setBar(world, player, "nerve", nerve - bustingNerve);
-    if (seededRandom("bust", player.id, inmate.id, nerve) < 0.2)
+    const currentNerve = getBar(world, player, "nerve").current;
+    if (currentNerve < bustingNerve) return html`<p>You don't dare.</p>`;
+    setBar(world, player, "nerve", currentNerve - bustingNerve);
+    if (seededRandom("bust", player.id, inmate.id, currentNerve) < 0.2)
       return html`<p>The guard was awake. ${inmate.name} stays.</p>`;
   }
   freeInmate(world, inmate);
   return html`<p>${inmate.name} is free.</p><p><a href="jailview.php">Back to the jail</a></p>`;
 }
 
-const { page, answer } = createPagedList("jailview.php", "Jail", rows, "users-list");
+const { page, answer } = createPagedList("jailview.php", "Jail", drawInmates, "users-list");
 
 export const jail: Subject = {
   state: { freed: () => ({}) },

@@ -28,11 +28,11 @@ export interface Defeat {
 
 /** Returns when the clock last put a boss into hospital. Attacks by players aren't included. */
 export function getLastDefeat(world: World, { id }: Player): Defeat {
-  const offset = otherBossIds.includes(id)
+  const attackOffset = otherBossIds.includes(id)
     ? seededInteger(0, attackIntervalSeconds, "boss", id)
     : (jointAttackIds.indexOf(id) + 1) * 2 * minute;
-  const n = Math.floor((world.now() - offset) / attackIntervalSeconds);
-  const at = n * attackIntervalSeconds + offset;
+  const n = Math.floor((world.now() - attackOffset) / attackIntervalSeconds);
+  const at = n * attackIntervalSeconds + attackOffset;
   return { n, at, until: at + seededInteger(30, 120, "ward", id, n) * minute };
 }
 
@@ -59,14 +59,14 @@ export const getCloudLootData = (world: World) => ({
 function getAttackSchedule(world: World) {
   const now = world.now();
   const secondsSinceAttack = now % attackIntervalSeconds;
-  const isAttack = secondsSinceAttack < attackSeconds;
-  const isUnplanned = !isAttack && secondsSinceAttack < attackSeconds + unplannedSeconds;
+  const isAttackRunning = secondsSinceAttack < attackSeconds;
+  const isNextAttackUnplanned = !isAttackRunning && secondsSinceAttack < attackSeconds + unplannedSeconds;
   return {
     time: {
-      clear: isAttack || isUnplanned ? 0 : now - secondsSinceAttack + attackIntervalSeconds,
+      clear: isAttackRunning || isNextAttackUnplanned ? 0 : now - secondsSinceAttack + attackIntervalSeconds,
       current: now,
-      attack: isAttack,
-      reason: isUnplanned ? "everybody has been patched up" : null,
+      attack: isAttackRunning,
+      reason: isNextAttackUnplanned ? "everybody has been patched up" : null,
     },
     npcs: Object.fromEntries(
       getReleaseTimes(world).map(([id, out]) => [

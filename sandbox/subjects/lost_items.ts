@@ -27,12 +27,12 @@ function getLostItems(world: World, player: Player) {
 export const drawItemMap = ({ world, player }: PageView) =>
   html`<h5>Lost and found</h5><div id="map" data-things="${JSON.stringify(getLostItems(world, player))}"></div>`;
 
-function pickUp({ world, player }: PageView, sentForm: URLSearchParams) {
-  const found = getLostItems(world, player).find(({ thing }) => thing === sentForm.get("thing"));
-  if (!found) return { text: "Somebody was quicker." };
-  player.found = [...player.found, found.thing].slice(-20);
-  player.items[found.id] = (player.items[found.id] ?? 0) + 1;
-  return { text: `You found one ${world.item(found.id)?.name}.` };
+function pickUpItem({ world, player }: PageView, sentForm: URLSearchParams) {
+  const foundItem = getLostItems(world, player).find(({ thing }) => thing === sentForm.get("thing"));
+  if (!foundItem) return { text: "Somebody was quicker." };
+  player.found = [...player.found, foundItem.thing].slice(-20);
+  player.items[foundItem.id] = (player.items[foundItem.id] ?? 0) + 1;
+  return { text: `You found one ${world.item(foundItem.id)?.name}.` };
 }
 
 /** A minimal map library, with the names that the game's real one uses. The app's tools access the map through them. */
@@ -129,6 +129,6 @@ const script = `
 
 export const lostItems: Subject = {
   player: { found: () => [] },
-  scriptResponses: [{ path: "city.php", query: { step: /^pickUp$/ }, respond: pickUp }],
+  scriptResponses: [{ path: "city.php", query: { step: /^pickUp$/ }, respond: pickUpItem }],
   script,
 };

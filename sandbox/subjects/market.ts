@@ -15,20 +15,20 @@ declare module "../state.ts" {
 
 /** Returns all offers of an item, the cheapest first. */
 function getOffers(world: World, item: Item) {
-  const round = Math.floor(world.now() / (10 * minute));
+  const periodIndex = Math.floor(world.now() / (10 * minute));
   const unknownOffers = Array.from({ length: seededInteger(3, 140, "offers", item.id) }, (_, n) => ({
-    price: Math.max(1, Math.round(item.marketValue * (0.97 + seededRandom("offer", item.id, round, n) * 0.4))),
-    amount: seededInteger(1, 30, "amount", item.id, round, n),
+    price: Math.max(1, Math.round(item.marketValue * (0.97 + seededRandom("offer", item.id, periodIndex, n) * 0.4))),
+    amount: seededInteger(1, 30, "amount", item.id, periodIndex, n),
   }));
-  const playerOffers = world.state.players.flatMap(({ listings }) =>
-    listings.filter((offer) => offer.item === item.id),
+  const playerOffers = world.state.players.flatMap(({ listings: getListings }) =>
+    getListings.filter((offer) => offer.item === item.id),
   );
   return [...unknownOffers, ...playerOffers.map(({ price, amount }) => ({ price, amount }))].sort(
     (a, b) => a.price - b.price,
   );
 }
 
-const rarities = ["yellow", "orange", "red"];
+const rarityColors = ["yellow", "orange", "red"];
 function listings({ world, caller }: ApiCall) {
   return caller.listings.map((offer) => {
     const item = world.item(offer.item)!;
@@ -44,7 +44,7 @@ function listings({ world, caller }: ApiCall) {
         id: item.id,
         name: item.name,
         type: item.type,
-        rarity: isWeapon ? rarities[item.id % 3] : null,
+        rarity: isWeapon ? rarityColors[item.id % 3] : null,
         uid: isWeapon ? 11_000_000_000 + offer.id : null,
         stats: isWeapon ? { damage: 61.25, accuracy: 48.9, armor: null, quality: 103.4 } : null,
         bonuses: isWeapon ? [{ id: 20, title: "Surprise", description: "12% chance of confetti", value: 12 }] : [],

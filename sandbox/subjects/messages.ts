@@ -65,10 +65,10 @@ function getMessages(world: World, player: Player) {
 
 function listMessages(call: ApiCall, unreadOnly: boolean): ApiResponse {
   const { world } = call;
-  const list = getMessages(world, requireOwnPlayer(call)).filter(({ read }) => !unreadOnly || !read);
+  const playerMessages = getMessages(world, requireOwnPlayer(call)).filter(({ read }) => !unreadOnly || !read);
   return {
     messages: toKeyedObject(
-      list.slice(0, getLimit(call)),
+      playerMessages.slice(0, getLimit(call)),
       ({ id }) => id,
       (message) => ({
         timestamp: message.at,
@@ -104,8 +104,8 @@ export const messages: Subject = {
       path: "messages.php",
       title: "Messages",
       draw: ({ world, player }) => {
-        const list = getMessages(world, player);
-        const page = html`${list.map(
+        const playerMessages = getMessages(world, player);
+        const page = html`${playerMessages.map(
           ({ id, from, at, title, text, read }) => html`<details id="message${id}" class="${read ? "read" : "unread"}">
           <summary><b>${world.player(from)?.name ?? "Zendra"}</b> ${title} <span>${formatAge(world.now() - at)}</span></summary>
           <p>${text}</p></details>`,
@@ -115,7 +115,7 @@ export const messages: Subject = {
       <p><label>Subject <input name="title" maxlength="80"></label></p>
       <p><label>Text <textarea name="text" rows="5" required></textarea></label></p>
       <p>${button("Send", "do", "send")}</p></form>`;
-        for (const message of list) message.seen = message.read = true;
+        for (const message of playerMessages) message.seen = message.read = true;
         return page;
       },
       handleForm: ({ world, player }, sentForm) => {

@@ -26,7 +26,7 @@ declare module "../state.ts" {
 export function getNetworth(world: World, player: Player) {
   const getValue = (list: { item: number; count: number }[]) =>
     list.reduce((sum, { item, count }) => sum + count * (world.item(item)?.marketValue ?? 0), 0);
-  const parts = {
+  const networthParts = {
     wallet: player.money.wallet,
     bank: player.money.bank,
     points: player.money.points * 30_000,
@@ -41,7 +41,7 @@ export function getNetworth(world: World, player: Player) {
     ),
     unpaidfees: player.donator ? 0 : -1_500,
   };
-  return { ...parts, total: Object.values(parts).reduce((sum, part) => sum + part, 0) };
+  return { ...networthParts, total: Object.values(networthParts).reduce((sum, part) => sum + part, 0) };
 }
 
 function moneyV1(call: ApiCall): ApiResponse {

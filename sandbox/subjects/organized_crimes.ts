@@ -22,30 +22,30 @@ declare module "../state.ts" {
 
 /** Returns the current round of organized crimes. A round lasts 30 hours, and its crime is ready after 9. */
 function getRound(world: World) {
-  const round = Math.floor((world.now() - world.state.born) / (30 * hour));
-  const startedAt = world.state.born + round * 30 * hour;
-  return { round, begins: startedAt, ready: startedAt + 9 * hour };
+  const roundIndex = Math.floor((world.now() - world.state.born) / (30 * hour));
+  const roundStartedAt = world.state.born + roundIndex * 30 * hour;
+  return { round: roundIndex, begins: roundStartedAt, ready: roundStartedAt + 9 * hour };
 }
 
 function createNewCrime(world: World, faction: Faction) {
   const { round, begins: startedAt, ready } = getRound(world);
-  const members = getMembers(world, faction.id);
-  const slots = ["Lookout", "Locksmith", "Driver", "Muscle"].map((position, n) => ({
+  const factionMembers = getMembers(world, faction.id);
+  const crimeSlots = ["Lookout", "Locksmith", "Driver", "Muscle"].map((position, n) => ({
     position,
     passRate: seededInteger(55, 90, "pass", round, n),
-    user: members[n * 2 + 1]?.id ?? null,
+    user: factionMembers[n * 2 + 1]?.id ?? null,
     item:
       position === "Locksmith"
         ? { id: world.items.find(({ type }) => type === "Tool")?.id ?? 1, there: round % 2 === 0 }
         : null,
   }));
   const name = seededPick(["The Tram Job", "Museum at Midnight", "A Very Long Ladder"], round);
-  return { id: 700_000 + round, name, begins: startedAt, ready, slots };
+  return { id: 700_000 + round, name, begins: startedAt, ready, slots: crimeSlots };
 }
 
 function createOldCrimes(world: World, faction: Faction) {
   const { round, begins: startedAt, ready } = getRound(world);
-  const members = getMembers(world, faction.id);
+  const factionMembers = getMembers(world, faction.id);
   return [round, round - 1].map((n) => ({
     id: 8_000_000 + n,
     crime: 3,
@@ -53,17 +53,17 @@ function createOldCrimes(world: World, faction: Faction) {
     started: startedAt - (round - n) * 30 * hour,
     ready: ready - (round - n) * 30 * hour,
     done: n < round,
-    participants: members.slice(0, 4),
+    participants: factionMembers.slice(0, 4),
   }));
 }
 
-function crimes(call: ApiCall): ApiResponse {
+function listCrimes(call: ApiCall): ApiResponse {
   const faction = requireOwnFaction(call);
   const { world } = call;
-  const list = faction.newCrimes ? [] : createOldCrimes(world, faction);
+  const oldCrimes = faction.newCrimes ? [] : createOldCrimes(world, faction);
   return {
     crimes: toKeyedObject(
-      list,
+      oldCrimes,
       ({ id }) => id,
       (crime) => ({
         crime_id: crime.crime,
@@ -117,14 +117,14 @@ function drawCrimesTab({ world, player }: PageView) {
   if (!faction || faction.newCrimes) {
     return html`<p id="faction-crimes">${faction ? "Your faction plans its crimes the new way." : "You have no faction."}</p>`;
   }
-  const row = (member: Player, last: Html) => html`<li class="member">${playerLink(member)}</li>
+  const drawMember = (member: Player, last: Html) => html`<li class="member">${playerLink(member)}</li>
     <li class="level">${member.level}</li>${last}`;
   const currentCrimes = createOldCrimes(world, faction).filter(({ done }) => !done);
   return html`<div id="faction-crimes"><ul class="crimes-list">${currentCrimes.map(
     ({ name, participants }) => html`<li class="organize-wrap"><ul class="item"><li>${name}</li></ul>
       <div class="details-wrap"><ul>
         <li><ul class="title"><li class="member">Member</li><li class="level">Level</li><li class="stat">Status</li></ul></li>
-        ${participants.map((member) => html`<li><ul>${row(member, html`<li class="stat">Ready</li>`)}</ul></li>`)}
+        ${participants.map((member) => html`<li><ul>${drawMember(member, html`<li class="stat">Ready</li>`)}</ul></li>`)}
       </ul></div></li>`,
   )}
     <li><ul class="item"><li>Plan another</li></ul>
@@ -134,14 +134,14 @@ function drawCrimesTab({ world, player }: PageView) {
           .slice(4, 16)
           .map(
             (member) =>
-              html`<ul>${row(member, html`<li class="act"><input type="checkbox" aria-label="Select"></li>`)}</ul>`,
+              html`<ul>${drawMember(member, html`<li class="act"><input type="checkbox" aria-label="Select"></li>`)}</ul>`,
           )}
       </div></div></li></ul></div>`;
 }
 
 export const organizedCrimes: Subject = {
   faction: { newCrimes: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift" },
-  v1: { faction: { crimes } },
+  v1: { faction: { crimes: listCrimes } },
   v2: [[/^\/user\/organizedcrime$/, organizedCrime]],
   scriptResponses: [{ path: "factions.php", query: { step: /^crimes$/ }, respond: drawCrimesTab }],
   script: `

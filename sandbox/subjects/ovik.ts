@@ -14,8 +14,8 @@ import { getTotalStats } from "./gym.ts";
 
 function toSpyRecord(world: World, sighting: SpiedStats) {
   const { player, values } = sighting;
-  const all = { ...values, total: getSpiedTotal(sighting) };
-  const entries = Object.entries(all);
+  const valuesWithTotal = { ...values, total: getSpiedTotal(sighting) };
+  const entries = Object.entries(valuesWithTotal);
   return Object.fromEntries([
     ...entries.map(([stat, seen]) => [stat, seen?.value ?? -1]),
     ...entries.map(([stat, seen]) => [`${stat}_timestamp`, seen?.at ?? null]),
@@ -29,10 +29,10 @@ function toSpyRecord(world: World, sighting: SpiedStats) {
 
 /** Returns the site's estimate of a player's battle stats, which is never exact. */
 function estimateStats(world: World, player: Player) {
-  const total = Math.round(getTotalStats(player) * (0.75 + seededRandom("ovik", player.id) / 2));
+  const estimatedTotal = Math.round(getTotalStats(player) * (0.75 + seededRandom("ovik", player.id) / 2));
   return {
-    total,
-    score: Math.round(2 * Math.sqrt(total)),
+    total: estimatedTotal,
+    score: Math.round(2 * Math.sqrt(estimatedTotal)),
     type: player.level > 50 ? "balanced" : "skewed",
     skewness: seededInteger(2, 60, "skewness", player.id),
     timestamp: world.now() - seededInteger(0, 40, "estimated", player.id) * day,
@@ -68,10 +68,10 @@ const unknownPlayerError: ServiceResponse = { status: 404, body: { error: "Playe
 
 function exportTargets(world: World, player: Player | undefined): ServiceResponse {
   if (!player) return unknownPlayerError;
-  const named = Object.entries(player.ovikTargets).map(
+  const namedTargets = Object.entries(player.ovikTargets).map(
     ([id, noted]) => [id, { name: world.player(Number(id))?.name ?? "", ...noted }] as const,
   );
-  return { body: { targets: new Map(named) } };
+  return { body: { targets: new Map(namedTargets) } };
 }
 
 /** Adds targets and updates notes and colours. Targets are never removed. */

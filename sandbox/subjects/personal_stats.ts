@@ -53,9 +53,11 @@ export const personalStats: Subject = {
     user: {
       personalstats(call) {
         const requestedStats = call.query.get("stat")?.split(",");
-        const all = Object.entries(getCounters(call.world, getRequestedPlayer(call)));
+        const counterEntries = Object.entries(getCounters(call.world, getRequestedPlayer(call)));
         return {
-          personalstats: Object.fromEntries(all.filter(([name]) => !requestedStats || requestedStats.includes(name))),
+          personalstats: Object.fromEntries(
+            counterEntries.filter(([name]) => !requestedStats || requestedStats.includes(name)),
+          ),
         };
       },
     },

@@ -39,13 +39,13 @@ const rankLimits = {
 };
 
 function getRank(world: World, player: Player) {
-  const countReached = (value: number, steps: number[]) => steps.filter((step) => value >= step).length;
-  const rank =
+  const countReached = (value: number, rankSteps: number[]) => rankSteps.filter((step) => value >= step).length;
+  const rankIndex =
     countReached(player.level, rankLimits.level) +
     countReached(player.crimes, rankLimits.crimes) +
     countReached(getNetworth(world, player).total, rankLimits.networth) +
     countReached(getTotalStats(player), rankLimits.strength);
-  return statsRanksTriggers[Math.min(statsRanksTriggers.length - 1, rank)]!;
+  return statsRanksTriggers[Math.min(statsRanksTriggers.length - 1, rankIndex)]!;
 }
 
 export const countAwards = (world: World, player: Player) =>
@@ -60,7 +60,7 @@ const getIconTexts = (world: World, player: Player, isOwnPlayer: boolean) =>
     ({ title, description }) => escapeHtml(description ? `${title} - ${description}` : title),
   );
 
-function profile(call: ApiCall): ApiResponse {
+function getProfile(call: ApiCall): ApiResponse {
   const { world } = call;
   const player = getRequestedPlayer(call);
   const { hospital, jail } = getPlight(world, player);
@@ -104,11 +104,11 @@ function profile(call: ApiCall): ApiResponse {
   };
 }
 
-function profileV2(call: ApiCall): ApiResponse {
+function getProfileV2(call: ApiCall): ApiResponse {
   const { world } = call;
   const player = getRequestedPlayer(call);
   const { current, maximum } = getBar(world, player, "life");
-  const oldProfile = profile(call);
+  const oldProfile = getProfile(call);
   const copyFields = (...names: string[]) => Object.fromEntries(names.map((name) => [name, oldProfile[name]]));
   return {
     profile: {
@@ -262,7 +262,7 @@ export const players: Subject = {
   },
   v1: {
     user: {
-      profile,
+      profile: getProfile,
       icons: (call) => ({ icons: getIconTexts(call.world, requireOwnPlayer(call), true) }),
       discord: (call) => {
         const { id } = getRequestedPlayer(call);
@@ -271,7 +271,7 @@ export const players: Subject = {
     },
   },
   v2User: {
-    profile: { isPublic: true, newFormat: profileV2, oldFormat: profile },
+    profile: { isPublic: true, newFormat: getProfileV2, oldFormat: getProfile },
     icons: {
       isPublic: true,
       newFormat: (call) => ({

@@ -20,22 +20,22 @@ function createReviveService(
   };
 }
 
-const message = (text: string) => ({ message: text });
-const vendor = createReviveService("/request", "zendraid", () => ({ body: { contract: false } }), {
+const createMessageBody = (text: string) => ({ message: text });
+const respondLikeVendor = createReviveService("/request", "zendraid", () => ({ body: { contract: false } }), {
   status: 403,
   body: {},
 });
 
 /** The chat server that a revive service's invitation opens. */
-const chat = (): ServiceResponse => ({ body: message("The local game has no chat server.") });
+const respondAsChatServer = (): ServiceResponse => ({ body: createMessageBody("The local game has no chat server.") });
 
 export const revives: Subject = {
   services: {
-    revive_nuke_chat: chat,
-    revive_uhc_chat: chat,
-    revive_wtf_chat: chat,
-    revive_midnight_chat: chat,
-    revive_wolverines_chat: chat,
+    revive_nuke_chat: respondAsChatServer,
+    revive_uhc_chat: respondAsChatServer,
+    revive_wtf_chat: respondAsChatServer,
+    revive_midnight_chat: respondAsChatServer,
+    revive_wolverines_chat: respondAsChatServer,
     revive_nuke: createReviveService("/api/revive-request", "zendra_player_id", () => ({ status: 201, body: {} }), {
       status: 400,
       body: {},
@@ -47,17 +47,22 @@ export const revives: Subject = {
     revive_wtf: createReviveService(
       "/wtfapi/revive",
       "userID",
-      (name) => ({ body: message(`A reviver is on the way to ${name}`) }),
+      (name) => ({ body: createMessageBody(`A reviver is on the way to ${name}`) }),
       {
         status: 400,
-        body: message(notInHospitalText),
+        body: createMessageBody(notInHospitalText),
       },
     ),
-    revive_midnight: vendor,
-    revive_wolverines: vendor,
-    revive_combat_ready: createReviveService("/", "userId", (name) => ({ body: message(`${name}, help is coming`) }), {
-      status: 400,
-      body: message(notInHospitalText),
-    }),
+    revive_midnight: respondLikeVendor,
+    revive_wolverines: respondLikeVendor,
+    revive_combat_ready: createReviveService(
+      "/",
+      "userId",
+      (name) => ({ body: createMessageBody(`${name}, help is coming`) }),
+      {
+        status: 400,
+        body: createMessageBody(notInHospitalText),
+      },
+    ),
   },
 };

@@ -7,7 +7,7 @@ import { formatDollars } from "../texts.ts";
 import { day } from "../times.ts";
 import type { World } from "../world.ts";
 
-const shops: Record<string, { name: string; types: string[] }> = {
+const shopsByStep: Record<string, { name: string; types: string[] }> = {
   candy: { name: "Sweet Shop", types: ["Candy"] },
   pharmacy: { name: "Pharmacy", types: ["Medical"] },
   guns: { name: "Big Al's Toys", types: ["Primary", "Secondary"] },
@@ -16,17 +16,17 @@ const maxPerPurchase = 100;
 
 const getShopName = (view: PageView) => view.query.get("step") ?? "guns";
 const getShopItems = (world: World, step: string) =>
-  world.items.filter(({ type, buyPrice }) => shops[step]?.types.includes(type) && buyPrice > 0);
+  world.items.filter(({ type, buyPrice }) => shopsByStep[step]?.types.includes(type) && buyPrice > 0);
 /** Returns the shop's stock of an item. Some items are sold out for a day. */
 const getShopStock = (world: World, id: number) =>
   Math.max(0, seededInteger(-300, 4_000, "shop", id, Math.floor(world.now() / day)));
 
 function shopPage(view: PageView) {
   const { world, player } = view;
-  const items = getShopItems(world, getShopName(view));
-  const owned = items.filter(({ id }) => player.items[id]);
+  const shopItems = getShopItems(world, getShopName(view));
+  const ownedItems = shopItems.filter(({ id }) => player.items[id]);
   return delayedContent(html`
-    <ul class="shop">${items.map(({ id, name, buyPrice }) => {
+    <ul class="shop">${shopItems.map(({ id, name, buyPrice }) => {
       const stock = getShopStock(world, id);
       return html`<li class="item-desc">
         <span class="desc"><span class="name">${name}</span> <span class="price">${formatDollars(buyPrice)}</span>
@@ -34,8 +34,8 @@ function shopPage(view: PageView) {
         <form method="post" class="buy-act-wrap"><input name="buyAmount[]" value="1" inputmode="numeric" aria-label="Amount"> <button name="buy" value="${id}">Buy</button></form>
       </li>`;
     })}</ul>
-    ${owned.length > 0 && html`<h5>Sell</h5>`}
-    ${owned.map(
+    ${ownedItems.length > 0 && html`<h5>Sell</h5>`}
+    ${ownedItems.map(
       ({ id, name, sellPrice }) => html`<form method="post"><ul class="item sell">
         <li>${name}, ${formatDollars(sellPrice)} each</li>
         <li class="amount"><input id="sell-${id}" name="amount" inputmode="numeric" aria-label="Amount" data-money="${player.items[id]!}"></li>
@@ -44,7 +44,7 @@ function shopPage(view: PageView) {
     )}`);
 }
 
-function trade(world: World, player: Player, step: string, sentForm: URLSearchParams): string {
+function tradeWithShop(world: World, player: Player, step: string, sentForm: URLSearchParams): string {
   const isSale = sentForm.has("sell");
   const id = Number(sentForm.get(isSale ? "sell" : "buy"));
   const item = getShopItems(world, step).find((one) => one.id === id);
@@ -65,17 +65,17 @@ function trade(world: World, player: Player, step: string, sentForm: URLSearchPa
   return `You bought ${amount} x ${item.name}.`;
 }
 
-const pageAt = (path: string, query?: Page["query"]): Page => ({
+const createShopPage = (path: string, query?: Page["query"]): Page => ({
   path,
   query,
-  title: (view) => shops[getShopName(view)]?.name ?? "Shops",
+  title: (view) => shopsByStep[getShopName(view)]?.name ?? "Shops",
   draw: shopPage,
-  handleForm: (view, sentForm) => trade(view.world, view.player, getShopName(view), sentForm),
+  handleForm: (view, sentForm) => tradeWithShop(view.world, view.player, getShopName(view), sentForm),
 });
 
 /** The city's shops, which buy and sell at fixed prices. */
 export const cityShops: Subject = {
-  pages: [pageAt("shops.php"), pageAt("bigalgunshop.php")],
+  pages: [createShopPage("shops.php"), createShopPage("bigalgunshop.php")],
   map: [
     ["Getting by", "shops.php?step=candy", "Sweet shop"],
     ["Getting by", "shops.php?step=pharmacy", "Pharmacy"],

@@ -65,8 +65,8 @@ export const getAttackerText = ({ id, name }: Player) =>
 
 export function getPlight(world: World, player: Player): Plight {
   const { plight } = player;
-  const isOver = plight?.passing && (plight.hospital?.until ?? 0) <= world.now();
-  if (plight && !isOver) return plight;
+  const isPlightOver = plight?.passing && (plight.hospital?.until ?? 0) <= world.now();
+  if (plight && !isPlightOver) return plight;
   if (world.isBoss(player)) {
     const { n, at, until } = getLastDefeat(world, player);
     return createHospitalStay(world, player, at, until - at, n);
@@ -87,18 +87,18 @@ function createHospitalStay(world: World, player: Player, at: number, seconds: n
     ({ faction, key }) => !key && faction !== 0 && faction !== player.faction,
   );
   const opponent = seededPick(opponents, "foe", player.id, n);
-  const details = getAttackerText(opponent);
-  return { hospital: { until: at + seconds, place: homeCity, details, beaten: { by: opponent.id, at } } };
+  const attackerText = getAttackerText(opponent);
+  return { hospital: { until: at + seconds, place: homeCity, details: attackerText, beaten: { by: opponent.id, at } } };
 }
 
 /** During a war, many members are put into hospital in each period of 40 minutes. */
 function getWarPlight(world: World, player: Player): Plight {
-  const round = 40 * minute;
-  const offset = seededInteger(0, round, "round", player.id);
-  const n = Math.floor((world.now() + offset) / round);
-  const from = n * round - offset + seededInteger(0, 10 * minute, "hit", player.id, n);
-  if (world.now() < from || seededRandom("hurt", player.id, n) > 0.6) return {};
-  return createHospitalStay(world, player, from, seededInteger(3, 29, "wound", player.id, n) * minute, n);
+  const periodSeconds = 40 * minute;
+  const periodOffset = seededInteger(0, periodSeconds, "round", player.id);
+  const n = Math.floor((world.now() + periodOffset) / periodSeconds);
+  const attackedAt = n * periodSeconds - periodOffset + seededInteger(0, 10 * minute, "hit", player.id, n);
+  if (world.now() < attackedAt || seededRandom("hurt", player.id, n) > 0.6) return {};
+  return createHospitalStay(world, player, attackedAt, seededInteger(3, 29, "wound", player.id, n) * minute, n);
 }
 
 /**
@@ -106,25 +106,25 @@ function getWarPlight(world: World, player: Player): Plight {
  * a journey.
  */
 function getRoutinePlight(world: World, player: Player): Plight {
-  const shift = 8 * hour;
-  const offset = seededInteger(0, shift, "offset", player.id);
-  const n = Math.floor((world.now() + offset) / shift);
-  const shiftStart = n * shift - offset;
+  const shiftSeconds = 8 * hour;
+  const shiftOffset = seededInteger(0, shiftSeconds, "offset", player.id);
+  const n = Math.floor((world.now() + shiftOffset) / shiftSeconds);
+  const shiftStart = n * shiftSeconds - shiftOffset;
   const routineKind = seededRandom("shift", player.id, n);
-  const from = shiftStart + seededInteger(0, 50 * minute, "from", player.id, n);
-  if (world.now() < from) return {};
+  const routineStartsAt = shiftStart + seededInteger(0, 50 * minute, "from", player.id, n);
+  if (world.now() < routineStartsAt) return {};
   if (routineKind < 0.22)
-    return createHospitalStay(world, player, from, seededInteger(20, 400, "stay", player.id, n) * minute, n);
+    return createHospitalStay(world, player, routineStartsAt, seededInteger(20, 400, "stay", player.id, n) * minute, n);
   if (routineKind < 0.3) {
-    const until = from + seededInteger(10, 240, "term", player.id, n) * minute;
-    return { jail: { until, details: "Caught with a map and a ladder" } };
+    const jailedUntil = routineStartsAt + seededInteger(10, 240, "term", player.id, n) * minute;
+    return { jail: { until: jailedUntil, details: "Caught with a map and a ladder" } };
   }
   if (routineKind > 0.62) return {};
   const [to, , minutes] = seededPick(countries, "to", player.id, n);
-  const landsAt = from + minutes * minute;
+  const landsAt = routineStartsAt + minutes * minute;
   const leavesAt = landsAt + 10 * minute;
   return world.now() < leavesAt
-    ? { flight: { from: homeCity, to, departed: from, arrives: landsAt } }
+    ? { flight: { from: homeCity, to, departed: routineStartsAt, arrives: landsAt } }
     : { flight: { from: to, to: homeCity, departed: leavesAt, arrives: leavesAt + minutes * minute } };
 }
 
@@ -137,9 +137,9 @@ export function getStatus(world: World, player: Player): Status {
   const { hospital, jail, flight } = getPlight(world, player);
   if (hospital && hospital.until > now) {
     const country = countries.find(([name]) => name === hospital.place)?.[1];
-    const where = country ? `In ${/^[AE]/.test(country) ? "an" : "a"} ${country} hospital` : "In hospital";
+    const hospitalText = country ? `In ${/^[AE]/.test(country) ? "an" : "a"} ${country} hospital` : "In hospital";
     return {
-      description: `${where} for ${formatDuration(hospital.until - now)}`,
+      description: `${hospitalText} for ${formatDuration(hospital.until - now)}`,
       details: hospital.details,
       state: "Hospital",
       color: "red",
@@ -188,8 +188,8 @@ export function getBlockedReason(world: World, player: Player): string | undefin
 
 const drawPlayersInState = (state: string) => (view: PageView) => {
   const { world } = view;
-  const list = world.state.players.filter((player) => getStatus(world, player).state === state);
-  return html`<ul class="users-list">${list.map(
+  const playersInState = world.state.players.filter((player) => getStatus(world, player).state === state);
+  return html`<ul class="users-list">${playersInState.map(
     (player) =>
       html`<li>${playerLink(player)} <span>level ${player.level}</span> <span>${getStatus(world, player).description}</span></li>`,
   )}</ul>`;

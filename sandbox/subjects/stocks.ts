@@ -12,7 +12,7 @@ declare module "../state.ts" {
 }
 
 /** Acronym, name, average price, number of shares, reward for shareholders, shares needed for the reward. */
-const companies = [
+const stockCompanies = [
   ["TEA", "Teapot & Daughters", 312.4, 41_000_000, "50 points", 500_000],
   ["FOG", "Foghorn Insurance", 88.75, 120_000_000, "10% cheaper hospital bills", 1_000_000],
   ["OTR", "Otter Shipping", 1204.1, 9_500_000, "A crate of cargo", 100_000],
@@ -27,23 +27,23 @@ const companies = [
 
 /** Returns the current price in dollars, which changes every second around the average. */
 export function getSharePrice(world: World, stock: number) {
-  const base = companies[stock - 1]![2];
-  const hours = world.now() / hour;
-  const priceChange = 0.06 * Math.sin(hours / 17 + stock) + 0.02 * Math.sin(hours / 3 + stock * 2);
-  return Math.round(base * (1 + priceChange) * 100) / 100;
+  const averagePrice = stockCompanies[stock - 1]![2];
+  const epochHours = world.now() / hour;
+  const priceChange = 0.06 * Math.sin(epochHours / 17 + stock) + 0.02 * Math.sin(epochHours / 3 + stock * 2);
+  return Math.round(averagePrice * (1 + priceChange) * 100) / 100;
 }
 
 /** Formats shares in a trade: "TEA x10 at $312.40 ($3,124)". */
 export function formatShares(world: World, stock: number, shares: number): string {
   const price = getSharePrice(world, stock);
-  const cents = price.toLocaleString("en-US", { minimumFractionDigits: 2 });
-  return `${companies[stock - 1]![0]} x${shares} at $${cents} (${formatDollars(price * shares)})`;
+  const priceText = price.toLocaleString("en-US", { minimumFractionDigits: 2 });
+  return `${stockCompanies[stock - 1]![0]} x${shares} at $${priceText} (${formatDollars(price * shares)})`;
 }
 
 export const getStockPerks = ({ shares }: Player) =>
   shares
-    .filter((shareholding) => shareholding.shares >= companies[shareholding.stock - 1]![5])
-    .map(({ stock }) => `+ ${companies[stock - 1]![4]}`);
+    .filter((shareholding) => shareholding.shares >= stockCompanies[shareholding.stock - 1]![5])
+    .map(({ stock }) => `+ ${stockCompanies[stock - 1]![4]}`);
 
 export const stocks: Subject = {
   player: {
@@ -67,14 +67,14 @@ export const stocks: Subject = {
             [...new Set(shares.map(({ stock }) => stock))],
             (stock) => stock,
             (stock) => {
-              const bought = shares
+              const ownedShares = shares
                 .map((shareholding, n) => ({ ...shareholding, n }))
                 .filter((held) => held.stock === stock);
               return {
                 stock_id: stock,
-                total_shares: bought.reduce((sum, shareholding) => sum + shareholding.shares, 0),
+                total_shares: ownedShares.reduce((sum, shareholding) => sum + shareholding.shares, 0),
                 transactions: toKeyedObject(
-                  bought,
+                  ownedShares,
                   ({ n }) => 6_000_000 + n,
                   ({ shares: count, price, at }) => ({ shares: count, bought_price: price, time_bought: at }),
                 ),
@@ -87,7 +87,7 @@ export const stocks: Subject = {
     zendra: {
       stocks: ({ world }) => ({
         stocks: new Map(
-          companies.map(([acronym, name, , shares, description, requirement], n) => {
+          stockCompanies.map(([acronym, name, , shares, description, requirement], n) => {
             const price = getSharePrice(world, n + 1);
             return [
               String(n + 1),

@@ -15,8 +15,8 @@ export const targets: Subject = {
   player: {
     targets: (player, world) => {
       const { mara } = getMainPlayers(world);
-      const others = world.state.players.filter(({ faction }) => faction !== mara.faction);
-      return player === mara ? others.slice(0, 56).map(({ id }) => id) : [];
+      const possibleTargets = world.state.players.filter(({ faction }) => faction !== mara.faction);
+      return player === mara ? possibleTargets.slice(0, 56).map(({ id }) => id) : [];
     },
   },
   v2: [
@@ -25,9 +25,9 @@ export const targets: Subject = {
       (call) => {
         const { world, caller, query } = call;
         if (query.get("cat") !== "Targets") throw new GameError(4);
-        const list = caller.targets.flatMap((id) => world.player(id) ?? []);
-        if (query.get("sort") === "DESC") list.reverse();
-        const { rows, _metadata } = paginate(call, "/user/list", list, Math.min(50, getLimit(call, 20)));
+        const targetPlayers = caller.targets.flatMap((id) => world.player(id) ?? []);
+        if (query.get("sort") === "DESC") targetPlayers.reverse();
+        const { rows, _metadata } = paginate(call, "/user/list", targetPlayers, Math.min(50, getLimit(call, 20)));
         return {
           list: rows.map((player) => ({
             id: player.id,
@@ -45,10 +45,10 @@ export const targets: Subject = {
   playerChanges: {
     /** Sets the length of the player's target list. Players are added to the world if necessary. */
     targets(world, player, value) {
-      const count = requireNumber(value, "targets");
-      world.addPlayersUntil(count + 1);
-      const others = world.state.players.filter((other) => other !== player);
-      player.targets = others.slice(-count).map(({ id }) => id);
+      const targetCount = requireNumber(value, "targets");
+      world.addPlayersUntil(targetCount + 1);
+      const possibleTargets = world.state.players.filter((other) => other !== player);
+      player.targets = possibleTargets.slice(-targetCount).map(({ id }) => id);
     },
   },
 };

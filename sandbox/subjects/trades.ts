@@ -40,14 +40,14 @@ function drawSide(world: World, offer: Offer, side: "left" | "right") {
     ([id, amount]) => `${world.item(Number(id))!.name} x${formatNumber(amount)}`,
   );
   const shares = Object.entries(offer.shares ?? {}).map(([id, amount]) => formatShares(world, Number(id), amount));
-  const lines = [
+  const offerLines = [
     [offer.money ? formatDollars(offer.money) : "No money in trade"],
     items.length > 0 ? items : ["No items in trade"],
     offer.homes.map((kind) => `${propertyKinds[kind]![0]} (${formatNumber(propertyKinds[kind]![1])} happiness)`),
     shares.length > 0 ? shares : ["No shares in trade"],
   ];
   return html`<div class="${side}"><div class="title-black">${player.name}'s side</div>
-    <ul>${lines.map(
+    <ul>${offerLines.map(
       (some, kind) =>
         html`<li class="color${kind + 1}">${some.map((line) => html`<div class="name"> ${line} </div>`)}</li>`,
     )}</ul></div>`;
@@ -55,16 +55,16 @@ function drawSide(world: World, offer: Offer, side: "left" | "right") {
 
 function tradePage({ world, player }: PageView) {
   return html`<ul>${getTrades(world, player).map(({ id, offers }) => {
-    const other = world.player(offers.find((offer) => offer.player !== player.id)!.player)!;
-    return html`<li><a href="trade.php#step=view&ID=${id}">Trade with ${other.name}</a></li>`;
+    const otherPlayer = world.player(offers.find((offer) => offer.player !== player.id)!.player)!;
+    return html`<li><a href="trade.php#step=view&ID=${id}">Trade with ${otherPlayer.name}</a></li>`;
   })}</ul>
   <div id="open-trade"></div>
   ${getTrades(world, player).map(({ id, offers, isOver }) => {
     const ownOffer = offers.find((offer) => offer.player === player.id)!;
-    const other = offers.find((offer) => offer !== ownOffer)!;
+    const otherOffer = offers.find((offer) => offer !== ownOffer)!;
     return html`<template data-trade="${id}">${isOver && html`<p>The trade was accepted by ${player.name}</p>`}
-      <div id="trade-container">${drawSide(world, ownOffer, "left")}${drawSide(world, other, "right")}
-      <ul class="log"><li><span class="desc">${playerLink(world.player(other.player)!)} began the trade</span></li></ul></div>
+      <div id="trade-container">${drawSide(world, ownOffer, "left")}${drawSide(world, otherOffer, "right")}
+      <ul class="log"><li><span class="desc">${playerLink(world.player(otherOffer.player)!)} began the trade</span></li></ul></div>
       ${form([html`<input type="hidden" name="trade" value="${id}">`, button("Add $1,000", "money", 1000)])}</template>`;
   })}`;
 }
@@ -93,16 +93,16 @@ if (place) {
 }
 `;
 
-function changeTrade(world: World, player: Player, change: Record<string, unknown>) {
-  const trade = getTrades(world, player).find(({ id }) => id === change.trade);
+function changeTrade(world: World, player: Player, tradeChange: Record<string, unknown>) {
+  const trade = getTrades(world, player).find(({ id }) => id === tradeChange.trade);
   const offer = trade?.offers.find((one) => one.player === player.id);
   if (!trade || !offer) throw new ControlError("There is no such trade");
-  if (change.money !== undefined) offer.money += requireNumber(change.money, "money");
-  if (change.item !== undefined) {
-    const item = requireNumber(change.item, "item");
-    offer.items[item] = (offer.items[item] ?? 0) + requireNumber(change.amount ?? 1, "amount");
+  if (tradeChange.money !== undefined) offer.money += requireNumber(tradeChange.money, "money");
+  if (tradeChange.item !== undefined) {
+    const item = requireNumber(tradeChange.item, "item");
+    offer.items[item] = (offer.items[item] ?? 0) + requireNumber(tradeChange.amount ?? 1, "amount");
   }
-  if (change.isOver) trade.isOver = true;
+  if (tradeChange.isOver) trade.isOver = true;
 }
 
 /** Returns the price that a site pays: less than the market value, or 0 for items that it doesn't buy. */
@@ -158,8 +158,8 @@ function getReceipt(world: World, id: string) {
     // The site returns some numbers as text.
     totalValue: `$${formatNumber(line.quantity * line.priceUsed)}`,
   }));
-  const total = items.reduce((sum, { quantity, priceUsed }) => sum + quantity * priceUsed, 0);
-  return { receipt: { items, total_value: total }, receiptURL: `https://w3b.example/receipt/${id}` };
+  const totalPrice = items.reduce((sum, { quantity, priceUsed }) => sum + quantity * priceUsed, 0);
+  return { receipt: { items, total_value: totalPrice }, receiptURL: `https://w3b.example/receipt/${id}` };
 }
 
 function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
@@ -190,9 +190,10 @@ function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceRes
     return { body: { ...getReceipt(world, id), warnings: { notFound, notPriced } } };
   }
   const [, id = ""] = /^\/api\/updateReceipt\/(\d+)$/.exec(path) ?? [];
-  const list = world.state.priceLists[id];
-  if (!list) return undefined;
-  for (const { itemId, price } of items) for (const line of list) if (line.itemId === itemId) line.priceUsed = price;
+  const priceList = world.state.priceLists[id];
+  if (!priceList) return undefined;
+  for (const { itemId, price } of items)
+    for (const line of priceList) if (line.itemId === itemId) line.priceUsed = price;
   world.save();
   return { body: { success: true, data: getReceipt(world, id) } };
 }

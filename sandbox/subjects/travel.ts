@@ -11,20 +11,22 @@ import { buyInForeignShop, drawForeignShop } from "./foreign_shops.ts";
 import { countries, getBlockedReason, getLocation, getPlight, getStatus, homeCity } from "./status.ts";
 
 function startFlight(world: World, player: Player, to: string): string {
-  const from = getLocation(world, player);
+  const departureCountry = getLocation(world, player);
   const isAbroad = getStatus(world, player).state === "Abroad";
   if (!isAbroad) {
-    const reason = getBlockedReason(world, player);
-    if (reason) return reason;
+    const blockedReason = getBlockedReason(world, player);
+    if (blockedReason) return blockedReason;
   }
-  const flight = countries.find(([name]) => name === (isAbroad ? from : to));
+  const flight = countries.find(([name]) => name === (isAbroad ? departureCountry : to));
   if (!flight || (isAbroad && to !== homeCity)) return "Nobody flies there.";
   const [, , minutes, price] = flight;
   if (!isAbroad) {
     if (player.money.wallet < price) return "You can't pay for the flight.";
     player.money.wallet -= price;
   }
-  player.plight = { flight: { from, to, departed: world.now(), arrives: world.now() + minutes * minute } };
+  player.plight = {
+    flight: { from: departureCountry, to, departed: world.now(), arrives: world.now() + minutes * minute },
+  };
   return `You are on your way to ${to}.`;
 }
 
@@ -83,8 +85,8 @@ export const travel: Subject = {
     /** Sends the player to a country: its name, or `{ to, seconds }`. */
     travel(world, player, value) {
       const to = typeof value === "string" ? value : toFields(value).to;
-      const from = getLocation(world, player);
-      const minutes = countries.find(([name]) => name === to || (to === homeCity && name === from))?.[2];
+      const departureCountry = getLocation(world, player);
+      const minutes = countries.find(([name]) => name === to || (to === homeCity && name === departureCountry))?.[2];
       if (typeof to !== "string" || (!minutes && to !== homeCity))
         throw new ControlError(
           `"travel" must name one of: ${[homeCity, ...countries.map(([name]) => name)].join(", ")}`,
@@ -93,7 +95,7 @@ export const travel: Subject = {
         toFields(value).seconds === undefined
           ? (minutes ?? 0) * minute
           : requireNumber(toFields(value).seconds, "seconds");
-      const flight = { from, to, departed: world.now(), arrives: world.now() + durationSeconds };
+      const flight = { from: departureCountry, to, departed: world.now(), arrives: world.now() + durationSeconds };
       player.plight = { ...getPlight(world, player), flight };
     },
   },

@@ -42,12 +42,12 @@ function moveMoney(world: World, player: Player, change: number): string {
 
 const twoDigits = (value: number) => String(value).padStart(2, "0");
 
-function row(world: World, { at, player, change, balance }: VaultTransaction) {
-  const time = new Date(at * 1000);
-  const date = `${twoDigits(time.getUTCDate())}/${twoDigits(time.getUTCMonth() + 1)}/${twoDigits(time.getUTCFullYear() % 100)}`;
+function drawTransaction(world: World, { at, player, change, balance }: VaultTransaction) {
+  const transactionDate = new Date(at * 1000);
+  const date = `${twoDigits(transactionDate.getUTCDate())}/${twoDigits(transactionDate.getUTCMonth() + 1)}/${twoDigits(transactionDate.getUTCFullYear() % 100)}`;
   const { name, id } = world.player(player)!;
   return html`<li><div class="date"><span class="transaction-date">${date}</span>
-    <span class="transaction-time">${time.toISOString().slice(11, 19)}</span></div>
+    <span class="transaction-time">${transactionDate.toISOString().slice(11, 19)}</span></div>
     <div class="user t-overflow"><span class="d-hide"><a class="user name" title="${name} [${id}]">${name}</a></span></div>
     <div class="type">${change < 0 ? "Withdrawal" : "Deposit"}</div>
     <ul><li class="amount">${change < 0 ? "-" : "+"}${formatDollars(Math.abs(change))}</li>
@@ -59,21 +59,22 @@ function draw({ world, player }: PageView) {
   return html`<p>Your vault holds ${formatDollars(money.vault)}.</p>
     ${form([button("Put in $1,000", "change", 1000), button("Take $1,000", "change", -1000)])}
     ${delayedContent(html`<ul class="vault-trans-list"><li class="title">Transactions</li>
-      ${vaultRows.slice(0, maxShownRows).map((one) => row(world, one))}</ul>`)}`;
+      ${vaultRows.slice(0, maxShownRows).map((one) => drawTransaction(world, one))}</ul>`)}`;
 }
 
 export const vault: Subject = {
   player: {
     vaultRows(player, world) {
-      const rows: VaultTransaction[] = [];
+      const transactions: VaultTransaction[] = [];
       let balance = player.money.vault;
       for (let n = 0; n < (balance > 0 ? 40 : 0); n++) {
         const change = Math.min(balance, seededInteger(-90, 100, "vault", player.id, n) * 10_000);
         const playerId = player.spouse && seededRandom("vault who", player.id, n) < 0.4 ? player.spouse : player.id;
-        if (change !== 0) rows.push({ at: world.now() - (n + 1) * 7 * hour, player: playerId, change, balance });
+        if (change !== 0)
+          transactions.push({ at: world.now() - (n + 1) * 7 * hour, player: playerId, change, balance });
         balance -= change;
       }
-      return rows;
+      return transactions;
     },
   },
   pages: [

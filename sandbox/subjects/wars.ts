@@ -20,16 +20,22 @@ const winningLead = 3_000;
 function getWarsOfPair(world: World, pair: number) {
   const { thirdWars, factions } = world.state;
   const now = world.now();
-  const list = [];
+  const warsOfPair = [];
   for (let week = -2; thirdWars[pair]! + week * 7 * day <= now + 3 * day; week++) {
-    const start = thirdWars[pair]! + week * 7 * day;
-    const pace = [0, 1].map(
+    const startsAt = thirdWars[pair]! + week * 7 * day;
+    const scorePerHour = [0, 1].map(
       (side) => seededInteger(300, 420, "pace", pair * 2, week, side) + (side === (week & 1) ? 0 : 150),
     );
-    const end = start + Math.ceil((winningLead / Math.abs(pace[0]! - pace[1]!)) * hour);
-    list.push({ week, start, end, pace, sides: factions.slice(pair * 2, pair * 2 + 2) });
+    const endsAt = startsAt + Math.ceil((winningLead / Math.abs(scorePerHour[0]! - scorePerHour[1]!)) * hour);
+    warsOfPair.push({
+      week,
+      start: startsAt,
+      end: endsAt,
+      pace: scorePerHour,
+      sides: factions.slice(pair * 2, pair * 2 + 2),
+    });
   }
-  return list;
+  return warsOfPair;
 }
 
 export function isAtWar(world: World, faction: number): boolean {
@@ -41,25 +47,25 @@ export function isAtWar(world: World, faction: number): boolean {
 /** Returns all wars, the newest first. */
 export function getWars(world: World) {
   const now = world.now();
-  const list = world.state.thirdWars.flatMap((_, pair) =>
+  const allWars = world.state.thirdWars.flatMap((_, pair) =>
     getWarsOfPair(world, pair).map(({ week, start, end, pace, sides }) => {
       const elapsedSeconds = Math.max(0, Math.min(now, end) - start);
-      const isOver = now >= end;
+      const isWarOver = now >= end;
       return {
         id: 9_000 + pair * 200 + week,
         sides: sides.map((faction, side) => ({
           faction,
           score: Math.floor((elapsedSeconds / hour) * pace[side]!),
-          chain: start <= now && !isOver ? getChain(world, faction).current : 0,
+          chain: start <= now && !isWarOver ? getChain(world, faction).current : 0,
         })),
         start,
-        end: isOver ? end : 0,
+        end: isWarOver ? end : 0,
         target: winningLead,
-        winner: isOver ? sides[pace[0]! > pace[1]! ? 0 : 1]!.id : 0,
+        winner: isWarOver ? sides[pace[0]! > pace[1]! ? 0 : 1]!.id : 0,
       };
     }),
   );
-  return list.sort((a, b) => b.start - a.start);
+  return allWars.sort((a, b) => b.start - a.start);
 }
 
 export const wars: Subject = {

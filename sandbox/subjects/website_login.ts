@@ -24,7 +24,7 @@ declare module "../state.ts" {
 }
 
 /** The password of all players. The login page shows it, so that nobody enters a real one. */
-export const password = "kuvo";
+export const websitePassword = "kuvo";
 
 const failuresBeforeCaptcha = 3;
 /** How long a login address is valid. */
@@ -52,7 +52,7 @@ const signInSteps: Record<string, Step> = {
     if (!player) return createRefusal("Password check is failed");
     const { login } = player;
     if (login.captcha) return createRefusal("Please prove that you are human", true);
-    if (sentData.get("passwordHash") === Buffer.from(password).toString("base64")) {
+    if (sentData.get("passwordHash") === Buffer.from(websitePassword).toString("base64")) {
       login.failures = 0;
       return createSignInData(world, player);
     }
@@ -79,9 +79,9 @@ const signInSteps: Record<string, Step> = {
 /** Handles sign-in requests from apps. */
 export async function handleAppSignIn(world: World, body: string): Promise<ApiResponse> {
   const sentData = readJsonObject(body);
-  const step = asText(sentData.get("step")) ?? "";
-  return Object.hasOwn(signInSteps, step)
-    ? signInSteps[step]!(world, sentData)
+  const signInStep = asText(sentData.get("step")) ?? "";
+  return Object.hasOwn(signInSteps, signInStep)
+    ? signInSteps[signInStep]!(world, sentData)
     : createRefusal("There is no such step");
 }
 
@@ -97,9 +97,9 @@ export function getPlayerByLoginLink(world: World, query: URLSearchParams): Play
   const email = query.get("username") ?? "";
   const player = findByEmail(world, email);
   const now = world.now();
-  const isRight = (time: number) =>
+  const isHashCorrect = (time: number) =>
     createHash("md5").update(`${email}${time}${player?.login.hash}`).digest("hex") === query.get("hashutp");
-  return Array.from({ length: linkSeconds }, (_, ago) => now - ago).some(isRight) ? player : undefined;
+  return Array.from({ length: linkSeconds }, (_, ago) => now - ago).some(isHashCorrect) ? player : undefined;
 }
 
 /** Checks the answer to a captcha. If it is correct, the player may try to sign in again. */

@@ -17,10 +17,10 @@ export const wiki: Subject = {
       draw({ query }) {
         const searchText = query.get("search") ?? "";
         const containsSearch = (text: string) => text.toLowerCase().includes(searchText.toLowerCase());
-        const found = articles.filter((article) => article.some(containsSearch));
+        const matchingArticles = articles.filter((article) => article.some(containsSearch));
         return html`<form><p><label>Search <input name="search" value="${searchText}"></label> <button>Go</button></p></form>
-          ${found.map(([title, text]) => html`<article><h5>${title}</h5><p>${text}</p></article>`)}
-          ${found.length === 0 ? html`<p>The wiki has nothing on "${searchText}".</p>` : ""}`;
+          ${matchingArticles.map(([title, text]) => html`<article><h5>${title}</h5><p>${text}</p></article>`)}
+          ${matchingArticles.length === 0 ? html`<p>The wiki has nothing on "${searchText}".</p>` : ""}`;
       },
     },
   ],

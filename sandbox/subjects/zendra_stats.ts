@@ -26,11 +26,11 @@ function getStatsHistory(world: World, player: Player) {
 /** Returns the spied battle stats. Unknown stats are 0, and one time applies to all of them. */
 function getSpies(world: World, player: Player) {
   const { strength, speed, defense, dexterity } = player;
-  const list = getSpiedStats(world, player, "zendrastats").map((one) => {
-    const values = Object.entries({ ...one.values, total: getSpiedTotal(one) });
+  const spyRecords = getSpiedStats(world, player, "zendrastats").map((one) => {
+    const statEntries = Object.entries({ ...one.values, total: getSpiedTotal(one) });
     return {
-      ...Object.fromEntries(values.map(([stat, seen]) => [stat, seen?.value ?? 0])),
-      timestamp: Math.max(0, ...values.map(([, seen]) => seen?.at ?? 0)),
+      ...Object.fromEntries(statEntries.map(([stat, seen]) => [stat, seen?.value ?? 0])),
+      timestamp: Math.max(0, ...statEntries.map(([, seen]) => seen?.at ?? 0)),
       player_name: one.player.name,
       player_id: String(one.player.id),
       player_level: one.player.level,
@@ -38,7 +38,7 @@ function getSpies(world: World, player: Player) {
     };
   });
   const user = { strength, speed, defense, dexterity, total: getTotalStats(player) };
-  return { status: true, message: `${list.length} spies`, user, spies: list };
+  return { status: true, message: `${spyRecords.length} spies`, user, spies: spyRecords };
 }
 
 /** The community site "Zendra Stats", which records players' battle stats. */

@@ -30,12 +30,12 @@ test("starts controllers in a fixed order, and creates providers only when they 
 
 test("calls the hook of every feature, even if an earlier one fails", async () => {
   const receivedValues: unknown[] = [];
-  const broken: Feature = {
+  const failingFeature: Feature = {
     onConfigured() {
       throw new Error("broken");
     },
   };
-  addFeatures([broken, { onConfigured: (values) => void receivedValues.push(values) }]);
+  addFeatures([failingFeature, { onConfigured: (values) => void receivedValues.push(values) }]);
   await notifyFeatures("onConfigured", { a: "1" });
   expect(receivedValues).toEqual([{ a: "1" }]);
 });

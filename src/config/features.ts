@@ -1,19 +1,19 @@
 import { errorText, log } from "../utils/log.ts";
 import { type LoadPage, type Pages, registerPage } from "./pages.ts";
-import { type Known, provide, register } from "./registry.ts";
+import { provide, register, type SharedInstances } from "./registry.ts";
 import { type PageTool, registerTool } from "./tools.ts";
 
 /**
  * A part of the app that registers itself in its `register.ts`; `src/features.ts` lists all of them. The same
- * `register.ts` adds the types of its pages, providers and controllers to `Pages` and `Known` by `declare module`.
+ * `register.ts` adds the types of its pages, providers and controllers to `Pages` and `SharedInstances` by `declare module`.
  */
 export interface Feature {
   /** Pages and dialogs that other code opens by name. Each one's file loads when it is first opened. */
   pages?: { [N in keyof Pages]?: LoadPage<Pages[N]> };
   /** Providers by name. Each is created when other code first looks it up. */
-  providers?: { [N in keyof Known]?: () => Known[N] };
+  providers?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
   /** Controllers by name. All are created and started with the app, in the order of `controllerOrder`. */
-  controllers?: { [N in keyof Known]?: () => Known[N] };
+  controllers?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
   /**
    * Tools for the game's web pages that have settings in the app. Their settings are shown only if they are listed
    * here.
@@ -81,17 +81,19 @@ export function addFeatures(all: readonly Feature[]) {
   features = all;
   for (const { pages = {}, providers = {}, tools = [] } of all) {
     for (const [name, load] of Object.entries(pages)) registerPage(name as keyof Pages, load as LoadPage<object>);
-    for (const [name, make] of Object.entries(providers)) provide(name as keyof Known, make as () => never);
+    for (const [name, make] of Object.entries(providers)) provide(name as keyof SharedInstances, make as () => never);
     for (const tool of tools) registerTool(tool);
   }
 }
 
 export function startControllers() {
-  const makers = features.flatMap(({ controllers = {} }) => Object.entries(controllers));
-  const getOrder = ([name]: [string, unknown]) =>
+  const controllerFactories = features.flatMap(({ controllers = {} }) => Object.entries(controllers));
+  const getControllerOrder = ([name]: [string, unknown]) =>
     controllerOrder.includes(name) ? controllerOrder.indexOf(name) : controllerOrder.length;
-  for (const [name, make] of makers.sort((one, other) => getOrder(one) - getOrder(other))) {
-    register(name as keyof Known, (make as () => never)());
+  for (const [name, createInstance] of controllerFactories.sort(
+    (one, other) => getControllerOrder(one) - getControllerOrder(other),
+  )) {
+    register(name as keyof SharedInstances, (createInstance as () => never)());
   }
 }
 

@@ -1,14 +1,14 @@
 /**
  * All providers and controllers of the app, by name. Modules look each other up here instead of importing each other,
- * which avoids circular imports. Each feature adds the types of its own to `Known` in its `register.ts`.
+ * which avoids circular imports. Each feature adds the types of its own to `SharedInstances` in its `register.ts`.
  */
 import { clearPages } from "./pages.ts";
 import { clearTools } from "./tools.ts";
 
 // biome-ignore lint/suspicious/noEmptyInterface: features add to it
-export interface Known {}
+export interface SharedInstances {}
 
-type Name = keyof Known;
+type InstanceName = keyof SharedInstances;
 
 const createdInstances = new Map<string, unknown>();
 const factories = new Map<string, () => unknown>();
@@ -19,20 +19,20 @@ const factories = new Map<string, () => unknown>();
 const pageFactories = new Map<string, () => unknown>();
 
 /** Registers a provider, which is created when it is first looked up. */
-export function provide<N extends Name>(name: N, make: () => Known[N]) {
-  factories.set(name, make);
+export function provide<N extends InstanceName>(name: N, createInstance: () => SharedInstances[N]) {
+  factories.set(name, createInstance);
 }
 
 /**
  * Registers a provider that only some pages use. The provider's own file calls this function, so the file loads with
  * these pages and not at start-up.
  */
-export function provideForPages<N extends Name>(name: N, make: () => Known[N]) {
-  pageFactories.set(name, make);
+export function provideForPages<N extends InstanceName>(name: N, createInstance: () => SharedInstances[N]) {
+  pageFactories.set(name, createInstance);
 }
 
 /** Registers a controller and starts it by calling `onInit`, without waiting for the result. */
-export function register<N extends Name>(name: N, controller: Known[N]): Known[N] {
+export function register<N extends InstanceName>(name: N, controller: SharedInstances[N]): SharedInstances[N] {
   createdInstances.set(name, controller);
   (controller as { onInit?: () => void }).onInit?.();
   return controller;
@@ -41,31 +41,31 @@ export function register<N extends Name>(name: N, controller: Known[N]): Known[N
 /**
  * Returns the provider or controller with this name, or undefined if the feature isn't installed: `find("X")?.call()`.
  */
-export function find<N extends Name>(name: N): Known[N] | undefined {
+export function find<N extends InstanceName>(name: N): SharedInstances[N] | undefined {
   const instance = createdInstances.get(name);
-  if (instance !== undefined) return instance as Known[N];
-  const make = factories.get(name) ?? pageFactories.get(name);
-  if (!make) return undefined;
+  if (instance !== undefined) return instance as SharedInstances[N];
+  const createInstance = factories.get(name) ?? pageFactories.get(name);
+  if (!createInstance) return undefined;
   factories.delete(name);
-  const newInstance = make();
+  const newInstance = createInstance();
   createdInstances.set(name, newInstance);
-  return newInstance as Known[N];
+  return newInstance as SharedInstances[N];
 }
 
 /** Returns the provider or controller only if it has already been created. */
-export function findCreated<N extends Name>(name: N): Known[N] | undefined {
-  return createdInstances.get(name) as Known[N] | undefined;
+export function findCreatedInstance<N extends InstanceName>(name: N): SharedInstances[N] | undefined {
+  return createdInstances.get(name) as SharedInstances[N] | undefined;
 }
 
 /** Returns the provider or controller with this name. Throws if it isn't registered. */
-export function the<N extends Name>(name: N): Known[N] {
+export function the<N extends InstanceName>(name: N): SharedInstances[N] {
   const instance = find(name);
   if (instance === undefined) throw new Error(`${name} is not registered`);
   return instance;
 }
 
 /** For tests: returns all providers and controllers that have been created. */
-export const getAllCreated = (): ReadonlyMap<string, unknown> => createdInstances;
+export const getCreatedInstances = (): ReadonlyMap<string, unknown> => createdInstances;
 
 /** For tests: removes everything, so that each test starts with an empty registry. */
 export function clearRegistry() {

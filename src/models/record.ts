@@ -268,7 +268,7 @@ function createField<T, M>(
       const value = json.get(key);
       if (value === undefined || value === null) return defaultValue(json, key);
       const read = kind.read(value);
-      if (read === undefined) throw new JsonError(`${json.path(key)}: not ${kind.typeName}`);
+      if (read === undefined) throw new JsonError(`${json.getPath(key)}: not ${kind.typeName}`);
       return read;
     },
     write: (value) => (value === null || value === undefined ? null : kind.write(value as T)),
@@ -281,7 +281,7 @@ export const required = <T>(kind: ValueType<T>): Field<T> =>
   createField<T, never>(
     kind,
     (json, key) => {
-      throw new JsonError(`${json.path(key)}: missing, must be ${kind.typeName}`);
+      throw new JsonError(`${json.getPath(key)}: missing, must be ${kind.typeName}`);
     },
     () => null as T,
   );

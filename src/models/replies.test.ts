@@ -23,15 +23,16 @@ import { StockMarketUserModel } from "./stock_market/stock_market_user_model.ts"
 import { TravelModel } from "./travel/travel_model.ts";
 
 type Reader = Pick<RecordType<unknown>, "fromJson">;
-const read = (reader: Reader, text: string) => reader.fromJson(readJsonObject(text));
+const readReply = (reader: Reader, text: string) => reader.fromJson(readJsonObject(text));
 
-const basicProfile = (rest = "") =>
+const basicProfileJson = (rest = "") =>
   `{"signup":"2019-01-14 19:38:48","life":{},"status":{},"job":{},"faction":{},"married":{},"basicicons":{},
   "states":{},"last_action":{}${rest}}`;
-const widget = (rest = "") =>
+const widgetJson = (rest = "") =>
   `{"signup":"2019-01-14 19:38:48","life":{},"status":{},"job":{},"faction":{},"married":{},"states":{},"last_action":{},
   "happy":{},"energy":{},"nerve":{},"chain":{"modifier":1},"cooldowns":{},"travel":{},"city_bank":{}${rest}}`;
-const employee = (rest = "") => `{"company_employees":{"7":{"effectiveness":{},"last_action":{},"status":{}${rest}}}}`;
+const employeeJson = (rest = "") =>
+  `{"company_employees":{"7":{"effectiveness":{},"last_action":{},"status":{}${rest}}}}`;
 
 test.each<[string, Reader, string, object]>([
   [
@@ -60,11 +61,11 @@ test.each<[string, Reader, string, object]>([
     '{"timestamp":1,"ID":2,"name":1984,"type":"User message","title":7,"seen":0,"read":0}',
     { name: "1984" },
   ],
-  ["another player", BasicProfileModel, basicProfile(',"revivable":1'), { revivable: 1, life: { current: null } }],
+  ["another player", BasicProfileModel, basicProfileJson(',"revivable":1'), { revivable: 1, life: { current: null } }],
   [
     "another player without icons",
     BasicProfileModel,
-    basicProfile().replace('"basicicons":{}', '"basicicons":[]'),
+    basicProfileJson().replace('"basicicons":{}', '"basicicons":[]'),
     { basicicons: { icon27: null } },
   ],
   ["a target without icons", TargetModel, '{"basicicons":[]}', { basicicons: { icon13: null } }],
@@ -72,7 +73,7 @@ test.each<[string, Reader, string, object]>([
   [
     "the widget's player",
     AppWidgetApiModel,
-    widget(),
+    widgetJson(),
     { chain: { modifier: 1 }, icons: null, travel: { method: null } },
   ],
   [
@@ -143,7 +144,7 @@ test.each<[string, Reader, string, object]>([
   [
     "an employee: stats as numbers, texts and neither",
     CompanyEmployees,
-    employee(',"manual_labor":"1234","intelligence":"a lot","endurance":5.5'),
+    employeeJson(',"manual_labor":"1234","intelligence":"a lot","endurance":5.5'),
     {
       companyEmployees: new Map([["7", expect.objectContaining({ manualLabor: 1234, intelligence: 0, endurance: 0 })]]),
     },
@@ -155,7 +156,7 @@ test.each<[string, Reader, string, object]>([
     { personalstats: { xantaken: 5, refills: null } },
   ],
 ])("reads %s", (_, reader, text, expected) => {
-  expect(read(reader, text)).toMatchObject(expected);
+  expect(readReply(reader, text)).toMatchObject(expected);
 });
 
 test.each<[string, Reader, string]>([
@@ -166,9 +167,9 @@ test.each<[string, Reader, string]>([
   ["faction.faction_id: ", OwnProfileExtended, '{"faction":{"faction_id":"7"}}'],
   ["type: ", ZendraMessage, '{"timestamp":1,"ID":2,"seen":0,"read":0}'],
   ["signup: ", BasicProfileModel, "{}"],
-  ["status.until: ", BasicProfileModel, basicProfile().replace('"status":{}', '"status":{"until":"x"}')],
-  ["basicicons: ", BasicProfileModel, basicProfile().replace('"basicicons":{},', "")],
-  ["chain.modifier: ", AppWidgetApiModel, widget().replace('"modifier":1', "")],
+  ["status.until: ", BasicProfileModel, basicProfileJson().replace('"status":{}', '"status":{"until":"x"}')],
+  ["basicicons: ", BasicProfileModel, basicProfileJson().replace('"basicicons":{},', "")],
+  ["chain.modifier: ", AppWidgetApiModel, widgetJson().replace('"modifier":1', "")],
   ["cooldowns: ", BarsStatusCooldownsModel, "{}"],
   ["chain: ", ChainModel, '{"chain":[]}'],
   ["red1Max: ", ChainWatcherSettings, '{"red1Max":"60"}'],
@@ -179,38 +180,38 @@ test.each<[string, Reader, string]>([
   ["attacks: ", AttackModel, '{"attacks":[5]}'],
   ["attacks.9.respect: ", FactionAttacksModel, '{"attacks":{"9":{"respect":"3"}}}'],
   ["Kuvo Error at company employees!", CompanyEmployees, '{"company_employees":null}'],
-  ["company_employees.7.wage: ", CompanyEmployees, employee(',"wage":"5"')],
+  ["company_employees.7.wage: ", CompanyEmployees, employeeJson(',"wage":"5"')],
   ["personalstats.xantaken: ", OwnPersonalStatsModel, '{"personalstats":{"xantaken":12.0}}'],
   ["job_perks: ", UserPerksModel, '{"job_perks":["a",5]}'],
   ["education: ", ZendraEducationModel, "{}"],
   ["travel.timestamp: ", TravelModel, '{"travel":{"destination":"Japan"}}'],
 ])("refuses a response with an invalid value at %s", (place, reader, text) => {
-  expect(() => read(reader, text)).toThrow(place);
+  expect(() => readReply(reader, text)).toThrow(place);
 });
 
 test("writes responses in their original order", () => {
-  const course = (id: number) =>
+  const courseJson = (id: number) =>
     `"${id}":{"name":"A","description":"B","code":"C","money_cost":1,"tier":2,"duration":3,"prerequisites":["x",{"y":1.0}]}`;
-  const education = `{"education":{${course(20)},${course(3)}}}`;
-  expect(writeJson(ZendraEducationModel.toJson(ZendraEducationModel.fromJson(readJsonObject(education))))).toBe(
-    education,
+  const educationJson = `{"education":{${courseJson(20)},${courseJson(3)}}}`;
+  expect(writeJson(ZendraEducationModel.toJson(ZendraEducationModel.fromJson(readJsonObject(educationJson))))).toBe(
+    educationJson,
   );
 
-  const wars =
+  const warsJson =
     '{"rankedwars":{"30":{"factions":{"9":{"name":"A","score":1,"chain":0},"8":{"name":"B","score":null,"chain":2}},' +
     '"war":{"start":1,"end":0,"target":100,"winner":0}},"4":{"factions":null,"war":null}}}';
-  expect(writeJson(RankedWarsModel.toJson(RankedWarsModel.fromJson(readJsonObject(wars))))).toBe(wars);
+  expect(writeJson(RankedWarsModel.toJson(RankedWarsModel.fromJson(readJsonObject(warsJson))))).toBe(warsJson);
 
-  const attack = FactionAttacksModel.fromJson(
+  const attackModel = FactionAttacksModel.fromJson(
     readJsonObject('{"attacks":{"9":{"attacker_id":"","result":"Mugged","respect":3,"modifiers":{"war":1}}}}'),
   );
-  expect(attack.attacks?.get("9")?.result).toBe("MUGGED");
-  const written = writeJson(FactionAttacksModel.toJson(attack));
-  expect(written).toContain('"attacker_id":"","attacker_name":null');
-  expect(written).toContain('"result":"Mugged","stealthed":null,"respect":3.0');
+  expect(attackModel.attacks?.get("9")?.result).toBe("MUGGED");
+  const writtenJson = writeJson(FactionAttacksModel.toJson(attackModel));
+  expect(writtenJson).toContain('"attacker_id":"","attacker_name":null');
+  expect(writtenJson).toContain('"result":"Mugged","stealthed":null,"respect":3.0');
 
-  const bars = BarsStatusCooldownsModel.fromJson(readJsonObject('{"icons":{"icon17":"Racing"},"cooldowns":{}}'));
-  expect(BarsStatusCooldownsModel.toJson(bars).get("basicicons")).toEqual(
+  const barsModel = BarsStatusCooldownsModel.fromJson(readJsonObject('{"icons":{"icon17":"Racing"},"cooldowns":{}}'));
+  expect(BarsStatusCooldownsModel.toJson(barsModel).get("basicicons")).toEqual(
     new Map(Object.entries(basicicons("Racing"))),
   );
 });
@@ -231,36 +232,36 @@ test.each([
   ["Zendra", 0, false],
   ["Zendra", 60, true],
   ["Japan", 0, true],
-])("reads the travel state to %s with %i seconds left as abroad: %s", (destination, left, abroad) => {
-  const travel = `{"destination":"${destination}","timestamp":1700000000,"departed":1,"time_left":${left}}`;
-  const model = TravelModel.fromJson(readJsonObject(`{"money_onhand":5,"travel":${travel}}`));
-  expect(model).toMatchObject({ abroad, timeLeft: left, timeArrival: new Date(1_700_000_000_000) });
+])("reads the travel state to %s with %i seconds left as abroad: %s", (destination, timeLeft, abroad) => {
+  const travelJson = `{"destination":"${destination}","timestamp":1700000000,"departed":1,"time_left":${timeLeft}}`;
+  const model = TravelModel.fromJson(readJsonObject(`{"money_onhand":5,"travel":${travelJson}}`));
+  expect(model).toMatchObject({ abroad, timeLeft, timeArrival: new Date(1_700_000_000_000) });
 });
 
 test("reports unreadable faction crimes and returns none", () => {
-  const report = vi.spyOn(crashReports, "logErrorToCrashlytics").mockReturnValue();
-  onTestFinished(() => report.mockRestore());
-  const crimes = '{"crimes":{"12":{"crime_id":12,"participants":[{"7":{"state":"Okay"}},{"8":null}]},"3":{}}}';
-  const model = FactionCrimesModel.fromJson(readJsonObject(crimes));
+  const reportSpy = vi.spyOn(crashReports, "logErrorToCrashlytics").mockReturnValue();
+  onTestFinished(() => reportSpy.mockRestore());
+  const crimesModel = '{"crimes":{"12":{"crime_id":12,"participants":[{"7":{"state":"Okay"}},{"8":null}]},"3":{}}}';
+  const model = FactionCrimesModel.fromJson(readJsonObject(crimesModel));
   expect([...model.crimes!.keys()]).toEqual(["12", "3"]);
   expect(model.crimes!.get("12")!.participants![1]).toEqual(new Map([["8", null]]));
   expect(writeJson(FactionCrimesModel.toJson(model))).toContain(
     '"participants":[{"7":{"description":null,"details":null,"state":"Okay","color":null,"until":null}},{"8":null}]',
   );
-  expect(report).not.toHaveBeenCalled();
+  expect(reportSpy).not.toHaveBeenCalled();
 
   for (const none of ["{}", '{"crimes":null}', '{"crimes":{"1":{},"2":{"participants":{}}}}']) {
     expect(FactionCrimesModel.fromJson(readJsonObject(none)), none).toEqual({ crimes: null });
   }
-  report.mockClear();
+  reportSpy.mockClear();
   FactionCrimesModel.fromJson(readJsonObject('{"crimes":{"1":{"participants":[{"7":{"until":"x"}}]}}}'));
-  expect(report.mock.calls.map(([line]) => line)).toEqual([
+  expect(reportSpy.mock.calls.map(([line]) => line)).toEqual([
     "Kuvo Crash at Faction Crimes Model [Participant]",
     "Kuvo Crash at Faction Crimes Model [Crime]",
   ]);
-  report.mockClear();
+  reportSpy.mockClear();
   expect(() => TargetModel.fromJson(readJsonObject('{"competition":{"votes":"5"}}'))).toThrow(
     "Kuvo Crash at Competition model",
   );
-  expect(report).toHaveBeenCalledOnce();
+  expect(reportSpy).toHaveBeenCalledOnce();
 });

@@ -11,8 +11,8 @@ import { OwnProfileBasic, ownProfileBasicFromJson, ownProfileBasicToJson } from 
 import { OwnProfileExtended } from "./profile/own_profile_extended.ts";
 import type { RecordType } from "./record.ts";
 
-const now = new Date(2026, 4, 6, 7, 8, 9, 10);
-beforeEach(() => clock.stopAt(now.getTime()));
+const storedDate = new Date(2026, 4, 6, 7, 8, 9, 10);
+beforeEach(() => clock.stopAt(storedDate.getTime()));
 afterEach(() => clock.reset());
 
 const readAndWrite = <T>(kind: RecordType<T>, text: string) =>
@@ -51,7 +51,7 @@ const storedProfile =
 const storedNotes = '"personalNote":"","personalNoteColor":"","noteBackup":null,"colorBackup":null,';
 const storedUpdate = '"lastUpdated":"2026-05-06T07:08:09.010","hasFaction":false,';
 
-const cases: [string, RecordType<unknown>, string, string][] = [
+const recordCases: [string, RecordType<unknown>, string, string][] = [
   [
     "a target",
     TargetModel as RecordType<unknown>,
@@ -103,7 +103,7 @@ const cases: [string, RecordType<unknown>, string, string][] = [
 function storedMember() {
   return (
     '{"memberId":0,"isUpdating":false,"factionName":"","factionLeader":0,"factionColeader":0,"lifeCurrent":-1,' +
-    `"lifeMaximum":-1,"lastUpdated":${now.getTime()},"respectGain":-1.0,"fairFight":-1.0,"userWonOrDefended":false,` +
+    `"lifeMaximum":-1,"lastUpdated":${storedDate.getTime()},"respectGain":-1.0,"fairFight":-1.0,"userWonOrDefended":false,` +
     '"personalNotes":"","personalNoteColor":"","hidden":false,"pinned":false,"statsEstimated":"","bounty":null,' +
     '"bountyAmount":null,"spiesSource":"ovik","statsExactTotal":-1,"statsExactTotalUpdated":null,' +
     '"statsExactTotalKnown":-1,"statsExactUpdated":0,"statsStr":-1,"statsStrUpdated":null,"statsSpd":-1,' +
@@ -114,11 +114,14 @@ function storedMember() {
   );
 }
 
-test.each(cases)("stores %s in its own format, and writes the same again after reading", (_, kind, reply, stored) => {
-  expect(readAndWrite(kind, reply)).toBe(stored);
-  clock.step(60_000);
-  expect(readAndWrite(kind, stored)).toBe(stored);
-});
+test.each(recordCases)(
+  "stores %s in its own format, and writes the same again after reading",
+  (_, kind, reply, stored) => {
+    expect(readAndWrite(kind, reply)).toBe(stored);
+    clock.step(60_000);
+    expect(readAndWrite(kind, stored)).toBe(stored);
+  },
+);
 
 test("keeps the user's own data about targets and faction members", () => {
   const target = TargetModel.fromJson(readJsonObject(`{${profileReply}}`));
@@ -129,22 +132,22 @@ test("keeps the user's own data about targets and faction members", () => {
   expect(TargetModel.fromJson(readJsonObject(text))).toEqual(target);
 
   // MobX wraps the records in the war roster.
-  const faction = observable(
+  const warFaction = observable(
     FactionModel.fromJson(readJsonObject('{"tag":{"3":1.0},"members":{"7":{"last_action":{},"status":{}}}}')),
   );
-  const member = faction.members.get("7")!;
-  Object.assign(member, { spiesSource: "zendraStats", respectGain: 2.5, justUpdatedWithSuccess: true });
-  const again = FactionModel.fromJson(readJsonObject(writeJson(FactionModel.toJson(faction))));
-  expect(again.members.get("7")).toEqual({ ...toJS(member), justUpdatedWithSuccess: false });
-  expect(writeJson(again.tag)).toBe('{"3":1.0}');
+  const warMember = warFaction.members.get("7")!;
+  Object.assign(warMember, { spiesSource: "zendraStats", respectGain: 2.5, justUpdatedWithSuccess: true });
+  const rereadFaction = FactionModel.fromJson(readJsonObject(writeJson(FactionModel.toJson(warFaction))));
+  expect(rereadFaction.members.get("7")).toEqual({ ...toJS(warMember), justUpdatedWithSuccess: false });
+  expect(writeJson(rereadFaction.tag)).toBe('{"3":1.0}');
 });
 
 test("reads all valid parts of the user's profile", () => {
   const text = `{"userApiKey":"k","userApiKeyValid":true,${profileReply},"strength":1.5,"total":"many",
     "competition":{"20":1,"3":[2.0]},"basicicons":[],"strength_info":["a",5,"b"],"speed_info":"none",
     "happy":{"current":1}}`;
-  const profile = OwnProfileBasic.fromJson(readJsonObject(text));
-  expect(profile).toMatchObject({
+  const ownProfile = OwnProfileBasic.fromJson(readJsonObject(text));
+  expect(ownProfile).toMatchObject({
     userApiKey: "k",
     playerId: 7,
     strength: null,
@@ -159,16 +162,16 @@ test("reads all valid parts of the user's profile", () => {
     life: { fulltime: 900 },
     energy: null,
   });
-  const stored = ownProfileBasicToJson(profile);
-  expect(stored).toContain('"competition":{"20":1,"3":[2.0]},"strength":null');
-  expect(ownProfileBasicToJson(ownProfileBasicFromJson(stored))).toBe(stored);
+  const storedText = ownProfileBasicToJson(ownProfile);
+  expect(storedText).toContain('"competition":{"20":1,"3":[2.0]},"strength":null');
+  expect(ownProfileBasicToJson(ownProfileBasicFromJson(storedText))).toBe(storedText);
 });
 
 test("returns an empty profile for invalid data, and throws if the text isn't a JSON object", () => {
-  const blank = OwnProfileBasic.empty();
-  expect(blank).toMatchObject({ userApiKey: "", userApiKeyValid: false, playerId: null });
+  const emptyProfile = OwnProfileBasic.empty();
+  expect(emptyProfile).toMatchObject({ userApiKey: "", userApiKeyValid: false, playerId: null });
   for (const fault of ['"happy":{"current":"1"}', '"status":"Okay"', '"userApiKey":5', '"basicicons":"x"']) {
-    expect(OwnProfileBasic.fromJson(readJsonObject(`{"player_id":7,${fault}}`)), fault).toEqual(blank);
+    expect(OwnProfileBasic.fromJson(readJsonObject(`{"player_id":7,${fault}}`)), fault).toEqual(emptyProfile);
   }
   for (const text of ["null", "[]", "", "{"]) expect(() => ownProfileBasicFromJson(text), text).toThrow();
 });

@@ -7,21 +7,21 @@ import type { RecordType } from "./record.ts";
 export function withCrashReport<T>(
   kind: RecordType<T>,
   message: string,
-  report = (error: Error) => logErrorToCrashlytics(message, `Error: ${errorText(error)}`, error.stack),
+  reportError = (error: Error) => logErrorToCrashlytics(message, `Error: ${errorText(error)}`, error.stack),
 ): RecordType<T> {
-  const reportErrors =
+  const withErrorReport =
     <V, R>(read: (value: V) => R) =>
     (value: V) => {
       try {
         return read(value);
       } catch (error) {
-        report(error as Error);
+        reportError(error as Error);
         throw new Error(message);
       }
     };
   return {
     ...kind,
-    read: reportErrors<JsonValue, T | undefined>(kind.read),
-    fromJson: reportErrors<JsonObject, T>(kind.fromJson),
+    read: withErrorReport<JsonValue, T | undefined>(kind.read),
+    fromJson: withErrorReport<JsonObject, T>(kind.fromJson),
   };
 }

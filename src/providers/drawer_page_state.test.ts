@@ -176,7 +176,7 @@ test("runs its work in the right order when the app is shown and when it is hidd
   await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([read]));
   // Stock alerts that the player hasn't read are shown again after a reload.
   await prefs.setDataStockMarket("AAA rose\nBBB fell");
-  await the("StockAlerts").show();
+  await the("StockAlerts").showAlerts();
   expect(the("Navigation").dialogs).toHaveLength(1);
   the("Navigation").closeDialog(the("Navigation").dialogs[0]!.id);
   await vi.waitFor(async () => expect(await prefs.getDataStockMarket()).toBe("BBB fell"));

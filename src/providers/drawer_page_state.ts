@@ -60,7 +60,7 @@ const minReportIntervalMs = 43_200_000;
 
 function isUseReportDue() {
   const { lastAppUse } = the("SettingsProvider");
-  return lastAppUse === 0 || clock.since(lastAppUse) >= minReportIntervalMs;
+  return lastAppUse === 0 || clock.getElapsedMs(lastAppUse) >= minReportIntervalMs;
 }
 
 /** Whether this device's push token differs from the one that the cloud knows. */
@@ -199,7 +199,7 @@ export class DrawerPageState {
     } catch (error) {
       log(`connectivity: ${errorText(error)}`);
     }
-    await this._runStep("settings", () => the("SettingsProvider").loaded);
+    await this._runStep("settings", () => the("SettingsProvider").whenLoaded);
     await this._runStep("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
     await this._runStep("player", () => the("UserController").loadPreferences());
     await this._runStep("scripts in pages", syncScriptsWithHost);

@@ -110,7 +110,8 @@ export class EntryRouter {
    * retaliation is short.
    */
   private async _openRetals(otherwise: entry.Destination, tap: BrowserTapType) {
-    const loading = the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").update();
+    const loading =
+      the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").updateRetals();
     await this._openOnceFetched(loading, (canRead) => {
       if (canRead) this._shell.callSectionFromOutside("chaining", { requestedTab: { tab: "retals" } });
       else this._open(otherwise, tap);

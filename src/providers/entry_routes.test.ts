@@ -146,7 +146,7 @@ test.each<[string, string, { single?: boolean; section?: boolean; faction?: numb
   settings.setSingleRetaliationOpensBrowser(single);
   settings.setRetaliationSectionEnabled(section);
   standIn("UserController", { factionId });
-  standIn("RetalsController", { update: async () => canRead });
+  standIn("RetalsController", { updateRetals: async () => canRead });
   await router.openPush({ channelId: "Alerts retals medium s", assistId: "42", bulkDetails: count });
   await vi.waitFor(() => expect(opened).toEqual([expected]));
 });
@@ -248,7 +248,7 @@ test.each<[string, () => void, string[]]>([
     new Promise<boolean>((done) => {
       respond = done;
     });
-  standIn("RetalsController", { update });
+  standIn("RetalsController", { updateRetals: update });
   const toasts = recordToasts(({ text }) => text);
   await router.openPayload("retalId:42###retalsNumber:3");
   await vi.waitFor(() => expect(toasts).toEqual(["Opening your alert..."]));

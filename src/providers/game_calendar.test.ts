@@ -78,7 +78,7 @@ test("refreshes the calendar when the player returns, if the last fetch failed o
   addFeatures([{ onResumed: core.onResumed }]);
   const game = register("GameCalendar", new GameCalendar());
   const isFresh = () =>
-    vi.waitFor(async () => expect(clock.since(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
+    vi.waitFor(async () => expect(clock.getElapsedMs(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
   getGameCalendar.mockResolvedValueOnce(null);
   await game.load();
   expect(game.getEventTitleAt(midnight)).toBeUndefined();

@@ -42,7 +42,7 @@ export class GameCalendar {
       log(`The stored calendar can't be read: ${errorText(error)}`);
     }
     this._setCalendar(stored, await prefs.getZendraCalendarOwnStart());
-    const isFresh = clock.since(await prefs.getZendraCalendarLastUpdate()) < dayMs;
+    const isFresh = clock.getElapsedMs(await prefs.getZendraCalendarLastUpdate()) < dayMs;
     const isComplete = this.activities.every((activity) => activity.fixedStartTime !== null);
     if (stored && isFresh && isComplete) return;
     // Waits for a valid API key, without which the game rejects requests.

@@ -1,5 +1,5 @@
 import type { Feature } from "../config/features.ts";
-import { findCreated, the } from "../config/registry.ts";
+import { findCreatedInstance, the } from "../config/registry.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
@@ -18,7 +18,7 @@ import { ThemeProvider } from "./theme_provider.ts";
 import { UserController } from "./user_controller.ts";
 
 declare module "../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     ApiCallerController: ApiCallerController;
     ApiCallsV2: typeof ApiCallsV2;
     AudioController: AudioController;
@@ -59,7 +59,7 @@ export const core: Feature = {
     // Not awaited: without an API key, `load` waits until the player enters one, and would block the other features.
     unawaited(the("GameCalendar").load(), "calendar");
   },
-  onPlayerChanged: () => findCreated("FirestoreHelper")?.reset(),
+  onPlayerChanged: () => findCreatedInstance("FirestoreHelper")?.reset(),
   onKeyRemoved: deleteCloudUser,
   onAnotherPlayer() {
     the("SettingsProvider").resetPlayerSettings();

@@ -58,7 +58,7 @@ export class SettingsProvider extends Settings {
   private _isLoaded = false;
 
   /** Resolves once the stored settings are loaded. */
-  get loaded(): Promise<void> {
+  get whenLoaded(): Promise<void> {
     this._loading ??= this.loadPreferences();
     return this._loading;
   }
@@ -109,7 +109,7 @@ export class SettingsProvider extends Settings {
   private _changeOnceLoaded<F extends SettingName>(field: F, change: (now: FieldValue<F>) => FieldValue<F>) {
     const edit = () => this._setAndStore(field, change(this[field] as FieldValue<F>));
     if (this._isLoaded) edit();
-    else unawaited(this.loaded.then(edit), field);
+    else unawaited(this.whenLoaded.then(edit), field);
   }
 
   addShowCase(id: string) {

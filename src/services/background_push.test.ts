@@ -3,27 +3,31 @@ import { type TestPlatform, testPlatform } from "../../host/testing.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./background_push.ts";
 import { prefs } from "./prefs.ts";
 
-let device: TestPlatform;
+let testDevice: TestPlatform;
 beforeEach(async () => {
-  device = await testPlatform();
+  testDevice = await testPlatform();
 });
-afterEach(() => device.end());
+afterEach(() => testDevice.end());
 
-const push = (channelId: string, body?: string) =>
+const createPush = (channelId: string, body?: string) =>
   messagingBackgroundHandler({ data: { channelId }, notification: { title: "x", body } });
 
 test("adds stock alerts that arrived while the app was closed, each once", async () => {
   await prefs.setDataStockMarket("A");
-  await Promise.all([push("Alerts stocks medium", "B"), push("Alerts stocks", "C"), push("Alerts energy", "no")]);
-  await push("Alerts stocks", "");
+  await Promise.all([
+    createPush("Alerts stocks medium", "B"),
+    createPush("Alerts stocks", "C"),
+    createPush("Alerts energy", "no"),
+  ]);
+  await createPush("Alerts stocks", "");
   await drainFcmInbox();
   await drainFcmInbox();
   expect(await prefs.getDataStockMarket()).toBe("A\nB\nC");
 });
 
 test("keeps stock alerts that arrive during the transfer or can't be stored", async () => {
-  await push("Alerts stocks", "B");
-  const { settings, inbox } = device;
+  await createPush("Alerts stocks", "B");
+  const { settings, inbox } = testDevice;
   const { put } = settings;
   settings.put = () => Promise.reject(new Error("full"));
   await drainFcmInbox();
@@ -31,7 +35,7 @@ test("keeps stock alerts that arrive during the transfer or can't be stored", as
 
   settings.put = async (key, value) => {
     settings.put = put;
-    await push("Alerts stocks", "C");
+    await createPush("Alerts stocks", "C");
     return put.call(settings, key, value);
   };
   await drainFcmInbox();

@@ -39,14 +39,14 @@ export async function sendNewPushToken(token: string) {
 export async function drainFcmInbox() {
   try {
     const { inbox } = platform();
-    const pending = await inbox.get(pendingAlertsKey);
-    if (!Array.isArray(pending) || pending.length === 0) return;
-    await addStockAlerts(pending);
+    const pendingAlerts = await inbox.get(pendingAlertsKey);
+    if (!Array.isArray(pendingAlerts) || pendingAlerts.length === 0) return;
+    await addStockAlerts(pendingAlerts);
     // The inbox is emptied only after the texts are stored, so that an error loses nothing. Another alert may have
     // arrived in the meantime.
-    const takenTexts = await inbox.take(pendingAlertsKey);
-    if (Array.isArray(takenTexts) && takenTexts.length > pending.length)
-      await addStockAlerts(takenTexts.slice(pending.length));
+    const takenAlertTexts = await inbox.take(pendingAlertsKey);
+    if (Array.isArray(takenAlertTexts) && takenAlertTexts.length > pendingAlerts.length)
+      await addStockAlerts(takenAlertTexts.slice(pendingAlerts.length));
   } catch (error) {
     log(`Drain stock inbox error: ${errorText(error)}`);
   }
@@ -56,6 +56,6 @@ export async function drainFcmInbox() {
 export const clearFcmInbox = () => platform().inbox.remove(pendingAlertsKey);
 
 async function addStockAlerts(texts: string[]) {
-  const old = await prefs.getDataStockMarket();
-  await prefs.setDataStockMarket([...(old === "" ? [] : [old]), ...texts].join("\n"));
+  const storedTexts = await prefs.getDataStockMarket();
+  await prefs.setDataStockMarket([...(storedTexts === "" ? [] : [storedTexts]), ...texts].join("\n"));
 }

@@ -17,7 +17,7 @@ export interface ChatMessage {
 
 export const chatPurpose = "chat";
 export const replyAction = "sb_reply_action";
-const green = 0xff4caf50;
+const greenColor = 0xff4caf50;
 
 /**
  * Part of the channel's URL, label in notifications, and whether the user has turned off this chat. The first match
@@ -60,9 +60,9 @@ export async function removeSendBirdNotificationsChannel() {
 /** Reads the chat message from a push with the text "sender: message". Returns null for other pushes. */
 export function readChatMessage({ id, data: { sendbird, message } }: PushMessage): ChatMessage | null {
   if (sendbird === undefined || !message) return null;
-  const [sender = "", ...rest] = message.split(":");
+  const [sender = "", ...textParts] = message.split(":");
   const channelUrl = readJsonObject(sendbird).object("channel").text("channel_url");
-  return { sender: sender.trim() || "Chat", text: rest.join(":").trim(), channelUrl, push: id };
+  return { sender: sender.trim() || "Chat", text: textParts.join(":").trim(), channelUrl, push: id };
 }
 
 /** Returns the chat to which a reply to this notification is sent. */
@@ -91,21 +91,21 @@ function createNotificationId(): number {
 export async function showSendbirdNotification({ sender, text, channelUrl, push }: ChatMessage) {
   if (!(await prefs.getSendbirdNotificationsEnabled())) return;
   if (sender.toLowerCase() === (await getUserName()).toLowerCase()) return;
-  const [, label = "", isExcluded] = chatKinds.find(([part]) => channelUrl.includes(part)) ?? [];
+  const [, chatLabel = "", isExcluded] = chatKinds.find(([part]) => channelUrl.includes(part)) ?? [];
   if (await isExcluded?.()) {
-    log(`Filtered OUT ${label.slice(1, -1)} message: ${text}`);
+    log(`Filtered OUT ${chatLabel.slice(1, -1)} message: ${text}`);
     return;
   }
   await platform().notifications.show({
     purpose: chatPurpose,
     id: createNotificationId(),
     push,
-    title: label ? `${sender} ${label}` : sender,
+    title: chatLabel ? `${sender} ${chatLabel}` : sender,
     body: text,
     payload: writeJson({ channelUrl }),
     channel: getChatChannel(await getNotificationChannelsModifiers()),
     icon: "notification_chat",
-    color: green,
+    color: greenColor,
     priority: "default",
     actions: [{ id: replyAction, title: "Reply", inputLabel: "Type your reply", opensApp: true }],
   });

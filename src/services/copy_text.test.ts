@@ -7,10 +7,10 @@ test("shows an error instead of the success message when the browser refuses to 
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
   const toasts = recordToasts((toast) => toast);
-  const copy = vi.spyOn(platform.clientDevice, "copyText").mockRejectedValueOnce(new Error("refused"));
+  const copySpy = vi.spyOn(platform.clientDevice, "copyText").mockRejectedValueOnce(new Error("refused"));
   expect(await copyText("7", { text: "Copied!", isAboutBrowser: true })).toBe(false);
   expect(toasts).toMatchObject([{ text: "Your browser doesn't let the app copy", isAboutBrowser: true }]);
-  copy.mockResolvedValueOnce();
+  copySpy.mockResolvedValueOnce();
   expect(await copyText("7", { text: "Copied!" })).toBe(true);
   expect(toasts.at(-1)).toEqual({ text: "Copied!" });
 });

@@ -7,19 +7,19 @@ afterEach(() => void vi.useRealTimers());
 function setUp() {
   const queue = createDialogQueue();
   const shown: string[] = [];
-  const closers: (() => void)[] = [];
+  const dialogClosers: (() => void)[] = [];
   const add = (name: string, priority: number, isMounted?: () => boolean) =>
     queue.enqueue(
       () => {
         shown.push(name);
-        return new Promise<void>((close) => closers.push(close));
+        return new Promise<void>((close) => dialogClosers.push(close));
       },
       name,
       priority,
       isMounted,
     );
   const close = async () => {
-    closers.shift()?.();
+    dialogClosers.shift()?.();
     await vi.advanceTimersByTimeAsync(100);
   };
   return { queue, shown, add, close };
@@ -27,8 +27,8 @@ function setUp() {
 
 test("shows dialogs one at a time by priority, including those added later", async () => {
   const { queue, shown, add, close } = setUp();
-  const empty = vi.fn();
-  queue.onQueueEmpty = empty;
+  const onQueueEmpty = vi.fn();
+  queue.onQueueEmpty = onQueueEmpty;
   queue.startCollectingDialogs();
   add("five", 5);
   add("hundred", 100);
@@ -41,7 +41,7 @@ test("shows dialogs one at a time by priority, including those added later", asy
   add("ninety", 90);
   for (let i = 0; i < 5; i++) await close();
   expect(shown).toEqual(["hundred", "ninety", "five", "two", "two again"]);
-  expect(empty).toHaveBeenCalledOnce();
+  expect(onQueueEmpty).toHaveBeenCalledOnce();
 });
 
 test("holds back all dialogs until the gate opens or 15 seconds have passed", async () => {
@@ -58,13 +58,13 @@ test("holds back all dialogs until the gate opens or 15 seconds have passed", as
   await vi.advanceTimersByTimeAsync(0);
   expect(shown).toEqual(["second"]);
 
-  const late = setUp();
-  late.queue.setAuthGate();
-  late.add("late", 1);
+  const lateQueue = setUp();
+  lateQueue.queue.setAuthGate();
+  lateQueue.add("late", 1);
   await vi.advanceTimersByTimeAsync(14_999);
-  expect(late.shown).toEqual([]);
+  expect(lateQueue.shown).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);
-  expect(late.shown).toEqual(["late"]);
+  expect(lateQueue.shown).toEqual(["late"]);
 });
 
 test("shows the next dialog after one that failed", async () => {

@@ -14,7 +14,7 @@ const pauseBetweenDialogsMs = 100;
 class AuthGate {
   private _open!: () => void;
   isOpen = false;
-  readonly opened = new Promise<void>((open) => {
+  readonly whenOpened = new Promise<void>((open) => {
     this._open = open;
   });
 
@@ -48,9 +48,9 @@ class DialogQueueClass {
   enqueue(builder: () => Promise<unknown>, name: string, priority: number, isMounted = () => true) {
     log(`DialogQueue: Enqueuing dialog '${name}' with priority ${priority}`);
     const index = this._pending.findIndex((queued) => queued.priority < priority);
-    const request = { builder, name, priority, isMounted };
-    if (index < 0) this._pending.push(request);
-    else this._pending.splice(index, 0, request);
+    const dialogRequest = { builder, name, priority, isMounted };
+    if (index < 0) this._pending.push(dialogRequest);
+    else this._pending.splice(index, 0, dialogRequest);
     if (!this._isCollecting) this._showNextWhenReady();
   }
 
@@ -70,13 +70,13 @@ class DialogQueueClass {
       this._isWaitingForGate = true;
       log("DialogQueue: Waiting for auth gate...");
       let timer: ReturnType<typeof setTimeout>;
-      const timeout = new Promise<void>((done) => {
+      const gateTimeout = new Promise<void>((done) => {
         timer = setTimeout(() => {
           log("DialogQueue: Auth gate timeout (15s), proceeding anyway");
           done();
         }, maxGateMs);
       });
-      void Promise.race([this._gate.opened, timeout]).then(() => {
+      void Promise.race([this._gate.whenOpened, gateTimeout]).then(() => {
         clearTimeout(timer);
         this._isWaitingForGate = false;
         if (!this._isCollecting) this._showNext();
@@ -87,13 +87,13 @@ class DialogQueueClass {
   }
 
   private _showNext() {
-    let request = this._pending.shift();
-    while (request && !request.isMounted()) {
-      log(`DialogQueue: Context for '${request.name}' is no longer mounted, skipping`);
-      request = this._pending.shift();
+    let dialogRequest = this._pending.shift();
+    while (dialogRequest && !dialogRequest.isMounted()) {
+      log(`DialogQueue: Context for '${dialogRequest.name}' is no longer mounted, skipping`);
+      dialogRequest = this._pending.shift();
     }
-    if (request) {
-      void this._runDialog(request);
+    if (dialogRequest) {
+      void this._runDialog(dialogRequest);
       return;
     }
     const callback = this.onQueueEmpty;

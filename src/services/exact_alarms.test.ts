@@ -5,37 +5,40 @@ import { runFlags } from "../utils/run_flags.ts";
 import { AlarmKitServiceIos, assessExactAlarmsPermissionsAndroid, setAlarmPermissionsDialog } from "./exact_alarms.ts";
 import { prefs } from "./prefs.ts";
 
-let device: TestPlatform;
+let testDevice: TestPlatform;
 beforeEach(async () => {
-  device = await testPlatform();
+  testDevice = await testPlatform();
 });
 afterEach(async () => {
   setAlarmPermissionsDialog(undefined);
   runFlags.exactAlarmsAllowed = false;
-  await device.end();
+  await testDevice.end();
 });
 
 test("requests a missing permission once and explains it once", async () => {
-  const request = vi.fn(async () => null);
-  Object.assign(device.notifications, { canScheduleExact: async () => null, requestExactAlarms: request });
-  const settings = { exactPermissionDialogShownAndroid: 0 };
-  const explain = vi.fn(async (asked: typeof settings) => {
+  const requestPermission = vi.fn(async () => null);
+  Object.assign(testDevice.notifications, {
+    canScheduleExact: async () => null,
+    requestExactAlarms: requestPermission,
+  });
+  const alarmSettings = { exactPermissionDialogShownAndroid: 0 };
+  const showExplanation = vi.fn(async (asked: typeof alarmSettings) => {
     asked.exactPermissionDialogShownAndroid = 2;
   });
-  setAlarmPermissionsDialog(explain);
+  setAlarmPermissionsDialog(showExplanation);
   runFlags.exactAlarmsAllowed = true;
-  await assessExactAlarmsPermissionsAndroid(settings);
-  expect([settings.exactPermissionDialogShownAndroid, explain.mock.calls.length]).toEqual([1, 0]);
-  await assessExactAlarmsPermissionsAndroid(settings);
-  await assessExactAlarmsPermissionsAndroid(settings);
-  expect([request.mock.calls.length, explain.mock.calls.length]).toEqual([1, 1]);
+  await assessExactAlarmsPermissionsAndroid(alarmSettings);
+  expect([alarmSettings.exactPermissionDialogShownAndroid, showExplanation.mock.calls.length]).toEqual([1, 0]);
+  await assessExactAlarmsPermissionsAndroid(alarmSettings);
+  await assessExactAlarmsPermissionsAndroid(alarmSettings);
+  expect([requestPermission.mock.calls.length, showExplanation.mock.calls.length]).toEqual([1, 1]);
   expect(runFlags.exactAlarmsAllowed).toBe(false);
 });
 
 test("accepts a granted permission without a dialog", async () => {
-  const settings = { exactPermissionDialogShownAndroid: 1 };
-  await assessExactAlarmsPermissionsAndroid(settings);
-  expect([runFlags.exactAlarmsAllowed, settings.exactPermissionDialogShownAndroid]).toEqual([true, 1]);
+  const alarmSettings = { exactPermissionDialogShownAndroid: 1 };
+  await assessExactAlarmsPermissionsAndroid(alarmSettings);
+  expect([runFlags.exactAlarmsAllowed, alarmSettings.exactPermissionDialogShownAndroid]).toEqual([true, 1]);
 });
 
 test.each([
@@ -50,14 +53,21 @@ test.each([
 test("deletes a cancelled alarm with its stored details, but keeps them when cancelling fails", async () => {
   const ids = ["loot_alarm_rangers", "other"];
   for (const id of ids) {
-    await device.alarms.set({ id, at: clock.now() + 60_000, kind: "alarm", message: "", vibrate: false, silent: true });
+    await testDevice.alarms.set({
+      id,
+      at: clock.now() + 60_000,
+      kind: "alarm",
+      message: "",
+      vibrate: false,
+      silent: true,
+    });
   }
-  await device.settings.put("kuvo_iosAlarmMetadata", '{"loot_alarm_rangers":{"a":1},"other":{}}');
+  await testDevice.settings.put("kuvo_iosAlarmMetadata", '{"loot_alarm_rangers":{"a":1},"other":{}}');
   await AlarmKitServiceIos.cancelAlarm("loot_alarm_rangers");
-  expect((await device.alarms.pending()).map(({ id }) => id)).toEqual(["other"]);
+  expect((await testDevice.alarms.pending()).map(({ id }) => id)).toEqual(["other"]);
   expect([...(await prefs.getIosAlarmMetadata()).keys()]).toEqual(["other"]);
 
-  device.alarms.cancel = () => Promise.reject(new Error("no clock app"));
+  testDevice.alarms.cancel = () => Promise.reject(new Error("no clock app"));
   await AlarmKitServiceIos.cancelAlarm("other");
   expect([...(await prefs.getIosAlarmMetadata()).keys()]).toEqual(["other"]);
 });

@@ -57,15 +57,16 @@ const profileTitles: Record<string, string> = {
   rankedWar: "Ranked war alarm",
   raceStart: "Race start alarm",
 };
-const irregularIds: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
-const lookUp = (texts: Record<string, string>, key: string) => (Object.hasOwn(texts, key) ? texts[key] : undefined);
+const irregularProfileIds: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
+const getOwnEntry = (texts: Record<string, string>, key: string) =>
+  Object.hasOwn(texts, key) ? texts[key] : undefined;
 
 /** Alarms that the device rings by itself. */
 export const AlarmKitServiceIos = {
   /** Returns the alarm's id, title and tag for an event of the dashboard. */
   profileDescriptor: (key: string): AlarmKitProfileDescriptor => ({
-    id: `profile_${lookUp(irregularIds, key) ?? key}`,
-    title: lookUp(profileTitles, key) ?? "Alarm",
+    id: `profile_${getOwnEntry(irregularProfileIds, key) ?? key}`,
+    title: getOwnEntry(profileTitles, key) ?? "Alarm",
     tag: key === "travel" ? key : `profile:${key}`,
   }),
 

@@ -29,8 +29,8 @@ test.each([
   ["bazaar.php?userId=5#/", "", "bazaar 5"],
   ["index.php", "Home", undefined],
 ])("recognises %s with the heading %j as %s", (path, heading, expected) => {
-  const page = getGamePage(`${platform.config.gameSite}/${path}`, heading);
-  expect(page ? [page.name, page.id].filter(Boolean).join(" ") : undefined).toBe(expected);
+  const gamePage = getGamePage(`${platform.config.gameSite}/${path}`, heading);
+  expect(gamePage ? [gamePage.name, gamePage.id].filter(Boolean).join(" ") : undefined).toBe(expected);
 });
 
 test("doesn't take another site's page for one of the game's pages", () => {

@@ -5,16 +5,16 @@ test("saves pending changes when the client closes, even during an earlier write
   const leaveListeners: (() => void)[] = [];
   vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaveListeners.push(run));
   onTestFinished(() => void vi.unstubAllGlobals());
-  const written: string[] = [];
-  let list = "first";
-  const writer = new ListSaver("list", () => {
-    written.push(list);
+  const savedLists: string[] = [];
+  let currentList = "first";
+  const listSaver = new ListSaver("list", () => {
+    savedLists.push(currentList);
     return new Promise(() => undefined);
   });
-  void writer.saveNow();
-  list = "second";
-  void writer.saveNow();
-  expect(written).toEqual(["first"]);
-  for (const leave of leaveListeners) leave();
-  expect(written).toEqual(["first", "second"]);
+  void listSaver.saveNow();
+  currentList = "second";
+  void listSaver.saveNow();
+  expect(savedLists).toEqual(["first"]);
+  for (const notifyLeave of leaveListeners) notifyLeave();
+  expect(savedLists).toEqual(["first", "second"]);
 });

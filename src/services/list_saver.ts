@@ -10,7 +10,7 @@ const saveIntervalSeconds = 30;
 
 /** Saves a list that changes often. Only one write runs at a time; changes made meanwhile are saved by the next one. */
 export class ListSaver {
-  private readonly _write: () => Promise<void>;
+  private readonly _writeList: () => Promise<void>;
   private readonly _name: string;
   private _hasChanges = false;
   private _currentWrite: Promise<void> | null = null;
@@ -18,7 +18,7 @@ export class ListSaver {
 
   constructor(name: string, write: () => Promise<void>) {
     this._name = name;
-    this._write = write;
+    this._writeList = write;
     onClientLeave(this._saveOnLeave);
   }
 
@@ -42,13 +42,13 @@ export class ListSaver {
   private readonly _saveOnLeave = () => {
     if (!this._hasChanges) return;
     this._hasChanges = false;
-    unawaited(this._write(), this._name);
+    unawaited(this._writeList(), this._name);
   };
 
   private async _writeAll() {
     while (this._hasChanges) {
       this._hasChanges = false;
-      await this._write();
+      await this._writeList();
     }
   }
 }

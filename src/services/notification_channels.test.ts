@@ -7,11 +7,11 @@ import {
 } from "./notification_channels.ts";
 import { prefs } from "./prefs.ts";
 
-let device: TestPlatform;
+let testDevice: TestPlatform;
 beforeEach(async () => {
-  device = await testPlatform();
+  testDevice = await testPlatform();
 });
-afterEach(() => device.end());
+afterEach(() => testDevice.end());
 
 test("uses the chosen vibration pattern unless another one is given", async () => {
   expect((await getNotificationChannelsModifiers()).name).toBe("medium");
@@ -28,7 +28,7 @@ test("replaces all 39 channels for a new vibration pattern, even after two chang
   await configureNotificationChannels();
   await configureNotificationChannels();
   await Promise.all([rebuildNotificationChannels("long"), rebuildNotificationChannels("short")]);
-  const channels = new Map((await device.notifications.channels()).map((channel) => [channel.id, channel]));
+  const channels = new Map((await testDevice.notifications.channels()).map((channel) => [channel.id, channel]));
   expect(channels.size).toBe(39);
   expect([...channels.keys()].filter((id) => / short( s)?$/.test(id))).toHaveLength(39);
   expect(channels.get("Alerts travel short s")).toMatchObject({

@@ -19,7 +19,7 @@ const vibrationModifiers: VibrationModifier[] = [
   { name: "long", pattern: [0, 400, 400, 600, 400, 800, 400, 1000] },
 ];
 
-const red = 0xffff0000;
+const redColor = 0xffff0000;
 const boardSound = "slow_spring_board";
 const seatbeltSound = "aircraft_seatbelt";
 const carSound = "car_start";
@@ -87,7 +87,7 @@ export function getChannel(subject: ChannelSubject, { name, pattern }: Vibration
     importance: "max",
     sound: `alerts/${sound}.wav`,
     vibration: pattern,
-    lightColor: red,
+    lightColor: redColor,
     badge: true,
     bypassDnd: false,
   };

@@ -37,6 +37,6 @@ export async function requestService(
   const baseUrl = platform().config.services[service];
   if (!baseUrl) throw new PlatformError("notConfigured", "the service has no address in the configuration");
   const method = body === undefined ? "GET" : "POST";
-  const reply = await platform().http.request({ method, url: baseUrl + path, headers, body, totalMs, id });
-  return { status: reply.status, reason: reply.reason, text: decodeReplyText(reply) };
+  const httpResponse = await platform().http.request({ method, url: baseUrl + path, headers, body, totalMs, id });
+  return { status: httpResponse.status, reason: httpResponse.reason, text: decodeReplyText(httpResponse) };
 }

@@ -15,6 +15,6 @@ test.each([
 });
 
 test("reads the direction of travel from the status text", () => {
-  const texts = ["Traveling to Japan", "Returning to Zendra from Japan", "In Japan", null];
-  expect(texts.map(getTravelDirection)).toEqual(["outbound", "returning", "none", "none"]);
+  const statusTexts = ["Traveling to Japan", "Returning to Zendra from Japan", "In Japan", null];
+  expect(statusTexts.map(getTravelDirection)).toEqual(["outbound", "returning", "none", "none"]);
 });

@@ -26,19 +26,20 @@ const countriesByHospital: Record<string, string> = {
  */
 export function countryCheck(description: string | null, state: string | null): string {
   try {
-    const text = description!;
-    if (state === "Abroad") return textAfter(text, "In ");
-    if (state === "Traveling") return text.includes(`Returning to ${homeCity}`) ? homeCity : textAfter(text, " to ");
+    const statusText = description!;
+    if (state === "Abroad") return getTextAfter(statusText, "In ");
+    if (state === "Traveling")
+      return statusText.includes(`Returning to ${homeCity}`) ? homeCity : getTextAfter(statusText, " to ");
     if (state !== "Hospital") return homeCity;
-    const hospital = Object.keys(countriesByHospital).find((word) => text.includes(`${word} hospital`));
-    return hospital ? countriesByHospital[hospital]! : homeCity;
+    const hospitalMatch = Object.keys(countriesByHospital).find((word) => statusText.includes(`${word} hospital`));
+    return hospitalMatch ? countriesByHospital[hospitalMatch]! : homeCity;
   } catch (error) {
     log(`Place of a status: ${errorText(error)}`);
     return "error";
   }
 }
 
-function textAfter(text: string, precedingText: string): string {
+function getTextAfter(text: string, precedingText: string): string {
   const index = text.lastIndexOf(precedingText);
   if (index < 0) throw new Error(`"${text}" has no "${precedingText}"`);
   return text.slice(index + precedingText.length);

@@ -10,12 +10,12 @@ import { PrefsDatabase } from "./prefs_database.ts";
 import { defaultSettings, type SettingKey } from "./prefs_table.ts";
 
 let platform: TestPlatform;
-let logged: string[];
+let loggedTexts: string[];
 let stopLog: () => void;
 beforeEach(async () => {
   platform = await testPlatform();
-  logged = [];
-  stopLog = onLog(({ text }) => logged.push(text));
+  loggedTexts = [];
+  stopLog = onLog(({ text }) => loggedTexts.push(text));
 });
 afterEach(async () => {
   stopLog();
@@ -24,19 +24,21 @@ afterEach(async () => {
 const getStoredValue = (key: string) => platform.settings.get(key);
 
 test("reads the default of every setting, then its stored value", async () => {
-  const keys = Object.keys(defaultSettings) as SettingKey[];
+  const settingKeys = Object.keys(defaultSettings) as SettingKey[];
   // Each value is different, so that two settings with the same accessor name would be noticed.
-  const values = keys.map((key, index): [SettingKey, SettingValue] => {
-    const missing = defaultSettings[key];
-    if (typeof missing === "boolean") return [key, !missing];
-    if (typeof missing === "number") return [key, 1000 + index];
-    return [key, typeof missing === "string" ? `${index}` : [`${index}`]];
+  const testValues = settingKeys.map((key, index): [SettingKey, SettingValue] => {
+    const defaultValue = defaultSettings[key];
+    if (typeof defaultValue === "boolean") return [key, !defaultValue];
+    if (typeof defaultValue === "number") return [key, 1000 + index];
+    return [key, typeof defaultValue === "string" ? `${index}` : [`${index}`]];
   });
-  const readAll = () =>
-    Promise.all(keys.map(async (key): Promise<[SettingKey, unknown]> => [key, await getPlainAccessors(key).read()]));
-  expect(Object.fromEntries(await readAll())).toEqual(defaultSettings);
-  await PrefsDatabase.restoreAll(new Map(values));
-  expect(await readAll()).toEqual(values);
+  const readAllSettings = () =>
+    Promise.all(
+      settingKeys.map(async (key): Promise<[SettingKey, unknown]> => [key, await getPlainAccessors(key).read()]),
+    );
+  expect(Object.fromEntries(await readAllSettings())).toEqual(defaultSettings);
+  await PrefsDatabase.restoreAll(new Map(testValues));
+  expect(await readAllSettings()).toEqual(testValues);
 });
 
 test.each([
@@ -74,22 +76,28 @@ test.each([
 
 test("returns the default for a value of another type and logs an error", async () => {
   await platform.settings.put("x", 5);
-  logged.length = 0;
+  loggedTexts.length = 0;
   expect(await PrefsDatabase.getBool("x", true)).toBe(true);
   expect(await PrefsDatabase.getString("x", "none")).toBe("none");
-  expect(logged).toEqual([
+  expect(loggedTexts).toEqual([
     'Error getting bool for key "x": holds a number',
     'Error getting string for key "x": holds a number',
   ]);
   // Older versions stored other types under some keys of lists.
-  expect([await PrefsDatabase.getStringList("x", ["a"]), logged.length]).toEqual([["a"], 2]);
+  expect([await PrefsDatabase.getStringList("x", ["a"]), loggedTexts.length]).toEqual([["a"], 2]);
   vi.spyOn(platform.settings, "get").mockResolvedValue(["a", 1]);
-  expect([await PrefsDatabase.getStringList("x", ["a"]), logged.length]).toEqual([["a"], 3]);
+  expect([await PrefsDatabase.getStringList("x", ["a"]), loggedTexts.length]).toEqual([["a"], 3]);
 });
 
 test("returns defaults when reading fails, and throws when writing fails", async () => {
-  const broken = () => Promise.reject(new Error("no disk"));
-  Object.assign(platform.settings, { get: broken, all: broken, put: broken, putAll: broken, remove: broken });
+  const failOnAccess = () => Promise.reject(new Error("no disk"));
+  Object.assign(platform.settings, {
+    get: failOnAccess,
+    all: failOnAccess,
+    put: failOnAccess,
+    putAll: failOnAccess,
+    remove: failOnAccess,
+  });
   expect([await prefs.getEventsShowNumber(), await PrefsDatabase.getKeys()]).toEqual([25, []]);
   await expect(prefs.setEventsShowNumber(50)).rejects.toThrow("no disk");
   await expect(PrefsDatabase.restoreAll(new Map([["a", 1]]))).rejects.toThrow("no disk");
@@ -99,10 +107,10 @@ test("returns defaults when reading fails, and throws when writing fails", async
 });
 
 test("stores lists as copies", async () => {
-  const targets = ["a"];
-  const written = prefs.setTargetsList(targets);
-  targets.push("b");
-  await written;
+  const targetsList = ["a"];
+  const savePromise = prefs.setTargetsList(targetsList);
+  targetsList.push("b");
+  await savePromise;
   (await prefs.getTargetsList()).push("c");
   expect(await prefs.getTargetsList()).toEqual(["a"]);
 });
@@ -185,16 +193,16 @@ test("removes the details of one alarm, and writes nothing for an unknown id", a
   );
   await prefs.removeIosAlarmMetadata("7");
   expect(await getStoredValue("kuvo_iosAlarmMetadata")).toBe('{"8":{}}');
-  const write = vi.spyOn(platform.settings, "put");
+  const putSpy = vi.spyOn(platform.settings, "put");
   await prefs.removeIosAlarmMetadata("7");
-  expect(write).not.toHaveBeenCalled();
+  expect(putSpy).not.toHaveBeenCalled();
 });
 
 test("converts settings that are stored in another form", async () => {
-  const site = platform.config.gameSite;
+  const gameSite = platform.config.gameSite;
   expect(JSON.parse(await prefs.getLockedTabsNavigationExceptions())).toEqual([
-    [`${site}/item.php`, `${site}/page.php?sid=itemsMods`],
-    [`${site}/item.php`, `${site}/page.php?sid=ammo`],
+    [`${gameSite}/item.php`, `${gameSite}/page.php?sid=itemsMods`],
+    [`${gameSite}/item.php`, `${gameSite}/page.php?sid=ammo`],
   ]);
 
   await prefs.setTravelEnergyRangeWarningRange(20, 150);
@@ -215,34 +223,34 @@ test("converts settings that are stored in another form", async () => {
 });
 
 test("restores the war settings, and uses the defaults for damaged ones", async () => {
-  const first = WarSettings.empty();
-  expect(await prefs.getWarSettings()).toEqual(first);
-  const changed: WarSettings = {
-    ...first,
+  const defaultWarSettings = WarSettings.empty();
+  expect(await prefs.getWarSettings()).toEqual(defaultWarSettings);
+  const changedWarSettings: WarSettings = {
+    ...defaultWarSettings,
     secondarySortForOkay: "smartScore",
     weightLife: 0.5,
     levelRange: { start: 10, end: 50 },
     favoriteSorts: ["WarSortType.smartScore", "WarSortType.levelDes"],
   };
-  await prefs.setWarSettings(changed);
-  expect(await prefs.getWarSettings()).toEqual(changed);
+  await prefs.setWarSettings(changedWarSettings);
+  expect(await prefs.getWarSettings()).toEqual(changedWarSettings);
   expect(await getStoredValue("kuvo_warSettings")).toContain('"secondarySortForOkay":21');
   await platform.settings.put("kuvo_warSettings", '{"weightLife":0.5}');
-  expect(await prefs.getWarSettings()).toEqual({ ...first, weightLife: 0.5 });
+  expect(await prefs.getWarSettings()).toEqual({ ...defaultWarSettings, weightLife: 0.5 });
   for (const text of ["not JSON", '{"secondarySortForOkay":22}']) {
     await platform.settings.put("kuvo_warSettings", text);
-    expect(await prefs.getWarSettings()).toEqual(first);
+    expect(await prefs.getWarSettings()).toEqual(defaultWarSettings);
   }
 });
 
 test("copies settings for background work, and keeps a copy whose setting is missing", async () => {
-  const copy = async () => [
+  const readBackgroundCopies = async () => [
     await BackgroundPrefs.getOwnDetails(),
     await BackgroundPrefs.getDefaultTimeFormat(),
     await BackgroundPrefs.getDefaultTimeZone(),
     await BackgroundPrefs.getActiveShortcutsList(),
   ];
-  expect(await copy()).toEqual(["", "24", "local", []]);
+  expect(await readBackgroundCopies()).toEqual(["", "24", "local", []]);
   await prefs.syncBackgroundPrefs();
   expect(await platform.keyValue.get("kuvo_ownDetails")).toBe("");
 
@@ -250,12 +258,12 @@ test("copies settings for background work, and keeps a copy whose setting is mis
   await platform.keyValue.set("kuvo_activeShortcutsList", ["gym"]);
   await platform.settings.put("kuvo_defaultTimeFormat", "12");
   await prefs.syncBackgroundPrefs();
-  expect(await copy()).toEqual(["{profile}", "12", "local", ["gym"]]);
+  expect(await readBackgroundCopies()).toEqual(["{profile}", "12", "local", ["gym"]]);
 
   await prefs.setOwnDetails("{new}");
   await prefs.setDefaultTimeZone("zendra");
   await prefs.setActiveShortcutsList([]);
-  expect(await copy()).toEqual(["{new}", "12", "zendra", []]);
+  expect(await readBackgroundCopies()).toEqual(["{new}", "12", "zendra", []]);
   expect([await prefs.getOwnDetails(), await prefs.getDefaultTimeZone()]).toEqual(["{new}", "zendra"]);
 });
 

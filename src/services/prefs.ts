@@ -148,10 +148,10 @@ const plainPrefs = createPlainAccessors();
 /** Returns the getter and the setter of one setting. */
 export function getPlainAccessors<K extends SettingKey>(key: K) {
   const [getter, setter] = getAccessorNames(key);
-  const all = plainPrefs as unknown as Record<string, unknown>;
+  const accessorsByName = plainPrefs as unknown as Record<string, unknown>;
   return {
-    read: all[getter] as () => Promise<SettingType<K>>,
-    write: (setter ? all[setter] : async () => undefined) as (value: SettingType<K>) => Promise<void>,
+    read: accessorsByName[getter] as () => Promise<SettingType<K>>,
+    write: (setter ? accessorsByName[setter] : async () => undefined) as (value: SettingType<K>) => Promise<void>,
   };
 }
 
@@ -211,9 +211,9 @@ const specialPrefs = {
   setUserScriptsSectionNeverVisited: () => plainPrefs.setUserScriptsSectionNeverVisited(false),
 
   async getWarSettings(): Promise<WarSettings> {
-    const text = await plainPrefs.getWarSettings();
+    const storedText = await plainPrefs.getWarSettings();
     try {
-      return text === "" ? WarSettings.empty() : WarSettings.fromJson(readJsonObject(text));
+      return storedText === "" ? WarSettings.empty() : WarSettings.fromJson(readJsonObject(storedText));
     } catch {
       return WarSettings.empty();
     }
@@ -247,10 +247,10 @@ const specialPrefs = {
   setWebviewFabPositionXY: async (position: number[]) => plainPrefs.setWebviewFabPositionXY(writeJson(position)),
 
   async getTradePriceProvider(): Promise<TradePriceProvider> {
-    const text = await plainPrefs.getTradePriceProvider();
-    if (text === "zendraExchange" || text === "zendraW3b") return text;
+    const storedText = await plainPrefs.getTradePriceProvider();
+    if (storedText === "zendraExchange" || storedText === "zendraW3b") return storedText;
     // Users of versions with only one price site have just the old switch.
-    return text === "" && (await plainPrefs.getZendraExchangeActive()) ? "zendraExchange" : "none";
+    return storedText === "" && (await plainPrefs.getZendraExchangeActive()) ? "zendraExchange" : "none";
   },
   async setTradePriceProvider(provider: TradePriceProvider) {
     await plainPrefs.setTradePriceProvider(provider);
@@ -280,8 +280,10 @@ const specialPrefs = {
 
   async getIosAlarmMetadata(): Promise<Map<string, JsonObject>> {
     try {
-      const all = asObject(readJson(await plainPrefs.getIosAlarmMetadata()));
-      return new Map([...(all ?? [])].filter((entry): entry is [string, JsonObject] => entry[1] instanceof JsonObject));
+      const metadataByAlarm = asObject(readJson(await plainPrefs.getIosAlarmMetadata()));
+      return new Map(
+        [...(metadataByAlarm ?? [])].filter((entry): entry is [string, JsonObject] => entry[1] instanceof JsonObject),
+      );
     } catch (error) {
       log(`Failed to decode iOS alarm metadata: ${errorText(error)}`, "Prefs.getIosAlarmMetadata");
       return new Map();
@@ -289,15 +291,16 @@ const specialPrefs = {
   },
   _saveIosAlarmMetadata: async (all: Map<string, JsonObject>) => plainPrefs.setIosAlarmMetadata(writeJson(all)),
   async removeIosAlarmMetadata(id: string) {
-    const all = await specialPrefs.getIosAlarmMetadata();
-    if (all.delete(id)) await specialPrefs._saveIosAlarmMetadata(all);
+    const metadataByAlarm = await specialPrefs.getIosAlarmMetadata();
+    if (metadataByAlarm.delete(id)) await specialPrefs._saveIosAlarmMetadata(metadataByAlarm);
   },
 
   async getLockedTabsNavigationExceptions(): Promise<string> {
-    const text = await plainPrefs.getLockedTabsNavigationExceptions();
-    const site = platform().config.gameSite;
+    const storedText = await plainPrefs.getLockedTabsNavigationExceptions();
+    const gameSite = platform().config.gameSite;
     return (
-      text || writeJson(["/page.php?sid=itemsMods", "/page.php?sid=ammo"].map((to) => [`${site}/item.php`, site + to]))
+      storedText ||
+      writeJson(["/page.php?sid=itemsMods", "/page.php?sid=ammo"].map((to) => [`${gameSite}/item.php`, gameSite + to]))
     );
   },
 
@@ -344,13 +347,13 @@ const specialPrefs = {
   /** Updates the copies that background work reads. An empty default never replaces an existing copy. */
   async syncBackgroundPrefs() {
     const { keyValue } = platform();
-    const stored = await PrefsDatabase.getKeys();
-    const copy = async (key: string, value: string | readonly string[]) => {
-      if (value.length > 0 || stored.includes(key) || (await keyValue.get(key)) === undefined)
+    const storedKeys = await PrefsDatabase.getKeys();
+    const copySetting = async (key: string, value: string | readonly string[]) => {
+      if (value.length > 0 || storedKeys.includes(key) || (await keyValue.get(key)) === undefined)
         await keyValue.set(key, typeof value === "string" ? value : [...value]);
     };
     // Copied in parallel: the first screen waits for this, and mobile connections are slow.
-    await Promise.all(backgroundSettingKeys.map(async (key) => copy(key, await getPlainAccessors(key).read())));
+    await Promise.all(backgroundSettingKeys.map(async (key) => copySetting(key, await getPlainAccessors(key).read())));
   },
 
   async getLiveActivityCurrentTripBackup(): Promise<string | null> {

@@ -2,17 +2,17 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type TestPlatform, testPlatform } from "../../host/testing.ts";
 import { showNotificationBoth } from "./push_notifications.ts";
 
-let device: TestPlatform;
+let testDevice: TestPlatform;
 beforeEach(async () => {
-  device = await testPlatform();
+  testDevice = await testPlatform();
 });
-afterEach(() => device.end());
+afterEach(() => testDevice.end());
 
 /** Shows the notification for a push and returns it. */
-async function raise(data: Record<string, string>) {
+async function showPush(data: Record<string, string>) {
   await showNotificationBoth({ title: "T", body: "B", ...data }, 901);
-  const [shown] = await device.notifications.shown();
-  return shown!;
+  const [shownNotification] = await testDevice.notifications.shown();
+  return shownNotification!;
 }
 
 test.each([
@@ -35,7 +35,14 @@ test.each([
 ])(
   "shows a push for the channel %s with %o under the payload %j",
   async (channelId, data, payload, channel, icon = expect.any(String)) => {
-    const shown = await raise({ channelId, ...data });
-    expect(shown).toMatchObject({ payload, icon, channel: { id: channel }, title: "T", body: "B", id: 901 });
+    const shownNotification = await showPush({ channelId, ...data });
+    expect(shownNotification).toMatchObject({
+      payload,
+      icon,
+      channel: { id: channel },
+      title: "T",
+      body: "B",
+      id: 901,
+    });
   },
 );

@@ -11,11 +11,11 @@ import {
 
 type PushData = PushMessage["data"];
 
-const green = 0xff4caf50;
-const red = 0xfff44336;
-const blue = 0xff2196f3;
-const pink = 0xffe91e63;
-const grey = 0xff9e9e9e;
+const greenColor = 0xff4caf50;
+const redColor = 0xfff44336;
+const blueColor = 0xff2196f3;
+const pinkColor = 0xffe91e63;
+const greyColor = 0xff9e9e9e;
 const orange400 = 0xffffa726;
 const orange800 = 0xffef6c00;
 const purple700 = 0xff7b1fa2;
@@ -28,41 +28,41 @@ const green700 = 0xff388e3c;
 type AlertLook = [icon: string, color: number, payload: string | ((data: PushData) => string)];
 
 const alertLooks: Partial<Record<ChannelSubject, AlertLook>> = {
-  "Alerts energy": ["notification_energy", green, "energy"],
-  "Alerts nerve": ["notification_nerve", red, "nerve"],
-  "Alerts life": ["notification_life", red, "life"],
-  "Alerts travel": ["notification_travel", blue, "travel"],
-  "Alerts restocks": ["notification_travel", blue, "restocks"],
-  "Alerts abroad stay": ["notification_travel", blue, "abroadStay"],
+  "Alerts energy": ["notification_energy", greenColor, "energy"],
+  "Alerts nerve": ["notification_nerve", redColor, "nerve"],
+  "Alerts life": ["notification_life", redColor, "life"],
+  "Alerts travel": ["notification_travel", blueColor, "travel"],
+  "Alerts restocks": ["notification_travel", blueColor, "restocks"],
+  "Alerts abroad stay": ["notification_travel", blueColor, "abroadStay"],
   "Alerts hospital": ["notification_hospital", orange400, "hospital"],
-  "Alerts drugs": ["notification_drugs", pink, "drugs"],
-  "Alerts medical": ["notification_medical", pink, "medical"],
-  "Alerts booster": ["notification_booster", pink, "booster"],
+  "Alerts drugs": ["notification_drugs", pinkColor, "drugs"],
+  "Alerts medical": ["notification_medical", pinkColor, "medical"],
+  "Alerts booster": ["notification_booster", pinkColor, "booster"],
   "Alerts racing": ["notification_racing", orange800, "racing"],
   "Alerts messages": ["notification_messages", purple700, (data) => `zendraMessageId:${data.zendraMessageId || 0}`],
   "Alerts events": ["notification_events", purple700, "events"],
   "Alerts trades": ["notification_trades", green700, (data) => `zendraTradeId:${data.zendraTradeId || 0}`],
-  "Alerts refills": ["notification_refills", blue, "refills"],
-  "Alerts stocks": ["notification_stock_market", green, "stockMarket"],
+  "Alerts refills": ["notification_refills", blueColor, "refills"],
+  "Alerts stocks": ["notification_stock_market", greenColor, "stockMarket"],
   "Alerts assists": [
     "notification_assists",
-    red,
+    redColor,
     ({ assistId = "", body = "", bulkDetails = "" }) =>
       `assistId:${assistId}###assistDetails:${body}###bulkDetails:${bulkDetails}`,
   ],
   "Alerts loot": [
     "notification_loot",
-    red,
+    redColor,
     ({ assistId = "", bulkDetails = "" }) => `lootId:${assistId}###bulkDetails:${bulkDetails}`,
   ],
   "Alerts retals": [
     "notification_retals",
-    red,
+    redColor,
     ({ assistId = "", bulkDetails = "" }) => `retalId:${assistId}###retalsNumber:${bulkDetails}`,
   ],
-  "Alerts test": ["notification_icon", grey, ""],
-  "Alerts information": ["notification_icon", grey, ""],
-  "Alerts forums": ["notification_forums", green, ({ bulkDetails = "" }) => `forums###${bulkDetails}`],
+  "Alerts test": ["notification_icon", greyColor, ""],
+  "Alerts information": ["notification_icon", greyColor, ""],
+  "Alerts forums": ["notification_forums", greenColor, ({ bulkDetails = "" }) => `forums###${bulkDetails}`],
 };
 
 interface Appearance {
@@ -78,15 +78,15 @@ export function getAppearance(data: PushData, vibration: VibrationModifier): App
   for (const [subject, alertLook] of Object.entries(alertLooks) as [ChannelSubject, AlertLook][]) {
     if (!channelId.includes(subject)) continue;
     const [icon, color, payload] = alertLook;
-    const text = typeof payload === "string" ? payload : payload(data);
-    return { channel: getChannel(subject, vibration), icon, color, payload: text };
+    const payloadText = typeof payload === "string" ? payload : payload(data);
+    return { channel: getChannel(subject, vibration), icon, color, payload: payloadText };
   }
   if (channelId.includes("sendbird")) {
-    return { channel: getChatChannel(vibration), icon: "notification_chat", color: green, payload: "sendbird" };
+    return { channel: getChatChannel(vibration), icon: "notification_chat", color: greenColor, payload: "sendbird" };
   }
   const name = ` ${vibration.name}`;
   const channel = { id: name, name, description: "", sound: true, vibration: vibration.pattern };
-  return { channel, icon: "notification_icon", color: grey, payload: "" };
+  return { channel, icon: "notification_icon", color: greyColor, payload: "" };
 }
 
 /** Shows the notification for a push that arrived while the app was open. */

@@ -2,10 +2,13 @@
  * Returns the seconds that a text such as "0 days, 1 hour and 5 minutes" stands for, or null if it contains no time.
  */
 export function parseRelativeSeconds(text: string): number | null {
-  const units: Record<string, number> = { day: 86_400, hour: 3600, minute: 60, second: 1 };
-  const parts = [...text.matchAll(/(\d+)\s+(day|hour|minute|second)s?/gi)];
-  if (parts.length === 0) return null;
-  return parts.reduce((sum, [, number, unit]) => sum + Number(number) * units[unit!.toLowerCase()]!, 0);
+  const secondsPerUnit: Record<string, number> = { day: 86_400, hour: 3600, minute: 60, second: 1 };
+  const durationParts = [...text.matchAll(/(\d+)\s+(day|hour|minute|second)s?/gi)];
+  if (durationParts.length === 0) return null;
+  return durationParts.reduce(
+    (sum, [, number, unit]) => sum + Number(number) * secondsPerUnit[unit!.toLowerCase()]!,
+    0,
+  );
 }
 
 export type RacingLivePhase = "waiting" | "racing" | "finished";

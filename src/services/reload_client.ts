@@ -15,8 +15,8 @@ const savedToasts = createTabValue<ToastRequest[]>("kuvo_unreadToasts");
 export function reloadClient() {
   const shell = find("DrawerPageState");
   if (shell?.isLoaded) {
-    const inBrowser = find("WebViewProvider")?.browserShowInForeground ?? false;
-    lastLocation.set({ section: shell.section, isInBrowser: inBrowser });
+    const isBrowserOpen = find("WebViewProvider")?.browserShowInForeground ?? false;
+    lastLocation.set({ section: shell.section, isInBrowser: isBrowserOpen });
   }
   // Code that waits for the host fails only during the reload, and may then show another toast.
   addEventListener("pagehide", saveUnreadToasts, { once: true });
@@ -38,10 +38,10 @@ function saveUnreadToasts() {
 }
 const getSavedToasts = () => savedToasts.get() ?? [];
 
-/** Shows this toast after a reload if the client closes before `answer` is settled. */
-export function showToastIfInterrupted<T>(answer: Promise<T>, toast: ToastRequest): Promise<T> {
+/** Shows this toast after a reload if the client closes before `response` is settled. */
+export function showToastIfInterrupted<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
   savedToasts.set([...getSavedToasts(), toast]);
-  return answer.finally(() => savedToasts.set(getSavedToasts().filter(({ text }) => text !== toast.text)));
+  return response.finally(() => savedToasts.set(getSavedToasts().filter(({ text }) => text !== toast.text)));
 }
 
 /** Returns the toasts to show after a reload, and clears the list. */

@@ -9,59 +9,59 @@ import { recordToasts } from "../utils/testing.ts";
 import { MemoryInfo } from "./memory_info.ts";
 
 let platform: TestPlatform;
-let lines: string[];
-let stop: () => void;
+let logLines: string[];
+let stopLogging: () => void;
 
 beforeEach(async () => {
   platform = await testPlatform();
-  lines = [];
-  stop = onLog(({ text }) => lines.push(text));
+  logLines = [];
+  stopLogging = onLog(({ text }) => logLines.push(text));
 });
 afterEach(async () => {
   Object.assign(runFlags, { debugMessagesEnabled: false, cloudServicesReady: false });
   await platform.end();
-  stop();
+  stopLogging();
 });
 
 test("logs debug messages always, and shows them only to users who enabled them", () => {
-  const shown = recordToasts((toast) => toast);
+  const shownToasts = recordToasts((toast) => toast);
   keepOutOfLogs("hidden-key");
   logToUser("First");
   runFlags.debugMessagesEnabled = true;
   logToUser("Second with hidden-key", undefined, undefined, 6);
-  expect(lines).toEqual(["First", "Second with ***"]);
-  expect(shown).toMatchObject([
+  expect(logLines).toEqual(["First", "Second with ***"]);
+  expect(shownToasts).toMatchObject([
     { title: "Debug Message\n", text: "Second with ***", color: 0xffe53935, borderColor: 0xffc62828, seconds: 6 },
   ]);
 });
 
 test("sends crash reports without secrets once the cloud is ready, and only logs a failure to send", async () => {
-  const sent: string[][] = [];
+  const sentReports: string[][] = [];
   let isAvailable = true;
-  const take = async (...texts: string[]) => {
+  const receiveReport = async (...texts: string[]) => {
     if (!isAvailable) throw new Error("no line");
-    sent.push(texts);
+    sentReports.push(texts);
   };
-  Object.defineProperty(platform, "telemetry", { value: { crashLine: take, crashReport: take } });
+  Object.defineProperty(platform, "telemetry", { value: { crashLine: receiveReport, crashReport: receiveReport } });
   keepOutOfLogs("hidden-key");
   logErrorToCrashlytics("Too early", new Error("x"));
   runFlags.cloudServicesReady = true;
   logErrorToCrashlytics("Reading hidden-key", "broke at hidden-key", "its stack");
-  await expect.poll(() => sent).toEqual([["Reading ***"], ["broke at ***", "its stack"]]);
+  await expect.poll(() => sentReports).toEqual([["Reading ***"], ["broke at ***", "its stack"]]);
   isAvailable = false;
   logErrorToCrashlytics("Later", "x");
-  await expect.poll(() => lines).toEqual(["Failed to log to Crashlytics: no line"]);
+  await expect.poll(() => logLines).toEqual(["Failed to log to Crashlytics: no line"]);
 });
 
 test("returns null for memory usage that the device can't measure", async () => {
-  const device = {
+  const failingDevice = {
     appMemory: async () => {
       throw new PlatformError("other", "not measured", "E1");
     },
     deviceMemory: async () => ({ totalMem: 8, availMem: 2 }),
   };
-  Object.defineProperty(platform, "device", { value: device });
+  Object.defineProperty(platform, "device", { value: failingDevice });
   expect(await MemoryInfo.getMemoryInfoDetailed()).toBeNull();
   expect(await MemoryInfo.getDeviceMemoryInfo()).toEqual({ totalMem: 8, availMem: 2 });
-  expect(lines).toEqual(["getMemoryInfoDetailed error: E1 not measured"]);
+  expect(logLines).toEqual(["getMemoryInfoDetailed error: E1 not measured"]);
 });

@@ -20,8 +20,8 @@ test.each([
   ["https:/example", "Not a web address!"],
   ["Mailto:otter@example.com", "Not a web address!"],
   ["best gym", "Not a web address!"],
-])("completes or refuses the typed address %j: %j", (typed, expected) => {
-  expect(getAddressError(typed) || completeTypedAddress(typed)).toBe(expected);
+])("completes or refuses the typed address %j: %j", (typedAddresses, expected) => {
+  expect(getAddressError(typedAddresses) || completeTypedAddress(typedAddresses)).toBe(expected);
 });
 
 test("completes the game's page names, and keeps http for a local game", () => {
@@ -34,10 +34,10 @@ test("completes the game's page names, and keeps http for a local game", () => {
 
 test("opens tabs from the local game as the same pages of the real game", () => {
   const { config } = platform;
-  const before = { ...config };
-  onTestFinished(() => void Object.assign(config, before));
-  const kept = `${before.gameSite}/item.php#medical-items`;
-  expect(secureAddress(kept)).toBe(kept);
+  const originalConfig = { ...config };
+  onTestFinished(() => void Object.assign(config, originalConfig));
+  const localAddress = `${originalConfig.gameSite}/item.php#medical-items`;
+  expect(secureAddress(localAddress)).toBe(localAddress);
   Object.assign(config, { localGame: false, gameSite: "https://www.zendra.test" });
-  expect(secureAddress(kept)).toBe("https://www.zendra.test/item.php#medical-items");
+  expect(secureAddress(localAddress)).toBe("https://www.zendra.test/item.php#medical-items");
 });

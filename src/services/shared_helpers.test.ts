@@ -38,10 +38,10 @@ test.each([
 );
 
 test(`logs an error and returns "unk" when the number of crimes is missing`, () => {
-  const lines: string[] = [];
-  onTestFinished(onLog(({ text }) => lines.push(text)));
+  const logLines: string[] = [];
+  onTestFinished(onLog(({ text }) => logLines.push(text)));
   expect(StatsCalculator.calculateStats(null, 1, 0, "Beginner")).toBe("unk");
-  expect(lines).toHaveLength(1);
+  expect(logLines).toHaveLength(1);
 });
 
 test.each([

@@ -86,12 +86,12 @@ export class TimeFormatter {
   get formatTimeAgo(): string {
     const minutes = Math.floor((clock.now() - this._time.getTime()) / 60_000);
     if (minutes < 1) return "seconds";
-    const parts: [number, string][] = [
+    const ageParts: [number, string][] = [
       [Math.floor(minutes / 1440), "day"],
       [Math.floor(minutes / 60) % 24, "hour"],
       [minutes % 60, "minute"],
     ];
-    return parts
+    return ageParts
       .filter(([number]) => number > 0)
       .map(([number, unit]) => formatCount(number, unit))
       .join(", ");

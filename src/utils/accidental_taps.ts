@@ -40,21 +40,25 @@ export function ignoreAccidentalTaps() {
 
   const onPointerDown = (event: PointerEvent) => {
     const { clientX: x, clientY: y, timeStamp: at } = event;
-    const control = findControl(event);
+    const controlUnderFinger = findControl(event);
     isAccidental =
       previousTap !== undefined &&
-      control !== undefined &&
+      controlUnderFinger !== undefined &&
       Math.hypot(x - previousTap.x, y - previousTap.y) <= maxTapDistance &&
       at < Math.max(previousTap.at + maxQuickTapMs, lastAction.shownAt) &&
-      !isProbablyIntended(previousTap.control, control);
-    if (!isAccidental) previousTap = control && { x, y, at, control };
-    pressedControl = control && { at, control };
+      !isProbablyIntended(previousTap.control, controlUnderFinger);
+    if (!isAccidental) previousTap = controlUnderFinger && { x, y, at, control: controlUnderFinger };
+    pressedControl = controlUnderFinger && { at, control: controlUnderFinger };
   };
   /** Whether the control under the finger changed between pressing down and the click, because of the previous tap. */
-  const hasChanged = (click: Event) => {
-    const control = findControl(click);
-    const isOwn = pressedControl !== undefined && click.timeStamp - pressedControl.at < maxTapMs;
-    return isOwn && control !== undefined && !isProbablyIntended(pressedControl!.control, control);
+  const hasControlChanged = (click: Event) => {
+    const controlUnderFinger = findControl(click);
+    const isClickOfPressedControl = pressedControl !== undefined && click.timeStamp - pressedControl.at < maxTapMs;
+    return (
+      isClickOfPressedControl &&
+      controlUnderFinger !== undefined &&
+      !isProbablyIntended(pressedControl!.control, controlUnderFinger)
+    );
   };
   window.addEventListener("pointerdown", onPointerDown, { capture: true });
   blockTapsOnMovedItems();
@@ -62,11 +66,11 @@ export function ignoreAccidentalTaps() {
     window.addEventListener(type, ({ timeStamp }) => Object.assign(lastAction, { at: timeStamp }), { capture: true });
   }
 
-  const blockAccidental = (event: Event) => {
+  const blockAccidentalEvent = (event: Event) => {
     const isClick = event.type === "click";
     // Clicks from the keyboard have `detail` 0 and are never accidental.
-    const isByFinger = !isClick || (event as MouseEvent).detail > 0;
-    if (!isByFinger || !(isAccidental || (isClick && hasChanged(event)))) {
+    const isByPointer = !isClick || (event as MouseEvent).detail > 0;
+    if (!isByPointer || !(isAccidental || (isClick && hasControlChanged(event)))) {
       // Some lists open on `mousedown`, before the finger lifts.
       if (isClick || event.type === "mousedown") markShownAfterNextFrame();
       return;
@@ -78,6 +82,6 @@ export function ignoreAccidentalTaps() {
   // Keys and a phone's "back" button also cause changes that the user expects.
   for (const type of ["keydown", "popstate"]) window.addEventListener(type, markShownAfterNextFrame, { capture: true });
   for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrollEvents]) {
-    window.addEventListener(type, blockAccidental, { capture: true, passive: scrollEvents.includes(type) });
+    window.addEventListener(type, blockAccidentalEvent, { capture: true, passive: scrollEvents.includes(type) });
   }
 }

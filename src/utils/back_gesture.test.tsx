@@ -8,11 +8,11 @@ beforeAll(() => listenToBack(onBack));
 beforeEach(() => onBack.mockClear());
 
 test("Escape goes back unless the focus is in a text field", () => {
-  const fields = { text: 0, search: 0, number: 0, checkbox: 1, radio: 1, range: 1 };
+  const textFields = { text: 0, search: 0, number: 0, checkbox: 1, radio: 1, range: 1 };
   render(
     <>
       <textarea aria-label="textarea" />
-      {Object.keys(fields).map((type) => (
+      {Object.keys(textFields).map((type) => (
         <input key={type} type={type} aria-label={type} />
       ))}
     </>,
@@ -23,10 +23,10 @@ test("Escape goes back unless the focus is in a text field", () => {
     return onBack.mock.calls.length;
   };
   const backCounts = Object.fromEntries(
-    ["textarea", ...Object.keys(fields)].map((label) => [label, countBackPresses(label)]),
+    ["textarea", ...Object.keys(textFields)].map((label) => [label, countBackPresses(label)]),
   );
   cleanup();
-  expect(backCounts).toEqual({ textarea: 0, ...fields });
+  expect(backCounts).toEqual({ textarea: 0, ...textFields });
 });
 
 test("Escape closes an open sheet, also when the focus is in the list beside it", () => {

@@ -6,16 +6,16 @@ import { isTextField } from "./text_field.ts";
  */
 
 /** Whether the keyboard focus is in a text field, which then handles the Escape key itself. */
-export const isTyping = (target: EventTarget | null) => target instanceof Element && isTextField(target);
+export const isTypingText = (target: EventTarget | null) => target instanceof Element && isTextField(target);
 
 /** Returns the topmost open dialog, sheet, menu or step of a tour. */
 export function findTopLayer(): HTMLElement | undefined {
   const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden), .driver-popover");
   // A sheet beside its page is hidden together with that page.
-  return [...layers].findLast((layer) => layer.checkVisibility({ visibilityProperty: true }) && !isClosing(layer));
+  return [...layers].findLast((layer) => layer.checkVisibility({ visibilityProperty: true }) && !isLayerClosing(layer));
 }
 /** Whether a dialog or sheet is playing its closing animation. The theme sets `--closes` for that time. */
-const isClosing = (layer: HTMLElement) => getComputedStyle(layer).getPropertyValue("--closes") !== "";
+const isLayerClosing = (layer: HTMLElement) => getComputedStyle(layer).getPropertyValue("--closes") !== "";
 
 /**
  * Closes the topmost layer by sending the Escape key to it. Returns whether a layer was open, even if that layer
@@ -68,7 +68,7 @@ export function listenToBack(onBack: (back: BackRequest) => boolean) {
     else history.back();
   });
   window.addEventListener("keydown", (event) => {
-    if (event.key !== "Escape" || event.defaultPrevented || isTyping(event.target)) return;
+    if (event.key !== "Escape" || event.defaultPrevented || isTypingText(event.target)) return;
     const top = findTopLayer();
     if (!top) onBack({ lastTouched, isByKey: true });
     // A dialog with the focus handles the key itself. Beside an open sheet the focus may be in the page, so the sheet

@@ -1,10 +1,10 @@
 const chunkSize = 0x8000;
 
 export function toBase64(bytes: Uint8Array): string {
-  const parts: string[] = [];
+  const textParts: string[] = [];
   for (let at = 0; at < bytes.length; at += chunkSize)
-    parts.push(String.fromCharCode(...bytes.subarray(at, at + chunkSize)));
-  return btoa(parts.join(""));
+    textParts.push(String.fromCharCode(...bytes.subarray(at, at + chunkSize)));
+  return btoa(textParts.join(""));
 }
 
 /** Throws if the text is not base64. */

@@ -23,9 +23,9 @@ class Clock {
    * Returns the milliseconds that have passed since `moment`, in epoch milliseconds. Returns infinity for a moment in
    * the future: the clock was set back since, so data from that moment must not count as fresh.
    */
-  since(moment: number): number {
-    const passed = this.now() - moment;
-    return passed >= 0 ? passed : Number.POSITIVE_INFINITY;
+  getElapsedMs(moment: number): number {
+    const elapsedMs = this.now() - moment;
+    return elapsedMs >= 0 ? elapsedMs : Number.POSITIVE_INFINITY;
   }
   get offset() {
     return this._offset;
@@ -105,8 +105,8 @@ class Ticker {
           ? now + task.intervalMs
           : task.nextAt + task.intervalMs;
       try {
-        const result = task.run();
-        if (result instanceof Promise) result.catch((error) => log(`tick: ${errorText(error)}`));
+        const taskResult = task.run();
+        if (taskResult instanceof Promise) taskResult.catch((error) => log(`tick: ${errorText(error)}`));
       } catch (error) {
         log(`tick: ${errorText(error)}`);
       }

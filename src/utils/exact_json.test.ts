@@ -31,22 +31,22 @@ test("refuses invalid JSON", () => {
 });
 
 test("throws errors with the path but without the value", () => {
-  const reply = readJsonObject('{"faction":{"members":[{"id":"secret"},{"id":7.0}],"tag":null}}');
-  const members = reply.object("faction").objects("members");
-  expect(() => members[0]!.int("id")).toThrow(/^faction\.members\[0\]\.id: not an integer$/);
-  expect(() => members[1]!.int("id")).toThrow("not an integer");
-  expect(() => reply.object("faction").text("tag")).toThrow("faction.tag: missing");
-  expect(reply.object("faction").text("tag", null)).toBeNull();
-  expect(reply.object("faction", undefined)?.int("rank", 3)).toBe(3);
+  const jsonReply = readJsonObject('{"faction":{"members":[{"id":"secret"},{"id":7.0}],"tag":null}}');
+  const memberObjects = jsonReply.object("faction").objects("members");
+  expect(() => memberObjects[0]!.int("id")).toThrow(/^faction\.members\[0\]\.id: not an integer$/);
+  expect(() => memberObjects[1]!.int("id")).toThrow("not an integer");
+  expect(() => jsonReply.object("faction").text("tag")).toThrow("faction.tag: missing");
+  expect(jsonReply.object("faction").text("tag", null)).toBeNull();
+  expect(jsonReply.object("faction", undefined)?.int("rank", 3)).toBe(3);
 });
 
 test("keeps the order of keys and writes real numbers with a fraction", () => {
-  const member = { toJson: () => ({ score: new RealNumber(10), gone: undefined, none: null }) };
+  const writableMember = { toJson: () => ({ score: new RealNumber(10), gone: undefined, none: null }) };
   expect(
     writeJson(
       new Map([
-        ["20", member],
-        ["3", member],
+        ["20", writableMember],
+        ["3", writableMember],
       ]),
     ),
   ).toBe('{"20":{"score":10.0,"none":null},"3":{"score":10.0,"none":null}}');

@@ -76,8 +76,8 @@ export class JsonObject {
     this._key = key;
     return this;
   }
-  path(key?: string): string {
-    const ownPath = this._parent ? this._parent.path(this._key) : this._key;
+  getPath(key?: string): string {
+    const ownPath = this._parent ? this._parent.getPath(this._key) : this._key;
     return key === undefined ? ownPath : ownPath ? `${ownPath}.${key}` : key;
   }
 
@@ -115,35 +115,35 @@ export class JsonObject {
   texts(key: string): string[];
   texts<D>(key: string, defaultValue: D): string[] | D;
   texts(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "a list of texts", (v) => readEach(v, asText), defaults);
+    return this._readValue(key, "a list of texts", (v) => convertElements(v, asText), defaults);
   }
   objects(key: string): JsonObject[];
   objects<D>(key: string, defaultValue: D): JsonObject[] | D;
   objects(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "a list of objects", (v) => readEach(v, asObject), defaults);
+    return this._readValue(key, "a list of objects", (v) => convertElements(v, asObject), defaults);
   }
 
   private _readValue(key: string, kind: string, convert: (v: JsonValue) => unknown, defaultValue: unknown[]) {
-    const raw = this.entries.get(key);
-    if (raw == null) {
+    const storedValue = this.entries.get(key);
+    if (storedValue == null) {
       if (defaultValue.length > 0) return defaultValue[0] as never;
-      throw new JsonError(`${this.path(key)}: missing, must be ${kind}`);
+      throw new JsonError(`${this.getPath(key)}: missing, must be ${kind}`);
     }
-    const value = convert(raw);
-    if (value === undefined) throw new JsonError(`${this.path(key)}: not ${kind}`);
+    const value = convert(storedValue);
+    if (value === undefined) throw new JsonError(`${this.getPath(key)}: not ${kind}`);
     return value as never;
   }
 }
 
-function readEach<T>(value: JsonValue, convert: (v: JsonValue) => T | undefined): T[] | undefined {
+function convertElements<T>(value: JsonValue, convert: (v: JsonValue) => T | undefined): T[] | undefined {
   if (!Array.isArray(value)) return undefined;
-  const result: T[] = [];
+  const convertedElements: T[] = [];
   for (const element of value) {
-    const read = convert(element);
-    if (read === undefined) return undefined;
-    result.push(read);
+    const convertedElement = convert(element);
+    if (convertedElement === undefined) return undefined;
+    convertedElements.push(convertedElement);
   }
-  return result;
+  return convertedElements;
 }
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: JSON forbids them in texts
@@ -160,13 +160,13 @@ class Parser {
   }
 
   parseDocument(): JsonValue {
-    const value = this._value(undefined, "", 0);
+    const value = this._parseValue(undefined, "", 0);
     this._skipWhitespace();
-    if (this._position < this._text.length) this._fail();
+    if (this._position < this._text.length) this._throwError();
     return value;
   }
 
-  private _fail(): never {
+  private _throwError(): never {
     throw new JsonError(`not JSON at character ${this._position}`);
   }
 
@@ -178,56 +178,56 @@ class Parser {
     }
   }
 
-  private _value(parent: JsonObject | undefined, parentKey: string, depth: number): JsonValue {
-    if (depth > maxDepth) this._fail();
+  private _parseValue(parent: JsonObject | undefined, parentKey: string, depth: number): JsonValue {
+    if (depth > maxDepth) this._throwError();
     this._skipWhitespace();
     const c = this._text[this._position];
-    if (c === '"') return this._string();
-    if (c === "{") return this._object(parent, parentKey, depth);
-    if (c === "[") return this._list(parent, parentKey, depth);
-    if (c === "t") return this._literal("true", true);
-    if (c === "f") return this._literal("false", false);
-    if (c === "n") return this._literal("null", null);
-    return this._number();
+    if (c === '"') return this._parseString();
+    if (c === "{") return this._parseObject(parent, parentKey, depth);
+    if (c === "[") return this._parseList(parent, parentKey, depth);
+    if (c === "t") return this._parseLiteral("true", true);
+    if (c === "f") return this._parseLiteral("false", false);
+    if (c === "n") return this._parseLiteral("null", null);
+    return this._parseNumber();
   }
 
-  private _literal<T>(word: string, value: T): T {
-    if (!this._text.startsWith(word, this._position)) this._fail();
+  private _parseLiteral<T>(word: string, value: T): T {
+    if (!this._text.startsWith(word, this._position)) this._throwError();
     this._position += word.length;
     return value;
   }
 
-  private _number(): JsonValue {
+  private _parseNumber(): JsonValue {
     numberPattern.lastIndex = this._position;
-    const match = numberPattern.exec(this._text);
-    if (!match) this._fail();
+    const numberMatch = numberPattern.exec(this._text);
+    if (!numberMatch) this._throwError();
     this._position = numberPattern.lastIndex;
-    const value = Number(match[0]);
-    if (match[1] !== undefined || match[2] !== undefined) return new RealNumber(value);
-    return Number.isSafeInteger(value) ? value : BigInt(match[0]);
+    const value = Number(numberMatch[0]);
+    if (numberMatch[1] !== undefined || numberMatch[2] !== undefined) return new RealNumber(value);
+    return Number.isSafeInteger(value) ? value : BigInt(numberMatch[0]);
   }
 
-  private _string(): string {
-    const start = this._position++;
+  private _parseString(): string {
+    const startPosition = this._position++;
     unescapedCharacters.lastIndex = this._position;
     unescapedCharacters.test(this._text);
     this._position = unescapedCharacters.lastIndex;
-    if (this._text[this._position] === '"') return this._text.slice(start + 1, this._position++);
+    if (this._text[this._position] === '"') return this._text.slice(startPosition + 1, this._position++);
     while (this._text[this._position] === "\\") {
       unescapedCharacters.lastIndex = this._position + 2;
       unescapedCharacters.test(this._text);
       this._position = unescapedCharacters.lastIndex;
     }
-    if (this._text[this._position] !== '"') this._fail();
+    if (this._text[this._position] !== '"') this._throwError();
     this._position++;
     try {
-      return JSON.parse(this._text.slice(start, this._position));
+      return JSON.parse(this._text.slice(startPosition, this._position));
     } catch {
-      return this._fail();
+      return this._throwError();
     }
   }
 
-  private _object(parent: JsonObject | undefined, parentKey: string, depth: number): JsonObject {
+  private _parseObject(parent: JsonObject | undefined, parentKey: string, depth: number): JsonObject {
     const object = new JsonObject().setParent(parent, parentKey);
     this._position++;
     this._skipWhitespace();
@@ -237,19 +237,19 @@ class Parser {
     }
     for (;;) {
       this._skipWhitespace();
-      if (this._text[this._position] !== '"') this._fail();
-      const key = this._string();
+      if (this._text[this._position] !== '"') this._throwError();
+      const key = this._parseString();
       this._skipWhitespace();
-      if (this._text[this._position++] !== ":") this._fail();
-      object.entries.set(key, this._value(object, key, depth + 1));
+      if (this._text[this._position++] !== ":") this._throwError();
+      object.entries.set(key, this._parseValue(object, key, depth + 1));
       this._skipWhitespace();
       const c = this._text[this._position++];
       if (c === "}") return object;
-      if (c !== ",") this._fail();
+      if (c !== ",") this._throwError();
     }
   }
 
-  private _list(parent: JsonObject | undefined, parentKey: string, depth: number): JsonValue[] {
+  private _parseList(parent: JsonObject | undefined, parentKey: string, depth: number): JsonValue[] {
     const list: JsonValue[] = [];
     this._position++;
     this._skipWhitespace();
@@ -258,11 +258,11 @@ class Parser {
       return list;
     }
     for (;;) {
-      list.push(this._value(parent, `${parentKey}[${list.length}]`, depth + 1));
+      list.push(this._parseValue(parent, `${parentKey}[${list.length}]`, depth + 1));
       this._skipWhitespace();
       const c = this._text[this._position++];
       if (c === "]") return list;
-      if (c !== ",") this._fail();
+      if (c !== ",") this._throwError();
     }
   }
 }
@@ -310,11 +310,11 @@ export function writeJson(value: JsonWritable): string {
   }
   const members =
     value instanceof JsonObject ? value.entries : value instanceof Map ? value : Object.entries(value as object);
-  const parts: string[] = [];
+  const jsonParts: string[] = [];
   for (const [key, member] of members as Iterable<[string, JsonWritable]>) {
-    if (member !== undefined) parts.push(`${JSON.stringify(key)}:${writeJson(member)}`);
+    if (member !== undefined) jsonParts.push(`${JSON.stringify(key)}:${writeJson(member)}`);
   }
-  return `{${parts.join(",")}}`;
+  return `{${jsonParts.join(",")}}`;
 }
 
 function writeReal(value: number): string {

@@ -2,12 +2,12 @@ import { Parser } from "htmlparser2";
 
 /** Returns all text of an HTML document, with character references decoded. */
 export function extractText(document: string): string {
-  let text = "";
+  let extractedText = "";
   const parser = new Parser({
     ontext(part) {
-      text += part;
+      extractedText += part;
     },
   });
   parser.end(document);
-  return text;
+  return extractedText;
 }

@@ -9,8 +9,8 @@ const maxSameTapMs = 300;
 
 /** Returns a function that says whether the user has done nothing else since this call. */
 export function trackLaterActions(): () => boolean {
-  const since = performance.now() + maxSameTapMs;
-  return () => lastAction.at < since;
+  const endOfCurrentTap = performance.now() + maxSameTapMs;
+  return () => lastAction.at < endOfCurrentTap;
 }
 
 /** Whether a change on the screen at this moment is the result of the user's last action. */
@@ -35,9 +35,9 @@ export function markShownAfterNextFrame() {
  * showing the change.
  */
 export function continueUserAction(): () => void {
-  const isOwn = isResultOfUserAction();
-  const isLast = trackLaterActions();
+  const isUserAction = isResultOfUserAction();
+  const isStillLastAction = trackLaterActions();
   return () => {
-    if (isOwn && isLast()) markShownAfterNextFrame();
+    if (isUserAction && isStillLastAction()) markShownAfterNextFrame();
   };
 }

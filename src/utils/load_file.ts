@@ -54,9 +54,9 @@ function isStyleSheetLoaded({ sheet }: HTMLLinkElement): boolean {
   }
 }
 function reloadStyleSheet(link: HTMLLinkElement) {
-  const next = link.cloneNode() as HTMLLinkElement;
-  next.onerror = () => setTimeout(() => reloadStyleSheet(next), styleRetryMs);
-  link.replaceWith(next);
+  const newLink = link.cloneNode() as HTMLLinkElement;
+  newLink.onerror = () => setTimeout(() => reloadStyleSheet(newLink), styleRetryMs);
+  link.replaceWith(newLink);
 }
 
 /**
@@ -67,13 +67,13 @@ const maxParallelPreloads = 2;
 
 /** Preloads the app's remaining files, so that pages which the user opens later also work without a connection. */
 export function preloadFiles() {
-  const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel="ahead"]')];
-  const next = () => {
-    const link = links.shift();
-    if (!link) return;
-    link.onload = next;
-    link.onerror = next;
-    link.rel = "modulepreload";
+  const pendingLinks = [...document.querySelectorAll<HTMLLinkElement>('link[rel="ahead"]')];
+  const preloadNextFile = () => {
+    const pendingLink = pendingLinks.shift();
+    if (!pendingLink) return;
+    pendingLink.onload = preloadNextFile;
+    pendingLink.onerror = preloadNextFile;
+    pendingLink.rel = "modulepreload";
   };
-  for (let count = 0; count < maxParallelPreloads; count++) next();
+  for (let count = 0; count < maxParallelPreloads; count++) preloadNextFile();
 }

@@ -9,19 +9,22 @@ export interface LogLine {
 }
 
 /** Each secret with its encoded forms (base64, URL encoding), which are removed too. */
-const secrets = new Map<string, readonly string[]>();
-const listeners = new Set<(line: LogLine) => void>();
+const formsBySecret = new Map<string, readonly string[]>();
+const logListeners = new Set<(logLine: LogLine) => void>();
 
 /** Removes this text from all later log lines. */
 export function keepOutOfLogs(secret: string) {
-  if (secret.length < 4 || secrets.has(secret)) return;
-  const encoded = toBase64(new TextEncoder().encode(secret));
+  if (secret.length < 4 || formsBySecret.has(secret)) return;
+  const encodedSecret = toBase64(new TextEncoder().encode(secret));
   // If the secret is only the beginning of an encoded text, the last base64 characters differ.
-  const prefixEncoded = encoded.replace(/.?=+$/, "");
-  const forms = [encoded, prefixEncoded].flatMap((text) => [text, text.replaceAll("+", "-").replaceAll("/", "_")]);
-  const all = new Set([secret, ...forms].flatMap((text) => [text, encodeURIComponent(text)]));
-  all.delete(secret);
-  secrets.set(secret, [...all]);
+  const encodedPrefix = encodedSecret.replace(/.?=+$/, "");
+  const base64Forms = [encodedSecret, encodedPrefix].flatMap((text) => [
+    text,
+    text.replaceAll("+", "-").replaceAll("/", "_"),
+  ]);
+  const allForms = new Set([secret, ...base64Forms].flatMap((text) => [text, encodeURIComponent(text)]));
+  allForms.delete(secret);
+  formsBySecret.set(secret, [...allForms]);
 }
 
 /**
@@ -32,10 +35,12 @@ const isCommonWord = (secret: string) => secret.length < 16 && /^(?:\P{L}+|\p{Lu
 
 /** Replaces known secrets, and the values of query fields and headers that usually hold one, by "***". */
 export function redactSecrets(text: string): string {
-  const uncommonSecrets = [...secrets.keys()].filter((secret) => !isCommonWord(secret));
+  const uncommonSecrets = [...formsBySecret.keys()].filter((secret) => !isCommonWord(secret));
   // Longer secrets are replaced first, because a secret may contain another one.
-  const all = [...uncommonSecrets, ...[...secrets.values()].flat()].sort((one, other) => other.length - one.length);
-  return all
+  const secretForms = [...uncommonSecrets, ...[...formsBySecret.values()].flat()].sort(
+    (one, other) => other.length - one.length,
+  );
+  return secretForms
     .reduce((clean, form) => clean.replaceAll(form, "***"), text)
     .replace(/([?&](?:api_?key|key|token|auth|password|sid|hashutp)=)[^&\s"']+/gi, "$1***")
     .replace(/(ApiKey|Bearer|Basic) (?=\S*(?:[\d=]|[a-z][A-Z]))[\w.~+/=-]+/g, "$1 ***");
@@ -45,13 +50,13 @@ export const errorText = (error: unknown): string =>
   error instanceof Error ? error.message || error.name : typeof error === "string" ? error : String(error);
 
 export function log(text: string, name = "") {
-  const line = { at: Date.now(), name, text: redactSecrets(text) };
-  if (listeners.size === 0) console.log(name ? `[${name}] ${line.text}` : line.text);
-  for (const listener of listeners) listener(line);
+  const logLine = { at: Date.now(), name, text: redactSecrets(text) };
+  if (logListeners.size === 0) console.log(name ? `[${name}] ${logLine.text}` : logLine.text);
+  for (const listener of logListeners) listener(logLine);
 }
 
 /** Sends log lines to the listener instead of the console. Returns a function that removes the listener. */
-export function onLog(listener: (line: LogLine) => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
+export function onLog(listener: (logLine: LogLine) => void): () => void {
+  logListeners.add(listener);
+  return () => logListeners.delete(listener);
 }

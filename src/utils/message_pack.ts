@@ -17,13 +17,13 @@ const maxKeptBufferSize = 1024 * 1024;
 
 let outputBuffer = new Uint8Array(initialBufferSize);
 let outputView = new DataView(outputBuffer.buffer);
-let position = 0;
+let outputPosition = 0;
 
 /** Makes sure that the buffer has room for `count` more bytes. */
 function ensureCapacity(count: number) {
-  if (position + count <= outputBuffer.length) return;
-  const largerBuffer = new Uint8Array(Math.max(position + count, outputBuffer.length * 2));
-  largerBuffer.set(outputBuffer.subarray(0, position));
+  if (outputPosition + count <= outputBuffer.length) return;
+  const largerBuffer = new Uint8Array(Math.max(outputPosition + count, outputBuffer.length * 2));
+  largerBuffer.set(outputBuffer.subarray(0, outputPosition));
   outputBuffer = largerBuffer;
   outputView = new DataView(outputBuffer.buffer);
 }
@@ -31,9 +31,9 @@ function ensureCapacity(count: number) {
 /** Writes the byte for the type, then a length or number in four bytes. */
 function writeTypeAndValue(type: number, value: number) {
   ensureCapacity(5);
-  outputBuffer[position] = type;
-  outputView.setUint32(position + 1, value);
-  position += 5;
+  outputBuffer[outputPosition] = type;
+  outputView.setUint32(outputPosition + 1, value);
+  outputPosition += 5;
 }
 
 function writeString(text: string) {
@@ -42,51 +42,51 @@ function writeString(text: string) {
     ensureCapacity(length + 1);
     let i = 0;
     for (; i < length; i++) {
-      const code = text.charCodeAt(i);
-      if (code > 0x7f) break;
-      outputBuffer[position + 1 + i] = code;
+      const charCode = text.charCodeAt(i);
+      if (charCode > 0x7f) break;
+      outputBuffer[outputPosition + 1 + i] = charCode;
     }
     if (i === length) {
-      outputBuffer[position] = 0xa0 | length;
-      position += length + 1;
+      outputBuffer[outputPosition] = 0xa0 | length;
+      outputPosition += length + 1;
       return;
     }
   }
   ensureCapacity(length * 3 + 5);
-  const { written } = encoder.encodeInto(text, outputBuffer.subarray(position + 5));
+  const { written } = encoder.encodeInto(text, outputBuffer.subarray(outputPosition + 5));
   writeTypeAndValue(0xdb, written);
-  position += written;
+  outputPosition += written;
 }
 
 function writeNumber(value: number) {
   if (value >= -32 && value < 128 && Number.isInteger(value)) {
     ensureCapacity(1);
-    outputBuffer[position++] = value;
+    outputBuffer[outputPosition++] = value;
   } else if (value >>> 0 === value) {
     writeTypeAndValue(0xce, value);
   } else if ((value | 0) === value) {
     writeTypeAndValue(0xd2, value);
   } else {
     ensureCapacity(9);
-    outputBuffer[position] = 0xcb;
-    outputView.setFloat64(position + 1, value);
-    position += 9;
+    outputBuffer[outputPosition] = 0xcb;
+    outputView.setFloat64(outputPosition + 1, value);
+    outputPosition += 9;
   }
 }
 
 function writeBigint(value: bigint) {
   if (BigInt.asIntN(64, value) !== value) throw new RangeError("Too large a number to be sent");
   ensureCapacity(9);
-  outputBuffer[position] = 0xd3;
-  outputView.setBigInt64(position + 1, value);
-  position += 9;
+  outputBuffer[outputPosition] = 0xd3;
+  outputView.setBigInt64(outputPosition + 1, value);
+  outputPosition += 9;
 }
 
 function writeBytes({ buffer, byteOffset, byteLength }: ArrayBufferView) {
   writeTypeAndValue(0xc6, byteLength);
   ensureCapacity(byteLength);
-  outputBuffer.set(new Uint8Array(buffer, byteOffset, byteLength), position);
-  position += byteLength;
+  outputBuffer.set(new Uint8Array(buffer, byteOffset, byteLength), outputPosition);
+  outputPosition += byteLength;
 }
 
 /** Writes a date as 96 bits: nanoseconds and seconds. */
@@ -94,10 +94,10 @@ function writeDate(date: Date) {
   const ms = date.getTime();
   const seconds = Math.floor(ms / 1000);
   ensureCapacity(15);
-  outputBuffer.set([0xc7, 12, 0xff], position);
-  outputView.setUint32(position + 3, (ms - seconds * 1000) * 1e6);
-  outputView.setBigInt64(position + 7, BigInt(seconds));
-  position += 15;
+  outputBuffer.set([0xc7, 12, 0xff], outputPosition);
+  outputView.setUint32(outputPosition + 3, (ms - seconds * 1000) * 1e6);
+  outputView.setBigInt64(outputPosition + 7, BigInt(seconds));
+  outputPosition += 15;
 }
 
 function writeValue(value: unknown) {
@@ -108,7 +108,7 @@ function writeValue(value: unknown) {
       return writeNumber(value);
     case "boolean":
       ensureCapacity(1);
-      outputBuffer[position++] = value ? 0xc3 : 0xc2;
+      outputBuffer[outputPosition++] = value ? 0xc3 : 0xc2;
       return;
     case "bigint":
       return writeBigint(value);
@@ -116,13 +116,13 @@ function writeValue(value: unknown) {
       break;
     default:
       ensureCapacity(3);
-      outputBuffer.set([0xd4, 0, 0], position);
-      position += 3;
+      outputBuffer.set([0xd4, 0, 0], outputPosition);
+      outputPosition += 3;
       return;
   }
   if (value === null) {
     ensureCapacity(1);
-    outputBuffer[position++] = 0xc0;
+    outputBuffer[outputPosition++] = 0xc0;
   } else if (Array.isArray(value)) {
     writeTypeAndValue(0xdd, value.length);
     for (const one of value) writeValue(one);
@@ -131,9 +131,9 @@ function writeValue(value: unknown) {
   } else if (value instanceof Date) {
     writeDate(value);
   } else {
-    const keys = Object.keys(value);
-    writeTypeAndValue(0xdf, keys.length);
-    for (const key of keys) {
+    const memberKeys = Object.keys(value);
+    writeTypeAndValue(0xdf, memberKeys.length);
+    for (const key of memberKeys) {
       writeString(key);
       writeValue((value as Record<string, unknown>)[key]);
     }
@@ -141,10 +141,10 @@ function writeValue(value: unknown) {
 }
 
 export function packMessage(value: unknown): Uint8Array<ArrayBuffer> {
-  position = 0;
+  outputPosition = 0;
   try {
     writeValue(value);
-    return outputBuffer.slice(0, position);
+    return outputBuffer.slice(0, outputPosition);
   } finally {
     if (outputBuffer.length > maxKeptBufferSize) {
       outputBuffer = new Uint8Array(initialBufferSize);
@@ -167,14 +167,14 @@ class MessageReader {
     return this._position === this._bytes.length;
   }
 
-  read(): unknown {
+  readValue(): unknown {
     const type = this._view.getUint8(this._position++);
     if (type < 0x80) return type;
-    if (type < 0x90) return this._object(type & 0x0f);
-    if (type < 0xa0) return this._array(type & 0x0f);
-    if (type < 0xc0) return this._string(type & 0x1f);
+    if (type < 0x90) return this._readObject(type & 0x0f);
+    if (type < 0xa0) return this._readArray(type & 0x0f);
+    if (type < 0xc0) return this._readString(type & 0x1f);
     if (type >= 0xe0) return type - 0x100;
-    const from = this._position;
+    const startPosition = this._position;
     switch (type) {
       case 0xc0:
         return null;
@@ -183,127 +183,129 @@ class MessageReader {
       case 0xc3:
         return true;
       case 0xc4:
-        return this._takeBytes(this._uint(1));
+        return this._takeBytes(this._readUint(1));
       case 0xc5:
-        return this._takeBytes(this._uint(2));
+        return this._takeBytes(this._readUint(2));
       case 0xc6:
-        return this._takeBytes(this._uint(4));
+        return this._takeBytes(this._readUint(4));
       case 0xc7:
-        return this._extension(this._uint(1));
+        return this._readExtension(this._readUint(1));
       case 0xca:
         this._position += 4;
-        return this._view.getFloat32(from);
+        return this._view.getFloat32(startPosition);
       case 0xcb:
         this._position += 8;
-        return this._view.getFloat64(from);
+        return this._view.getFloat64(startPosition);
       case 0xcc:
-        return this._uint(1);
+        return this._readUint(1);
       case 0xcd:
-        return this._uint(2);
+        return this._readUint(2);
       case 0xce:
-        return this._uint(4);
+        return this._readUint(4);
       case 0xcf:
         this._position += 8;
-        return this._view.getBigUint64(from);
+        return this._view.getBigUint64(startPosition);
       case 0xd0:
         this._position += 1;
-        return this._view.getInt8(from);
+        return this._view.getInt8(startPosition);
       case 0xd1:
         this._position += 2;
-        return this._view.getInt16(from);
+        return this._view.getInt16(startPosition);
       case 0xd2:
         this._position += 4;
-        return this._view.getInt32(from);
+        return this._view.getInt32(startPosition);
       case 0xd3:
         this._position += 8;
-        return this._view.getBigInt64(from);
+        return this._view.getBigInt64(startPosition);
       case 0xd4:
-        return this._extension(1);
+        return this._readExtension(1);
       case 0xd6:
-        return this._extension(4);
+        return this._readExtension(4);
       case 0xd7:
-        return this._extension(8);
+        return this._readExtension(8);
       case 0xd9:
-        return this._string(this._uint(1));
+        return this._readString(this._readUint(1));
       case 0xda:
-        return this._string(this._uint(2));
+        return this._readString(this._readUint(2));
       case 0xdb:
-        return this._string(this._uint(4));
+        return this._readString(this._readUint(4));
       case 0xdc:
-        return this._array(this._uint(2));
+        return this._readArray(this._readUint(2));
       case 0xdd:
-        return this._array(this._uint(4));
+        return this._readArray(this._readUint(4));
       case 0xde:
-        return this._object(this._uint(2));
+        return this._readObject(this._readUint(2));
       case 0xdf:
-        return this._object(this._uint(4));
+        return this._readObject(this._readUint(4));
     }
     throw new RangeError(`Unknown type ${type}`);
   }
 
-  private _uint(size: 1 | 2 | 4): number {
-    const from = this._position;
+  private _readUint(size: 1 | 2 | 4): number {
+    const startPosition = this._position;
     this._position += size;
-    if (size === 1) return this._view.getUint8(from);
-    return size === 2 ? this._view.getUint16(from) : this._view.getUint32(from);
+    if (size === 1) return this._view.getUint8(startPosition);
+    return size === 2 ? this._view.getUint16(startPosition) : this._view.getUint32(startPosition);
   }
 
   private _takeBytes(length: number): Uint8Array {
-    const from = this._position;
+    const startPosition = this._position;
     this._position += length;
-    return this._bytes.subarray(from, this._position);
+    return this._bytes.subarray(startPosition, this._position);
   }
 
-  private _string(length: number): string {
+  private _readString(length: number): string {
     if (length > maxShortLength) return decoder.decode(this._takeBytes(length));
     const end = this._position + length;
     let text = "";
     for (let i = this._position; i < end; i++) {
-      const code = this._bytes[i]!;
-      if (code > 0x7f) return decoder.decode(this._takeBytes(length));
-      text += String.fromCharCode(code);
+      const charCode = this._bytes[i]!;
+      if (charCode > 0x7f) return decoder.decode(this._takeBytes(length));
+      text += String.fromCharCode(charCode);
     }
     this._position = end;
     return text;
   }
 
-  private _array(length: number): unknown[] {
-    const values: unknown[] = [];
-    for (let i = 0; i < length; i++) values.push(this.read());
-    return values;
+  private _readArray(length: number): unknown[] {
+    const elements: unknown[] = [];
+    for (let i = 0; i < length; i++) elements.push(this.readValue());
+    return elements;
   }
 
-  private _object(size: number): object {
-    const values: Record<string, unknown> = {};
+  private _readObject(size: number): object {
+    const members: Record<string, unknown> = {};
     for (let i = 0; i < size; i++) {
-      const key = String(this.read());
-      const value = this.read();
+      const key = String(this.readValue());
+      const value = this.readValue();
       // A key "__proto__" would replace the object's prototype.
-      if (key !== "__proto__") values[key] = value;
+      if (key !== "__proto__") members[key] = value;
     }
-    return values;
+    return members;
   }
 
   /** Reads `undefined`, or a date in one of its three encodings. */
-  private _extension(length: number): unknown {
+  private _readExtension(length: number): unknown {
     const type = this._view.getInt8(this._position);
-    const from = this._position + 1;
-    this._position = from + length;
+    const dataPosition = this._position + 1;
+    this._position = dataPosition + length;
     if (type === 0) return undefined;
     if (type !== -1) throw new RangeError(`Unknown extension ${type}`);
-    if (length === 4) return new Date(this._view.getUint32(from) * 1000);
+    if (length === 4) return new Date(this._view.getUint32(dataPosition) * 1000);
     if (length === 12) {
-      return new Date(Number(this._view.getBigInt64(from + 4)) * 1000 + this._view.getUint32(from) / 1e6);
+      return new Date(
+        Number(this._view.getBigInt64(dataPosition + 4)) * 1000 + this._view.getUint32(dataPosition) / 1e6,
+      );
     }
-    const bits = this._view.getBigUint64(from);
+    const bits = this._view.getBigUint64(dataPosition);
     return new Date(Number(bits & 0x3ffffffffn) * 1000 + Number(bits >> 34n) / 1e6);
   }
 }
 
 /** Throws if the bytes aren't exactly one complete message. */
 export function unpackMessage(bytes: Uint8Array): unknown {
-  const reader = new MessageReader(bytes);
-  const value = reader.read();
-  if (!reader.isAtEnd) throw new RangeError("The message was cut off");
+  const messageReader = new MessageReader(bytes);
+  const value = messageReader.readValue();
+  if (!messageReader.isAtEnd) throw new RangeError("The message was cut off");
   return value;
 }

@@ -27,12 +27,12 @@ interface Position {
  */
 function getLayoutPosition(item: HTMLElement, positionCache: Map<Element, Position>): Position {
   const offsetParent = item.offsetParent;
-  let from = offsetParent ? positionCache.get(offsetParent) : { x: 0, y: 0 };
-  if (!from) {
-    from = getLayoutPosition(offsetParent as HTMLElement, positionCache);
-    positionCache.set(offsetParent!, from);
+  let parentPosition = offsetParent ? positionCache.get(offsetParent) : { x: 0, y: 0 };
+  if (!parentPosition) {
+    parentPosition = getLayoutPosition(offsetParent as HTMLElement, positionCache);
+    positionCache.set(offsetParent!, parentPosition);
   }
-  return { x: from.x + item.offsetLeft, y: from.y + item.offsetTop };
+  return { x: parentPosition.x + item.offsetLeft, y: parentPosition.y + item.offsetTop };
 }
 
 function isOnScreen(item: HTMLElement): boolean {
@@ -63,8 +63,8 @@ export function blockTapsOnMovedItems() {
   let isUserAction = false;
 
   const blockTaps = (item: HTMLElement) => {
-    const restMs = item.getAnimations().length > 0 ? cardAnimationMs + blockedCardMs : blockedCardMs;
-    const ms = item.closest(listSelector) ? restMs : blockedDialogMs;
+    const listBlockMs = item.getAnimations().length > 0 ? cardAnimationMs + blockedCardMs : blockedCardMs;
+    const ms = item.closest(listSelector) ? listBlockMs : blockedDialogMs;
     blockedUntil.set(item, performance.now() + ms);
     item.dataset.new = "";
     const unblock = () => performance.now() >= blockedUntil.get(item)! && delete item.dataset.new;
@@ -72,7 +72,7 @@ export function blockTapsOnMovedItems() {
     setTimeout(unblock, ms + 1);
   };
   const checkItems = () => {
-    const before = positions;
+    const previousPositions = positions;
     positions = new Map();
     const positionCache = new Map<Element, Position>();
     const movedItems: HTMLElement[] = [];
@@ -81,27 +81,28 @@ export function blockTapsOnMovedItems() {
       scrolledBy.set(list, list.scrollTop - (scrollPositions.get(list) ?? 0));
       scrollPositions.set(list, list.scrollTop);
     }
-    const isNew = (item: HTMLElement, { x, y }: Position) => {
-      const oldPosition = before.get(item);
-      const list = item.closest(listSelector);
-      if (list && touchedLists.has(list)) return false;
+    const hasAppearedOrMoved = (item: HTMLElement, { x, y }: Position) => {
+      const oldPosition = previousPositions.get(item);
+      const containingList = item.closest(listSelector);
+      if (containingList && touchedLists.has(containingList)) return false;
       if (!oldPosition) return isOnScreen(item);
-      if (!list) return false;
+      if (!containingList) return false;
       const [right, down] = [x - oldPosition.x, y - oldPosition.y];
       // An element that moved exactly as far as the list scrolled has kept its place on the screen.
-      const visibleShift = down - (scrolledBy.get(list) ?? 0);
+      const visibleShift = down - (scrolledBy.get(containingList) ?? 0);
       return (
         Math.abs(right) > maxIgnoredDistance ||
         (Math.abs(down) > maxIgnoredDistance && Math.abs(visibleShift) > maxIgnoredDistance)
       );
     };
     for (const item of document.querySelectorAll<HTMLElement>(itemSelector)) {
-      const isSeen = item.offsetWidth > 0;
+      const isVisible = item.offsetWidth > 0;
       // An element that is hidden behind the browser or another section keeps its last known position, so that it isn't
       // blocked when the user returns.
-      const position = isSeen ? getLayoutPosition(item, positionCache) : before.get(item);
-      if (position) positions.set(item, position);
-      if (position && isSeen && !isUserAction && isNew(item, position)) movedItems.push(item);
+      const layoutPosition = isVisible ? getLayoutPosition(item, positionCache) : previousPositions.get(item);
+      if (layoutPosition) positions.set(item, layoutPosition);
+      if (layoutPosition && isVisible && !isUserAction && hasAppearedOrMoved(item, layoutPosition))
+        movedItems.push(item);
     }
     for (const item of movedItems) blockTaps(item);
     isCheckScheduled = false;
@@ -112,17 +113,22 @@ export function blockTapsOnMovedItems() {
    * Whether a change of the document can't move anything. Skips the measuring for texts that keep their length, such as
    * clocks, and for lists that the user is touching.
    */
-  const movesNothing = ({ target, oldValue }: MutationRecord) =>
+  const canIgnoreMutation = ({ target, oldValue }: MutationRecord) =>
     (target instanceof Text && target.length === oldValue?.length) ||
     [...touchedLists].some((list) => list.contains(target));
-  const changes = new MutationObserver((records) => {
-    if (records.every(movesNothing)) return;
+  const documentObserver = new MutationObserver((records) => {
+    if (records.every(canIgnoreMutation)) return;
     isUserAction ||= isResultOfUserAction();
     if (!isCheckScheduled) requestAnimationFrame(checkItems);
     isCheckScheduled = true;
   });
   const attributeFilter = ["style", "class", "hidden"];
-  changes.observe(document.body, { subtree: true, childList: true, characterDataOldValue: true, attributeFilter });
+  documentObserver.observe(document.body, {
+    subtree: true,
+    childList: true,
+    characterDataOldValue: true,
+    attributeFilter,
+  });
   const saveScrollPosition = ({ target }: Event) => {
     // If a check is already scheduled, this scrolling may be what keeps the elements in place, and the check has to
     // take it into account.

@@ -30,11 +30,11 @@ test.each([
   vi.useFakeTimers();
   const reportedCounts: number[] = [];
   const detector = new MultiTapDetector();
-  const start = performance.now();
+  const testStart = performance.now();
   for (const [place, tap] of taps.entries()) {
     // Time passes, but no timer fires before the waiting taps are delivered.
-    if (place > 0) vi.spyOn(performance, "now").mockReturnValue(start + 2000 * place);
-    detector.onTap((count) => reportedCounts.push(count), start + tap);
+    if (place > 0) vi.spyOn(performance, "now").mockReturnValue(testStart + 2000 * place);
+    detector.onTap((count) => reportedCounts.push(count), testStart + tap);
   }
   vi.advanceTimersByTime(1000);
   vi.restoreAllMocks();

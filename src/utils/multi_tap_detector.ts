@@ -14,18 +14,18 @@ export class MultiTapDetector {
    */
   onTap(callback: (taps: number) => void, at = performance.now()) {
     clearTimeout(this._timer);
-    const report = () => {
+    const reportTaps = () => {
       const taps = this._tapCount;
       this._tapCount = 0;
       this._report = undefined;
       callback(taps);
     };
-    if (this._tapCount > 0 && at - this._lastTapAt >= maxTapGapMs) report();
+    if (this._tapCount > 0 && at - this._lastTapAt >= maxTapGapMs) reportTaps();
     this._tapCount++;
     this._lastTapAt = at;
-    this._report = report;
-    if (this._tapCount >= 3) report();
-    else this._timer = setTimeout(report, this._tapCount === 1 ? singleTapDelayMs : maxTapGapMs);
+    this._report = reportTaps;
+    if (this._tapCount >= 3) reportTaps();
+    else this._timer = setTimeout(reportTaps, this._tapCount === 1 ? singleTapDelayMs : maxTapGapMs);
   }
 
   /** Reports the taps counted so far without waiting for more. */

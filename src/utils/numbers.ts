@@ -16,9 +16,9 @@ export const formatDollars = (value: number): string => `${value < 0 ? "-" : ""}
 
 /** Shortens large numbers: "1.2K", "1.0M", "2.5B". */
 export function formatBigNumbers(value: number): string {
-  const size = Math.abs(value);
-  if (size >= 1e9) return `${oneDecimalFormat.format(value / 1e9)}B`;
-  if (size >= 1e6) return `${oneDecimalFormat.format(value / 1e6)}M`;
-  if (size <= 999) return integerFormat.format(value);
+  const absoluteValue = Math.abs(value);
+  if (absoluteValue >= 1e9) return `${oneDecimalFormat.format(value / 1e9)}B`;
+  if (absoluteValue >= 1e6) return `${oneDecimalFormat.format(value / 1e6)}M`;
+  if (absoluteValue <= 999) return integerFormat.format(value);
   return `${oneDecimalFormat.format(value / 1e3)}K`;
 }

@@ -7,17 +7,17 @@ export function pause(seconds: number, signal?: AbortSignal): Promise<void> {
       done();
       return;
     }
-    const end = () => {
-      stop();
+    const endPause = () => {
+      cancelTimer();
       clearTimeout(timer);
-      signal?.removeEventListener("abort", end);
+      signal?.removeEventListener("abort", endPause);
       done();
     };
-    const stop = ticker.every(Math.ceil(seconds), end);
+    const cancelTimer = ticker.every(Math.ceil(seconds), endPause);
     // The ticker only knows whole seconds, so a fraction needs a timer. In hidden pages, where timers are slow, the
     // ticker ends the wait.
-    const timer = Number.isInteger(seconds) ? undefined : setTimeout(end, seconds * 1000);
-    signal?.addEventListener("abort", end);
+    const timer = Number.isInteger(seconds) ? undefined : setTimeout(endPause, seconds * 1000);
+    signal?.addEventListener("abort", endPause);
   });
 }
 

@@ -9,11 +9,11 @@ function add(to: object, name: string, make: (...parameters: never[]) => unknown
 add(Promise, "withResolvers", () => {
   let resolve: unknown;
   let reject: unknown;
-  const promise = new Promise((done, fail) => {
+  const newPromise = new Promise((done, fail) => {
     resolve = done;
     reject = fail;
   });
-  return { promise, resolve, reject };
+  return { promise: newPromise, resolve, reject };
 });
 
 add(URL, "canParse", (text: string, base?: string) => {
@@ -26,25 +26,25 @@ add(URL, "canParse", (text: string, base?: string) => {
 add(URL, "parse", (text: string, base?: string) => (URL.canParse(text, base) ? new URL(text, base) : null));
 
 add(Map, "groupBy", <K, T>(items: Iterable<T>, keyOf: (item: T) => K) => {
-  const groups = new Map<K, T[]>();
+  const itemsByKey = new Map<K, T[]>();
   for (const item of items) {
     const key = keyOf(item);
-    groups.set(key, [...(groups.get(key) ?? []), item]);
+    itemsByKey.set(key, [...(itemsByKey.get(key) ?? []), item]);
   }
-  return groups;
+  return itemsByKey;
 });
 add(Set.prototype, "symmetricDifference", function <T>(this: Set<T>, others: Set<T>) {
   return new Set([...this, ...others].filter((one) => !this.has(one) || !others.has(one)));
 });
 
 add(AbortSignal, "any", (signals: readonly AbortSignal[]) => {
-  const one = new AbortController();
+  const controller = new AbortController();
   for (const signal of signals) {
-    const end = () => one.abort(signal.reason);
-    if (signal.aborted) end();
-    else signal.addEventListener("abort", end, { once: true });
+    const abortAny = () => controller.abort(signal.reason);
+    if (signal.aborted) abortAny();
+    else signal.addEventListener("abort", abortAny, { once: true });
   }
-  return one.signal;
+  return controller.signal;
 });
 
 add(Element.prototype, "checkVisibility", function (this: Element, options: CheckVisibilityOptions = {}) {

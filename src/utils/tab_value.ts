@@ -1,15 +1,15 @@
 /** Stores a value in the browser tab, where it survives a reload of the client. */
 export function createTabValue<T>(key: string) {
   // Background work on the host has no `sessionStorage`.
-  const store = () => globalThis.sessionStorage as Storage | undefined;
-  const get = (): T | null => JSON.parse(store()?.getItem(key) ?? "null");
+  const getSessionStorage = () => globalThis.sessionStorage as Storage | undefined;
+  const get = (): T | null => JSON.parse(getSessionStorage()?.getItem(key) ?? "null");
   const set = (value: T | null) =>
-    value === null ? store()?.removeItem(key) : store()?.setItem(key, JSON.stringify(value));
+    value === null ? getSessionStorage()?.removeItem(key) : getSessionStorage()?.setItem(key, JSON.stringify(value));
   /** Returns the value and removes it. */
   const take = () => {
-    const value = get();
+    const storedValue = get();
     set(null);
-    return value;
+    return storedValue;
   };
   return { get, set, take };
 }

@@ -31,7 +31,7 @@ function readNumber(json: JsonObject, key: string): number | null {
   const value: JsonValue | undefined = json.get(key);
   if (value === undefined || value === null) return null;
   const number = value instanceof RealNumber ? value.value : Number(asText(value) || value);
-  if (!Number.isFinite(number)) throw new Error(`${json.path(key)}: not a number`);
+  if (!Number.isFinite(number)) throw new Error(`${json.getPath(key)}: not a number`);
   return number;
 }
 

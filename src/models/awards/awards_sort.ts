@@ -26,10 +26,13 @@ export const awardsSortName = (type: AwardsSortType): string => sortOrders[type]
 /** Returns the awards in this order. Equal awards keep their previous order. */
 export function sortAwards(awards: readonly Award[], type: AwardsSortType): Award[] {
   const [, value, direction] = sortOrders[type] as readonly [string, SortValue, number];
-  const order = awards.map((award) => ({ award, value: value(award) }));
-  order.sort((one, other) => (one.value < other.value ? -direction : one.value > other.value ? direction : 0));
-  const sorted = order.map(({ award }) => award);
+  const sortedEntries = awards.map((award) => ({ award, value: value(award) }));
+  sortedEntries.sort((one, other) => (one.value < other.value ? -direction : one.value > other.value ? direction : 0));
+  const sortedAwards = sortedEntries.map(({ award }) => award);
   // Awards with an unknown number of days come last, after those that will never be reached.
-  if (type !== "daysAsc") return sorted;
-  return [...sorted.filter(({ daysLeft }) => daysLeft !== null), ...sorted.filter(({ daysLeft }) => daysLeft === null)];
+  if (type !== "daysAsc") return sortedAwards;
+  return [
+    ...sortedAwards.filter(({ daysLeft }) => daysLeft !== null),
+    ...sortedAwards.filter(({ daysLeft }) => daysLeft === null),
+  ];
 }

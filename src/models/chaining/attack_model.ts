@@ -33,7 +33,7 @@ const Modifiers = record({
   warlord_bonus: attackFactor,
 });
 
-const numberOrText: ValueType<number | string> = {
+const numberOrTextType: ValueType<number | string> = {
   typeName: "a number or a text",
   read: (value) => (typeof value === "string" ? value : real.read(value)),
   write: (value) => (typeof value === "string" ? value : Number.isInteger(value) ? value : real.write(value)),
@@ -43,7 +43,7 @@ const numberOrText: ValueType<number | string> = {
 export const Attack = record({
   code: nullable(anyAsText),
   ...commonAttackFields,
-  respect_gain: nullable(numberOrText),
+  respect_gain: nullable(numberOrTextType),
   chain: nullable(int),
   modifiers: nullable(Modifiers),
   /**

@@ -47,15 +47,15 @@ export const CompanyEmployee = record({
 });
 export type CompanyEmployee = RecordOf<typeof CompanyEmployee>;
 
-const fields = record({ company_employees: required(mapOrEmptyList(CompanyEmployee)) });
+const employeesRecord = record({ company_employees: required(mapOrEmptyList(CompanyEmployee)) });
 
 /** The company's employees by player id. */
-export type CompanyEmployees = RecordOf<typeof fields>;
+export type CompanyEmployees = RecordOf<typeof employeesRecord>;
 
 export const CompanyEmployees = {
-  ...fields,
+  ...employeesRecord,
   fromJson(json: JsonObject): CompanyEmployees {
     if (!json.has("company_employees")) throw new Error("Kuvo Error at company employees!");
-    return fields.fromJson(json);
+    return employeesRecord.fromJson(json);
   },
 };

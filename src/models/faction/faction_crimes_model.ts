@@ -12,10 +12,10 @@ const Participants: ValueType<Map<string, Participant | null>> = {
   read(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const members = new Map<string, Participant | null>();
-    for (const [id, one] of value) {
-      const read = one === null ? null : Participant.read(one);
-      if (read === undefined) return undefined;
-      members.set(id, read);
+    for (const [id, participantValue] of value) {
+      const participant = participantValue === null ? null : Participant.read(participantValue);
+      if (participant === undefined) return undefined;
+      members.set(id, participant);
     }
     return members;
   },

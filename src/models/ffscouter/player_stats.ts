@@ -18,11 +18,11 @@ const percentageByStat: ValueType<Map<string, number>> = {
   typeName: "shares by stat",
   read(value) {
     if (!(value instanceof JsonObject)) return undefined;
-    const numbers = [...value].flatMap(([stat, share]): [string, number][] => {
-      const number = share instanceof RealNumber ? share.value : int.read(share);
-      return number === undefined ? [] : [[stat, roundHalfAwayFromZero(number)]];
+    const statPercentages = [...value].flatMap(([stat, share]): [string, number][] => {
+      const parsedNumber = share instanceof RealNumber ? share.value : int.read(share);
+      return parsedNumber === undefined ? [] : [[stat, roundHalfAwayFromZero(parsedNumber)]];
     });
-    return numbers.length > 0 ? new Map(numbers) : undefined;
+    return statPercentages.length > 0 ? new Map(statPercentages) : undefined;
   },
   write: (value) => value,
 };
@@ -38,13 +38,13 @@ export type FFScouterDistribution = RecordOf<typeof FFScouterDistribution>;
 export const hasDistribution = ({ distributionHuman, statsPercentage }: FFScouterDistribution): boolean =>
   Boolean(distributionHuman) || (statsPercentage?.size ?? 0) > 0;
 
-const estimate = {
+const estimateFields = {
   bs_estimate: nullable(int),
   bs_estimate_human: nullable(text),
   /** The fair-fight factor for a fight between this player and the owner of the API key. */
   fair_fight: nullable(real),
 };
-const source = {
+const sourceFields = {
   bss_public: nullable(int),
   source: nullable(text),
   distribution: nullable(FFScouterDistribution),
@@ -53,18 +53,18 @@ const source = {
 /** The estimate of a player's battle stats by the FF Scouter service. */
 export const FFScouterPlayerStats = record({
   player_id: nullable(int),
-  ...estimate,
+  ...estimateFields,
   last_updated: nullable(int),
-  ...source,
+  ...sourceFields,
 });
 export type FFScouterPlayerStats = RecordOf<typeof FFScouterPlayerStats>;
 
 /** The same estimate in the form in which the app stores it. */
 export const StoredEstimate = record({
   player_id: withDefault(int, 0),
-  ...estimate,
+  ...estimateFields,
   last_updated_by_ffscouter: nullable(int),
   cached_at: withDefault(int, 0),
-  ...source,
+  ...sourceFields,
 });
 export type StoredEstimate = RecordOf<typeof StoredEstimate>;

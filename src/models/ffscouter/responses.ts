@@ -34,8 +34,8 @@ const readValue = <T>(value: JsonValue, kind: ValueType<T>): T => {
   return read;
 };
 
-const stats = listOf(FFScouterPlayerStats);
-export const ffScouterStatsFromJson = (reply: JsonValue): FFScouterPlayerStats[] => readValue(reply, stats);
+const statsType = listOf(FFScouterPlayerStats);
+export const ffScouterStatsFromJson = (reply: JsonValue): FFScouterPlayerStats[] => readValue(reply, statsType);
 
 const ActivityMeta = record({
   subject_type: nullable(text),
@@ -55,7 +55,7 @@ const ActivityBucket = record({
   active_ratio: nullable(real),
 });
 export type FFScouterActivityBucket = RecordOf<typeof ActivityBucket>;
-const buckets = listOf(ActivityBucket);
+const bucketList = listOf(ActivityBucket);
 
 /** How active a player or faction was, in time spans of equal length. */
 export interface FFScouterActivityResponse {
@@ -64,7 +64,7 @@ export interface FFScouterActivityResponse {
 }
 export const ffScouterActivityFromJson = (reply: JsonObject): FFScouterActivityResponse => ({
   bucketSeconds: ActivityHead.fromJson(reply).meta?.bucketSeconds ?? null,
-  buckets: readValue(asList(reply.get("buckets")) ?? [], buckets),
+  buckets: readValue(asList(reply.get("buckets")) ?? [], bucketList),
 });
 
 export const FFScouterFlight = record({
@@ -79,8 +79,8 @@ export const FFScouterFlight = record({
 export type FFScouterFlight = RecordOf<typeof FFScouterFlight>;
 
 /** Returns the estimated arrival in epoch seconds, or null if unknown. */
-export function estimatedArrival(flight: FFScouterFlight): number | null {
-  const { approxLandingTime, earliestArrivalTime: earliest, latestArrivalTime: latest } = flight;
+export function estimatedArrival(flightRecord: FFScouterFlight): number | null {
+  const { approxLandingTime, earliestArrivalTime: earliest, latestArrivalTime: latest } = flightRecord;
   if (approxLandingTime !== null) return approxLandingTime;
   return earliest !== null && latest !== null ? Math.round((earliest + latest) / 2) : (latest ?? earliest);
 }

@@ -38,13 +38,13 @@ export const FFScouterTarget = record({
 export type FFScouterTarget = Readonly<RecordOf<typeof FFScouterTarget>>;
 export const ffScouterTargets = listOf(FFScouterTarget);
 
-const Response = record({ targets: nullable(ffScouterTargets) });
+const TargetsResponse = record({ targets: nullable(ffScouterTargets) });
 export const ffScouterTargetsFromJson = (reply: JsonObject): FFScouterTarget[] | null =>
-  Response.fromJson(reply).targets;
+  TargetsResponse.fromJson(reply).targets;
 
 /** The service's predefined selections of targets. */
 export type TargetPreset = "respect" | "level";
-const preset: ValueType<TargetPreset> = {
+const presetType: ValueType<TargetPreset> = {
   typeName: "a preset",
   read: (value) => (value === "respect" || value === "level" ? value : undefined),
   write: (value) => value,
@@ -53,7 +53,7 @@ const preset: ValueType<TargetPreset> = {
 /** The user's criteria for finding targets. */
 export const FFScouterFilters = record({
   /** If set, replaces all criteria below except `limit`. */
-  preset: nullable(preset),
+  preset: nullable(presetType),
   minLevel: withDefault(int, 1),
   maxLevel: withDefault(int, 100),
   minFf: withDefault(real, 1),

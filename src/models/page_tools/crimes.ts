@@ -120,7 +120,7 @@ const crimeTable: [nerve: number, fullName: string, shortName: string, action: s
   [18, "Hack the F.B.I. mainframe", "Hack FBI", "hackfbi"],
 ];
 
-export const crimes: readonly Crime[] = crimeTable.map(([nerve, fullName, shortName, action]) => ({
+export const allCrimes: readonly Crime[] = crimeTable.map(([nerve, fullName, shortName, action]) => ({
   nerve,
   fullName,
   shortName,
@@ -136,6 +136,7 @@ export const getCrimeLabel = (selectedCrimes: readonly Crime[], { shortName, ful
  * table above, so that changed settings can't alter it.
  */
 export const QuickCrime = {
-  fromJson: (json: JsonObject): Crime | undefined => crimes.find(({ fullName }) => fullName === json.get("fullName")),
+  fromJson: (json: JsonObject): Crime | undefined =>
+    allCrimes.find(({ fullName }) => fullName === json.get("fullName")),
   toJson: (crime: Crime): { [key: string]: JsonWritable } => ({ ...crime, active: true }),
 };

@@ -28,8 +28,8 @@ export const BattleStat = {
   ...withFallback("BattleStat", statFields, () => ({ value: 0, modifier: 0, modifiers: null })),
 
   /** Creates a stat from the old response format, which describes the modifiers in free text. */
-  legacy(value: number, modifier: number, infos: string[]): BattleStat {
-    const modifiers = infos
+  legacy(value: number, modifier: number, modifierTexts: string[]): BattleStat {
+    const modifiers = modifierTexts
       .flatMap(parsePercentages)
       .map(({ sign, percent }) => ({ effect: `${sign}${percent}%`, value: percent, type: "legacy" }));
     return { value, modifier, modifiers: modifiers.length > 0 ? modifiers : null };
@@ -74,9 +74,9 @@ export function getEffectiveStats({ strength, defense, speed, dexterity }: Recor
 
 function readOldFormat(reply: JsonObject): RecordOf<typeof fields> {
   const stat = (name: string) => {
-    const infos = reply.texts(`${name}_info`, []);
+    const modifierTexts = reply.texts(`${name}_info`, []);
     const value = reply.int(name, null);
-    return value === null ? null : BattleStat.legacy(value, reply.int(`${name}_modifier`, 0), infos);
+    return value === null ? null : BattleStat.legacy(value, reply.int(`${name}_modifier`, 0), modifierTexts);
   };
   return {
     strength: stat("strength"),
@@ -95,8 +95,9 @@ const addEffectiveStats = (stats: RecordOf<typeof fields>): BattleStats => ({ ..
 export const BattleStats = {
   /** Reads the stats from the game's whole response, in the new or the old format. */
   fromJson(reply: JsonObject): BattleStats {
-    const read = () => (reply.has("battlestats") ? fields.fromJson(reply.object("battlestats")) : readOldFormat(reply));
-    return addEffectiveStats(readOrFallback("BattleStats", read, fields.empty));
+    const readStats = () =>
+      reply.has("battlestats") ? fields.fromJson(reply.object("battlestats")) : readOldFormat(reply);
+    return addEffectiveStats(readOrFallback("BattleStats", readStats, fields.empty));
   },
   toJson: (stats: BattleStats) => fields.toJson(stats),
   empty: () => addEffectiveStats(fields.empty()),

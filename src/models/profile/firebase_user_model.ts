@@ -24,7 +24,7 @@ const textList = withDefault(listOf(text), () => []);
  */
 const handledState: Field<boolean> = { ...falseByDefault, empty: () => true };
 
-const life: Field<Life> = {
+const lifeField: Field<Life> = {
   read: (json, key) => ({ ...Life.empty(), current: nullable(int).read(json, key) }),
   write: ({ current }) => current,
   empty: Life.empty,
@@ -42,7 +42,7 @@ const timeByName: ValueType<Record<string, number>> = {
 /** The fields of the user's document in the cloud. Names must match the document. */
 const fields = record({
   name: nullable(text),
-  life,
+  life: lifeField,
   level: nullable(int),
   discrete: falseByDefault,
   travelNotification: falseByDefault,

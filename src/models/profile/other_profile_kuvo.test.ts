@@ -2,25 +2,27 @@ import { expect, test } from "vitest";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { OtherProfileAdapter, OtherProfileKuvo } from "./other_profile_kuvo.ts";
 
-const read = (text: string) => OtherProfileAdapter.fromJson(readJsonObject(text));
+const readProfile = (text: string) => OtherProfileAdapter.fromJson(readJsonObject(text));
 
-const rest = `"bazaar":[{"ID":1,"name":"Teacup","type":"Other","quantity":2,"price":9,"market_price":10,"UID":5},{}],
+const sharedFieldsJson = `"bazaar":[{"ID":1,"name":"Teacup","type":"Other","quantity":2,"price":9,"market_price":10,"UID":5},{}],
   "personalstats":{"drugs":{"xanax":1,"lsd":3},"items":{"used":{"stat_enhancers":4,"energy_drinks":5}},
   "other":{"refills":{"energy":6}},"networth":{"total":7},"crimes":{"offenses":{"total":8}}}`;
-const status = '"status":{"description":"In hospital","state":"Hospital","color":"red","until":99}';
-const action = '"last_action":{"status":"Idle","timestamp":1,"relative":"5 minutes ago"}';
+const statusJson = '"status":{"description":"In hospital","state":"Hospital","color":"red","until":99}';
+const lastActionJson = '"last_action":{"status":"Idle","timestamp":1,"relative":"5 minutes ago"}';
 
 test("reads the same profile from the old and the new format", () => {
-  const newer = read(`{"profile":{"id":7,"name":"Ann","level":42,"rank":"Elite","title":"Captain","gender":"Female",
-    "age":100,"awards":5,"life":{"current":50,"maximum":100},"spouse":{"id":8},${status},${action}},
+  const newFormatProfile =
+    readProfile(`{"profile":{"id":7,"name":"Ann","level":42,"rank":"Elite","title":"Captain","gender":"Female",
+    "age":100,"awards":5,"life":{"current":50,"maximum":100},"spouse":{"id":8},${statusJson},${lastActionJson}},
     "faction":{"id":20,"name":"Crew","position":"Member"},"job":{"id":30},
-    "icons":["x",{"id":12},{"id":13,"description":"Bounty: $5"},{"id":13,"description":"other"}],${rest}}`);
-  const older = read(`{"player_id":"7","name":"Ann","level":"42","rank":"Elite Captain","gender":"Female","age":100,
-    "awards":5,"life":{"current":50,"maximum":100},"married":{"spouse_id":8},${status},${action},
+    "icons":["x",{"id":12},{"id":13,"description":"Bounty: $5"},{"id":13,"description":"other"}],${sharedFieldsJson}}`);
+  const oldFormatProfile =
+    readProfile(`{"player_id":"7","name":"Ann","level":"42","rank":"Elite Captain","gender":"Female","age":100,
+    "awards":5,"life":{"current":50,"maximum":100},"married":{"spouse_id":8},${statusJson},${lastActionJson},
     "faction":{"faction_id":20,"faction_name":"Crew","position":"Member"},"job":{"company_id":30},
-    "basicicons":{"icon13":"Bounty: $5"},${rest}}`);
-  expect(older).toEqual(newer);
-  expect(newer).toMatchObject({
+    "basicicons":{"icon13":"Bounty: $5"},${sharedFieldsJson}}`);
+  expect(oldFormatProfile).toEqual(newFormatProfile);
+  expect(newFormatProfile).toMatchObject({
     playerId: 7,
     rank: "Elite Captain",
     factionId: 20,
@@ -34,22 +36,28 @@ test("reads the same profile from the old and the new format", () => {
       { quantity: 0, marketPrice: 0, uid: null },
     ],
   });
-  expect(OtherProfileKuvo.isInMyFaction(newer, 20)).toBe(true);
-  expect(OtherProfileKuvo.isMySpouse(newer, 7)).toBe(false);
+  expect(OtherProfileKuvo.isInMyFaction(newFormatProfile, 20)).toBe(true);
+  expect(OtherProfileKuvo.isMySpouse(newFormatProfile, 7)).toBe(false);
 });
 
 test("reads a profile with almost no data, without a faction or spouse in common", () => {
-  const older = read('{"player_id":-5,"level":"0","basicicons":[]}');
-  const newer = read('{"profile":{"title":"Captain"},"faction":[],"icons":[{"id":13}]}');
-  expect(older).toMatchObject({ playerId: 0, level: 1, statusDescription: null, personalStats: null, bazaar: null });
-  expect(newer).toEqual({
-    ...older,
+  const oldFormatProfile = readProfile('{"player_id":-5,"level":"0","basicicons":[]}');
+  const newFormatProfile = readProfile('{"profile":{"title":"Captain"},"faction":[],"icons":[{"id":13}]}');
+  expect(oldFormatProfile).toMatchObject({
+    playerId: 0,
+    level: 1,
+    statusDescription: null,
+    personalStats: null,
+    bazaar: null,
+  });
+  expect(newFormatProfile).toEqual({
+    ...oldFormatProfile,
     statusDescription: "",
     statusState: "",
     statusColor: "",
     lastActionStatus: "",
   });
-  for (const profile of [older, newer]) {
+  for (const profile of [oldFormatProfile, newFormatProfile]) {
     expect(OtherProfileKuvo.isInMyFaction(profile, 0)).toBe(false);
     expect(OtherProfileKuvo.isMySpouse(profile, 0)).toBe(false);
   }
@@ -64,5 +72,5 @@ test.each([
   '{"personalstats":{"drugs":{"xanax":"1"}}}',
   '{"bazaar":[{"price":"9"}]}',
 ])("refuses the profile %s", (reply) => {
-  expect(() => read(reply)).toThrow();
+  expect(() => readProfile(reply)).toThrow();
 });

@@ -8,8 +8,8 @@ export const PersonalStats = {
   fromJson(json: JsonObject) {
     const getCount = (...path: string[]): number => {
       const lastKey = path.pop()!;
-      const block = path.reduce<JsonObject | undefined>((parent, key) => parent?.object(key, undefined), json);
-      return block?.int(lastKey, 0) ?? 0;
+      const parentBlock = path.reduce<JsonObject | undefined>((parent, key) => parent?.object(key, undefined), json);
+      return parentBlock?.int(lastKey, 0) ?? 0;
     };
     return {
       xanax: getCount("drugs", "xanax"),
@@ -38,8 +38,8 @@ export const BazaarItem = {
 
 /** Returns a positive integer, also from a text; null for anything else. */
 function parsePositiveInt(value: JsonValue | undefined): number | null {
-  const number = typeof value === "string" && /^\s*\+?\d+\s*$/.test(value) ? Number(value) : (asInt(value) ?? 0);
-  return Number.isFinite(number) && number > 0 ? number : null;
+  const parsedNumber = typeof value === "string" && /^\s*\+?\d+\s*$/.test(value) ? Number(value) : (asInt(value) ?? 0);
+  return Number.isFinite(parsedNumber) && parsedNumber > 0 ? parsedNumber : null;
 }
 
 /** Converts the value to text; "" if missing. */
@@ -50,13 +50,13 @@ const parseName = (value: JsonValue | undefined): string | null => (value == nul
 
 function readOldFormat(json: JsonObject) {
   // The game sends an empty list for an empty object, e.g. for a player without icons.
-  const block = (key: string) => (asList(json.get(key))?.length === 0 ? undefined : json.object(key, undefined));
-  const faction = block("faction");
-  const job = block("job");
-  const life = block("life");
-  const status = block("status");
-  const lastAction = block("last_action");
-  const bountyText = block("basicicons")?.text("icon13", null) ?? null;
+  const getBlock = (key: string) => (asList(json.get(key))?.length === 0 ? undefined : json.object(key, undefined));
+  const faction = getBlock("faction");
+  const job = getBlock("job");
+  const life = getBlock("life");
+  const status = getBlock("status");
+  const lastAction = getBlock("last_action");
+  const bountyText = getBlock("basicicons")?.text("icon13", null) ?? null;
   return {
     playerId: parsePositiveInt(json.get("player_id")) ?? 0,
     name: parseString(json.get("name")),
@@ -76,7 +76,7 @@ function readOldFormat(json: JsonObject) {
     statusState: status?.text("state", null) ?? null,
     statusColor: status?.text("color", null) ?? null,
     statusUntil: parsePositiveInt(status?.get("until")),
-    spouseId: parsePositiveInt(block("married")?.get("spouse_id")),
+    spouseId: parsePositiveInt(getBlock("married")?.get("spouse_id")),
     lastActionStatus: lastAction?.text("status", null) ?? null,
     lastActionRelative: lastAction?.text("relative", null) ?? null,
     hasBounty: bountyText !== null,

@@ -4,16 +4,16 @@ import { onLog } from "../../utils/log.ts";
 import { BattleStat } from "./battle_stats.ts";
 import { OwnProfileMisc, WorkStats } from "./own_profile_misc.ts";
 
-const read = (text: string) => OwnProfileMisc.fromJson(readJsonObject(text));
-const readAndWrite = (misc: OwnProfileMisc) => writeJson(OwnProfileMisc.toJson(misc));
+const readMisc = (text: string) => OwnProfileMisc.fromJson(readJsonObject(text));
+const readAndWrite = (profileMisc: OwnProfileMisc) => writeJson(OwnProfileMisc.toJson(profileMisc));
 
-function logged(): string[] {
-  const lines: string[] = [];
-  onTestFinished(onLog(({ text }) => lines.push(text)));
-  return lines;
+function recordLogLines(): string[] {
+  const logLines: string[] = [];
+  onTestFinished(onLog(({ text }) => logLines.push(text)));
+  return logLines;
 }
 
-const newer = `{
+const newFormatJson = `{
   "money":{"points":1,"wallet":1000,"company":2,"vault":5,"cayman_bank":3,"daily_networth":9,
     "city_bank":{"amount":2000000,"until":1768000000},"faction":{"money":70,"points":8}},
   "workstats":{"manual_labor":10,"intelligence":20,"endurance":30},
@@ -27,7 +27,7 @@ const newer = `{
     {"company":{"id":30,"name":"Florist"},"points":12},{"company":{"id":2,"name":""},"points":4}]},
   "skills":[{"slug":"hunting","name":"Hunting","level":12.5},{"slug":"racing","name":"Racing","level":0}]}`;
 
-const older = `{
+const oldFormatJson = `{
   "points":1,"money_onhand":1000,"company_funds":2,"vault_amount":5,"cayman_bank":3,"daily_networth":9,
   "city_bank":{"amount":2000000,"time_left":86400},
   "manual_labor":10,"intelligence":20,"endurance":30,
@@ -38,7 +38,7 @@ const older = `{
   "racing":"fast","hunting":"12.50","arson":null}`;
 
 test("reads the same values from the old and the new format", () => {
-  const [first, second] = [read(newer), read(older)];
+  const [first, second] = [readMisc(newFormatJson), readMisc(oldFormatJson)];
   // The old format has the bank's remaining seconds, no faction money, and no texts for the modifiers.
   expect(second).toEqual({
     ...first,
@@ -71,20 +71,20 @@ test("reads the same values from the old and the new format", () => {
   });
   expect(WorkStats.total(first.workstats)).toBe(60);
   expect(first.jobpoints.companies!.map(({ company }) => company.id)).toEqual([30, 2]);
-  for (const misc of [first, second]) expect(read(readAndWrite(misc))).toEqual(misc);
+  for (const profileMisc of [first, second]) expect(readMisc(readAndWrite(profileMisc))).toEqual(profileMisc);
 });
 
 test("reads an empty response as an empty record and writes every key", () => {
-  const misc = read("{}");
-  expect(misc).toMatchObject({
+  const profileMisc = readMisc("{}");
+  expect(profileMisc).toMatchObject({
     education: { complete: [], current: null },
     money: { wallet: 0, cityBank: { amount: 0, until: 0 }, faction: null },
     battlestats: { strength: null, total: null },
     skills: [],
     effectiveTotal: 0,
   });
-  expect(read('{"money":{}}')).toEqual(misc);
-  expect(readAndWrite(misc)).toBe(
+  expect(readMisc('{"money":{}}')).toEqual(profileMisc);
+  expect(readAndWrite(profileMisc)).toBe(
     '{"education":{"complete":[],"current":null},"properties":[],' +
       '"workstats":{"manual_labor":0,"intelligence":0,"endurance":0},' +
       '"battlestats":{"strength":null,"defense":null,"speed":null,"dexterity":null,"total":null},' +
@@ -96,16 +96,16 @@ test("reads an empty response as an empty record and writes every key", () => {
 });
 
 test("writes market listings and properties unchanged", () => {
-  const text =
+  const bazaarJson =
     '"bazaar":[{"ID":1,"name":"Teacup","type":"Other","quantity":2,"price":3,"market_price":4,"UID":null}],' +
     '"itemmarket":[{"id":1,"price":2,"average_price":3,"amount":4,"is_anonymous":true,"available":5,"item":{"id":6,' +
     '"name":"Sword","type":"Melee","uid":7,"stats":{"20":1.0,"3":[]},"rarity":"rare","bonuses":[null,{"a":1}]}}],' +
     '"_metadata":{"links":{"prev":null,"next":"/user?offset=1"}}}';
-  const properties =
+  const propertiesJson =
     '"properties":[{"id":1,"modifications":[],"staff":[{"type":"Maid","amount":1}],"status":"rented","rented_by":{"id":7}},{}]';
-  const written = readAndWrite(read(`{${properties},${text}`));
-  expect(written).toContain(properties);
-  expect(written).toContain(text);
+  const writtenText = readAndWrite(readMisc(`{${propertiesJson},${bazaarJson}`));
+  expect(writtenText).toContain(propertiesJson);
+  expect(writtenText).toContain(bazaarJson);
 });
 
 test.each([
@@ -129,9 +129,9 @@ test.each([
     { battlestats: { speed: { value: 0, modifiers: null }, total: 7 } },
   ],
 ])("logs %s and returns an empty block for it", (fault, name, expected) => {
-  const lines = logged();
-  expect(read(`{"player_id":7,${fault}}`)).toMatchObject({ playerId: 7, ...expected });
-  expect(lines.filter((line) => line.startsWith(`Error parsing ${name}: `))).toHaveLength(1);
+  const logLines = recordLogLines();
+  expect(readMisc(`{"player_id":7,${fault}}`)).toMatchObject({ playerId: 7, ...expected });
+  expect(logLines.filter((line) => line.startsWith(`Error parsing ${name}: `))).toHaveLength(1);
 });
 
 test.each([
@@ -142,8 +142,8 @@ test.each([
   '"itemmarket":[5]',
   '"properties":[1]',
 ])("refuses the whole response because of %s", (fault) => {
-  logged();
-  expect(() => read(`{${fault}}`)).toThrow();
+  recordLogLines();
+  expect(() => readMisc(`{${fault}}`)).toThrow();
 });
 
 test("adds up all percentages in an effect's text, and ignores those beyond the integer range", () => {

@@ -30,7 +30,10 @@ export type CityBankV2 = RecordOf<typeof bankFields>;
 export const CityBankV2 = {
   ...withFallback("CityBankV2", bankFields),
   /** Reads the old format, which contains the remaining seconds. They are stored in `until` unchanged. */
-  legacy: (bank: JsonObject): CityBankV2 => ({ amount: bank.int("amount", 0), until: bank.int("time_left", 0) }),
+  legacy: (bankValue: JsonObject): CityBankV2 => ({
+    amount: bankValue.int("amount", 0),
+    until: bankValue.int("time_left", 0),
+  }),
 };
 
 const FactionMoney = withFallback("FactionMoney", record({ money: withDefault(int, 0), points: withDefault(int, 0) }));
@@ -107,13 +110,13 @@ const CompanyJobpoints = {
 };
 
 /** A list of companies. The old format has an object with company ids as keys instead. */
-const companies: Field<CompanyJobpoints[] | null> = {
+const parseCompanies: Field<CompanyJobpoints[] | null> = {
   read(json, key) {
     const value = json.get(key);
     if (asList(value)) return withDefault(listOf(CompanyJobpoints), []).read(json, key);
     if (!(value instanceof JsonObject)) return null;
     return [...value.entries.keys()].map((id) => {
-      if (!/^[+-]?\d+$/.test(id)) throw new JsonError(`${value.path()}: a key is no company id`);
+      if (!/^[+-]?\d+$/.test(id)) throw new JsonError(`${value.getPath()}: a key is no company id`);
       const company = value.object(id);
       return CompanyJobpoints.legacy(Number(id), company.text("name", ""), company.int("jobpoints", 0));
     });
@@ -122,7 +125,7 @@ const companies: Field<CompanyJobpoints[] | null> = {
   empty: () => null,
 };
 
-const jobpointsFields = record({ jobs: nullable(Jobs), companies });
+const jobpointsFields = record({ jobs: nullable(Jobs), companies: parseCompanies });
 export type Jobpoints = RecordOf<typeof jobpointsFields>;
 
 export const Jobpoints = withFallback("jobpoints", {
@@ -163,7 +166,7 @@ function readOldSkill(slug: string, name: string, value: JsonValue | undefined):
   return [{ slug, name, level: Number.isFinite(level) ? level : 0 }];
 }
 
-const skills: Field<Skill[] | null> = {
+const skillsField: Field<Skill[] | null> = {
   read: (reply, key) =>
     readOrFallback<Skill[] | null>(
       "Skills",
@@ -246,7 +249,7 @@ const fields = record({
   battlestats: wholeResponseField(BattleStats),
   jobpoints: wholeResponseField(Jobpoints),
   money: wholeResponseField(Money),
-  skills,
+  skills: skillsField,
   player_id: nullable(int),
   city_bank: nullable(CityBank),
   strength_info: listField(text),

@@ -1,12 +1,12 @@
 import { getColorFromJson } from "../../utils/stored_color.ts";
 import { bool, type Field, nullable, type RecordOf, record, text, withDefault } from "../record.ts";
 
-const grey = 0xff9e9e9e;
+const greyColor = 0xff9e9e9e;
 
-const color: Field<number> = {
+const colorField: Field<number> = {
   read: (json, key) => getColorFromJson(json.get(key)),
   write: (value) => value,
-  empty: () => grey,
+  empty: () => greyColor,
 };
 /** A colour, or null for the colour of the surrounding text. */
 const optionalColor: Field<number | null> = {
@@ -40,8 +40,8 @@ export const Shortcut = record({
   /** Path of the icon's image. */
   iconUrl: withDefault(text, ""),
   originalIconUrl: withFallbackKey("iconUrl", withDefault(text, "")),
-  color,
-  originalColor: withFallbackKey("color", color),
+  color: colorField,
+  originalColor: withFallbackKey("color", colorField),
   iconColor: optionalColor,
   /** Whether the user created the shortcut; null if the stored entry doesn't tell. */
   isCustom: nullable(bool),

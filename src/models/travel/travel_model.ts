@@ -14,14 +14,14 @@ export class TravelModel {
   departed: number | null = null;
 
   static fromJson(json: JsonObject): TravelModel {
-    const travel = json.object("travel");
-    const model = new TravelModel();
-    model.destination = travel.text("destination", null);
-    model.timeLeft = travel.int("time_left", null);
-    model.timeStamp = travel.int("timestamp");
-    model.departed = travel.int("departed", null);
-    model.abroad = model.destination !== "Zendra" || (model.timeLeft ?? 0) > 0;
-    model.timeArrival = new Date(model.timeStamp * 1000);
-    return model;
+    const travelObject = json.object("travel");
+    const travelModel = new TravelModel();
+    travelModel.destination = travelObject.text("destination", null);
+    travelModel.timeLeft = travelObject.int("time_left", null);
+    travelModel.timeStamp = travelObject.int("timestamp");
+    travelModel.departed = travelObject.int("departed", null);
+    travelModel.abroad = travelModel.destination !== "Zendra" || (travelModel.timeLeft ?? 0) > 0;
+    travelModel.timeArrival = new Date(travelModel.timeStamp * 1000);
+    return travelModel;
   }
 }

@@ -45,7 +45,7 @@ test.each([
   const ask = vi.spyOn(ApiCallsV1, "getFactionAttacks").mockResolvedValue(answer);
   const state = new AlertsSettingsState();
   await state.onShown();
-  expect([state.access, state.hasPushAddress]).toEqual([access, true]);
+  expect([state.factionAccess, state.hasPushAddress]).toEqual([access, true]);
   expect(await state.setRetaliationAlert(true)).toBe(hasMore);
   const { user } = the("FirestoreHelper");
   expect(user).toMatchObject({ retalsNotification: isOn, retalsNotificationHost: isHost });
@@ -57,7 +57,7 @@ test.each([
   await state.onShown();
   expect(the("FirestoreHelper").user).toMatchObject({ retalsNotification: true, retalsNotificationHost: true });
   the("UserController").setUserDetails({ ...profile, userApiKey: "KuvoLocalPlayer2" });
-  expect(state.access).toBe("checking");
+  expect(state.factionAccess).toBe("checking");
 });
 
 test("keeps a newer result when an older access check fails late", async () => {
@@ -69,7 +69,7 @@ test("keeps a newer result when an older access check fails late", async () => {
   await state.checkAccess();
   delayedResponse.resolve(new ApiError({ errorId: 100 }));
   await firstCheck;
-  expect(state.access).toBe("granted");
+  expect(state.factionAccess).toBe("granted");
 });
 
 test("reports a missing push address, but not a host that doesn't respond", async () => {

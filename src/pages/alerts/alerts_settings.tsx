@@ -99,7 +99,7 @@ const AlertsSettings = observer(() => {
             If this problem reoccurs, please log out from Zendra API (remove you API Key in the Settings section and
             insert it again). Sorry for the inconvenience!
           </p>
-          <TryAgainButton run={state.onShown} requestName="alerts" />
+          <TryAgainButton sendRequest={state.onShown} requestName="alerts" />
         </ErrorMessage>
       ) : (
         <Loading />
@@ -115,7 +115,7 @@ const AlertsProblemNotice = observer(({ state }: { state: AlertsSettingsState })
   if (loadError === "away") {
     return (
       <StaleNotice text="The server doesn't respond. These are your alerts as last known.">
-        <TryAgainButton run={state.onShown} requestName="alerts" />
+        <TryAgainButton sendRequest={state.onShown} requestName="alerts" />
       </StaleNotice>
     );
   }
@@ -166,7 +166,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
             >
               <TapActionRow
                 field="lifeNotificationTapAction"
-                options={[...itemTapOptions, ["factionMain", "Faction page"]]}
+                options={[...itemTapActionOptions, ["factionMain", "Faction page"]]}
               />
             </CloudAlertRow>
           </FormSection>
@@ -186,7 +186,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
               help="Get notified when your drugs cooldown has expired"
               field="drugsNotification"
             >
-              <TapActionRow field="drugsNotificationTapAction" options={itemTapOptions} />
+              <TapActionRow field="drugsNotificationTapAction" options={itemTapActionOptions} />
             </CloudAlertRow>
             <CloudAlertRow
               icon={mdiMedicalBag}
@@ -194,7 +194,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
               help="Get notified when your medical cooldown has expired"
               field="medicalNotification"
             >
-              <TapActionRow field="medicalNotificationTapAction" options={itemTapOptions} />
+              <TapActionRow field="medicalNotificationTapAction" options={itemTapActionOptions} />
             </CloudAlertRow>
             <CloudAlertRow
               icon={mdiBottleTonicPlus}
@@ -202,7 +202,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
               help="Get notified when your booster cooldown has expired"
               field="boosterNotification"
             >
-              <TapActionRow field="boosterNotificationTapAction" options={itemTapOptions} />
+              <TapActionRow field="boosterNotificationTapAction" options={itemTapActionOptions} />
             </CloudAlertRow>
           </FormSection>
           <LootAlerts />
@@ -244,24 +244,25 @@ interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "valu
 
 const CloudAlertRow = observer(({ field, isIncomplete, children, ...row }: CloudAlertRowProps) => {
   const alerts = the("FirestoreHelper");
-  const isOn = () => alerts.user?.[field] === true;
+  const isAlertOn = () => alerts.user?.[field] === true;
   // Returns false if the alert still lacks a required choice. `switchAlert` then doesn't confirm that the alert is set.
-  const change = async (on: boolean) => (await alerts[alertSwitches[field]](on)) && !isIncomplete;
-  const toggleAlert = (on: boolean) => unawaited(switchAlert({ ...row, name: row.title, isOn, change }, on), row.title);
+  const setAlertOn = async (on: boolean) => (await alerts[alertSwitches[field]](on)) && !isIncomplete;
+  const toggleAlert = (on: boolean) =>
+    unawaited(switchAlert({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
   return (
-    <AlertRow {...row} value={isOn()} onChange={toggleAlert}>
-      {isOn() && children}
+    <AlertRow {...row} value={isAlertOn()} onChange={toggleAlert}>
+      {isAlertOn() && children}
     </AlertRow>
   );
 });
 
-const itemTapOptions = [
+const itemTapActionOptions = [
   ["app", "App"],
   ["itemsOwn", "Own items"],
   ["itemsFaction", "Faction items"],
 ] as const;
 
-const stayIntervals = [
+const abroadStayIntervalOptions = [
   [5, "5 min"],
   [15, "15 min"],
   [30, "30 min"],
@@ -323,7 +324,7 @@ const AbroadStayOptions = observer(() => {
     <>
       <p className="al-note">Pick the intervals you want to be reminded at:</p>
       <p className="al-picks">
-        {stayIntervals.map(([minutes, text]) => (
+        {abroadStayIntervalOptions.map(([minutes, text]) => (
           <button
             key={minutes}
             type="button"
@@ -345,7 +346,7 @@ const AbroadStayOptions = observer(() => {
   );
 });
 
-const leadTimes = [
+const lootLeadTimeOptions = [
   [180, "3 minutes"],
   [360, "6 minutes"],
   [600, "10 minutes"],
@@ -355,8 +356,8 @@ const leadTimes = [
  * Returns the selected lead time in seconds. The cloud document may hold a time that isn't offered; the default is
  * shown then.
  */
-const getLeadTime = (seconds: number | null | undefined, defaultSeconds: number) =>
-  leadTimes.find(([choice]) => choice === seconds)?.[0] ?? defaultSeconds;
+const getLootLeadTimeSeconds = (seconds: number | null | undefined, defaultSeconds: number) =>
+  lootLeadTimeOptions.find(([choice]) => choice === seconds)?.[0] ?? defaultSeconds;
 
 const LootAlerts = observer(() => {
   const alerts = the("FirestoreHelper");
@@ -378,8 +379,8 @@ const LootAlerts = observer(() => {
         {lootAlerts.length > 0 && (
           <SelectRow
             label="Loot alert lead time"
-            value={getLeadTime(lootAlertAheadSeconds, 360)}
-            options={leadTimes}
+            value={getLootLeadTimeSeconds(lootAlertAheadSeconds, 360)}
+            options={lootLeadTimeOptions}
             onChange={(seconds) => unawaited(alerts.setLootAlertAheadSeconds(seconds), "loot")}
           />
         )}
@@ -394,8 +395,8 @@ const LootAlerts = observer(() => {
       >
         <SelectRow
           label="Loot Rangers lead time"
-          value={getLeadTime(lootRangersAheadSeconds, 180)}
-          options={leadTimes}
+          value={getLootLeadTimeSeconds(lootRangersAheadSeconds, 180)}
+          options={lootLeadTimeOptions}
           onChange={(seconds) => unawaited(alerts.setLootRangersAheadSeconds(seconds), "loot")}
         />
       </CloudAlertRow>
@@ -403,7 +404,7 @@ const LootAlerts = observer(() => {
   );
 });
 
-const refillHours = Array.from({ length: 8 }, (_, n) => [16 + n, `${16 + n}:00 ZCT`] as const);
+const refillHourOptions = Array.from({ length: 8 }, (_, n) => [16 + n, `${16 + n}:00 ZCT`] as const);
 
 const EventAlerts = observer(() => {
   const alerts = the("FirestoreHelper");
@@ -444,7 +445,7 @@ const EventAlerts = observer(() => {
         <SelectRow
           label="Time"
           value={alerts.user?.refillsTime ?? 22}
-          options={refillHours}
+          options={refillHourOptions}
           onChange={(hour) => unawaited(alerts.setRefillTime(hour), "refills")}
         />
         <NavigationRow
@@ -480,14 +481,14 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
   const alerts = the("FirestoreHelper");
   const settings = the("SettingsProvider");
   const options = useRef<HTMLDivElement>(null);
-  const { access } = state;
+  const { factionAccess } = state;
   const retaliation = {
     name: "Retaliation",
     needsCloud: true,
-    isOn: () => alerts.user?.retalsNotification === true,
-    change: state.setRetaliationAlert,
+    isAlertOn: () => alerts.user?.retalsNotification === true,
+    setAlertOn: state.setRetaliationAlert,
   };
-  const isOn = retaliation.isOn();
+  const isOn = retaliation.isAlertOn();
   const toggleRetaliation = async (on: boolean) => {
     if (await switchAlert(retaliation, on)) options.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
@@ -501,13 +502,13 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
       title="Retaliation"
       help="Get notified whenever it is possible to initiate a retaliation attack."
       needsCloud
-      infoColorClass={access === "granted" ? "k-green" : "k-orange"}
-      onInfo={() => openDialog("RetalsGeneralExplanation", { access })}
+      infoColorClass={factionAccess === "granted" ? "k-green" : "k-orange"}
+      onInfo={() => openDialog("RetalsGeneralExplanation", { access: factionAccess })}
       value={isOn}
-      disabled={!isOn && access === "checking"}
+      disabled={!isOn && factionAccess === "checking"}
       onChange={(on) => unawaited(toggleRetaliation(on), "retaliation")}
     >
-      {isOn && access === "granted" && (
+      {isOn && factionAccess === "granted" && (
         <div ref={options}>
           <SwitchRow
             label="Single target opens browser"

@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 /** Whether the player's API key may read the faction's attacks. */
 export type FactionAccess = "checking" | "granted" | "denied" | "unverifiable";
 
-const toastSubject = "retaliation alerts";
+const retaliationToastSubject = "retaliation alerts";
 
 /** State of the alerts page, besides the alerts themselves. */
 export class AlertsSettingsState {
@@ -18,7 +18,7 @@ export class AlertsSettingsState {
   hasPushAddress = true;
   private _checkedAccess: FactionAccess = "checking";
   /** API key for which the access was checked. */
-  private _checkedKey = "";
+  private _checkedApiKey = "";
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
@@ -26,14 +26,14 @@ export class AlertsSettingsState {
     find("DeviceNotifications")?.state.listen(() => unawaited(this._checkPushAddress(), "push address"));
   }
 
-  get access(): FactionAccess {
-    return this._checkedKey === the("UserController").apiKey ? this._checkedAccess : "checking";
+  get factionAccess(): FactionAccess {
+    return this._checkedApiKey === the("UserController").apiKey ? this._checkedAccess : "checking";
   }
 
   /** Refreshes everything when the page is opened or shown again. */
   async onShown() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
-    const accessCheck = this.access === "granted" ? undefined : this.checkAccess();
+    const accessCheck = this.factionAccess === "granted" ? undefined : this.checkAccess();
     await Promise.all([the("FirestoreHelper").refresh(), accessCheck, this._checkPushAddress()]);
     // Sends the player's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.reportUseToCloud(), "cloud profile");
@@ -47,27 +47,27 @@ export class AlertsSettingsState {
   private async _shareNewAccess() {
     const alerts = the("FirestoreHelper");
     const { user, loadError } = alerts;
-    const canShareAccess = this.access === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
+    const canShareAccess = this.factionAccess === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
     if (canShareAccess && !loadError) await alerts.toggleRetaliationNotification(true);
   }
 
   private async _checkPushAddress() {
-    const token = await platform()
+    const pushToken = await platform()
       .push.token()
       // A timeout of the host doesn't mean that the push address is missing.
       .catch((error) => (isFailure(error, "timeout") ? undefined : null));
     runInAction(() => {
-      this.hasPushAddress = token !== null;
+      this.hasPushAddress = pushToken !== null;
     });
   }
 
   async checkAccess() {
     const { apiKey } = the("UserController");
-    if (this._checkedKey !== apiKey || this._checkedAccess !== "denied") this._checkedAccess = "checking";
-    this._checkedKey = apiKey;
+    if (this._checkedApiKey !== apiKey || this._checkedAccess !== "denied") this._checkedAccess = "checking";
+    this._checkedApiKey = apiKey;
     const response = await ApiCallsV1.getFactionAttacks();
     runInAction(() => {
-      if (this._checkedKey !== apiKey) return;
+      if (this._checkedApiKey !== apiKey) return;
       if (!(response instanceof ApiError)) this._checkedAccess = "granted";
       else if (response.isAccessDenied) this._checkedAccess = "denied";
       // Any other error leaves the access unverified, unless an earlier or simultaneous check has already found the
@@ -82,25 +82,25 @@ export class AlertsSettingsState {
    */
   async setRetaliationAlert(on: boolean): Promise<boolean> {
     const alerts = the("FirestoreHelper");
-    if (on && this.access === "unverifiable") await this.checkAccess();
-    const { access } = this;
-    if (on && access !== "granted" && access !== "denied") {
+    if (on && this.factionAccess === "unverifiable") await this.checkAccess();
+    const { factionAccess } = this;
+    if (on && factionAccess !== "granted" && factionAccess !== "denied") {
       showToast({
         text: "It's not possible to activate this alert now (Zendra Kuvo can't verify whether you have proper Faction API permissions).\n\nPlease try again later!",
         color: toastColors.orange,
         seconds: 6,
-        subject: toastSubject,
+        subject: retaliationToastSubject,
       });
       return false;
     }
-    const changed = alerts.toggleRetaliationNotification(on, { host: access === "granted" });
-    if (!on || access === "granted") return (await changed) && on;
-    if (await changed) {
+    const switchPromise = alerts.toggleRetaliationNotification(on, { host: factionAccess === "granted" });
+    if (!on || factionAccess === "granted") return (await switchPromise) && on;
+    if (await switchPromise) {
       showToast({
         text: "You have no faction API permissions (talk to your leadership about it).\n\nThis alert has been activated, but it won't work unless someone with proper permissions in your faction activates it as well.",
         color: toastColors.orange,
         seconds: 10,
-        subject: toastSubject,
+        subject: retaliationToastSubject,
       });
     }
     return false;
@@ -112,6 +112,6 @@ export function warnAboutDonorSetting() {
     text: "Please make sure that you understand the consequences of this setting by reading the information dialog.\n\nYou will NOT receive relation alerts.",
     color: toastColors.blue,
     seconds: 6,
-    subject: toastSubject,
+    subject: retaliationToastSubject,
   });
 }

@@ -24,11 +24,11 @@ const AlertsTroubleshootingPage = observer(() => {
       fixedContent={
         <BounceTabBar
           isAtTop
-          items={[
+          tabs={[
             { label: "Automatic Notifications", icon: <Icon path={mdiBellOutline} /> },
             { label: "Live Updates", icon: <Icon path={mdiProgressClock} /> },
           ]}
-          index={tab}
+          selectedIndex={tab}
           onTabChanged={setTab}
         />
       }

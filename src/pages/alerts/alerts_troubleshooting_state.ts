@@ -12,7 +12,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 
-const maxArrivalMs = 20_000;
+const maxNotificationArrivalMs = 20_000;
 
 const showMessage = (text: string, color: number, about: string) =>
   showToast({ text, color, seconds: 5, subject: about });
@@ -44,15 +44,15 @@ export class AlertsTroubleshootingState {
       }
       showMessage("Request sent, please wait for a few seconds...", toastColors.green, "test");
       const timeoutError = new Error("It was sent, but hasn't arrived here");
-      await withTimeout(notificationArrival.promise, maxArrivalMs, timeoutError).then(
+      await withTimeout(notificationArrival.promise, maxNotificationArrivalMs, timeoutError).then(
         () => this._finishTest("The test notification has arrived."),
         () => this._finishTest("The server has sent it, but it hasn't arrived here within 20 seconds."),
       );
     } catch (error) {
       log(`Test notification: ${errorText(error)}`);
-      const text = "There was a problem sending the request, no communication with the server!";
-      showMessage(text, toastColors.orange, "test");
-      this._finishTest(text);
+      const errorMessage = "There was a problem sending the request, no communication with the server!";
+      showMessage(errorMessage, toastColors.orange, "test");
+      this._finishTest(errorMessage);
     } finally {
       stopListening();
     }

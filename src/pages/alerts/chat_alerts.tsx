@@ -6,10 +6,10 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";
 
-const title = "Zendra chat messages";
-const help = "Enable notifications for ZENDRA chat messages";
+const chatAlertTitle = "Zendra chat messages";
+const chatAlertHelp = "Enable notifications for ZENDRA chat messages";
 // As short as the normal help text, so that the rows below don't move when the connection is back.
-const retryingText = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
+const retryingHelp = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
 
 const channelExclusions = [
   ["excludeFactionMessages", "Exclude faction messages", "Faction messages won't be shown"],
@@ -21,12 +21,12 @@ const channelExclusions = [
 export const ChatAlerts = observer(() => {
   const chat = the("SendbirdController");
   const { isConfigured, sendBirdPushAndroidRemoteConfigEnabled: canPush, sendBirdNotificationsEnabled: isOn } = chat;
-  const messages = {
-    name: title,
-    isOn: () => chat.sendBirdNotificationsEnabled,
-    change: chat.sendBirdNotificationsToggle,
+  const chatAlert = {
+    name: chatAlertTitle,
+    isAlertOn: () => chat.sendBirdNotificationsEnabled,
+    setAlertOn: chat.sendBirdNotificationsToggle,
   };
-  const toggleChatAlerts = (on: boolean) => unawaited(switchAlert(messages, on), title);
+  const toggleChatAlerts = (on: boolean) => unawaited(switchAlert(chatAlert, on), chatAlertTitle);
   const unavailableText = isConfigured
     ? "NOTE: notifications for Zendra chat messages are temporarily disabled. You can find more information in the forums or Discord. Apologies for the inconvenience."
     : "This app's configuration names no chat service.";
@@ -35,10 +35,10 @@ export const ChatAlerts = observer(() => {
       {isConfigured && canPush ? (
         <AlertRow
           icon={mdiChatOutline}
-          title={title}
-          help={isOn && chat.isRetrying ? retryingText : help}
+          title={chatAlertTitle}
+          help={isOn && chat.isRetryingRegistration ? retryingHelp : chatAlertHelp}
           value={isOn}
-          isSwitching={chat.isSwitching}
+          isSwitching={chat.isSwitchingNotifications}
           onChange={toggleChatAlerts}
         >
           {isOn && (
@@ -66,7 +66,7 @@ export const ChatAlerts = observer(() => {
       ) : (
         <AlertRow
           icon={mdiChatOutline}
-          title={title}
+          title={chatAlertTitle}
           help={<span className="k-orange">{unavailableText}</span>}
           value={false}
           disabled

@@ -22,15 +22,15 @@ export default function SendbirdDoNotDisturbDialog() {
   const [isSaving, setIsSaving] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: loads only when the dialog opens
   useEffect(() => {
-    const load = async () => {
+    const loadQuietHours = async () => {
       const isLoaded = await chat.getDoNotDisturbSettings();
       const { doNotDisturbEnabled: isOn, doNotDisturbStart: start, doNotDisturbEnd: end } = chat;
       setQuietHours(isLoaded ? { isOn, start, end } : "unknown");
     };
-    unawaited(load, "do not disturb");
+    unawaited(loadQuietHours, "do not disturb");
   }, []);
   const loadedHours = typeof quietHours === "string" ? null : quietHours;
-  const save = async ({ isOn, start, end }: QuietHours) => {
+  const saveQuietHours = async ({ isOn, start, end }: QuietHours) => {
     setIsSaving(true);
     const isSaved = await chat.setDoNotDisturbSettings(isOn, start, end);
     setIsSaving(false);
@@ -46,7 +46,7 @@ export default function SendbirdDoNotDisturbDialog() {
           <Button onClick={() => close()}>Cancel</Button>
           <Button
             disabled={!loadedHours || isSaving}
-            onClick={() => loadedHours && unawaited(save(loadedHours), "do not disturb")}
+            onClick={() => loadedHours && unawaited(saveQuietHours(loadedHours), "do not disturb")}
           >
             Save
           </Button>

@@ -11,7 +11,7 @@ import { FlightTapActionRow } from "./tap_action_row.tsx";
 /** Switches for live updates: persistent notifications with the countdown of a flight or race. */
 export const LiveUpdatesSection = observer(() => {
   const settings = the("SettingsProvider");
-  const createToggle = (set: (on: boolean) => void) => (on: boolean) => {
+  const createToggleHandler = (set: (on: boolean) => void) => (on: boolean) => {
     set(on);
     if (!on) return;
     requestNotificationPermission();
@@ -28,7 +28,7 @@ export const LiveUpdatesSection = observer(() => {
         title="Travel"
         help="Live Update"
         value={settings.androidLiveActivitiesTravelEnabled}
-        onChange={createToggle((on) => settings.androidLiveActivityTravelEnabled(on))}
+        onChange={createToggleHandler((on) => settings.androidLiveActivityTravelEnabled(on))}
       >
         {settings.androidLiveActivitiesTravelEnabled && hasPage("ForeignStockPage") && (
           <FlightTapActionRow field="travelLiveActivityTapAction" label="Live Update tap opens" />
@@ -39,7 +39,7 @@ export const LiveUpdatesSection = observer(() => {
         title="Racing"
         help="Live Update"
         value={settings.androidLiveActivitiesRacingEnabled}
-        onChange={createToggle((on) => settings.androidLiveActivityRacingEnabled(on))}
+        onChange={createToggleHandler((on) => settings.androidLiveActivityRacingEnabled(on))}
       />
     </FormSection>
   );

@@ -76,11 +76,17 @@ function TravelTester() {
   const [hasArrived, setHasArrived] = useState(false);
   const [, description, seconds] = travelScenarios[trip]!;
   const createUpdate = () => {
-    const abroad = place.trim() || "Mexico";
-    const timestamp = clock.seconds() + (hasArrived ? 0 : seconds);
-    const departed = timestamp - (seconds > 0 ? seconds + 600 : 1800);
-    const destination = direction === "outbound" ? abroad : "Zendra";
-    return tripUpdate({ direction, destination, abroad, departed, timestamp });
+    const foreignCountry = place.trim() || "Mexico";
+    const arrivalSeconds = clock.seconds() + (hasArrived ? 0 : seconds);
+    const departureSeconds = arrivalSeconds - (seconds > 0 ? seconds + 600 : 1800);
+    const destination = direction === "outbound" ? foreignCountry : "Zendra";
+    return tripUpdate({
+      direction,
+      destination,
+      abroad: foreignCountry,
+      departed: departureSeconds,
+      timestamp: arrivalSeconds,
+    });
   };
   return (
     <>
@@ -143,22 +149,22 @@ interface Props {
 function StartAndEndButtons({ kind, name, createUpdate }: Props) {
   const [isBusy, setIsBusy] = useState(false);
   const [lastRequestText, setLastRequestText] = useState("");
-  const run = async (work: () => Promise<string>, failure: string) => {
+  const runWithToast = async (request: () => Promise<string>, errorMessage: string) => {
     setIsBusy(true);
     try {
-      showToast({ text: await work(), subject: name });
+      showToast({ text: await request(), subject: name });
     } catch (error) {
       log(`${name}: ${errorText(error)}`);
-      showToast({ text: failure, subject: name });
+      showToast({ text: errorMessage, subject: name });
     }
     setIsBusy(false);
   };
-  const start = async () => {
+  const startLiveUpdate = async () => {
     const status = await platform().liveUpdates.show(kind, { ...createUpdate(), isTest: true });
     setLastRequestText(`Last request: ${status.toUpperCase()}`);
     return `Mock ${name} ${status}`;
   };
-  const end = async () => {
+  const endLiveUpdate = async () => {
     await platform().liveUpdates.end(kind);
     setLastRequestText("");
     return `${name} ended`;
@@ -169,11 +175,11 @@ function StartAndEndButtons({ kind, name, createUpdate }: Props) {
         <Button
           variant="contained"
           disabled={isBusy}
-          onClick={() => unawaited(run(start, `Unable to start ${name}`), name)}
+          onClick={() => unawaited(runWithToast(startLiveUpdate, `Unable to start ${name}`), name)}
         >
           {isBusy ? "Starting..." : "Start"}
         </Button>
-        <Button onClick={() => unawaited(run(end, `Error ending ${name}`), name)}>End</Button>
+        <Button onClick={() => unawaited(runWithToast(endLiveUpdate, `Error ending ${name}`), name)}>End</Button>
       </p>
       {lastRequestText && <p className="k-quiet k-t12">{lastRequestText}</p>}
     </>

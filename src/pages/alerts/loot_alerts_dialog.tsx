@@ -10,15 +10,15 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { CardErrorMessage, Loading, TryAgainButton } from "../../widgets/common/states.tsx";
 import { getNpcAlerts, type NpcAlertModel } from "./npc_alerts.ts";
 
-const levels = [4, 5];
+const lootLevels = [4, 5];
 
 /** Selects the NPCs and levels for loot alerts. */
 export default function LootAlertsDialog() {
   const { close } = useOpenPage();
   const [npcs, setNpcs] = useState<NpcAlertModel[] | null>(null);
-  const load = async () => setNpcs(await getNpcAlerts());
+  const loadNpcs = async () => setNpcs(await getNpcAlerts());
   // biome-ignore lint/correctness/useExhaustiveDependencies: loads only when the dialog opens
-  useEffect(() => unawaited(load, "NPCs"), []);
+  useEffect(() => unawaited(loadNpcs, "NPCs"), []);
   return (
     <KuvoDialog title="Loot alerts" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
       <div style={{ maxHeight: "60vh", overflowY: "auto" }}>
@@ -29,14 +29,14 @@ export default function LootAlertsDialog() {
           <section className="k-none">
             <CardErrorMessage text="There was a problem retrieving your current configuration from the database." />
             <p>Please check your internet connection.</p>
-            <TryAgainButton run={load} requestName="NPCs" />
+            <TryAgainButton sendRequest={loadNpcs} requestName="NPCs" />
           </section>
         ) : (
           <table className="al-npcs">
             <thead>
               <tr>
                 <th />
-                {levels.map((level) => (
+                {lootLevels.map((level) => (
                   <th key={level}>LEVEL {level}</th>
                 ))}
               </tr>
@@ -58,16 +58,16 @@ const NpcAlertConfigLine = observer(({ id, name }: NpcAlertModel) => {
   const createLootAlert = (level: number) => ({
     name: `${name}, level ${level}`,
     needsCloud: true,
-    isOn: () => alerts.user?.lootAlerts.includes(`${id}:${level}`) === true,
-    change: (on: boolean) => alerts.toggleNpcAlert(on, id, level),
+    isAlertOn: () => alerts.user?.lootAlerts.includes(`${id}:${level}`) === true,
+    setAlertOn: (on: boolean) => alerts.toggleNpcAlert(on, id, level),
   });
   return (
     <tr>
       <th scope="row">{name}</th>
-      {levels.map(createLootAlert).map((alert) => (
+      {lootLevels.map(createLootAlert).map((alert) => (
         <td key={alert.name}>
           <Switch
-            checked={alert.isOn()}
+            checked={alert.isAlertOn()}
             onChange={(_, on) => unawaited(switchAlert(alert, on), "loot alerts")}
             slotProps={{ input: { "aria-label": alert.name } }}
           />

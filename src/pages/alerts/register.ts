@@ -19,7 +19,7 @@ declare module "../../config/pages.ts" {
 }
 
 const loadExplanations = () => import("./alerts_explanations.tsx");
-const loadChoices = () => import("./alerts_choices.tsx");
+const loadChoiceDialogs = () => import("./alerts_choices.tsx");
 
 /** Notifications sent by the cloud's alert server, even while the app is closed. */
 export const alerts: Feature = {
@@ -28,9 +28,9 @@ export const alerts: Feature = {
     AlertsInfoDialog: async () => ({ default: (await loadExplanations()).AlertsInfoDialog }),
     AlertsTroubleshootingPage: () => import("./alerts_troubleshooting_page.tsx"),
     DiscreetInfo: () => import("./discreet_info.tsx"),
-    EventsFilterDialog: async () => ({ default: (await loadChoices()).EventsFilterDialog }),
+    EventsFilterDialog: async () => ({ default: (await loadChoiceDialogs()).EventsFilterDialog }),
     LootAlertsDialog: () => import("./loot_alerts_dialog.tsx"),
-    RefillsRequestedDialog: async () => ({ default: (await loadChoices()).RefillsRequestedDialog }),
+    RefillsRequestedDialog: async () => ({ default: (await loadChoiceDialogs()).RefillsRequestedDialog }),
     RetalsDonorExplanation: async () => ({ default: (await loadExplanations()).RetalsDonorExplanation }),
     RetalsGeneralExplanation: async () => ({ default: (await loadExplanations()).RetalsGeneralExplanation }),
     RetalsNotificationExplanation: async () => ({ default: (await loadExplanations()).RetalsNotificationExplanation }),

@@ -15,10 +15,10 @@ interface Props {
 /** Selects the page that a tap on a notification opens. */
 export const TapActionRow = observer(({ field, label = "Notification tap opens", ...row }: Props) => {
   const settings = the("SettingsProvider");
-  const choose = (place: string) => {
-    settings[field] = place;
+  const saveTapAction = (pageName: string) => {
+    settings[field] = pageName;
   };
-  return <SelectRow label={label} value={settings[field]} onChange={choose} {...row} />;
+  return <SelectRow label={label} value={settings[field]} onChange={saveTapAction} {...row} />;
 });
 
 /** Selects the page that a tap on a flight's notification opens. */

@@ -3,7 +3,7 @@ import type { Award } from "../../models/awards/award.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { AwardProgress, showInfo } from "./award_progress.tsx";
+import { AwardProgress, showInfoToast } from "./award_progress.tsx";
 import { PinButton } from "./pin_button.tsx";
 
 const meritMarks = {
@@ -24,7 +24,7 @@ export function AwardCard({ award }: { award: Award }) {
         <h3 className={isMedal ? "k-cut" : "aw-honor k-cut"}>{name}</h3>
         <span className="k-grow" />
         {meritIcon && meritText && (
-          <IconButton path={meritIcon} label={`${meritText} ${name}`} onTap={() => showInfo(meritText)} />
+          <IconButton path={meritIcon} label={`${meritText} ${name}`} onTap={() => showInfoToast(meritText)} />
         )}
         {achieve < 1 && <PinButton award={award} />}
       </div>
@@ -40,7 +40,7 @@ export function AwardCard({ award }: { award: Award }) {
             isSmall
             path={mdiInformationOutline}
             label={`Rarity of ${name}`}
-            onTap={() => showInfo(rarityText)}
+            onTap={() => showInfoToast(rarityText)}
           />
         </span>
       </p>

@@ -8,7 +8,7 @@ import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 
-export const showInfo = (text: string) => showToast({ text, seconds: 6 });
+export const showInfoToast = (text: string) => showToast({ text, seconds: 6 });
 
 /** Info button about Ovik, the site that provides the awards. */
 export const OvikInfoButton = () => (
@@ -17,7 +17,7 @@ export const OvikInfoButton = () => (
     label="About Ovik"
     caption="About"
     onTap={() =>
-      showInfo(
+      showInfoToast(
         "This section is part of Ovik's mobile interface, all details information and actions are directly linked to your Ovik account.",
       )
     }
@@ -45,7 +45,12 @@ export function AwardProgress({ award }: { award: Award }) {
       <span className="aw-until">
         <Deadline award={award} />
         {note && (
-          <IconButton isSmall path={mdiInformationOutline} label={`Note on ${name}`} onTap={() => showInfo(note)} />
+          <IconButton
+            isSmall
+            path={mdiInformationOutline}
+            label={`Note on ${name}`}
+            onTap={() => showInfoToast(note)}
+          />
         )}
       </span>
     </div>

@@ -26,20 +26,20 @@ const parseAward = (json: object) =>
   awardFromJson("12", "Crimes", readJsonObject(JSON.stringify({ awardType: "Honor", achieve: 0.5, ...json })));
 
 test("sends the API key to Ovik only after the player has agreed", async () => {
-  const list = vi.spyOn(app.awards, "list");
+  const listAwards = vi.spyOn(app.awards, "list");
   const state = new AwardsState();
-  await state.open();
-  expect([state.hasConsent, list.mock.calls.length]).toEqual([false, 0]);
+  await state.onShown();
+  expect([state.hasConsent, listAwards.mock.calls.length]).toEqual([false, 0]);
   await state.giveConsent();
   expect(state.isLoaded).toBe(true);
   const nextState = new AwardsState();
-  await nextState.open();
+  await nextState.onShown();
   expect([
     nextState.shownAwards.length > 500,
     nextState.graphEntries.length > 500,
-    nextState.getCount("crimes").total,
+    nextState.getAwardCount("crimes").total,
   ]).toEqual([true, true, 40]);
-  nextState.setAllShown(false);
+  nextState.setAllCategoriesShown(false);
   expect([nextState.shownAwards, nextState.isFiltering]).toEqual([[], true]);
 });
 
@@ -48,7 +48,7 @@ test("doesn't ask for consent again while the stored choice is being loaded a se
   const delayedConsent = Promise.withResolvers<boolean>();
   vi.spyOn(prefs, "getAwardsAllowed").mockResolvedValueOnce(false).mockReturnValueOnce(delayedConsent.promise);
   onTestFinished(() => void vi.restoreAllMocks());
-  const [first, second] = [state.open(), state.open()];
+  const [first, second] = [state.onShown(), state.onShown()];
   await first;
   await state.giveConsent();
   delayedConsent.resolve(false);
@@ -60,7 +60,7 @@ test("keeps the site's order for an unknown sort setting", async () => {
   const loadAwardIds = async (sort: string) => {
     await prefs.setAwardsSort(sort);
     const state = new AwardsState();
-    await state.open();
+    await state.onShown();
     await state.giveConsent();
     return state.shownAwards.map(({ id }) => id);
   };
@@ -78,7 +78,7 @@ test("reports a missing configuration without asking for consent", async () => {
   await app.end();
   app = await testApp({ config: (config) => ({ ...config, client: { ...config.client, services: {} } }) });
   const state = new AwardsState();
-  await state.open();
+  await state.onShown();
   expect(state.error).toBe("off");
 });
 
@@ -86,18 +86,18 @@ test("pins awards on the site, with a separate session for each player", async (
   const state = new AwardsState();
   await state.giveConsent();
   const awards = the("AwardsProvider");
-  const open = state.shownAwards.filter(({ achieve }) => achieve < 1).slice(0, 4);
-  for (const award of open.slice(0, 3)) expect(await awards.addPinned(award)).toBe(true);
-  expect(await awards.addPinned(open[3]!)).toBe(false);
+  const unachievedAwards = state.shownAwards.filter(({ achieve }) => achieve < 1).slice(0, 4);
+  for (const award of unachievedAwards.slice(0, 3)) expect(await awards.addPinned(award)).toBe(true);
+  expect(await awards.addPinned(unachievedAwards[3]!)).toBe(false);
   awards.setPinned([]);
   await state.load();
   expect(awards.pinnedList.map(({ id }) => id).sort()).toEqual(
-    open
+    unachievedAwards
       .slice(0, 3)
       .map(({ id }) => id)
       .sort(),
   );
-  expect(await awards.removePinned(open[0]!)).toBe(true);
+  expect(await awards.removePinned(unachievedAwards[0]!)).toBe(true);
 
   Object.assign(the("UserController"), { apiKey: "KuvoLocalPlayer2", playerId: 2 });
   await state.load();
@@ -113,10 +113,10 @@ test("keeps an award that is pinned while the list is being loaded", async () =>
   await state.giveConsent();
   const awards = the("AwardsProvider");
   const award = state.shownAwards.find(({ achieve }) => achieve < 1)!;
-  const older = await app.awards.list(app.game.key);
+  const olderResponse = await app.awards.list(app.game.key);
   vi.spyOn(app.awards, "list").mockImplementationOnce(async () => {
     await awards.addPinned(award);
-    return older;
+    return olderResponse;
   });
   await state.load();
   expect(awards.isPinned(award)).toBe(true);
@@ -132,18 +132,18 @@ const simulateFault = (fault: object) =>
 test("waits for a running pin request before it loads the list", async () => {
   const { key } = app.game;
   await simulateFault({ on: "/awards/pin/", seconds: 0.3 });
-  const pinned = app.awards.togglePin(key, "12");
+  const pinRequest = app.awards.togglePin(key, "12");
   expect(await app.awards.list(key)).toContain('"pinnedAwards":["12"]');
-  await pinned;
+  await pinRequest;
 });
 
 test("starts a new session once when the site has ended the old one", async () => {
   const { key } = app.game;
   await app.awards.list(key);
-  const end = (times: number) => simulateFault({ on: "/awards/", answer: "nonsense", times });
-  expect((await end(1)).ok).toBe(true);
+  const endSession = (times: number) => simulateFault({ on: "/awards/", answer: "nonsense", times });
+  expect((await endSession(1)).ok).toBe(true);
   expect(await app.awards.list(key)).toContain("pinnedAwards");
-  await end(9);
+  await endSession(9);
   await expect(app.awards.list(key)).rejects.toThrow("can't be read");
 });
 
@@ -161,8 +161,8 @@ test.each([
 
 test("sorts awards without a known deadline last", () => {
   const awards = [{}, { left: -1 }, { left: 3 }, { left: 9 }].map((json) => parseAward(json)!);
-  const days = (sort: "daysAsc" | "daysDes") => sortAwards(awards, sort).map(({ daysLeft }) => daysLeft);
-  expect([days("daysAsc"), days("daysDes")]).toEqual([
+  const getDaysLeft = (sort: "daysAsc" | "daysDes") => sortAwards(awards, sort).map(({ daysLeft }) => daysLeft);
+  expect([getDaysLeft("daysAsc"), getDaysLeft("daysDes")]).toEqual([
     [3, 9, Infinity, null],
     [Infinity, 9, 3, null],
   ]);

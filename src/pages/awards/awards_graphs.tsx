@@ -11,28 +11,28 @@ import type { GraphEntry } from "./awards_state.ts";
 /** Width of the axis labels, which depends on the text size. */
 const getAxisWidth = () => Math.round(3 * getRemPixels());
 const barColors = { achieved: "#4caf50", missing: "#b04540", touched: "#ffc107" };
-const marginPx = 12;
+const chartMarginPx = 12;
 
 /** Returns a bar's height as the logarithm of the award's circulation. 0 for awards that at most one player has. */
 const getBarHeight = ({ circulation }: GraphEntry) => (circulation > 1 ? Math.log10(circulation) : 0);
-const getMaxPower = (entries: readonly GraphEntry[]) => Math.ceil(Math.max(1, ...entries.map(getBarHeight)));
+const getMaxPowerOfTen = (entries: readonly GraphEntry[]) => Math.ceil(Math.max(1, ...entries.map(getBarHeight)));
 const formatAxisLabel = (power: number) =>
   power === 0 ? "0" : power > 2 ? `${10 ** (power - 3)}K` : String(10 ** power);
 
-interface Size {
+interface ChartSize {
   width: number;
   height: number;
 }
 
 /** Returns the distance in px between the chart's top and the line for a power of ten. */
-const getLineY = (power: number, top: number, height: number) =>
-  height - marginPx - (power / top) * (height - 2 * marginPx);
+const getGridLineY = (power: number, maxPower: number, height: number) =>
+  height - chartMarginPx - (power / maxPower) * (height - 2 * chartMarginPx);
 
 /** Draws all bars on a canvas, because hundreds of DOM elements would be slow. */
 function drawBars(
   canvas: HTMLCanvasElement,
   entries: readonly GraphEntry[],
-  { width, height }: Size,
+  { width, height }: ChartSize,
   selectedIndex: number,
 ) {
   const pixelRatio = window.devicePixelRatio;
@@ -41,58 +41,66 @@ function drawBars(
   const context = canvas.getContext("2d");
   if (!context) return;
   context.scale(pixelRatio, pixelRatio);
-  const top = getMaxPower(entries);
-  const axis = getAxisWidth();
-  const step = (width - axis) / entries.length;
+  const maxPower = getMaxPowerOfTen(entries);
+  const axisWidth = getAxisWidth();
+  const barDistance = (width - axisWidth) / entries.length;
   entries.forEach((entry, place) => {
     context.fillStyle =
       place === selectedIndex ? barColors.touched : entry.isAchieved ? barColors.achieved : barColors.missing;
-    const at = getLineY(getBarHeight(entry), top, height);
-    context.fillRect(axis + place * step, at, Math.max(1, step > 3 ? step - 1 : step), height - marginPx - at);
+    const at = getGridLineY(getBarHeight(entry), maxPower, height);
+    context.fillRect(
+      axisWidth + place * barDistance,
+      at,
+      Math.max(1, barDistance > 3 ? barDistance - 1 : barDistance),
+      height - chartMarginPx - at,
+    );
   });
 }
 
 /** Bar chart of how many players have each award. Touching a bar or pressing the arrow keys shows its name. */
 export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry[] }) {
-  const box = useRef<HTMLDivElement>(null);
-  const canvas = useRef<HTMLCanvasElement>(null);
-  const [size, setSize] = useState<Size>({ width: 0, height: 0 });
+  const containerRef = useRef<HTMLDivElement>(null);
+  const canvasRef = useRef<HTMLCanvasElement>(null);
+  const [size, setSize] = useState<ChartSize>({ width: 0, height: 0 });
   const [selectedIndex, setSelectedIndex] = useState(-1);
   useEffect(() => {
-    const element = box.current!;
+    const element = containerRef.current!;
     const resizeObserver = new ResizeObserver(() =>
       setSize({ width: element.clientWidth, height: element.clientHeight }),
     );
     resizeObserver.observe(element);
     return () => resizeObserver.disconnect();
   }, []);
-  const axis = getAxisWidth();
-  const top = getMaxPower(entries);
+  const axisWidth = getAxisWidth();
+  const maxPower = getMaxPowerOfTen(entries);
   // Reserves at least one pixel per award. On narrow screens, the chart scrolls sideways.
-  const width = Math.max(size.width, axis + entries.length);
+  const width = Math.max(size.width, axisWidth + entries.length);
   useLayoutEffect(() => {
-    if (canvas.current && size.width > 0)
-      drawBars(canvas.current, entries, { width, height: size.height }, selectedIndex);
+    if (canvasRef.current && size.width > 0)
+      drawBars(canvasRef.current, entries, { width, height: size.height }, selectedIndex);
   }, [entries, width, size, selectedIndex]);
   const selectTouchedBar = ({ nativeEvent: { offsetX } }: PointerEvent) => {
-    const place = Math.floor(((offsetX - axis) / (width - axis)) * entries.length);
-    setSelectedIndex(entries[place] ? place : -1);
+    const touchedIndex = Math.floor(((offsetX - axisWidth) / (width - axisWidth)) * entries.length);
+    setSelectedIndex(entries[touchedIndex] ? touchedIndex : -1);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    const last = entries.length - 1;
-    const to = { ArrowLeft: selectedIndex - 1, ArrowRight: selectedIndex + 1, Home: 0, End: last }[event.key];
+    const lastIndex = entries.length - 1;
+    const to = { ArrowLeft: selectedIndex - 1, ArrowRight: selectedIndex + 1, Home: 0, End: lastIndex }[event.key];
     if (to === undefined) return;
     event.preventDefault();
-    const place = Math.min(Math.max(to, 0), last);
-    setSelectedIndex(place);
-    const chart = box.current!;
-    const at = axis + ((width - axis) * place) / entries.length;
-    if (at < chart.scrollLeft || at >= chart.scrollLeft + size.width) chart.scrollLeft = at - size.width / 2;
+    const newIndex = Math.min(Math.max(to, 0), lastIndex);
+    setSelectedIndex(newIndex);
+    const chartElement = containerRef.current!;
+    const at = axisWidth + ((width - axisWidth) * newIndex) / entries.length;
+    if (at < chartElement.scrollLeft || at >= chartElement.scrollLeft + size.width)
+      chartElement.scrollLeft = at - size.width / 2;
   };
-  const entry = entries[selectedIndex];
-  const achieved = entries.filter(({ isAchieved }) => isAchieved).length;
-  const figures = entry && `Circulation ${formatInteger(entry.circulation)}, rarity ${entry.rarity.toFixed(4)}`;
-  const state = entry?.isAchieved ? "ACHIEVED" : "NOT ACHIEVED";
+  const selectedEntry = entries[selectedIndex];
+  const achievedCount = entries.filter(({ isAchieved }) => isAchieved).length;
+  const rarityText =
+    selectedEntry &&
+    `Circulation ${formatInteger(selectedEntry.circulation)}, rarity ${selectedEntry.rarity.toFixed(4)}`;
+  const achievementText = selectedEntry?.isAchieved ? "ACHIEVED" : "NOT ACHIEVED";
   return (
     <PageFrame
       title="Awards graph"
@@ -100,9 +108,10 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
       isScrollable={false}
       fixedContent={
         <p className="aw-named">
-          {entry ? (
+          {selectedEntry ? (
             <>
-              <b>{entry.name}</b> {figures} <b className={entry.isAchieved ? "k-green" : "k-red"}>{state}</b>
+              <b>{selectedEntry.name}</b> {rarityText}{" "}
+              <b className={selectedEntry.isAchieved ? "k-green" : "k-red"}>{achievementText}</b>
             </>
           ) : (
             <>
@@ -113,25 +122,27 @@ export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry
         </p>
       }
     >
-      <div ref={box} className="aw-chart">
-        {Array.from({ length: top + 1 }, (_, power) => (
+      <div ref={containerRef} className="aw-chart">
+        {Array.from({ length: maxPower + 1 }, (_, power) => (
           <i
             key={formatAxisLabel(power)}
             data-label={formatAxisLabel(power)}
-            style={{ top: getLineY(power, top, size.height), left: axis, width: width - axis }}
+            style={{ top: getGridLineY(power, maxPower, size.height), left: axisWidth, width: width - axisWidth }}
             aria-hidden="true"
           />
         ))}
         <canvas
-          ref={canvas}
+          ref={canvasRef}
           style={{ width, height: size.height }}
-          aria-label={`${entries.length} awards by their circulation, ${achieved} of them achieved`}
+          aria-label={`${entries.length} awards by their circulation, ${achievedCount} of them achieved`}
           role="slider"
           tabIndex={0}
           aria-valuemin={0}
           aria-valuemax={entries.length}
           aria-valuenow={selectedIndex + 1}
-          aria-valuetext={entry ? `${entry.name}: ${figures}, ${state}` : "No award chosen"}
+          aria-valuetext={
+            selectedEntry ? `${selectedEntry.name}: ${rarityText}, ${achievementText}` : "No award chosen"
+          }
           onKeyDown={onKeyDown}
           onPointerDown={selectTouchedBar}
           onPointerMove={selectTouchedBar}

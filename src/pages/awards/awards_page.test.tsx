@@ -39,20 +39,20 @@ async function openAwards() {
 }
 
 test("hides a player's awards from the next player, who is asked for their own consent", async () => {
-  const list = vi.spyOn(app.awards, "list");
+  const listAwards = vi.spyOn(app.awards, "list");
   await openAwards();
   act(() => the("DrawerPageState").openSection("settings"));
   await signIn("KuvoLocalPlayer2");
   act(() => the("DrawerPageState").openSection("awards"));
   await screen.findByRole("button", { name: "Show my awards" });
   expect(screen.queryByText("AWARDS LIST")).toBeNull();
-  expect(list.mock.calls).toEqual([[app.game.key]]);
+  expect(listAwards.mock.calls).toEqual([[app.game.key]]);
 });
 
 test("replaces old awards with an explanation when the site no longer knows the player", async () => {
-  const list = vi.spyOn(app.awards, "list");
+  const listAwards = vi.spyOn(app.awards, "list");
   await openAwards();
-  list.mockRejectedValueOnce(new PlatformError("refused", "Who is that?"));
+  listAwards.mockRejectedValueOnce(new PlatformError("refused", "Who is that?"));
   act(() => the("DrawerPageState").openSection("settings"));
   act(() => the("DrawerPageState").openSection("awards"));
   fireEvent.click(await screen.findByRole("button", { name: "Try again" }));

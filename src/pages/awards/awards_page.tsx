@@ -41,7 +41,7 @@ import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
 import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { AwardCard } from "./award_card.tsx";
-import { AwardProgress, OvikInfoButton, showInfo } from "./award_progress.tsx";
+import { AwardProgress, OvikInfoButton, showInfoToast } from "./award_progress.tsx";
 import { AwardsState } from "./awards_state.ts";
 import { PinButton } from "./pin_button.tsx";
 
@@ -79,7 +79,7 @@ const PlayerAwards = observer(() => {
   useEffect(() => {
     if (!isVisible) return;
     analytics.screen("awards");
-    unawaited(state.open(), "awards");
+    unawaited(state.onShown(), "awards");
   }, [isVisible, state]);
   const { error, hasConsent } = state;
   useRetries(isVisible && error === "site", state.load);
@@ -123,7 +123,7 @@ const ConsentRequest = ({ state }: Props) => (
 );
 
 const AwardsError = observer(({ state }: Props) => {
-  const retryButton = <TryAgainButton run={state.load} requestName="awards" />;
+  const retryButton = <TryAgainButton sendRequest={state.load} requestName="awards" />;
   if (state.error === "off")
     return <EmptyMessage icon={mdiMedal} text="This app's configuration has no address for Ovik." />;
   if (state.error === "site") {
@@ -134,7 +134,7 @@ const AwardsError = observer(({ state }: Props) => {
       </ErrorMessage>
     );
   }
-  const site = platform().config.services.ovik ?? "";
+  const siteUrl = platform().config.services.ovik ?? "";
   return (
     <ErrorMessage
       title="There was an error with Ovik!"
@@ -145,7 +145,7 @@ const AwardsError = observer(({ state }: Props) => {
         there might be a problem signing in with Ovik, please try again later!
       </p>
       <span className="k-row">
-        <Button variant="outlined" onClick={() => openLink(`${site}/`)}>
+        <Button variant="outlined" onClick={() => openLink(`${siteUrl}/`)}>
           Open Ovik
         </Button>
         {retryButton}
@@ -183,7 +183,7 @@ const AwardsActions = observer(({ state }: Props) => {
 });
 
 const AwardsList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { shownAwards, setAllShown, setAchievedShown } = state;
+  const { shownAwards, setAllCategoriesShown, setAchievedShown } = state;
   return (
     <>
       <RarityScore state={state} />
@@ -196,7 +196,7 @@ const AwardsList = observer(({ state, scroller }: Props & { scroller: HTMLElemen
         <EmptyMessage icon={mdiFilterVariant} text="No award matches your filter.">
           <Button
             onClick={() => {
-              setAllShown(true);
+              setAllCategoriesShown(true);
               setAchievedShown(true);
             }}
           >
@@ -210,7 +210,7 @@ const AwardsList = observer(({ state, scroller }: Props & { scroller: HTMLElemen
 
 const RarityScore = observer(({ state }: Props) => {
   const [all, medals, honors] = ["AllAwards", "AllMedals", "AllHonors"].map((name) => {
-    const { achieved, total } = state.getCount(name);
+    const { achieved, total } = state.getAwardCount(name);
     return `${achieved}/${total}`;
   });
   return (
@@ -220,7 +220,7 @@ const RarityScore = observer(({ state }: Props) => {
         isSmall
         path={mdiInformationOutline}
         label="What you have achieved"
-        onTap={() => showInfo(`Achieved ${all} awards\n\nMedals ${medals}\nHonors ${honors}`)}
+        onTap={() => showInfoToast(`Achieved ${all} awards\n\nMedals ${medals}\nHonors ${honors}`)}
       />
     </p>
   );
@@ -241,7 +241,7 @@ const PinnedAwards = observer(() => {
                 isSmall
                 path={mdiInformationOutline}
                 label={`About ${award.name}`}
-                onTap={() => showInfo(award.description)}
+                onTap={() => showInfoToast(award.description)}
               />
             </h3>
             <AwardProgress award={award} />
@@ -260,15 +260,15 @@ const AwardsFilter = observer(({ state }: Props) => {
     isFiltering,
     areAchievedShown,
     setAchievedShown,
-    setAllShown,
+    setAllCategoriesShown,
     setCategoryShown,
-    getCount,
+    getAwardCount,
   } = state;
   return (
     <FilterBar sheetLabel="Awards" isFiltering={isFiltering}>
       <SwitchRow label="Show achieved" value={areAchievedShown} onChange={setAchievedShown} />
       <div className="aw-picks">
-        <FilterToggle isOn={hiddenCategories.length === 0} onChange={setAllShown}>
+        <FilterToggle isOn={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
           <Icon path={mdiSelectAll} />
           <small>ALL</small>
         </FilterToggle>
@@ -279,7 +279,7 @@ const AwardsFilter = observer(({ state }: Props) => {
             onChange={(on) => setCategoryShown(category, on)}
           >
             <Icon path={categoryIcons[category.toLowerCase()] ?? mdiMedal} />
-            {getCount(category).achieved}/{getCount(category).total}
+            {getAwardCount(category).achieved}/{getAwardCount(category).total}
             <small>{category || "Other"}</small>
           </FilterToggle>
         ))}

@@ -30,15 +30,15 @@ interface AwardCount {
   achieved: number;
   total: number;
 }
-const emptyCount: AwardCount = { achieved: 0, total: 0 };
+const emptyAwardCount: AwardCount = { achieved: 0, total: 0 };
 
 interface AwardsData {
   awards: readonly Award[];
   /** Rarity score of the player's awards: the value from the Ovik site, divided by 10,000. */
-  score: number;
+  rarityScore: number;
   /** Achieved and total awards by lower-case name, e.g. "allawards" or "crimes". */
-  counts: ReadonlyMap<string, AwardCount>;
-  graph: readonly GraphEntry[];
+  countsByName: ReadonlyMap<string, AwardCount>;
+  graphEntries: readonly GraphEntry[];
 }
 
 const parseNumber = (value: JsonValue | undefined) =>
@@ -59,9 +59,9 @@ function parseGraphEntry(value: JsonValue): GraphEntry[] {
 }
 
 /** Parses all awards. Skips unreadable ones. */
-function parseAwards(reply: JsonObject): Award[] {
+function parseAwards(response: JsonObject): Award[] {
   const parsedAwards: Award[] = [];
-  for (const [group, members] of reply.object("awards")) {
+  for (const [group, members] of response.object("awards")) {
     for (const [id, json] of asObject(members) ?? []) {
       try {
         const award = asObject(json) && awardFromJson(id, group, asObject(json)!);
@@ -74,19 +74,19 @@ function parseAwards(reply: JsonObject): Award[] {
   return parsedAwards;
 }
 
-function parseReply(text: string): AwardsData & { pinned: readonly string[] } {
-  const reply = readJsonObject(text);
-  const counts = new Map<string, AwardCount>();
-  for (const [name, json] of reply.object("summaryByType")) {
+function parseAwardsResponse(text: string): AwardsData & { pinnedIds: readonly string[] } {
+  const response = readJsonObject(text);
+  const countsByName = new Map<string, AwardCount>();
+  for (const [name, json] of response.object("summaryByType")) {
     const count = asObject(json);
-    if (count) counts.set(name.toLowerCase(), { achieved: count.int("nAwarded"), total: count.int("nAwards") });
+    if (count) countsByName.set(name.toLowerCase(), { achieved: count.int("nAwarded"), total: count.int("nAwards") });
   }
   return {
-    awards: parseAwards(reply),
-    score: reply.object("player").number("awardsScor") / 10_000,
-    counts,
-    graph: reply.list("graph", []).flatMap(parseGraphEntry),
-    pinned: reply.list("pinnedAwards", []).map(String),
+    awards: parseAwards(response),
+    rarityScore: response.object("player").number("awardsScor") / 10_000,
+    countsByName,
+    graphEntries: response.list("graph", []).flatMap(parseGraphEntry),
+    pinnedIds: response.list("pinnedAwards", []).map(String),
   };
 }
 
@@ -100,26 +100,26 @@ export class AwardsState {
   sort: AwardsSortType | null = "nameAsc";
   hiddenCategories: readonly string[] = [];
   areAchievedShown = true;
-  private _data: AwardsData | null = null;
-  private _currentLoad: Promise<void> | null = null;
-  private _settingsLoad: Promise<void> | undefined;
+  private _awardsData: AwardsData | null = null;
+  private _loadPromise: Promise<void> | null = null;
+  private _settingsPromise: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_data" | "_currentLoad" | "_settingsLoad">(
+    makeAutoObservable<this, "_awardsData" | "_loadPromise" | "_settingsPromise">(
       this,
-      { hiddenCategories: observableRef, _data: observableRef, _currentLoad: false, _settingsLoad: false },
+      { hiddenCategories: observableRef, _awardsData: observableRef, _loadPromise: false, _settingsPromise: false },
       { autoBind: true },
     );
   }
 
   get isLoaded() {
-    return this._data !== null;
+    return this._awardsData !== null;
   }
 
   /** Loads the settings and awards. Called each time the page is shown. */
-  async open() {
-    this._settingsLoad ??= this._loadSettings();
-    await this._settingsLoad;
+  async onShown() {
+    this._settingsPromise ??= this._loadSettings();
+    await this._settingsPromise;
     if (this.hasConsent) await this.load();
   }
 
@@ -151,13 +151,13 @@ export class AwardsState {
   }
 
   load(): Promise<void> {
-    this._currentLoad ??= this._load().finally(() => {
-      this._currentLoad = null;
+    this._loadPromise ??= this._fetchAwards().finally(() => {
+      this._loadPromise = null;
     });
-    return this._currentLoad;
+    return this._loadPromise;
   }
 
-  private async _load(): Promise<void> {
+  private async _fetchAwards(): Promise<void> {
     const { playerId, alternativeOvikKey } = the("UserController");
     const awardsProvider = the("AwardsProvider");
     const previousPins = awardsProvider.pinnedList;
@@ -166,15 +166,15 @@ export class AwardsState {
         this.error = fault;
       });
     try {
-      const { pinned, ...data } = parseReply(await platform().awards.list(alternativeOvikKey));
+      const { pinnedIds, ...data } = parseAwardsResponse(await platform().awards.list(alternativeOvikKey));
       if (playerId !== the("UserController").playerId) return;
       runInAction(() => {
-        this._data = data;
+        this._awardsData = data;
         this.error = null;
       });
       // Keeps awards that the player has pinned or unpinned during the request.
       if (awardsProvider.pinnedList === previousPins)
-        awardsProvider.setPinned(data.awards.filter(({ id }) => pinned.includes(id)));
+        awardsProvider.setPinned(data.awards.filter(({ id }) => pinnedIds.includes(id)));
     } catch (error) {
       log(`Awards: ${errorText(error)}`);
       setError(isFailure(error, "refused") ? "user" : isFailure(error, "notConfigured") ? "off" : "site");
@@ -182,18 +182,18 @@ export class AwardsState {
   }
 
   get rarityScore() {
-    return this._data?.score ?? 0;
+    return this._awardsData?.rarityScore ?? 0;
   }
-  getCount(name: string): AwardCount {
-    return this._data?.counts.get(name.toLowerCase()) ?? emptyCount;
+  getAwardCount(name: string): AwardCount {
+    return this._awardsData?.countsByName.get(name.toLowerCase()) ?? emptyAwardCount;
   }
   /** Categories in the site's order. */
   get categories(): readonly string[] {
-    return [...new Set((this._data?.awards ?? []).map(({ category }) => category))];
+    return [...new Set((this._awardsData?.awards ?? []).map(({ category }) => category))];
   }
 
   private get _sortedAwards(): readonly Award[] {
-    const awards = this._data?.awards ?? [];
+    const awards = this._awardsData?.awards ?? [];
     return this.sort ? sortAwards(awards, this.sort) : awards;
   }
   get shownAwards(): readonly Award[] {
@@ -208,11 +208,11 @@ export class AwardsState {
   /** Graph bars of the categories that aren't hidden. */
   get graphEntries(): readonly GraphEntry[] {
     const shownNames = new Set(
-      (this._data?.awards ?? [])
+      (this._awardsData?.awards ?? [])
         .filter(({ category }) => !this.hiddenCategories.includes(category))
         .map(({ name }) => name),
     );
-    return (this._data?.graph ?? []).filter(({ name }) => shownNames.has(name));
+    return (this._awardsData?.graphEntries ?? []).filter(({ name }) => shownNames.has(name));
   }
 
   sortBy(sort: AwardsSortType) {
@@ -224,10 +224,10 @@ export class AwardsState {
     unawaited(prefs.setShowAchievedAwards(shows), "achieved awards");
   }
   setCategoryShown(category: string, isShown: boolean) {
-    const others = this.hiddenCategories.filter((one) => one !== category);
-    this._setHiddenCategories(isShown ? others : [...others, category]);
+    const otherHiddenCategories = this.hiddenCategories.filter((one) => one !== category);
+    this._setHiddenCategories(isShown ? otherHiddenCategories : [...otherHiddenCategories, category]);
   }
-  setAllShown(areShown: boolean) {
+  setAllCategoriesShown(areShown: boolean) {
     this._setHiddenCategories(areShown ? [] : this.categories);
   }
   private _setHiddenCategories(categories: readonly string[]) {

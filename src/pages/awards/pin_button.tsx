@@ -2,13 +2,13 @@ import { mdiPin, mdiPinOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Award } from "../../models/awards/award.ts";
-import { maxPinned } from "../../providers/awards/awards_provider.ts";
+import { maxPinnedAwards } from "../../providers/awards/awards_provider.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 
-const showResult = (text: string, isDone: boolean) =>
+const showPinResult = (text: string, isDone: boolean) =>
   showToast({ text, color: isDone ? toastColors.green : toastColors.red, seconds: 6, subject: "award's pin" });
 
 async function togglePin(award: Award) {
@@ -17,34 +17,35 @@ async function togglePin(award: Award) {
   const { name } = award;
   const retryText = "Please try again or do it directly in Ovik";
   if (awards.isPinned(award)) {
-    const isDone = await awards.removePinned(award);
-    if (isSamePlayer()) showResult(isDone ? `Unpinned ${name}!` : `Error unpinning ${name}! ${retryText}`, isDone);
+    const isUnpinned = await awards.removePinned(award);
+    if (isSamePlayer())
+      showPinResult(isUnpinned ? `Unpinned ${name}!` : `Error unpinning ${name}! ${retryText}`, isUnpinned);
     return;
   }
-  const isFull = () => awards.pinnedList.length >= maxPinned;
-  const isDone = !isFull() && (await awards.addPinned(award));
+  const isPinListFull = () => awards.pinnedList.length >= maxPinnedAwards;
+  const isNowPinned = !isPinListFull() && (await awards.addPinned(award));
   // Checks the limit again, because another pin request may have filled the list during this one.
-  const errorMessage = isFull()
-    ? `Could not pin ${name}! Only ${maxPinned} pinned awards are allowed!`
+  const errorMessage = isPinListFull()
+    ? `Could not pin ${name}! Only ${maxPinnedAwards} pinned awards are allowed!`
     : `Error pinning ${name}! ${retryText}`;
   // Doesn't show the result to a different player.
-  if (isSamePlayer()) showResult(isDone ? `Pinned ${name}!` : errorMessage, isDone);
+  if (isSamePlayer()) showPinResult(isNowPinned ? `Pinned ${name}!` : errorMessage, isNowPinned);
 }
 
 /** Pins or unpins an award on the site. Inactive while a request is running. */
 export const PinButton = observer(({ award }: { award: Award }) => {
   const awards = the("AwardsProvider");
   const isPinned = awards.isPinned(award);
-  const isBusy = awards.isChangingPin(award);
-  const run = () => {
-    if (!isBusy) unawaited(togglePin(award), "award's pin");
+  const isChangingPin = awards.isChangingPin(award);
+  const togglePinIfIdle = () => {
+    if (!isChangingPin) unawaited(togglePin(award), "award's pin");
   };
   return (
     <IconButton
       path={isPinned ? mdiPin : mdiPinOutline}
-      label={isBusy ? `Waiting for Ovik: ${award.name}` : `${isPinned ? "Unpin" : "Pin"} ${award.name}`}
-      className={isBusy ? "aw-busy" : isPinned ? "aw-pinned k-green" : "k-quiet"}
-      onTap={run}
+      label={isChangingPin ? `Waiting for Ovik: ${award.name}` : `${isPinned ? "Unpin" : "Pin"} ${award.name}`}
+      className={isChangingPin ? "aw-busy" : isPinned ? "aw-pinned k-green" : "k-quiet"}
+      onTap={togglePinIfIdle}
     />
   );
 });

@@ -1,11 +1,11 @@
 import type { Feature } from "../../config/features.ts";
-import { findCreated } from "../../config/registry.ts";
+import { findCreatedInstance } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { AwardsProvider } from "../../providers/awards/awards_provider.ts";
 import type { GraphEntry } from "./awards_state.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     AwardsProvider: AwardsProvider;
   }
 }
@@ -24,6 +24,6 @@ export const awards: Feature = {
     AwardsGraphs: () => import("./awards_graphs.tsx"),
   },
   providers: { AwardsProvider: () => new AwardsProvider() },
-  onPlayerChanged: () => findCreated("AwardsProvider")?.setPinned([]),
+  onPlayerChanged: () => findCreatedInstance("AwardsProvider")?.setPinned([]),
   onKeyRemoved: () => platform().awards.signOut(),
 };

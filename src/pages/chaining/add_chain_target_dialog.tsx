@@ -5,7 +5,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
-import { maxPanicTargets } from "../../providers/chain/watcher_choices.ts";
+import { maxPanicTargets } from "../../providers/chain/watcher_settings.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -20,14 +20,14 @@ import { addById } from "../../widgets/player_lists/add_by_id.ts";
 /** Edits and sorts the list of players that panic mode attacks. */
 const AddChainTargetDialog = observer(() => {
   const { close } = useOpenPage();
-  const { panicTargets, reorderPanicTarget } = the("ChainStatusController").choices;
+  const { panicTargets, reorderPanicTarget } = the("ChainStatusController").watcherSettings;
   const [id, setId] = useState("");
   const [error, setError] = useState("");
   const [isBusy, run] = useRequestWithToast();
-  const submit = async () => {
-    const found = validateTargetId(id.trim(), panicTargets);
-    setError(found);
-    if (found !== "") return;
+  const addTypedTarget = async () => {
+    const idError = validateTargetId(id.trim(), panicTargets);
+    setError(idError);
+    if (idError !== "") return;
     if (await run(() => addById("panic", id.trim()))) setId((typed) => (typed === id ? "" : typed));
   };
   return (
@@ -36,7 +36,7 @@ const AddChainTargetDialog = observer(() => {
       onClose={() => close()}
       actions={
         <>
-          <Button loading={isBusy} onClick={() => unawaited(submit, "panic target")}>
+          <Button loading={isBusy} onClick={() => unawaited(addTypedTarget, "panic target")}>
             Add
           </Button>
           <Button onClick={() => close()}>Close</Button>
@@ -51,7 +51,7 @@ const AddChainTargetDialog = observer(() => {
           setId(typed);
           setError("");
         }}
-        onSubmit={() => !isBusy && unawaited(submit, "panic target")}
+        onSubmit={() => !isBusy && unawaited(addTypedTarget, "panic target")}
       />
       <div className="k-grow" style={{ overflowY: "auto" }}>
         {panicTargets.length === 0 && (
@@ -72,7 +72,7 @@ const AddChainTargetDialog = observer(() => {
 function TargetRow({ target }: { target: PanicTargetModel }) {
   const { id, name, level, factionName } = target;
   const { handle, row } = useSortableRow(String(id), name ?? "");
-  const faction = factionName && factionName !== "None" ? `(${HtmlParser.fix(factionName)}) - ` : "";
+  const factionText = factionName && factionName !== "None" ? `(${HtmlParser.fix(factionName)}) - ` : "";
   return (
     <div {...row} className="c-panic-target">
       {handle}
@@ -80,7 +80,7 @@ function TargetRow({ target }: { target: PanicTargetModel }) {
         {name} [{id}]
         <br />
         <span className="k-t12 k-quiet">
-          {faction}L{level}
+          {factionText}L{level}
         </span>
       </p>
       <IconButton

@@ -7,21 +7,21 @@ import { useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { maxSecondsLeft } from "../../providers/chain/alert_bands.ts";
-import { levelLooks } from "../../providers/chain/watch_levels.ts";
+import { alertLevelStyles } from "../../providers/chain/watch_levels.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
-import { BandRows, formatMinutes } from "./band_rows.tsx";
+import { AlertBandRows, formatMinutesAndSeconds } from "./alert_band_rows.tsx";
 
 /** Settings of the chain watcher: alarms, panic mode and alert levels. */
 const ChainWidgetOptions = observer(() => {
-  const { choices } = the("ChainStatusController");
-  const { sound, vibration, notifications, change } = choices;
+  const { watcherSettings: choices } = the("ChainStatusController");
+  const { sound, vibration, notifications, changeSettings: change } = choices;
   const [isResetDialogOpen, setIsResetDialogOpen] = useState(false);
-  const close = () => setIsResetDialogOpen(false);
+  const closeResetDialog = () => setIsResetDialogOpen(false);
   return (
     <PageDialog
       title="Chain Watcher"
@@ -43,26 +43,26 @@ const ChainWidgetOptions = observer(() => {
         <ApiFailureSection />
         <hr />
         <FormSection title="ALERT LEVELS">
-          <BandRows />
+          <AlertBandRows />
         </FormSection>
       </div>
       {isResetDialogOpen && (
         <KuvoDialog
           title="Reset"
           badge={{ path: mdiRestore }}
-          onClose={close}
+          onClose={closeResetDialog}
           actions={
             <>
               <Button
                 color="error"
                 onClick={() => {
-                  choices.resetLevels();
-                  close();
+                  choices.resetAlertLevels();
+                  closeResetDialog();
                 }}
               >
                 Reset
               </Button>
-              <Button onClick={close}>Close</Button>
+              <Button onClick={closeResetDialog}>Close</Button>
             </>
           }
         >
@@ -74,10 +74,10 @@ const ChainWidgetOptions = observer(() => {
 });
 
 const PanicModeSection = observer(() => {
-  const { choices, enablePanicMode } = the("ChainStatusController");
-  const { panicModeEnabled, panicValue, change } = choices;
+  const { watcherSettings: choices, enablePanicMode } = the("ChainStatusController");
+  const { panicModeEnabled, panicValue, changeSettings: change } = choices;
   const [isInfoOpen, setIsInfoOpen] = useState(false);
-  const close = () => setIsInfoOpen(false);
+  const closeInfoDialog = () => setIsInfoOpen(false);
   return (
     <FormSection title="PANIC MODE">
       <SwitchRow
@@ -93,14 +93,14 @@ const PanicModeSection = observer(() => {
             <b>00:00</b>
             <Slider
               aria-label="Panic threshold"
-              getAriaValueText={formatMinutes}
+              getAriaValueText={formatMinutesAndSeconds}
               style={{ color: "#fbc02d" }}
               value={panicValue}
               max={maxSecondsLeft}
               step={10}
               onChange={(_, value) => change({ panicValue: value as number })}
             />
-            <b>{formatMinutes(panicValue)}</b>
+            <b>{formatMinutesAndSeconds(panicValue)}</b>
           </div>
           <FormRow
             label={
@@ -124,8 +124,8 @@ const PanicModeSection = observer(() => {
         <KuvoDialog
           title="Panic Mode"
           badge={{ path: mdiAlphaPCircle }}
-          onClose={close}
-          actions={<Button onClick={close}>Panic!</Button>}
+          onClose={closeInfoDialog}
+          actions={<Button onClick={closeInfoDialog}>Panic!</Button>}
         >
           <div className="c-explanation">
             <p>
@@ -153,7 +153,12 @@ const PanicModeSection = observer(() => {
 });
 
 const ApiFailureSection = observer(() => {
-  const { sound, apiFailureAlert, apiFailurePanic, change } = the("ChainStatusController").choices;
+  const {
+    sound,
+    apiFailureAlert,
+    apiFailurePanic,
+    changeSettings: change,
+  } = the("ChainStatusController").watcherSettings;
   return (
     <FormSection title="API FAILURE">
       <SwitchRow
@@ -165,7 +170,7 @@ const ApiFailureSection = observer(() => {
             path={mdiVolumeHigh}
             label="Play the API failure alarm"
             className={apiFailureAlert && sound ? "c-lit" : ""}
-            onTap={() => the("AudioController").play(levelLooks.apiFail.alarm!.sound)}
+            onTap={() => the("AudioController").play(alertLevelStyles.apiFail.alarm!.sound)}
           />
         }
         value={apiFailureAlert}

@@ -28,7 +28,7 @@ import type { ChainingTab } from "./chaining_tabs.ts";
 
 let platform: TestPlatform;
 let stopLog: () => void;
-let chain: ChainStatusController;
+let chainController: ChainStatusController;
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
   platform = await testPlatform();
@@ -37,8 +37,8 @@ beforeEach(async () => {
   register("UserController", new UserController());
   register("AudioController", new AudioController());
   register("OwnStatusController", new OwnStatusController());
-  chain = register("ChainStatusController", new ChainStatusController());
-  await chain.choices.loaded;
+  chainController = register("ChainStatusController", new ChainStatusController());
+  await chainController.watcherSettings.loaded;
 });
 afterEach(async () => {
   cleanup();
@@ -49,7 +49,7 @@ afterEach(async () => {
 
 const tap = (role: string, name: string) => fireEvent.click(screen.getByRole(role, { name }));
 
-function Counter() {
+function ClickCounter() {
   const [count, setCount] = useState(0);
   return (
     <button type="button" onClick={() => setCount(count + 1)}>
@@ -60,15 +60,15 @@ function Counter() {
 const ThirdTabView = () => <p>Page Three</p>;
 
 test("keeps each tab's state, and remembers the last tab even if others appear or disappear", async () => {
-  const wanted = { has: true };
+  const secondTab = { has: true };
   const tabs = ["One", "Two", "Three"].map(
     (label, id): ChainingTab => ({
       id,
       label,
       analyticsName: label,
       icon: "",
-      View: label === "Three" ? ThirdTabView : Counter,
-      isAvailable: () => label !== "Two" || wanted.has,
+      View: label === "Three" ? ThirdTabView : ClickCounter,
+      isAvailable: () => label !== "Two" || secondTab.has,
     }),
   );
   await prefs.setChainingCurrentPage(2);
@@ -83,7 +83,7 @@ test("keeps each tab's state, and remembers the last tab even if others appear o
   tap("tab", "Two");
   unmount();
 
-  wanted.has = false;
+  secondTab.has = false;
   render(<ChainingTabs tabs={tabs} />);
   await screen.findByText("Counted 0");
   expect(screen.getAllByRole("tab", { selected: true }).map((one) => one.textContent)).toEqual(["One"]);
@@ -91,13 +91,13 @@ test("keeps each tab's state, and remembers the last tab even if others appear o
 
 test("shows an error in a tab that fails, and keeps the other tabs usable", async () => {
   vi.spyOn(console, "error").mockReturnValue();
-  const views = {
+  const tabViews = {
     Broken: () => {
       throw new Error("no such star");
     },
     Third: ThirdTabView,
   };
-  const tabs = Object.entries(views).map(
+  const tabs = Object.entries(tabViews).map(
     ([label, View], id): ChainingTab => ({ id, label, analyticsName: label, icon: "", View }),
   );
   await prefs.setChainingCurrentPage(0);
@@ -108,11 +108,11 @@ test("shows an error in a tab that fails, and keeps the other tabs usable", asyn
 });
 
 test("calls a tab's leave callback when another tab or page opens, but not when the browser covers it", async () => {
-  const shell = standIn("DrawerPageState", observable({ section: "chaining" }));
+  const drawerState = standIn("DrawerPageState", observable({ section: "chaining" }));
   const browser = standIn("WebViewProvider", observable({ browserShowInForeground: false }));
-  const end = vi.fn();
+  const onLeaveTab = vi.fn();
   const TabWithLeaveCallback = observer(() => {
-    useOnLeaveTab(end);
+    useOnLeaveTab(onLeaveTab);
     return <p>{useIsTabVisible() ? "in front" : "covered"}</p>;
   });
   const tabs = [TabWithLeaveCallback, ThirdTabView].map(
@@ -123,22 +123,22 @@ test("calls a tab's leave callback when another tab or page opens, but not when 
   await screen.findByText("in front");
   act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: true })));
   screen.getByText("covered");
-  expect(end).not.toHaveBeenCalled();
+  expect(onLeaveTab).not.toHaveBeenCalled();
   act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: false })));
   tap("tab", "Tab 1");
-  expect(end).toHaveBeenCalledTimes(1);
+  expect(onLeaveTab).toHaveBeenCalledTimes(1);
   tap("tab", "Tab 0");
-  act(() => runInAction(() => Object.assign(shell, { section: "profile" })));
-  expect(end).toHaveBeenCalledTimes(2);
+  act(() => runInAction(() => Object.assign(drawerState, { section: "profile" })));
+  expect(onLeaveTab).toHaveBeenCalledTimes(2);
 });
 
 /** Mock that reports every element as visible, because the hidden tabs lie behind the current one. */
 class AlwaysVisibleObserver {
-  observe = () => this._tell([{ isIntersecting: true } as IntersectionObserverEntry], this as never);
+  observe = () => this._callback([{ isIntersecting: true } as IntersectionObserverEntry], this as never);
   disconnect = () => undefined;
-  private readonly _tell: IntersectionObserverCallback;
-  constructor(tell: IntersectionObserverCallback) {
-    this._tell = tell;
+  private readonly _callback: IntersectionObserverCallback;
+  constructor(callback: IntersectionObserverCallback) {
+    this._callback = callback;
   }
 }
 
@@ -150,17 +150,17 @@ test("requests the chain only while its bar is in the current tab and the app is
   );
   await prefs.setChainingCurrentPage(0);
   render(<ChainingTabs tabs={tabs} />);
-  await waitFor(() => expect(chain.statusTimersActive).toBe(true));
+  await waitFor(() => expect(chainController.statusTimersActive).toBe(true));
   tap("tab", "Tab 1");
-  expect(chain.statusTimersActive).toBe(false);
+  expect(chainController.statusTimersActive).toBe(false);
   tap("tab", "Tab 0");
-  expect(chain.statusTimersActive).toBe(true);
-  const isHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  expect(chainController.statusTimersActive).toBe(true);
+  const documentHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
   fireEvent(document, new Event("visibilitychange"));
-  expect(chain.statusTimersActive).toBe(false);
-  isHidden.mockReturnValue(false);
+  expect(chainController.statusTimersActive).toBe(false);
+  documentHidden.mockReturnValue(false);
   fireEvent(document, new Event("visibilitychange"));
-  expect(chain.statusTimersActive).toBe(true);
+  expect(chainController.statusTimersActive).toBe(true);
   vi.unstubAllGlobals();
 });
 
@@ -172,42 +172,42 @@ test("changes and resets the alert levels, and shows panic mode only if its brow
   expect(redMax!.getAttribute("aria-valuetext")).toBe("01:30");
   tap("button", "Reset the alert levels");
   tap("button", "Reset");
-  expect(chain.choices.bands.get("orange2")).toEqual({ enabled: true, min: 60, max: 90 });
+  expect(chainController.watcherSettings.bands.getBand("orange2")).toEqual({ enabled: true, min: 60, max: 90 });
   unmount();
 
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
   render(<ChainWidgetOptions />);
   tap("switch", "Enable Panic Mode");
   expect(screen.getByRole("slider", { name: "Panic threshold" }).getAttribute("aria-valuetext")).toBe("00:40");
-  expect(chain.offersPanicMode).toBe(true);
+  expect(chainController.offersPanicMode).toBe(true);
 });
 
 test("adds only valid panic targets, and each only once", async () => {
   const faction = { factionName: "Crew" };
-  const known = { ...TargetModel.empty(), playerId: 42, name: "Ann", level: 9, faction } as TargetModel;
+  const knownTarget = { ...TargetModel.empty(), playerId: 42, name: "Ann", level: 9, faction } as TargetModel;
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) =>
-    id === "42" ? known : new ApiError({ errorId: 6 }),
+    id === "42" ? knownTarget : new ApiError({ errorId: 6 }),
   );
   render(<AddChainTargetDialog />);
-  const add = (id: string) => {
+  const submitTargetId = (id: string) => {
     fireEvent.change(screen.getByLabelText("Insert user ID"), { target: { value: id } });
     tap("button", "Add");
   };
-  add(" 42 ");
+  submitTargetId(" 42 ");
   await screen.findByText(/Ann \[42\]/);
   await screen.findByText("(Crew) - L9");
-  const faults = { "": "Cannot be empty!", x1: "x1 is not a valid ID!", "42": "Already in the list!" };
-  for (const [id, fault] of Object.entries(faults)) {
-    add(id);
+  const errorMessages = { "": "Cannot be empty!", x1: "x1 is not a valid ID!", "42": "Already in the list!" };
+  for (const [id, fault] of Object.entries(errorMessages)) {
+    submitTargetId(id);
     screen.getByText(fault);
   }
-  add("43");
+  submitTargetId("43");
   await waitFor(() => expect(ApiCallsV1.getTarget).toHaveBeenCalledTimes(2));
   runInAction(() => {
-    for (let id = 100; id < 109; id++) chain.addPanicTarget({ ...PanicTargetModel.empty(), id });
+    for (let id = 100; id < 109; id++) chainController.addPanicTarget({ ...PanicTargetModel.empty(), id });
   });
   expect(the("ChainStatusController").panicTargets).toHaveLength(10);
-  add("44");
+  submitTargetId("44");
   screen.getByText("Maximum 10 targets!");
   tap("button", "Remove Ann");
   expect(screen.queryByText(/Ann/)).toBeNull();

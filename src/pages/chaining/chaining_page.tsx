@@ -35,14 +35,14 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
   const [openedIds, setOpenedIds] = useState<readonly number[]>([]);
   const availableTabs = tabs.filter(({ isAvailable }) => isAvailable?.() ?? true);
   // If the chosen tab is no longer available, the nearest one to its left is shown.
-  const index = Math.max(
+  const currentIndex = Math.max(
     0,
     availableTabs.findLastIndex(({ id }) => id <= (chosenId ?? 0)),
   );
-  const current = availableTabs[index];
+  const currentTab = availableTabs[currentIndex];
 
   useEffect(() => {
-    const restoreLastTab = (last: number) => setChosenId((now) => now ?? last);
+    const restoreLastTab = (lastTabId: number) => setChosenId((now) => now ?? lastTabId);
     unawaited(prefs.getChainingCurrentPage().then(restoreLastTab), "last chaining tab");
   }, []);
   useEffect(() => {
@@ -50,28 +50,28 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
     if (tab) setChosenId(tab.id);
   }, [tabs, requestedTab]);
   useEffect(() => {
-    if (chosenId === null || !current) return;
-    analytics.screen(current.analyticsName);
-    setOpenedIds((before) => (before.includes(current.id) ? before : [...before, current.id]));
-  }, [chosenId, current]);
+    if (chosenId === null || !currentTab) return;
+    analytics.screen(currentTab.analyticsName);
+    setOpenedIds((before) => (before.includes(currentTab.id) ? before : [...before, currentTab.id]));
+  }, [chosenId, currentTab]);
 
   if (chosenId === null) return <Loading />;
-  const selectTab = (place: number) => {
-    const { id } = availableTabs[place]!;
+  const selectTab = (tabIndex: number) => {
+    const { id } = availableTabs[tabIndex]!;
     setChosenId(id);
     unawaited(prefs.setChainingCurrentPage(id), "last chaining tab");
   };
   // Removes the inset on the tab bar's side, because the tab bar already keeps its distance from the screen's edge.
-  const inset = { [appBarTop ? "--inset-bottom" : "--inset-top"]: "0px" } as CSSProperties;
+  const insetStyle = { [appBarTop ? "--inset-bottom" : "--inset-top"]: "0px" } as CSSProperties;
   return (
     <div style={{ height: "100%", display: "flex", flexDirection: appBarTop ? "column" : "column-reverse" }}>
-      <div style={{ flex: 1, minHeight: 0, position: "relative", ...inset }}>
-        <AnimatedIndexedStack index={index}>
+      <div style={{ flex: 1, minHeight: 0, position: "relative", ...insetStyle }}>
+        <AnimatedIndexedStack index={currentIndex}>
           {availableTabs.map(({ id, analyticsName, View }) => ({
             key: String(id),
             view: openedIds.includes(id) && (
-              <IsSelectedTabContext value={id === current?.id}>
-                <ErrorBoundary name={`${analyticsName} tab`} fallback={(fault) => <ErrorPage fault={fault} />}>
+              <IsSelectedTabContext value={id === currentTab?.id}>
+                <ErrorBoundary name={`${analyticsName} tab`} fallback={(fault) => <ErrorPage viewError={fault} />}>
                   <View />
                 </ErrorBoundary>
               </IsSelectedTabContext>
@@ -80,8 +80,8 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
         </AnimatedIndexedStack>
       </div>
       <BounceTabBar
-        items={availableTabs.map(({ label, icon }) => ({ label, icon: <Icon path={icon} /> }))}
-        index={index}
+        tabs={availableTabs.map(({ label, icon }) => ({ label, icon: <Icon path={icon} /> }))}
+        selectedIndex={currentIndex}
         isAtTop={!appBarTop}
         onTabChanged={selectTab}
       />

@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     ChainStatusController: ChainStatusController;
   }
 }

@@ -24,8 +24,8 @@ export const CookiesSection = observer(({ state }: { state: StorageState }) => (
 const CookieList = observer(({ state, cookies }: { state: StorageState; cookies: readonly Cookie[] }) => {
   const [opened, setOpened] = useState<{ cookie: Cookie; isEdited: boolean } | null>(null);
   // Closes only the dialog that started the work: by the end of a slow request, the player may have opened another one.
-  const close = () => setOpened((now) => (now === opened ? null : now));
-  const remove = (cookie: Cookie) => state.deleteCookies([cookie]);
+  const closeDialog = () => setOpened((now) => (now === opened ? null : now));
+  const deleteCookie = (cookie: Cookie) => state.deleteCookies([cookie]);
   return (
     <>
       <SortHeader
@@ -34,7 +34,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
           ["name", "Name"],
           ["value", "Value"],
         ]}
-        endLabel="Del"
+        buttonsLabel="Del"
       />
       {cookies.length === 0 && <p className="dt-none">No cookies for this domain.</p>}
       {state.cookieSort.sortRows(cookies).map((cookie) => (
@@ -52,7 +52,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
               path={mdiDeleteOutline}
               color="var(--red)"
               label={`Delete ${cookie.name}`}
-              onTap={() => unawaited(remove(cookie), "delete cookie")}
+              onTap={() => unawaited(deleteCookie(cookie), "delete cookie")}
             />
           )}
         </EntryRow>
@@ -72,28 +72,28 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
           value={opened.cookie.value}
           expiresMs={opened.cookie.expiresMs}
           onEdit={() => setOpened({ ...opened, isEdited: true })}
-          onDelete={opened.cookie.httpOnly ? undefined : () => remove(opened.cookie)}
-          onClose={close}
+          onDelete={opened.cookie.httpOnly ? undefined : () => deleteCookie(opened.cookie)}
+          onClose={closeDialog}
         />
       )}
-      {opened?.isEdited && <EditCookieDialog state={state} cookie={opened.cookie} onClose={close} />}
+      {opened?.isEdited && <EditCookieDialog state={state} cookie={opened.cookie} onClose={closeDialog} />}
     </>
   );
 });
 
 function EditCookieDialog({ state, cookie, onClose }: { state: StorageState; cookie: Cookie; onClose(): void }) {
   const [expiresMs, setExpiresMs] = useState(cookie.expiresMs);
-  const latestDate = useRef(expiresMs);
-  const choose = (date: number | undefined) => {
-    latestDate.current = date;
+  const latestExpiryMs = useRef(expiresMs);
+  const changeExpiry = (date: number | undefined) => {
+    latestExpiryMs.current = date;
     setExpiresMs(date);
   };
   // Keeps the dialog open if the player has chosen another date while the cookie was being saved.
-  const save = async (value: string) =>
-    (await state.editCookie(cookie, { value, expiresMs })) && latestDate.current === expiresMs;
+  const saveCookie = async (value: string) =>
+    (await state.editCookie(cookie, { value, expiresMs })) && latestExpiryMs.current === expiresMs;
   return (
-    <EditDialog name={cookie.name} value={cookie.value} onSave={save} onClose={onClose}>
-      <ExpiryField label="Expires Date" value={expiresMs} onChange={choose} />
+    <EditDialog name={cookie.name} value={cookie.value} onSave={saveCookie} onClose={onClose}>
+      <ExpiryField label="Expires Date" value={expiresMs} onChange={changeExpiry} />
     </EditDialog>
   );
 }
@@ -109,7 +109,7 @@ const cookieFields = [
 function NewCookieForm({ state }: { state: StorageState }) {
   const [isSecure, setIsSecure] = useState(false);
   const [expiresMs, setExpiresMs] = useState<number>();
-  const add = async ({ domain, ...texts }: typeof emptyCookie) => {
+  const addCookie = async ({ domain, ...texts }: typeof emptyCookie) => {
     const isAdded = await state.addCookie({ ...texts, domain: domain || undefined, secure: isSecure, expiresMs });
     if (isAdded) {
       // Resets the fields for the next cookie, except those that the player has changed while this one was being saved.
@@ -124,7 +124,7 @@ function NewCookieForm({ state }: { state: StorageState }) {
       initialTexts={emptyCookie}
       optionalField="domain"
       buttonLabel="Add Cookie"
-      onAdd={add}
+      onAdd={addCookie}
     >
       <ExpiryField label="Expires in:" value={expiresMs} onChange={setExpiresMs} />
       <FormControlLabel

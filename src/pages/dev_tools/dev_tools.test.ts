@@ -4,10 +4,10 @@ import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { endOfDay } from "../../utils/days.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { testPage } from "../../widgets/webviews/page/testing.ts";
+import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CommandHistory } from "./command_history.ts";
 import { NetworkState } from "./network_state.ts";
-import { formatBytes, formatMilliseconds, getGridSteps, getRequestPhases, parseFileUrl } from "./resources.ts";
+import { formatBytes, formatMilliseconds, getGridLineValues, getRequestPhases, parseFileUrl } from "./resources.ts";
 import { compareScripts, findMatchRule } from "./script_changes.ts";
 import { StorageState } from "./storage_state.ts";
 
@@ -18,20 +18,20 @@ beforeEach(async () => {
 afterEach(() => app.end());
 
 /** Creates a web page with this engine view. */
-const createPageWithView = (view: object) => testPage({ controller: { view } as never }).page;
+const createPageWithView = (view: object) => createTestPage({ controller: { view } as never }).page;
 
 test("recalls commands from the newest to the oldest, and an empty field after the newest", () => {
   const history = new CommandHistory();
   expect([history.recallPrevious(), history.recallNext()]).toEqual([undefined, undefined]);
   for (const command of ["one", "two", "two"]) history.add(command);
-  const recalled = [
+  const recalledCommands = [
     history.recallPrevious(),
     history.recallPrevious(),
     history.recallPrevious(),
     history.recallNext(),
     history.recallNext(),
   ];
-  expect(recalled).toEqual(["two", "one", "one", "two", ""]);
+  expect(recalledCommands).toEqual(["two", "one", "one", "two", ""]);
 });
 
 test("formats sizes, times, file names and chart steps", () => {
@@ -50,10 +50,10 @@ test("formats sizes, times, file names and chart steps", () => {
     "60.0 s",
     "1.0 m",
   ]);
-  const named = ["https://www.a.test/img/x.SVG?v=1", "https://www.a.test/", "no address"].map((name) =>
+  const parsedUrls = ["https://www.a.test/img/x.SVG?v=1", "https://www.a.test/", "no address"].map((name) =>
     parseFileUrl({ name }),
   );
-  expect(named).toEqual([
+  expect(parsedUrls).toEqual([
     { file: "x.SVG", host: "a.test", type: "image/svg+xml" },
     { file: "a.test", host: "a.test", type: "" },
     null,
@@ -61,9 +61,13 @@ test("formats sizes, times, file names and chart steps", () => {
   expect(
     getRequestPhases({ requestStart: 5, responseStart: 9, connectStart: 4, connectEnd: 3 }).map(([, ms]) => ms),
   ).toEqual([0, 0, 0, 4, 0]);
-  const fromAnotherSite = { requestStart: 0, responseStart: 0, responseEnd: 4200 };
-  expect(getRequestPhases(fromAnotherSite).every(([, ms]) => ms === 0)).toBe(true);
-  expect([getGridSteps(700), getGridSteps(2.5), getGridSteps(0.3)]).toEqual([[200, 400, 600], [1, 2], []]);
+  const resourceOfAnotherSite = { requestStart: 0, responseStart: 0, responseEnd: 4200 };
+  expect(getRequestPhases(resourceOfAnotherSite).every(([, ms]) => ms === 0)).toBe(true);
+  expect([getGridLineValues(700), getGridLineValues(2.5), getGridLineValues(0.3)]).toEqual([
+    [200, 400, 600],
+    [1, 2],
+    [],
+  ]);
 });
 
 test("remembers the network table's sort order, and ignores invalid data from the web page", async () => {
@@ -74,18 +78,18 @@ test("remembers the network table's sort order, and ignores invalid data from th
   ];
   const page = createPageWithView({ evaluate: async () => JSON.stringify(resources) });
   const state = new NetworkState(page);
-  await state.start();
-  const durations = () => state.sortedResources.map(({ duration }) => duration);
-  expect(durations()).toEqual([9, 5, 1]);
+  await state.loadSortAndResources();
+  const getDurations = () => state.sortedResources.map(({ duration }) => duration);
+  expect(getDurations()).toEqual([9, 5, 1]);
   state.sort.sortBy("start");
-  expect(durations()).toEqual([1, 5, 9]);
+  expect(getDurations()).toEqual([1, 5, 9]);
   state.sort.sortBy("time");
-  expect(durations()).toEqual([1, 5, 9]);
+  expect(getDurations()).toEqual([1, 5, 9]);
   await vi.waitFor(async () => expect(await prefs.getDevToolsNetworkSortColumn()).toBe(3));
   // An invalid stored index selects the nearest column.
   await prefs.setDevToolsNetworkSortColumn(-1);
   const nextState = new NetworkState(page);
-  await nextState.start();
+  await nextState.loadSortAndResources();
   expect([nextState.sort.column, nextState.sort.isAscending]).toEqual(["name", true]);
   const brokenState = new NetworkState(createPageWithView({ evaluate: async () => "{}" }));
   await brokenState.load();
@@ -104,8 +108,12 @@ test("keeps a cookie's other attributes when it is edited, and reports a rejecte
   };
   const setCookie = vi.fn(async () => undefined);
   Object.assign(app.webViews, { cookies: async () => [storedCookie], setCookie, logins: async () => [] });
-  const view = { url: async () => url, storageItems: async () => [], quota: async () => ({ usage: 1, quota: 2 }) };
-  const state = new StorageState(createPageWithView(view));
+  const engineView = {
+    url: async () => url,
+    storageItems: async () => [],
+    quota: async () => ({ usage: 1, quota: 2 }),
+  };
+  const state = new StorageState(createPageWithView(engineView));
   await state.load();
   expect(await state.editCookie(storedCookie, { value: "2", expiresMs: 5 })).toBe(true);
   expect(setCookie).toHaveBeenCalledWith(url, { ...storedCookie, value: "2", expiresMs: 5, domain: undefined });
@@ -136,36 +144,40 @@ test("removes deleted entries from the list at once, and restores them after an 
   const { promise: answer, reject: refuse } = Promise.withResolvers<void>();
   Object.assign(app.webViews, { cookies: async () => [], logins: async () => logins, forgetLogins: () => answer });
   const items = [{ key: "a", value: "1" }];
-  const view = { url: async () => "https://a.test/", storageItems: async () => items, quota: async () => undefined };
-  const state = new StorageState(createPageWithView({ ...view, removeStorageItem: () => answer }));
+  const engineView = {
+    url: async () => "https://a.test/",
+    storageItems: async () => items,
+    quota: async () => undefined,
+  };
+  const state = new StorageState(createPageWithView({ ...engineView, removeStorageItem: () => answer }));
   await state.load();
   // Starts a load before the deletions. Its response still contains the deleted entries.
-  const read = state.load();
-  const work = [state.deleteLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
-  await read;
+  const earlierLoad = state.load();
+  const deletions = [state.deleteLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
+  await earlierLoad;
   expect([state.logins, state.items.local, state.items.session]).toEqual([[logins[1]], [], items]);
   refuse(new Error("no"));
-  expect(await Promise.all(work)).toEqual([false, false]);
+  expect(await Promise.all(deletions)).toEqual([false, false]);
   await vi.waitFor(() => expect([state.logins, state.items.local]).toEqual([logins, items]));
 });
 
 test("sets a cookie to expire at the end of the chosen day", () => {
-  const end = new Date(endOfDay("2031-05-17"));
-  expect([end.getDate(), end.getHours(), end.getMinutes()]).toEqual([17, 23, 59]);
+  const expiryDate = new Date(endOfDay("2031-05-17"));
+  expect([expiryDate.getDate(), expiryDate.getHours(), expiryDate.getMinutes()]).toEqual([17, 23, 59]);
 });
 
 test("counts changed and removed scripts by name and source", () => {
-  const before = new Map([
+  const previousScripts = new Map([
     ["kept", "1"],
     ["changed", "1"],
     ["gone", "1"],
   ]);
-  const after = new Map([
+  const currentScripts = new Map([
     ["kept", "1"],
     ["changed", "2"],
     ["new", "1"],
   ]);
-  expect(compareScripts(before, after)).toEqual({ changed: 2, removed: 1 });
+  expect(compareScripts(previousScripts, currentScripts)).toEqual({ changedCount: 2, removedCount: 1 });
   const url = "https://a.test/city.php";
   expect(findMatchRule(["https://b.test/*", "*"], url)).toBe("*");
   expect(findMatchRule(["https://a.test/city*"], url)).toBe("https://a.test/city*");

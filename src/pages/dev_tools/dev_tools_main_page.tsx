@@ -41,13 +41,13 @@ const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPa
   // Looks up the view at each render, because a crashed one is replaced by another.
   const webView = browser.getTabByUid(tabUid)?.webView;
   const page = webView && "controller" in webView ? (webView as ToolPage) : null;
-  const shouldClose = !page || (!isHidden && !browser.isOnScreen);
+  const shouldClose = !page || (!isHidden && !browser.isBrowserOnScreen);
   useEffect(() => {
     // Closes the tools when the tab has closed, or when a notification has led the player out of the browser.
     if (shouldClose) close();
   }, [shouldClose, close]);
 
-  const showPage = async (seconds: number) => {
+  const showWebPageForSeconds = async (seconds: number) => {
     // Waits for the menu's closing animation.
     await pause(0.3);
     if (isUnmounted.current) return;
@@ -66,15 +66,15 @@ const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPa
           label="Interact with WebView"
           actions={[5, 15, 30, 60].map((seconds) => ({
             label: `Show browser for ${seconds} seconds`,
-            run: () => unawaited(showPage(seconds), "developer tools"),
+            run: () => unawaited(showWebPageForSeconds(seconds), "developer tools"),
           }))}
         />
       }
       fixedContent={
         <BounceTabBar
           isAtTop
-          items={toolTabs.map(({ label, icon }) => ({ label, icon: <Icon path={icon} /> }))}
-          index={tab}
+          tabs={toolTabs.map(({ label, icon }) => ({ label, icon: <Icon path={icon} /> }))}
+          selectedIndex={tab}
           onTabChanged={(index) => {
             platform().clientDevice.closeKeyboard();
             setTab(index);

@@ -8,27 +8,27 @@ import { Loading } from "../../widgets/common/states.tsx";
 import { formatBytes } from "./resources.ts";
 import { SortHeader } from "./sort_header.tsx";
 import { CollapsibleSection, EditDialog, EntryDialog, EntryRow, NewEntryForm } from "./storage_parts.tsx";
-import { getItemSize, type StorageState, type StoreKind } from "./storage_state.ts";
+import { getItemSize, type StorageKind, type StorageState } from "./storage_state.ts";
 
 interface Props {
   state: StorageState;
-  kind: StoreKind;
+  kind: StorageKind;
   name: string;
 }
 
-const emptyItem = { key: "", value: "" };
+const emptyStorageItem = { key: "", value: "" };
 
 /** Lists the entries of the web page's local or session storage, with buttons to add, edit and delete them. */
 export const ItemsSection = observer(({ state, kind, name }: Props) => {
   const [opened, setOpened] = useState<{ item: StorageItem; isEdited: boolean } | null>(null);
   // Closes only the dialog that started the work: by the end of a slow request, the player may have opened another one.
-  const close = () => setOpened((now) => (now === opened ? null : now));
+  const closeDialog = () => setOpened((now) => (now === opened ? null : now));
   const items = state.items[kind];
   const sort = state.itemSorts[kind];
   const origin = state.url === undefined ? "Loading..." : (state.origin ?? "N/A");
-  const size = formatBytes((items ?? []).reduce((sum, item) => sum + getItemSize(item), 0));
+  const totalSize = formatBytes((items ?? []).reduce((sum, item) => sum + getItemSize(item), 0));
   return (
-    <CollapsibleSection title={`${name} Storage`} subtitle={`Origin: ${origin} - Size: ${size}`}>
+    <CollapsibleSection title={`${name} Storage`} subtitle={`Origin: ${origin} - Size: ${totalSize}`}>
       {items ? (
         <div className="dt-items">
           <SortHeader
@@ -38,7 +38,7 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
               ["value", "Value"],
               ["size", "Size"],
             ]}
-            endLabel="Del"
+            buttonsLabel="Del"
           />
           {items.length === 0 && <p className="dt-none">{name} Storage is empty.</p>}
           {sort.sortRows(items).map((item) => (
@@ -60,7 +60,7 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
               ["key", `${name} Item Key`],
               ["value", `${name} Item Value`],
             ]}
-            initialTexts={emptyItem}
+            initialTexts={emptyStorageItem}
             buttonLabel="Add Item"
             onAdd={({ key, value }) => state.setItem(kind, key, value)}
           />
@@ -74,7 +74,7 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
           value={opened.item.value}
           onEdit={() => setOpened({ ...opened, isEdited: true })}
           onDelete={() => state.removeItem(kind, opened.item.key)}
-          onClose={close}
+          onClose={closeDialog}
         />
       )}
       {opened?.isEdited && (
@@ -82,7 +82,7 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
           name={opened.item.key}
           value={opened.item.value}
           onSave={(value) => state.setItem(kind, opened.item.key, value)}
-          onClose={close}
+          onClose={closeDialog}
         />
       )}
     </CollapsibleSection>

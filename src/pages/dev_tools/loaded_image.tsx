@@ -4,7 +4,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
 
-const svgType = "image/svg+xml";
+const svgMimeType = "image/svg+xml";
 
 interface Props {
   page: ToolPage;
@@ -24,12 +24,12 @@ export function LoadedImage({ page, url, type, size }: Props) {
   useEffect(() => {
     let objectUrl = "";
     let isUnmounted = false;
-    const load = async () => {
+    const loadFile = async () => {
       const bytes = await page.controller?.view.loadedFile(url).catch(() => null);
       if (isUnmounted) return;
       // Detects SVG files by their first character, because only they need the exact type. An SVG in an <img> element
       // can't run scripts.
-      const imageType = bytes?.[0] === "<".charCodeAt(0) ? svgType : type;
+      const imageType = bytes?.[0] === "<".charCodeAt(0) ? svgMimeType : type;
       if (bytes) objectUrl = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: imageType }));
       setSource(objectUrl);
       setIsBroken(!bytes);
@@ -37,7 +37,7 @@ export function LoadedImage({ page, url, type, size }: Props) {
     const visibilityObserver = new IntersectionObserver(([entry]) => {
       if (!entry?.isIntersecting) return;
       visibilityObserver.disconnect();
-      unawaited(load, "picture");
+      unawaited(loadFile, "picture");
     });
     visibilityObserver.observe(container.current!);
     return () => {

@@ -15,7 +15,7 @@ import type { StorageState } from "./storage_state.ts";
 export const LoginsSection = observer(({ state }: { state: StorageState }) => {
   const [opened, setOpened] = useState<SiteLogin | null>(null);
   const { logins } = state;
-  const close = () => setOpened(null);
+  const closeDialog = () => setOpened(null);
   return (
     <CollapsibleSection title="Http Auth Credentials">
       {!logins && <Loading />}
@@ -29,7 +29,7 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
               ["username", "Username"],
               ["password", "Password"],
             ]}
-            endLabel="Del"
+            buttonsLabel="Del"
           />
           {state.loginSort.sortRows(siteLogins).map((login) => (
             <EntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
@@ -51,8 +51,8 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
       {opened && (
         <KuvoDialog
           title={<span className="k-clamp">{opened.user || "Credential"}</span>}
-          onClose={close}
-          actions={<Button onClick={close}>Close</Button>}
+          onClose={closeDialog}
+          actions={<Button onClick={closeDialog}>Close</Button>}
         >
           <p className="dt-value">Password: {opened.password}</p>
         </KuvoDialog>

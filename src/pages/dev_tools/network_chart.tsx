@@ -1,10 +1,10 @@
 import { useState } from "react";
 import {
   formatMilliseconds,
-  getGridSteps,
+  getGridLineValues,
+  getInitiatorColor,
   getLoadTime,
   getSortName,
-  getTypeColor,
   parseFileUrl,
   type Resource,
 } from "./resources.ts";
@@ -14,14 +14,14 @@ const getFileName = (resource: Resource) => parseFileUrl(resource)?.file ?? getS
 /** Bar chart of the files' load times, in the order of the table. A tap on a bar shows its file name. */
 export function NetworkChart({ resources }: { resources: readonly Resource[] }) {
   const [selected, setSelected] = useState<Resource | null>(null);
-  const maxTimeMs = Math.max(...resources.map(getLoadTime)) || 100;
+  const maxLoadTimeMs = Math.max(...resources.map(getLoadTime)) || 100;
   // Minimum height, so that a file with a load time of 0 has a visible bar.
-  const minBarMs = maxTimeMs * 0.05;
-  const getBarHeight = (ms: number) => `${(100 * ms) / (maxTimeMs + minBarMs)}%`;
+  const minBarMs = maxLoadTimeMs * 0.05;
+  const getBarHeight = (ms: number) => `${(100 * ms) / (maxLoadTimeMs + minBarMs)}%`;
   return (
     <div className="dt-chart">
       <div className="dt-lines" aria-hidden="true">
-        {getGridSteps(maxTimeMs).map((ms) => (
+        {getGridLineValues(maxLoadTimeMs).map((ms) => (
           <span key={ms} style={{ bottom: getBarHeight(ms) }}>
             {formatMilliseconds(ms)}
           </span>
@@ -42,7 +42,10 @@ export function NetworkChart({ resources }: { resources: readonly Resource[] }) 
           >
             <span>
               <i
-                style={{ height: getBarHeight(getLoadTime(resource) + minBarMs), background: getTypeColor(resource) }}
+                style={{
+                  height: getBarHeight(getLoadTime(resource) + minBarMs),
+                  background: getInitiatorColor(resource),
+                }}
               />
             </span>
             {place}

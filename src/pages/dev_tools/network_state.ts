@@ -6,16 +6,16 @@ import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
 import { getSortName, type Resource } from "./resources.ts";
 import { TableSort } from "./table_sort.ts";
 
-const textFields = ["name", "initiatorType", "entryType"];
+const stringFields = ["name", "initiatorType", "entryType"];
 
 /** Parses the list of loaded files. Drops fields of the wrong type, because a web page can return anything. */
 function parseResources(json: unknown): Resource[] {
-  const list = typeof json === "string" ? toPlainValue(readJson(json)) : [];
-  if (!Array.isArray(list)) throw new Error("not a list");
-  return list.map((one) =>
+  const parsedResources = typeof json === "string" ? toPlainValue(readJson(json)) : [];
+  if (!Array.isArray(parsedResources)) throw new Error("not a list");
+  return parsedResources.map((one) =>
     Object.fromEntries(
       Object.entries(Object(one)).filter(
-        ([name, value]) => typeof value === (textFields.includes(name) ? "string" : "number"),
+        ([name, value]) => typeof value === (stringFields.includes(name) ? "string" : "number"),
       ),
     ),
   );
@@ -53,7 +53,7 @@ export class NetworkState {
     return this.sort.sortRows(this.resources ?? []);
   }
 
-  async start() {
+  async loadSortAndResources() {
     await this.sort.load((index, names) => names[Math.min(Math.max(index, 0), names.length - 1)]!);
     await this.load();
   }
@@ -61,13 +61,13 @@ export class NetworkState {
   async load() {
     try {
       const script = 'JSON.stringify(performance.getEntriesByType("resource"))';
-      this._set(parseResources(await this._page.controller?.view.evaluate(script)));
+      this._setResources(parseResources(await this._page.controller?.view.evaluate(script)));
     } catch (error) {
       log(`Could not fetch performance entries: ${errorText(error)}`);
-      this._set([]);
+      this._setResources([]);
     }
   }
-  private _set(resources: readonly Resource[]) {
+  private _setResources(resources: readonly Resource[]) {
     this.resources = resources;
   }
 }

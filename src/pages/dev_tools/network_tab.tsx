@@ -23,16 +23,16 @@ import { shortenText } from "./page_text.tsx";
 import { ResourceDetails } from "./resource_details.tsx";
 import {
   formatMilliseconds,
+  getInitiatorColor,
   getInitiatorType,
   getLoadTime,
-  getTypeColor,
   parseFileUrl,
   type Resource,
 } from "./resources.ts";
 import { SortHeader } from "./sort_header.tsx";
 import type { ToolTabProps } from "./tool_tab_props.ts";
 
-const typeIcons: Record<string, string> = {
+const initiatorIcons: Record<string, string> = {
   script: mdiCodeBraces,
   css: mdiLanguageCss3,
   xmlhttprequest: mdiSwapHorizontal,
@@ -52,8 +52,8 @@ const tableColumns = [
 export const NetworkTab = observer(({ page }: ToolTabProps) => {
   const [state] = useState(() => new NetworkState(page));
   const [opened, setOpened] = useState<Resource | null>(null);
-  const scroll = useRef<HTMLDivElement>(null);
-  useEffect(() => unawaited(state.start, "network"), [state]);
+  const scrollerRef = useRef<HTMLDivElement>(null);
+  useEffect(() => unawaited(state.loadSortAndResources, "network"), [state]);
 
   if (!page.controller) return <EmptyMessage icon={mdiNetworkOffOutline} text="WebView not available." />;
   if (!state.resources) return <Loading />;
@@ -71,8 +71,8 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
     <div className="dt-network">
       <NetworkChart resources={sortedResources} />
       <SortHeader sort={state.sort} columns={tableColumns} />
-      <div className="dt-scroll" ref={scroll}>
-        <PullToRefresh scroller={scroll} onRefresh={() => unawaited(state.load, "network")} />
+      <div className="dt-scroll" ref={scrollerRef}>
+        <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.load, "network")} />
         {sortedResources.map((resource, place) => (
           <ResourceRow
             // biome-ignore lint/suspicious/noArrayIndexKey: a web page may load the same file several times
@@ -97,7 +97,7 @@ function ResourceRow({ resource, page, open }: { resource: Resource; page: ToolT
         {file.type ? (
           <LoadedImage page={page} url={resource.name!} type={file.type} />
         ) : (
-          <Icon path={typeIcons[getInitiatorType(resource)] ?? mdiFileOutline} className="k-quiet" />
+          <Icon path={initiatorIcons[getInitiatorType(resource)] ?? mdiFileOutline} className="k-quiet" />
         )}
         <span className="k-grow">
           <b className="k-clamp">{shortenText(file.file)}</b>
@@ -105,7 +105,7 @@ function ResourceRow({ resource, page, open }: { resource: Resource; page: ToolT
         </span>
       </span>
       <span className="dt-type">
-        <i style={{ background: getTypeColor(resource) }} />
+        <i style={{ background: getInitiatorColor(resource) }} />
         <span className="k-cut">{getInitiatorType(resource)}</span>
       </span>
       <span>{formatMilliseconds(resource.startTime ?? 0)}</span>

@@ -2,12 +2,12 @@ import { useState } from "react";
 
 /** Number of characters shown at first. Browsers need minutes to lay out the longest texts of web pages. */
 const maxInitialLength = 5000;
-const partPattern = new RegExp(`[^]{1,${maxInitialLength}}(?:\\n|$)|[^]{1,${maxInitialLength}}`, "gu");
+const textPartPattern = new RegExp(`[^]{1,${maxInitialLength}}(?:\\n|$)|[^]{1,${maxInitialLength}}`, "gu");
 /** Maximum number of characters in a table row. More than two lines on a wide screen. */
-const maxRowLength = 500;
+const maxRowTextLength = 500;
 
 /** Shortens a web page's text for rows and titles, which cut off the rest anyway. */
-export const shortenText = (text: string) => text.slice(0, maxRowLength);
+export const shortenText = (text: string) => text.slice(0, maxRowTextLength);
 
 /** Shows the beginning of a web page's text, with a "More" button for the rest. */
 export function PageText({ text }: { text: string }) {
@@ -15,7 +15,7 @@ export function PageText({ text }: { text: string }) {
   if (text.length <= maxInitialLength) return text;
   // Renders the text in parts, so that the browser can skip the layout of invisible ones.
   if (isExpanded)
-    return text.match(partPattern)!.map((part, place) => (
+    return text.match(textPartPattern)!.map((part, place) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: the parts never change their order
       <span key={place} className="dt-part">
         {part}

@@ -4,7 +4,7 @@ import { TerminalProvider } from "../../providers/web_view/terminal_provider.ts"
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     TerminalProvider: TerminalProvider;
   }
 }

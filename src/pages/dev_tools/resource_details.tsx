@@ -23,15 +23,15 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
   const [isLarge, setIsLarge] = useState(false);
   const zoom = useZoom();
   const { name, entryType, initiatorType, startTime, transferSize, decodedBodySize } = resource;
-  const type = getImageType(name ?? "");
+  const imageType = getImageType(name ?? "");
   const phases = getRequestPhases(resource);
-  const time = getLoadTime(resource);
-  const facts = [
+  const loadTimeMs = getLoadTime(resource);
+  const detailRows = [
     ["URL:", name ?? "N/A"],
     ["Entry Type:", entryType ?? "N/A"],
     ["Initiator:", initiatorType ?? "N/A"],
     ["Start Time:", formatMilliseconds(startTime ?? 0)],
-    ["Total Duration:", formatMilliseconds(time)],
+    ["Total Duration:", formatMilliseconds(loadTimeMs)],
     ["Transfer Size:", formatBytes(transferSize ?? 0)],
     ["Decoded Size:", formatBytes(decodedBodySize ?? 0)],
   ] as const;
@@ -46,25 +46,25 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
         </>
       }
     >
-      {type && (
+      {imageType && (
         <button
           type="button"
           className={`k-tap dt-preview ${isLarge ? "large" : ""}`}
           aria-label={isLarge ? "Smaller" : "Larger"}
           onClick={() => {
-            if (isLarge && zoom.hasMoved()) return;
+            if (isLarge && zoom.hasDraggedImage()) return;
             setIsLarge(!isLarge);
             zoom.reset();
           }}
           {...(isLarge ? zoom.handlers : {})}
         >
           <span className="dt-zoom" style={{ transform: zoom.transform }}>
-            <LoadedImage page={page} url={name!} type={type} size="xl" />
+            <LoadedImage page={page} url={name!} type={imageType} size="xl" />
           </span>
         </button>
       )}
       <dl className="dt-facts">
-        {facts.map(([label, value]) => (
+        {detailRows.map(([label, value]) => (
           <div key={label}>
             <dt>{label}</dt>
             <dd>
@@ -80,7 +80,7 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
             <p key={label}>
               <span>{label}</span>
               <span className="k-quiet">{formatMilliseconds(ms)}</span>
-              <i style={{ ["--part" as string]: time > 0 ? Math.min(1, ms / time) : 0 }} />
+              <i style={{ ["--part" as string]: loadTimeMs > 0 ? Math.min(1, ms / loadTimeMs) : 0 }} />
             </p>
           ))}
         </section>

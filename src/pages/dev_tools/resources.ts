@@ -20,16 +20,16 @@ export interface Resource {
 
 export const getLoadTime = ({ duration }: Resource) => Math.max(0, duration ?? 0);
 export const getInitiatorType = ({ initiatorType }: Resource) => initiatorType ?? "other";
-const afterLastSlash = (text: string) => text.slice(text.lastIndexOf("/") + 1);
+const getTextAfterLastSlash = (text: string) => text.slice(text.lastIndexOf("/") + 1);
 /** Returns the end of the URL including its query, by which the table sorts names. */
-export const getSortName = ({ name }: Resource) => afterLastSlash(name ?? "");
+export const getSortName = ({ name }: Resource) => getTextAfterLastSlash(name ?? "");
 
 /** Returns the file's name, host and image type, or null if its name isn't a valid URL. */
 export function parseFileUrl({ name }: Resource): { file: string; host: string; type: string } | null {
   if (!URL.canParse(name ?? "")) return null;
   const { pathname, hostname } = new URL(name!);
   const host = hostname.replace("www.", "");
-  return { file: afterLastSlash(pathname) || host, host, type: getImageType(pathname) };
+  return { file: getTextAfterLastSlash(pathname) || host, host, type: getImageType(pathname) };
 }
 
 const imageTypes: Record<string, string> = {
@@ -47,7 +47,7 @@ const imageTypes: Record<string, string> = {
 /** Returns the image type for the URL's file extension, or "" for other files. */
 export const getImageType = (address: string) => imageTypes[/\.(\w+)$/.exec(address)?.[1]?.toLowerCase() ?? ""] ?? "";
 
-const typeColors: Record<string, string> = {
+const initiatorColors: Record<string, string> = {
   script: "#FF9800",
   css: "#2196F3",
   img: "#AB47BC",
@@ -55,7 +55,7 @@ const typeColors: Record<string, string> = {
   xmlhttprequest: "#4CAF50",
   link: "#26A69A",
 };
-export const getTypeColor = (resource: Resource) => typeColors[getInitiatorType(resource)] ?? "#9E9E9E";
+export const getInitiatorColor = (resource: Resource) => initiatorColors[getInitiatorType(resource)] ?? "#9E9E9E";
 
 export function formatMilliseconds(ms: number): string {
   if (ms < 1000) return `${Math.round(ms)} ms`;
@@ -85,9 +85,9 @@ export const getRequestPhases = (one: Resource): [label: string, ms: number][] =
 ];
 
 /** Returns round values up to `max` for the chart's grid lines. */
-export function getGridSteps(max: number): number[] {
+export function getGridLineValues(max: number): number[] {
   const roughStep = max / 4;
-  const size = 10 ** Math.floor(Math.log10(roughStep));
-  const step = Math.max(1, size * ([1, 2, 5].find((one) => one * size >= roughStep) ?? 10));
-  return Array.from({ length: Math.floor(max / step) }, (_, place) => (place + 1) * step);
+  const magnitude = 10 ** Math.floor(Math.log10(roughStep));
+  const gridStep = Math.max(1, magnitude * ([1, 2, 5].find((one) => one * magnitude >= roughStep) ?? 10));
+  return Array.from({ length: Math.floor(max / gridStep) }, (_, place) => (place + 1) * gridStep);
 }

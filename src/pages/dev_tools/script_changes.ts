@@ -7,14 +7,14 @@ export const findMatchRule = (matches: readonly string[], url: string): string =
 
 export interface ScriptChanges {
   /** Number of new scripts and scripts with changed source code. */
-  changed: number;
-  removed: number;
+  changedCount: number;
+  removedCount: number;
 }
 
 /** Compares two sets of userscripts. The maps contain the source code by script name. */
 export function compareScripts(before: ReadonlyMap<string, string>, after: ReadonlyMap<string, string>): ScriptChanges {
   return {
-    changed: [...after].filter(([name, source]) => before.get(name) !== source).length,
-    removed: [...before.keys()].filter((name) => !after.has(name)).length,
+    changedCount: [...after].filter(([name, source]) => before.get(name) !== source).length,
+    removedCount: [...before.keys()].filter((name) => !after.has(name)).length,
   };
 }

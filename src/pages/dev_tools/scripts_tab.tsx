@@ -32,31 +32,32 @@ const removalNotes = [
 ];
 const disableNotes = ["This will disable the script globally.", ...removalNotes];
 
-type OpenDialog = { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ScriptChanges };
+type OpenedDialog = { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ScriptChanges };
 
 /** Lists the userscripts that run in the web page. */
 export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
-  const [opened, setOpened] = useState<OpenDialog | null>(null);
-  const close = () => setOpened(null);
-  const store = the("UserScriptsProvider");
+  const [opened, setOpened] = useState<OpenedDialog | null>(null);
+  const closeDialog = () => setOpened(null);
+  const userscripts = the("UserScriptsProvider");
   const url = page.currentUrl;
   if (url === "") return <Loading />;
-  const scripts = store.getActiveScriptsForUrl(url);
+  const scripts = userscripts.getActiveScriptsForUrl(url);
 
   const openScriptManager = async () => {
-    if (!store.scriptsLoadedCorrectly) {
-      await store.showSafeModeWarning();
+    if (!userscripts.scriptsLoadedCorrectly) {
+      await userscripts.showSafeModeWarning();
       return;
     }
-    const getSources = () => new Map(store.getActiveScriptsForUrl(url).map(({ name, source }) => [name, source]));
-    const sourcesBefore = getSources();
+    const getSourcesByName = () =>
+      new Map(userscripts.getActiveScriptsForUrl(url).map(({ name, source }) => [name, source]));
+    const sourcesBefore = getSourcesByName();
     setToolsHidden(true);
     the("WebViewProvider").browserShowInForeground = false;
     await the("Navigation").open("UserScriptsPage", { openedFromBrowser: true });
     // Shows the tools again before the next dialog, which would otherwise be hidden with them.
     flushSync(() => setToolsHidden(false));
-    const changes = compareScripts(sourcesBefore, getSources());
-    if (changes.changed + changes.removed > 0) setOpened({ is: "changes", changes });
+    const changes = compareScripts(sourcesBefore, getSourcesByName());
+    if (changes.changedCount + changes.removedCount > 0) setOpened({ is: "changes", changes });
   };
   return (
     <div className="dt-scripts">
@@ -76,14 +77,14 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
       </header>
       {scripts.length === 0 && <EmptyMessage icon={mdiLanguageJavascript} text="No active scripts for this page" />}
       {scripts.map((script) => (
-        <ScriptCard key={script.name} script={script} url={url} open={(is) => setOpened({ is, script })} />
+        <ScriptCard key={script.name} script={script} url={url} openDialog={(is) => setOpened({ is, script })} />
       ))}
       {opened?.is === "source" && (
         <KuvoDialog
           title={opened.script.name}
           maxWidth={720}
-          onClose={close}
-          actions={<Button onClick={close}>Close</Button>}
+          onClose={closeDialog}
+          actions={<Button onClick={closeDialog}>Close</Button>}
         >
           <pre className="dt-source">
             <PageText text={opened.script.source} />
@@ -97,11 +98,11 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
           cancelLabel="Cancel"
           isDestructive
           dismissible
-          onCancel={close}
+          onCancel={closeDialog}
           onConfirm={() => {
-            close();
+            closeDialog();
             // Also stops the script from running in the next documents of open tabs.
-            store.changeUserScriptEnabled(opened.script, false);
+            userscripts.changeUserScriptEnabled(opened.script, false);
           }}
         >
           <p>Are you sure you want to disable '{opened.script.name}'?</p>
@@ -109,7 +110,11 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
         </ConfirmDialog>
       )}
       {opened?.is === "changes" && (
-        <KuvoDialog title="Scripts Changed" onClose={close} actions={<Button onClick={close}>Close</Button>}>
+        <KuvoDialog
+          title="Scripts Changed"
+          onClose={closeDialog}
+          actions={<Button onClick={closeDialog}>Close</Button>}
+        >
           <ScriptChangesText changes={opened.changes} />
         </KuvoDialog>
       )}
@@ -130,33 +135,33 @@ function NotesList({ texts }: { texts: readonly string[] }) {
   );
 }
 
-const ScriptChangesText = ({ changes: { changed, removed } }: { changes: ScriptChanges }) => (
+const ScriptChangesText = ({ changes: { changedCount, removedCount } }: { changes: ScriptChanges }) => (
   <div style={{ display: "grid", gap: 16 }}>
-    {changed > 0 && (
+    {changedCount > 0 && (
       <div>
-        <b>{changed} script(s) added or updated.</b>
+        <b>{changedCount} script(s) added or updated.</b>
         <p>These changes will apply on the next page load.</p>
       </div>
     )}
-    {removed > 0 && (
+    {removedCount > 0 && (
       <div>
-        <b>{removed} script(s) disabled/removed.</b>
+        <b>{removedCount} script(s) disabled/removed.</b>
         <NotesList texts={removalNotes} />
       </div>
     )}
   </div>
 );
 
-interface CardProps {
+interface ScriptCardProps {
   script: UserScriptModel;
   url: string;
-  open(is: "source" | "disable"): void;
+  openDialog(is: "source" | "disable"): void;
 }
 
-const ScriptCard = observer(({ script, url, open }: CardProps) => {
+const ScriptCard = observer(({ script, url, openDialog }: ScriptCardProps) => {
   const { name, version, time } = script;
   const { matches, includes } = script.urlPatterns;
-  const runsAtStart = time === "start";
+  const runsAtDocumentStart = time === "start";
   return (
     <section className="k-card dt-script">
       <div className="k-line">
@@ -165,8 +170,13 @@ const ScriptCard = observer(({ script, url, open }: CardProps) => {
           <b className="dt-name">{name}</b>
           <span className="k-t12 k-quiet">v{version}</span>
         </span>
-        <IconButton path={mdiCodeTags} label="View Source" onTap={() => open("source")} />
-        <IconButton path={mdiDeleteOutline} color="var(--red)" label="Disable & Remove" onTap={() => open("disable")} />
+        <IconButton path={mdiCodeTags} label="View Source" onTap={() => openDialog("source")} />
+        <IconButton
+          path={mdiDeleteOutline}
+          color="var(--red)"
+          label="Disable & Remove"
+          onTap={() => openDialog("disable")}
+        />
       </div>
       <p className="k-line">
         <Icon path={mdiFilterVariant} size="s" className="k-quiet" />
@@ -174,9 +184,11 @@ const ScriptCard = observer(({ script, url, open }: CardProps) => {
         <code className="k-cut">{findMatchRule([...matches, ...includes], url)}</code>
       </p>
       <p className="k-line">
-        <Icon path={runsAtStart ? mdiSkipPrevious : mdiSkipNext} size="s" className="k-quiet" />
+        <Icon path={runsAtDocumentStart ? mdiSkipPrevious : mdiSkipNext} size="s" className="k-quiet" />
         <span className="k-quiet">Injection: </span>
-        <b className={runsAtStart ? "k-orange" : "k-blue"}>{runsAtStart ? "Document Start" : "Document End"}</b>
+        <b className={runsAtDocumentStart ? "k-orange" : "k-blue"}>
+          {runsAtDocumentStart ? "Document Start" : "Document End"}
+        </b>
       </p>
     </section>
   );

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-libra
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Cookie } from "../../platform/web_views.ts";
 import { testApp } from "../../testing.ts";
-import { testPage } from "../../widgets/webviews/page/testing.ts";
+import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CookiesSection } from "./cookies_section.tsx";
 import { EditDialog, EntryDialog, EntryRow, NewEntryForm } from "./storage_parts.tsx";
 import { StorageState } from "./storage_state.ts";
@@ -13,29 +13,29 @@ test("keeps text that is typed while the previous entry is being added", async (
   const pendingAdds: (() => void)[] = [];
   const addSlowly = () => new Promise<boolean>((done) => pendingAdds.push(() => done(true)));
   render(<NewEntryForm fields={[["key", "Key"]]} initialTexts={{ key: "" }} buttonLabel="Add" onAdd={addSlowly} />);
-  const field = screen.getByRole<HTMLInputElement>("textbox");
-  const add = async (text: string, next: string) => {
-    fireEvent.change(field, { target: { value: text } });
+  const textField = screen.getByRole<HTMLInputElement>("textbox");
+  const addEntryWhileTyping = async (text: string, nextText: string) => {
+    fireEvent.change(textField, { target: { value: text } });
     fireEvent.click(screen.getByRole("button"));
-    fireEvent.change(field, { target: { value: next } });
+    fireEvent.change(textField, { target: { value: nextText } });
     await act(async () => pendingAdds.pop()?.());
-    return field.value;
+    return textField.value;
   };
-  expect(await add("one", "tw")).toBe("tw");
-  expect(await add("two", "two")).toBe("");
+  expect(await addEntryWhileTyping("one", "tw")).toBe("tw");
+  expect(await addEntryWhileTyping("two", "two")).toBe("");
 });
 
 test("keeps the dialog open if the value changes while it is being saved", async () => {
-  const save = Promise.withResolvers<boolean>();
-  const onSave = vi.fn(() => save.promise);
+  const pendingSave = Promise.withResolvers<boolean>();
+  const onSave = vi.fn(() => pendingSave.promise);
   const onClose = vi.fn();
   render(<EditDialog name="Key" value="1" onSave={onSave} onClose={onClose} />);
-  const press = () => fireEvent.click(screen.getByRole("button", { name: "Save" }));
-  press();
+  const clickSave = () => fireEvent.click(screen.getByRole("button", { name: "Save" }));
+  clickSave();
   fireEvent.change(screen.getByRole("textbox"), { target: { value: "12" } });
-  await act(async () => save.resolve(true));
+  await act(async () => pendingSave.resolve(true));
   expect(onClose).not.toBeCalled();
-  await act(async () => press());
+  await act(async () => clickSave());
   expect(onSave).toHaveBeenLastCalledWith("12");
   expect(onClose).toBeCalledTimes(1);
 });
@@ -46,23 +46,23 @@ async function openCookies(cookies: readonly Cookie[], setCookie: () => Promise<
   onTestFinished(app.end);
   Object.assign(app.webViews, { cookies: async () => cookies, logins: async () => [], setCookie });
   const view = { url: async () => "https://a.test/", storageItems: async () => [], quota: async () => undefined };
-  const state = new StorageState(testPage({ controller: { view } as never }).page);
+  const state = new StorageState(createTestPage({ controller: { view } as never }).page);
   await state.load();
   render(<CookiesSection state={state} />);
   fireEvent.click(screen.getByRole("button", { name: "Cookies" }));
 }
 
 test("keeps the dialog open if the cookie's date changes while it is being saved", async () => {
-  const saved = Promise.withResolvers<void>();
-  const setCookie = vi.fn(() => saved.promise);
+  const pendingSave = Promise.withResolvers<void>();
+  const setCookie = vi.fn(() => pendingSave.promise);
   await openCookies([{ name: "a", value: "1" }], setCookie);
   fireEvent.click(screen.getByRole("button", { name: "a 1" }));
   fireEvent.click(screen.getByRole("button", { name: "Edit" }));
-  const press = () => fireEvent.click(screen.getByRole("button", { name: "Save" }));
-  press();
+  const clickSave = () => fireEvent.click(screen.getByRole("button", { name: "Save" }));
+  clickSave();
   fireEvent.change(screen.getByLabelText("Expires Date"), { target: { value: "2090-01-01" } });
-  await act(async () => saved.resolve());
-  await act(async () => press());
+  await act(async () => pendingSave.resolve());
+  await act(async () => clickSave());
   expect(setCookie).toHaveBeenLastCalledWith(
     expect.anything(),
     expect.objectContaining({ expiresMs: expect.any(Number) }),
@@ -73,30 +73,30 @@ test("keeps the dialog open if the cookie's date changes while it is being saved
 test(`keeps "Secure" checked if it is checked while the previous cookie is being added`, async () => {
   const { promise: isAdded, resolve: add } = Promise.withResolvers<void>();
   await openCookies([], () => isAdded);
-  const name = screen.getByRole<HTMLInputElement>("textbox", { name: "Cookie Name" });
-  const isSecure = screen.getByRole<HTMLInputElement>("checkbox", { name: "Secure" });
-  fireEvent.change(name, { target: { value: "a" } });
+  const nameField = screen.getByRole<HTMLInputElement>("textbox", { name: "Cookie Name" });
+  const secureCheckbox = screen.getByRole<HTMLInputElement>("checkbox", { name: "Secure" });
+  fireEvent.change(nameField, { target: { value: "a" } });
   fireEvent.change(screen.getByRole("textbox", { name: "Cookie Value" }), { target: { value: "1" } });
   fireEvent.click(screen.getByRole("button", { name: "Add Cookie" }));
-  fireEvent.click(isSecure);
+  fireEvent.click(secureCheckbox);
   await act(async () => add());
-  await waitFor(() => expect(name.value).toBe(""));
-  expect(isSecure.checked).toBe(true);
+  await waitFor(() => expect(nameField.value).toBe(""));
+  expect(secureCheckbox.checked).toBe(true);
 });
 
 test(`renders only the beginning of a long text until the player taps "More"`, () => {
-  const value = "first line\n".repeat(200_000);
+  const longText = "first line\n".repeat(200_000);
   const getTextLength = () => document.body.textContent!.length;
   const doNothing = () => undefined;
   render(
-    <EntryRow cells={[value, value]} onOpen={doNothing}>
+    <EntryRow cells={[longText, longText]} onOpen={doNothing}>
       x
     </EntryRow>,
   );
   expect(getTextLength()).toBeLessThan(2000);
   cleanup();
-  render(<EntryDialog title={value} value={value} onEdit={doNothing} onClose={doNothing} />);
+  render(<EntryDialog title={longText} value={longText} onEdit={doNothing} onClose={doNothing} />);
   expect(getTextLength()).toBeLessThan(10_000);
   fireEvent.click(screen.getByRole("button", { name: "More" }));
-  expect(document.querySelector(".dt-value")?.textContent).toBe(value);
+  expect(document.querySelector(".dt-value")?.textContent).toBe(longText);
 });

@@ -37,7 +37,7 @@ export function CollapsibleSection({
   );
 }
 
-interface RowProps {
+interface EntryRowProps {
   cells: readonly string[];
   onOpen(): void;
   /** Buttons at the end of the row. */
@@ -45,7 +45,7 @@ interface RowProps {
 }
 
 /** A row with a stored entry. A tap opens its details. */
-export const EntryRow = ({ cells, onOpen, children }: RowProps) => (
+export const EntryRow = ({ cells, onOpen, children }: EntryRowProps) => (
   <div className="dt-row dt-entry">
     <button type="button" className="k-tap" onClick={onOpen}>
       {cells.map((text, place) => (
@@ -76,14 +76,14 @@ const maxEditableLength = 100_000;
 
 /** Shows a stored entry in full, with buttons to edit, copy and delete it. */
 export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose }: EntryDialogProps) {
-  const isTooLong = value.length > maxEditableLength;
+  const isTooLongToEdit = value.length > maxEditableLength;
   return (
     <KuvoDialog
       title={<span className="k-clamp">{shortenText(title)}</span>}
       onClose={onClose}
       actions={
         <>
-          <IconButton path={mdiPencil} label="Edit" disabled={isTooLong} onTap={onEdit} />
+          <IconButton path={mdiPencil} label="Edit" disabled={isTooLongToEdit} onTap={onEdit} />
           <IconButton
             path={mdiContentCopy}
             label="Copy"
@@ -109,7 +109,7 @@ export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose
       <p className="dt-value">
         <PageText text={value} />
       </p>
-      {isTooLong && <p className="k-quiet k-t12">This value is too long to be edited here.</p>}
+      {isTooLongToEdit && <p className="k-quiet k-t12">This value is too long to be edited here.</p>}
       {expiresMs !== undefined && (
         <>
           <b>Expires:</b>
@@ -132,10 +132,10 @@ interface EditDialogProps {
 
 export function EditDialog({ name, value: initialValue, onSave, onClose, children }: EditDialogProps) {
   const [value, setValue] = useState(initialValue);
-  const latestText = useRef(initialValue);
-  const save = async () => {
+  const latestValue = useRef(initialValue);
+  const saveValue = async () => {
     // Keeps the dialog open if the player has changed the text while it was being saved.
-    if ((await onSave(value)) && latestText.current === value) onClose();
+    if ((await onSave(value)) && latestValue.current === value) onClose();
   };
   return (
     <KuvoDialog
@@ -145,7 +145,7 @@ export function EditDialog({ name, value: initialValue, onSave, onClose, childre
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button onClick={() => unawaited(save, "save entry")}>Save</Button>
+          <Button onClick={() => unawaited(saveValue, "save entry")}>Save</Button>
         </>
       }
     >
@@ -158,7 +158,7 @@ export function EditDialog({ name, value: initialValue, onSave, onClose, childre
         autoFocus
         value={value}
         onChange={(event) => {
-          latestText.current = event.target.value;
+          latestValue.current = event.target.value;
           setValue(event.target.value);
         }}
         slotProps={{ htmlInput: noAutoCorrect }}
@@ -191,10 +191,10 @@ export function NewEntryForm<F extends string>({
 }: NewEntryFormProps<F>) {
   const [texts, setTexts] = useState(initialTexts);
   const [hasSubmitted, setHasSubmitted] = useState(false);
-  const isMissing = (field: F) => field !== optionalField && texts[field] === "";
-  const add = async () => {
+  const isFieldMissing = (field: F) => field !== optionalField && texts[field] === "";
+  const submitEntry = async () => {
     setHasSubmitted(true);
-    if (fields.some(([field]) => isMissing(field)) || !(await onAdd(texts))) return;
+    if (fields.some(([field]) => isFieldMissing(field)) || !(await onAdd(texts))) return;
     // Keeps text that the player has typed for the next entry in the meantime.
     setTexts((now) => (now === texts ? initialTexts : now));
     setHasSubmitted(false);
@@ -205,7 +205,7 @@ export function NewEntryForm<F extends string>({
       noValidate
       onSubmit={(event) => {
         event.preventDefault();
-        unawaited(add, "add entry");
+        unawaited(submitEntry, "add entry");
       }}
     >
       {fields.map(([field, name]) => (
@@ -213,8 +213,8 @@ export function NewEntryForm<F extends string>({
           key={field}
           label={name}
           value={texts[field]}
-          error={hasSubmitted && isMissing(field)}
-          helperText={hasSubmitted && isMissing(field) && "Required"}
+          error={hasSubmitted && isFieldMissing(field)}
+          helperText={hasSubmitted && isFieldMissing(field) && "Required"}
           onChange={(event) => setTexts({ ...texts, [field]: event.target.value })}
           slotProps={{ htmlInput: noAutoCorrect }}
         />

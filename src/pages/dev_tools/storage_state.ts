@@ -8,12 +8,16 @@ import { unawaited } from "../../utils/unawaited.ts";
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
 import { TableSort } from "./table_sort.ts";
 
-export type StoreKind = "local" | "session";
+export type StorageKind = "local" | "session";
 
 const countBytes = (text: string) => new TextEncoder().encode(text).length;
 export const getItemSize = ({ key, value }: StorageItem) => countBytes(key) + countBytes(value);
 
-const itemColumns = { key: ({ key }: StorageItem) => key, value: ({ value }: StorageItem) => value, size: getItemSize };
+const itemSortValueGetters = {
+  key: ({ key }: StorageItem) => key,
+  value: ({ value }: StorageItem) => value,
+  size: getItemSize,
+};
 
 /**
  * Cookies, storage entries, logins and disk usage of a web page. Each is undefined until loaded, and empty if loading
@@ -23,7 +27,7 @@ export class StorageState {
   /** URL of the web page. Null if the page has no storage, e.g. an empty tab. */
   url: string | null | undefined = undefined;
   cookies: readonly Cookie[] | undefined = undefined;
-  items: Partial<Record<StoreKind, readonly StorageItem[]>> = {};
+  items: Partial<Record<StorageKind, readonly StorageItem[]>> = {};
   logins: readonly SiteLogin[] | undefined = undefined;
   diskUsage: { usage: number; quota: number } | undefined = undefined;
 
@@ -35,11 +39,11 @@ export class StorageState {
     },
   );
   readonly itemSorts = {
-    local: new TableSort<StorageItem>(itemColumns, {
+    local: new TableSort<StorageItem>(itemSortValueGetters, {
       column: [prefs.getDevToolsStorageLocalSortColumn, prefs.setDevToolsStorageLocalSortColumn],
       ascending: [prefs.getDevToolsStorageLocalSortAscending, prefs.setDevToolsStorageLocalSortAscending],
     }),
-    session: new TableSort<StorageItem>(itemColumns, {
+    session: new TableSort<StorageItem>(itemSortValueGetters, {
       column: [prefs.getDevToolsStorageSessionSortColumn, prefs.setDevToolsStorageSessionSortColumn],
       ascending: [prefs.getDevToolsStorageSessionSortAscending, prefs.setDevToolsStorageSessionSortAscending],
     }),
@@ -76,7 +80,7 @@ export class StorageState {
     return this.url ? new URL(this.url).origin : null;
   }
 
-  async start() {
+  async loadSortOrders() {
     const { local, session } = this.itemSorts;
     await Promise.all([this.cookieSort, local, session, this.loginSort].map((sort) => sort.load()));
   }
@@ -84,35 +88,37 @@ export class StorageState {
   /** Reloads everything. A newer call discards this one's results. */
   async load() {
     const loadNumber = ++this._loadCount;
-    const view = this._page.controller?.view;
-    if (!view) return;
+    const engineView = this._page.controller?.view;
+    if (!engineView) return;
     const { webViews } = platform();
-    const address = await view.url().catch(() => null);
-    const url = address && /^https?:/.test(address) ? address : null;
-    const applyIfLatest = (found: Partial<Pick<StorageState, "url" | "cookies" | "items" | "logins" | "diskUsage">>) =>
+    const currentUrl = await engineView.url().catch(() => null);
+    const url = currentUrl && /^https?:/.test(currentUrl) ? currentUrl : null;
+    const applyIfLatest = (
+      loadedData: Partial<Pick<StorageState, "url" | "cookies" | "items" | "logins" | "diskUsage">>,
+    ) =>
       runInAction(() => {
-        if (loadNumber === this._loadCount) Object.assign(this, found);
+        if (loadNumber === this._loadCount) Object.assign(this, loadedData);
       });
     // Loaded separately: a web page that doesn't respond can't report its storage entries, while the engine knows
     // everything else.
-    const items = Promise.all([
-      url ? view.storageItems("local").catch(() => []) : [],
-      url ? view.storageItems("session").catch(() => []) : [],
+    const itemsPromise = Promise.all([
+      url ? engineView.storageItems("local").catch(() => []) : [],
+      url ? engineView.storageItems("session").catch(() => []) : [],
     ]);
     const [cookies, logins, disk] = await Promise.all([
       url ? webViews.cookies(url).catch(() => []) : [],
       webViews.logins().catch(() => []),
-      url ? view.quota().catch(() => undefined) : undefined,
+      url ? engineView.quota().catch(() => undefined) : undefined,
     ]);
     applyIfLatest({ url, cookies, logins, diskUsage: disk, items: url === this.url ? this.items : {} });
-    const [local, session] = await items;
+    const [local, session] = await itemsPromise;
     applyIfLatest({ items: { local, session } });
   }
 
   /** Makes a change, then reloads everything. After an error, shows a message and resolves to false. */
-  private async _changeAndReload(work: () => Promise<unknown>): Promise<boolean> {
+  private async _changeAndReload(makeChange: () => Promise<unknown>): Promise<boolean> {
     try {
-      await work();
+      await makeChange();
       return true;
     } catch (error) {
       showBrowserToast({ text: errorText(error), color: toastColors.red });
@@ -126,10 +132,10 @@ export class StorageState {
    * Removes deleted entries from the list before the request ends. Otherwise a second tap could delete the row that
    * moves up later.
    */
-  private _updateLists(rest: Partial<Pick<StorageState, "cookies" | "items" | "logins">>) {
+  private _showRemainingEntries(remainingEntries: Partial<Pick<StorageState, "cookies" | "items" | "logins">>) {
     // Discards the results of a running load, which may still contain the deleted entries.
     this._loadCount++;
-    Object.assign(this, rest);
+    Object.assign(this, remainingEntries);
   }
 
   private get _requiredUrl(): string {
@@ -148,7 +154,7 @@ export class StorageState {
     return this.addCookie({ ...cookie, ...change, domain });
   }
   deleteCookies(cookies: readonly Cookie[]) {
-    this._updateLists({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
+    this._showRemainingEntries({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
     return this._changeAndReload(() =>
       Promise.all(
         cookies.map(async ({ name, domain, path = "/", partition }) =>
@@ -158,19 +164,21 @@ export class StorageState {
     );
   }
 
-  setItem(kind: StoreKind, key: string, value: string) {
+  setItem(kind: StorageKind, key: string, value: string) {
     return this._changeAndReload(async () => this._page.controller?.view.setStorageItem(kind, key, value));
   }
-  removeItem(kind: StoreKind, key: string) {
-    this._updateLists({ items: { ...this.items, [kind]: this.items[kind]?.filter((one) => one.key !== key) } });
+  removeItem(kind: StorageKind, key: string) {
+    this._showRemainingEntries({
+      items: { ...this.items, [kind]: this.items[kind]?.filter((one) => one.key !== key) },
+    });
     return this._changeAndReload(async () => this._page.controller?.view.removeStorageItem(kind, key));
   }
-  clearDisk() {
+  clearSiteData() {
     return this._changeAndReload(async () => this._page.controller?.view.deleteOrigin());
   }
 
   deleteLogins(logins: readonly SiteLogin[]) {
-    this._updateLists({ logins: this.logins?.filter((one) => !logins.includes(one)) });
+    this._showRemainingEntries({ logins: this.logins?.filter((one) => !logins.includes(one)) });
     return this._changeAndReload(() =>
       platform().webViews.forgetLogins(logins.map(({ host, realm }) => ({ host, realm }))),
     );

@@ -15,7 +15,7 @@ import type { ToolTabProps } from "./tool_tab_props.ts";
 export const StorageTab = observer(({ page }: ToolTabProps) => {
   const [state] = useState(() => new StorageState(page));
   const { currentUrl } = page;
-  useEffect(() => unawaited(state.start, "storage"), [state]);
+  useEffect(() => unawaited(state.loadSortOrders, "storage"), [state]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads after a navigation
   useEffect(() => unawaited(state.load, "storage"), [state, currentUrl]);
   if (!page.controller) return <EmptyMessage icon={mdiDatabaseOffOutline} text="WebView not available." />;
@@ -25,12 +25,12 @@ export const StorageTab = observer(({ page }: ToolTabProps) => {
       <ItemsSection state={state} kind="local" name="Local" />
       <ItemsSection state={state} kind="session" name="Session" />
       <LoginsSection state={state} />
-      <DiskSection state={state} />
+      <DiskUsageSection state={state} />
     </div>
   );
 });
 
-const DiskSection = observer(({ state }: { state: StorageState }) => (
+const DiskUsageSection = observer(({ state }: { state: StorageState }) => (
   <CollapsibleSection title="Web Storage Android">
     {state.url === undefined ? (
       <Loading />
@@ -46,7 +46,7 @@ const DiskSection = observer(({ state }: { state: StorageState }) => (
           <IconButton
             path={mdiClose}
             label="Clear what this site has stored"
-            onTap={() => unawaited(state.clearDisk, "clear storage")}
+            onTap={() => unawaited(state.clearSiteData, "clear storage")}
           />
         </p>
       </>

@@ -2,41 +2,48 @@ import { makeAutoObservable, runInAction } from "mobx";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Functions that load and save a table's sort column and direction. */
-interface StoredOrder {
+interface StoredSortOrder {
   column: [get: () => Promise<number>, set: (index: number) => Promise<void>];
   ascending: [get: () => Promise<boolean>, set: (isAscending: boolean) => Promise<void>];
 }
 
 type Comparable = string | number;
 
-const compare = (one: Comparable, other: Comparable) => (one < other ? -1 : one > other ? 1 : 0);
+const compareValues = (one: Comparable, other: Comparable) => (one < other ? -1 : one > other ? 1 : 0);
 
 /** Sort order of a table, saved for the next time. */
 export class TableSort<T> {
   column: string;
   isAscending = true;
-  private readonly _columns: Record<string, (row: T) => Comparable>;
-  private readonly _storedOrder: StoredOrder;
+  private readonly _columnValueGetters: Record<string, (row: T) => Comparable>;
+  private readonly _storedSortOrder: StoredSortOrder;
   /** Whether the player has sorted the table before the saved order was loaded. */
   private _hasPlayerSorted = false;
 
-  constructor(columns: Record<string, (row: T) => Comparable>, stored: StoredOrder, first = Object.keys(columns)[0]!) {
-    this._columns = columns;
-    this._storedOrder = stored;
-    this.column = first;
-    makeAutoObservable<TableSort<T>, "_columns" | "_storedOrder" | "_hasPlayerSorted">(
+  constructor(
+    columns: Record<string, (row: T) => Comparable>,
+    stored: StoredSortOrder,
+    defaultColumn = Object.keys(columns)[0]!,
+  ) {
+    this._columnValueGetters = columns;
+    this._storedSortOrder = stored;
+    this.column = defaultColumn;
+    makeAutoObservable<TableSort<T>, "_columnValueGetters" | "_storedSortOrder" | "_hasPlayerSorted">(
       this,
-      { _columns: false, _storedOrder: false, _hasPlayerSorted: false },
+      { _columnValueGetters: false, _storedSortOrder: false, _hasPlayerSorted: false },
       { autoBind: true },
     );
   }
 
   /** Loads the saved order. `getColumnName`: returns the column for a saved index. */
   async load(getColumnName = (index: number, names: string[]) => names[index] ?? names[0]!) {
-    const [index, isAscending] = await Promise.all([this._storedOrder.column[0](), this._storedOrder.ascending[0]()]);
+    const [index, isAscending] = await Promise.all([
+      this._storedSortOrder.column[0](),
+      this._storedSortOrder.ascending[0](),
+    ]);
     runInAction(() => {
       if (this._hasPlayerSorted) return;
-      this.column = getColumnName(index, Object.keys(this._columns));
+      this.column = getColumnName(index, Object.keys(this._columnValueGetters));
       this.isAscending = isAscending;
     });
   }
@@ -46,13 +53,13 @@ export class TableSort<T> {
     this._hasPlayerSorted = true;
     this.isAscending = column === this.column ? !this.isAscending : true;
     this.column = column;
-    unawaited(this._storedOrder.column[1](Object.keys(this._columns).indexOf(column)), "sorting");
-    unawaited(this._storedOrder.ascending[1](this.isAscending), "sorting");
+    unawaited(this._storedSortOrder.column[1](Object.keys(this._columnValueGetters).indexOf(column)), "sorting");
+    unawaited(this._storedSortOrder.ascending[1](this.isAscending), "sorting");
   }
 
   sortRows(rows: readonly T[]): T[] {
-    const getValue = this._columns[this.column]!;
+    const getValue = this._columnValueGetters[this.column]!;
     const direction = this.isAscending ? 1 : -1;
-    return rows.toSorted((one, other) => direction * compare(getValue(one), getValue(other)));
+    return rows.toSorted((one, other) => direction * compareValues(getValue(one), getValue(other)));
   }
 }

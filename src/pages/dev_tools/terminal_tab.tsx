@@ -15,31 +15,31 @@ import type { ToolTabProps } from "./tool_tab_props.ts";
 export const TerminalTab = observer(({ page }: ToolTabProps) => {
   const [code, setCode] = useState("");
   const [history] = useState(() => new CommandHistory());
-  const list = useRef<VirtuosoHandle>(null);
-  const field = useRef<HTMLTextAreaElement>(null);
+  const outputListRef = useRef<VirtuosoHandle>(null);
+  const codeFieldRef = useRef<HTMLTextAreaElement>(null);
   const terminal = the("TerminalProvider");
   const { tabUid } = page.widget;
 
-  const execute = () => {
+  const runTypedCode = () => {
     if (!page.controller || code.trim() === "") return;
-    const plain = replaceCurlyQuotes(code);
-    terminal.addInstruction(tabUid, `[IN]  > ${plain}`);
-    history.add(plain);
-    runCode(page, plain);
+    const plainCode = replaceCurlyQuotes(code);
+    terminal.addInstruction(tabUid, `[IN]  > ${plainCode}`);
+    history.add(plainCode);
+    runCode(page, plainCode);
     setCode("");
-    list.current?.scrollTo({ top: 0, behavior: "smooth" });
+    outputListRef.current?.scrollTo({ top: 0, behavior: "smooth" });
   };
-  const showCommand = (command: string | undefined) => {
+  const showRecalledCommand = (command: string | undefined) => {
     if (command === undefined) return;
     setCode(command);
-    field.current?.focus();
+    codeFieldRef.current?.focus();
     // Moves the cursor to the end after the text has been rendered.
-    requestAnimationFrame(() => field.current?.setSelectionRange(command.length, command.length));
+    requestAnimationFrame(() => codeFieldRef.current?.setSelectionRange(command.length, command.length));
   };
   return (
     <div className="dt-terminal">
       <div className="k-grow">
-        <TerminalLines tabUid={tabUid} ref={list} />
+        <TerminalLines tabUid={tabUid} ref={outputListRef} />
       </div>
       <div className="dt-input">
         <TextField
@@ -48,16 +48,20 @@ export const TerminalTab = observer(({ page }: ToolTabProps) => {
           multiline
           maxRows={8}
           value={code}
-          inputRef={field}
+          inputRef={codeFieldRef}
           onChange={(event) => setCode(event.target.value)}
           slotProps={{
             htmlInput: { "aria-label": "JavaScript", ...noAutoCorrect },
           }}
         />
-        <IconButton path={mdiArrowUp} label="Previous command" onTap={() => showCommand(history.recallPrevious())} />
-        <IconButton path={mdiArrowDown} label="Next command" onTap={() => showCommand(history.recallNext())} />
+        <IconButton
+          path={mdiArrowUp}
+          label="Previous command"
+          onTap={() => showRecalledCommand(history.recallPrevious())}
+        />
+        <IconButton path={mdiArrowDown} label="Next command" onTap={() => showRecalledCommand(history.recallNext())} />
         <IconButton path={mdiDeleteSweepOutline} label="Clear terminal" onTap={() => terminal.clearTerminal(tabUid)} />
-        <IconButton path={mdiSend} label="Execute" onTap={execute} />
+        <IconButton path={mdiSend} label="Execute" onTap={runTypedCode} />
       </div>
     </div>
   );

@@ -16,46 +16,46 @@ const maxTapMovementPx = 5;
 /** Lets the player zoom an image with two fingers or the mouse wheel, and move it with one finger. */
 export function useZoom() {
   const [imageTransform, setImageTransform] = useState(initialTransform);
-  const fingers = useRef(new Map<number, Point>());
+  const fingerPoints = useRef(new Map<number, Point>());
   const movedPx = useRef(0);
 
-  const zoom = (by: number) =>
+  const zoomBy = (factor: number) =>
     setImageTransform(({ x, y, scale }) => {
-      const newScale = Math.min(maxScale, Math.max(1, scale * by));
+      const newScale = Math.min(maxScale, Math.max(1, scale * factor));
       return newScale === 1
         ? initialTransform
         : { x: (x * newScale) / scale, y: (y * newScale) / scale, scale: newScale };
     });
   const getFingerDistance = () => {
-    const [one, other] = [...fingers.current.values()];
+    const [one, other] = [...fingerPoints.current.values()];
     return one && other ? Math.hypot(one.x - other.x, one.y - other.y) : 0;
   };
-  const removeFinger = (event: PointerEvent) => void fingers.current.delete(event.pointerId);
+  const removeFinger = (event: PointerEvent) => void fingerPoints.current.delete(event.pointerId);
 
   return {
     transform: `translate(${imageTransform.x}px, ${imageTransform.y}px) scale(${imageTransform.scale})`,
     reset: () => setImageTransform(initialTransform),
     /** Whether the last touch was a movement instead of a tap. */
-    hasMoved: () => movedPx.current > maxTapMovementPx,
+    hasDraggedImage: () => movedPx.current > maxTapMovementPx,
     handlers: {
       onPointerDown(event: PointerEvent) {
-        if (fingers.current.size === 0) movedPx.current = 0;
-        fingers.current.set(event.pointerId, { x: event.clientX, y: event.clientY });
+        if (fingerPoints.current.size === 0) movedPx.current = 0;
+        fingerPoints.current.set(event.pointerId, { x: event.clientX, y: event.clientY });
         event.currentTarget.setPointerCapture(event.pointerId);
       },
       onPointerMove(event: PointerEvent) {
-        const previousPoint = fingers.current.get(event.pointerId);
+        const previousPoint = fingerPoints.current.get(event.pointerId);
         if (!previousPoint) return;
-        const width = getFingerDistance();
+        const previousDistance = getFingerDistance();
         const [dx, dy] = [event.clientX - previousPoint.x, event.clientY - previousPoint.y];
         movedPx.current += Math.hypot(dx, dy);
-        fingers.current.set(event.pointerId, { x: event.clientX, y: event.clientY });
-        if (width > 0) zoom(getFingerDistance() / width);
+        fingerPoints.current.set(event.pointerId, { x: event.clientX, y: event.clientY });
+        if (previousDistance > 0) zoomBy(getFingerDistance() / previousDistance);
         else setImageTransform((now) => (now.scale === 1 ? now : { ...now, x: now.x + dx, y: now.y + dy }));
       },
       onPointerUp: removeFinger,
       onPointerCancel: removeFinger,
-      onWheel: (event: WheelEvent) => zoom(Math.exp(-event.deltaY / 300)),
+      onWheel: (event: WheelEvent) => zoomBy(Math.exp(-event.deltaY / 300)),
     },
   };
 }

@@ -29,7 +29,7 @@ const dataPolicy = [
   ["Personal Stats", "Stored until deletion, AI training only"],
 ];
 
-const scrollDelayMs = 300;
+const scrollToKeySetupDelayMs = 300;
 
 /**
  * Explains FFScouter, the service that estimates battle scores, asks for the player's consent, and sets up an API key
@@ -50,7 +50,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isUnregistered }: FFScouterI
         : ([".k-setup", "start"] as const);
       contentRef.current?.querySelector(selector)?.scrollIntoView({ behavior: "smooth", block });
     };
-    const timer = window.setTimeout(scrollToKeySetup, scrollDelayMs);
+    const timer = window.setTimeout(scrollToKeySetup, scrollToKeySetupDelayMs);
     return () => window.clearTimeout(timer);
   }, [openKeySetup, isUnregistered]);
 

@@ -14,36 +14,36 @@ const dedicatedKey = "OwnKey1234567890";
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
-let user: UserController;
+let userController: UserController;
 let requestedEndpoints: string[];
 let toasts: string[];
 /** Fake responses of the FFScouter service, by the last part of the URL. */
 let responses: Record<string, () => { status?: number; [member: string]: unknown }>;
-const close = vi.fn();
+const closePage = vi.fn();
 
 beforeEach(async () => {
   platform = await testPlatform();
   requestedEndpoints = [];
   responses = { "check-key": () => ({ is_registered: true }), register: () => ({ message: "Welcome!" }) };
-  const request = async ({ url }: { url: string }) => {
+  const handleRequest = async ({ url }: { url: string }) => {
     const endpoint = /([\w-]+)(\?|$)/.exec(new URL(url).pathname)![1]!;
     requestedEndpoints.push(endpoint);
     const { status = 200, ...reply } = responses[endpoint]!();
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(reply)) };
   };
-  Object.defineProperty(platform, "http", { value: { request } });
+  Object.defineProperty(platform, "http", { value: { request: handleRequest } });
   toasts = recordToasts(({ text }) => text);
-  close.mockClear();
+  closePage.mockClear();
   settings = register("SettingsProvider", new SettingsProvider());
-  user = register("UserController", new UserController());
-  user.setUserDetails({ ...user.basic!, playerId: 7, userApiKey: mainKey } as never);
+  userController = register("UserController", new UserController());
+  userController.setUserDetails({ ...userController.basic!, playerId: 7, userApiKey: mainKey } as never);
 });
 afterEach(async () => {
   await platform.end();
 });
 
-const openPage = (openKeySetup = false) => new FFScouterInfoPageState({ openKeySetup, close });
-const storedKey = async () =>
+const openPage = (openKeySetup = false) => new FFScouterInfoPageState({ openKeySetup, close: closePage });
+const loadStoredKey = async () =>
   (await prefs.getAlternativeFFScouterKeyEnabled()) ? prefs.getAlternativeFFScouterKey() : null;
 
 test("checks and registers a new key before the app saves and uses it", async () => {
@@ -52,16 +52,20 @@ test("checks and registers a new key before the app saves and uses it", async ()
   responses["check-key"] = () => ({ is_registered: false });
   page.editKey(` ${dedicatedKey} `);
   await page.checkKey();
-  expect([page.keyStatus.registered, await storedKey()]).toEqual([false, null]);
+  expect([page.keyStatus.registered, await loadStoredKey()]).toEqual([false, null]);
   await page.registerKey();
   expect(page.keyStatus).toMatchObject({ registered: true, registeredNow: true, savedAsAlternative: true });
-  expect([await storedKey(), user.alternativeFFScouterKey]).toEqual([dedicatedKey, dedicatedKey]);
+  expect([await loadStoredKey(), userController.alternativeFFScouterKey]).toEqual([dedicatedKey, dedicatedKey]);
   await page.acceptAndEnable();
-  expect([settings.ffScouterEnabledStatus, close.mock.calls.length]).toEqual([1, 1]);
+  expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([1, 1]);
   expect(requestedEndpoints).toEqual(["check-key", "register"]);
 
-  const again = openPage();
-  expect([again.keySetupExpanded, again.key, again.alternativeKey]).toEqual([false, dedicatedKey, "dedicated"]);
+  const reopenedPage = openPage();
+  expect([reopenedPage.keySetupExpanded, reopenedPage.key, reopenedPage.alternativeKeyKind]).toEqual([
+    false,
+    dedicatedKey,
+    "dedicated",
+  ]);
   expect(openPage(true).keySetupExpanded).toBe(true);
 });
 
@@ -78,16 +82,16 @@ test.each(["checkKey", "registerKey", "acceptAndEnable"] as const)(
       interrupt(page);
       await pendingCall;
       expect(page.keyStatus).toMatchObject({ checking: false, registering: false, enabling: false, registered: null });
-      expect([await storedKey(), settings.ffScouterEnabledStatus, toasts.length]).toEqual([null, -1, 0]);
+      expect([await loadStoredKey(), settings.ffScouterEnabledStatus, toasts.length]).toEqual([null, -1, 0]);
     }
   },
 );
 
 test("registers the key in use when the player comes because it isn't registered", async () => {
-  const page = new FFScouterInfoPageState({ openKeySetup: true, isUnregistered: true, close });
+  const page = new FFScouterInfoPageState({ openKeySetup: true, isUnregistered: true, close: closePage });
   expect([page.key, page.keyStatus.registered, page.keySetupExpanded]).toEqual([mainKey, false, true]);
   await page.registerKey();
-  expect([page.keyStatus.registeredNow, requestedEndpoints, await storedKey()]).toEqual([true, ["register"], null]);
+  expect([page.keyStatus.registeredNow, requestedEndpoints, await loadStoredKey()]).toEqual([true, ["register"], null]);
 });
 
 test.each([false, true])(
@@ -98,7 +102,7 @@ test.each([false, true])(
     responses["player-flights"] = () => ({ status: 401, code: 6, error: "Unknown key" });
     expect(await players.fetch(5)).toBeNull();
     responses["player-flights"] = () => ({ player_id: 5 });
-    const page = new FFScouterInfoPageState({ isUnregistered: true, close });
+    const page = new FFScouterInfoPageState({ isUnregistered: true, close: closePage });
     const registration = page.registerKey();
     if (leavesPage) page.dispose();
     await registration;
@@ -115,7 +119,7 @@ test.each([
   const page = openPage();
   page.editKey(dedicatedKey);
   await page.registerKey();
-  expect([page.keyStatus.registerError, page.keyStatus.registered, await storedKey()]).toEqual([
+  expect([page.keyStatus.registerError, page.keyStatus.registered, await loadStoredKey()]).toEqual([
     registerError,
     null,
     null,
@@ -128,7 +132,7 @@ test("never stores the main key as the dedicated key", async () => {
   page.editKey(mainKey);
   await page.checkKey();
   await page.registerKey();
-  expect([page.isSameAsMainKey, page.keyStatus.registered, await storedKey()]).toEqual([true, true, null]);
+  expect([page.isSameAsMainKey, page.keyStatus.registered, await loadStoredKey()]).toEqual([true, true, null]);
 });
 
 test.each([
@@ -160,7 +164,7 @@ test.each([
   page.editKey(key);
   page.keySetupExpanded && page.toggleKeySetup();
   await page.acceptAndEnable();
-  expect([settings.ffScouterEnabledStatus, close.mock.calls.length]).toEqual([status, status === 1 ? 1 : 0]);
-  expect([await storedKey(), page.keySetupExpanded]).toEqual([stored, status !== 1]);
+  expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([status, status === 1 ? 1 : 0]);
+  expect([await loadStoredKey(), page.keySetupExpanded]).toEqual([stored, status !== 1]);
   expect(toasts).toEqual(toast ? [expect.stringContaining(toast)] : []);
 });

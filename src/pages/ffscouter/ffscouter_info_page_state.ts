@@ -36,7 +36,7 @@ export class FFScouterInfoPageState {
   key = "";
   keySetupExpanded: boolean;
   keyStatus = createKeyStatus();
-  private readonly _close: () => void;
+  private readonly _closePage: () => void;
 
   constructor({ openKeySetup = false, isUnregistered = false, close }: FFScouterInfoPageProps & { close(): void }) {
     const user = the("UserController");
@@ -45,8 +45,8 @@ export class FFScouterInfoPageState {
       this.key = user.alternativeFFScouterKey.trim();
       this.keyStatus.registered = false;
     }
-    this.keySetupExpanded = openKeySetup || this.alternativeKey !== "dedicated";
-    this._close = close;
+    this.keySetupExpanded = openKeySetup || this.alternativeKeyKind !== "dedicated";
+    this._closePage = close;
     makeAutoObservable(this, {}, { autoBind: true });
   }
 
@@ -57,11 +57,11 @@ export class FFScouterInfoPageState {
     return this.key !== "" && this.key === the("UserController").apiKey.trim();
   }
   /** Whether the typed key is stored neither as the FFScouter key nor as the main key. */
-  get isUnsent() {
+  get isKeyUnsaved() {
     return !this.isSameAsMainKey && this.key !== the("UserController").enteredKeys.alternativeFFScouterKey;
   }
   /** What kind of FFScouter key is stored, regardless of the text field. */
-  get alternativeKey(): "none" | "dedicated" | "same as the main key" {
+  get alternativeKeyKind(): "none" | "dedicated" | "same as the main key" {
     const { alternativeFFScouterKeyEnabled: isEnabled, enteredKeys, apiKey } = the("UserController");
     if (!isEnabled || enteredKeys.alternativeFFScouterKey === "") return "none";
     return enteredKeys.alternativeFFScouterKey === apiKey.trim() ? "same as the main key" : "dedicated";
@@ -142,7 +142,7 @@ export class FFScouterInfoPageState {
       }
     }
     the("SettingsProvider").ffScouterEnabledStatus = 1;
-    this._close();
+    this._closePage();
   }
 
   private _updateKeyStatus(changes: Partial<ReturnType<typeof createKeyStatus>>) {

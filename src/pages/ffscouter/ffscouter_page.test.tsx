@@ -23,10 +23,10 @@ test("keeps refreshing all targets when the player taps the refresh button twice
   vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));
   render(<FFScouterPage />);
   fireEvent.click(await screen.findByRole("button", { name: "Refresh all statuses" }));
-  const stop = await screen.findByRole("button", { name: "Stop refreshing" });
-  await act(async () => void fireEvent.click(stop));
-  expect(stop.isConnected).toBe(true);
+  const stopButton = await screen.findByRole("button", { name: "Stop refreshing" });
+  await act(async () => void fireEvent.click(stopButton));
+  expect(stopButton.isConnected).toBe(true);
   await act(pauseUntilNoticed);
-  await act(async () => void fireEvent.click(stop));
-  expect(stop.isConnected).toBe(false);
+  await act(async () => void fireEvent.click(stopButton));
+  expect(stopButton.isConnected).toBe(false);
 });

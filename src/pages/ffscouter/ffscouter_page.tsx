@@ -97,9 +97,9 @@ interface Props {
  * Refreshes the status of all targets. During a refresh, the button shows the progress and a tap cancels the refresh.
  */
 const RefreshAllButton = observer(({ state }: Props) => {
-  const run = state.refreshAllRun;
-  const canStop = useCanCancel(run);
-  if (!run) {
+  const refreshRun = state.refreshAllRun;
+  const canStop = useCanCancel(refreshRun);
+  if (!refreshRun) {
     return (
       <IconButton
         path={mdiSync}
@@ -111,9 +111,9 @@ const RefreshAllButton = observer(({ state }: Props) => {
   }
   return (
     <span className="k-counted">
-      <IconButton path={mdiStop} label="Stop refreshing" caption="Stop" onTap={() => canStop && run.stop()} />
+      <IconButton path={mdiStop} label="Stop refreshing" caption="Stop" onTap={() => canStop && refreshRun.stop()} />
       <span className="k-counter">
-        {run.doneCount}/{run.totalCount}
+        {refreshRun.doneCount}/{refreshRun.totalCount}
       </span>
     </span>
   );

@@ -49,7 +49,7 @@ afterEach(async () => {
 
 async function openPage() {
   const page = new FFScouterPageState();
-  await page.loaded;
+  await page.whenLoaded;
   return page;
 }
 const getTargetIds = ({ targets }: FFScouterPageState) => targets.map(({ playerId }) => playerId);

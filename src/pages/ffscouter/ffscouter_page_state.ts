@@ -105,7 +105,7 @@ export class FFScouterPageState {
   /** The running refresh of all targets; null when none is running. */
   refreshAllRun: RefreshRun | null = null;
   readonly refresh = new PacedRefresh();
-  readonly loaded: Promise<void>;
+  readonly whenLoaded: Promise<void>;
   private readonly _playerId = the("UserController").playerId;
   private _isClosed = false;
 
@@ -118,13 +118,13 @@ export class FFScouterPageState {
         targets: observableRef,
         refreshAllRun: observableRef,
         refresh: false,
-        loaded: false,
+        whenLoaded: false,
         _playerId: false,
         _isClosed: false,
       },
       { autoBind: true },
     );
-    this.loaded = this._load();
+    this.whenLoaded = this._load();
   }
 
   /** Stops refreshing. Responses that arrive later are ignored. */
@@ -204,7 +204,7 @@ export class FFScouterPageState {
       this._refreshTarget,
     );
     this.refreshAllRun = run;
-    await run.finished;
+    await run.whenFinished;
     runInAction(() => {
       this.refreshAllRun = null;
     });
@@ -214,13 +214,13 @@ export class FFScouterPageState {
   }
 
   /** Attacks this target and then the targets below in the list. */
-  async startAttackSeriesAt({ playerId }: FFScouterTarget, tap: "chainShort" | "chainLong") {
+  async startAttackSeriesAt({ playerId }: FFScouterTarget, tapKind: "chainShort" | "chainLong") {
     if (playerId === null) return;
     const startIndex = this.targets.findIndex((target) => target.playerId === playerId);
     const series = this.targets.slice(startIndex).flatMap(toAttackSeriesEntries);
     // Search results are only suggestions: the browser has no stored list to update after the attacks.
     await startAttackSeries(series, {
-      tap,
+      tapKind,
       skipUpdateAfterAttacks: true,
       showNotes: true,
       showBlankNotes: false,

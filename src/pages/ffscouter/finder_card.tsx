@@ -43,7 +43,7 @@ export const FinderCard = observer(({ state, target }: Props) => {
             <span className="pc-level">Lv {target.level ?? "?"}</span>
             <RefreshButton
               name={name}
-              isRunning={refreshResult === "running"}
+              isRefreshing={refreshResult === "running"}
               onTap={() => unawaited(state.refreshOne(target), "found target")}
             />
             <NoteButton note={note} playerId={String(playerId)} name={target.name ?? ""} />

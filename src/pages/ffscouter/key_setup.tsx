@@ -47,8 +47,8 @@ const banners = {
 
 /** Guides the player through creating, registering and saving an API key for FFScouter. */
 export const KeySetup = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { keySetupExpanded: open, alternativeKey } = state;
-  const { icon, tone, text } = banners[alternativeKey];
+  const { keySetupExpanded: open, alternativeKeyKind } = state;
+  const { icon, tone, text } = banners[alternativeKeyKind];
   return (
     <div className="k-setup">
       <button type="button" className="k-tap" aria-expanded={open} onClick={state.toggleKeySetup}>
@@ -121,7 +121,7 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
         slotProps={{
           htmlInput: {
             "aria-label": "FFScouter API key",
-            "data-unsent": state.isUnsent,
+            "data-unsent": state.isKeyUnsaved,
             autoComplete: "off",
             ...noAutoCorrect,
             style: { fontFamily: "monospace" },

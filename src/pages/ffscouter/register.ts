@@ -8,7 +8,7 @@ import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_
 import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     FFScouterActivityController: FFScouterActivityController;
     FFScouterCacheController: FFScouterCacheController;
     FFScouterFlightsController: FFScouterFlightsController;

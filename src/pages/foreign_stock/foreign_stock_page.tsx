@@ -86,7 +86,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
     analytics.screen("foreign_stock");
     unawaited(state.load, "foreign stocks");
     unawaited(the("FirestoreHelper").refresh, "restock alerts");
-    unawaited(the("DepartureReminders").reminders.load, "boarding calls");
+    unawaited(the("DepartureReminders").reminders.loadReminders, "boarding calls");
     return state.dispose;
   }, [state]);
   useRetries(useIsPageVisible("travel") && state.hasFailed, state.load);
@@ -149,7 +149,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
               : "No source for foreign stocks is configured. Add the address of OVIK or Prometheus to your configuration file."
           }
         >
-          <TryAgainButton run={state.load} requestName="foreign stocks" />
+          <TryAgainButton sendRequest={state.load} requestName="foreign stocks" />
         </ErrorMessage>
       ) : (
         <Loading text="Fetching data..." />

@@ -42,7 +42,7 @@ beforeEach(async () => {
   const stocks = { mex: { update, stocks: [tea, bear] }, jap: { update, stocks: [tea] } };
   const body = new TextEncoder().encode(JSON.stringify({ stocks, timestamp: update }));
   app.http.request = async () => ({ status: 200, reason: "", headers: {}, cookies: [], body });
-  await the("SettingsProvider").loaded;
+  await the("SettingsProvider").whenLoaded;
   the("SettingsProvider").changeTravelTicket("standard");
 });
 afterEach(() => {

@@ -116,12 +116,12 @@ export class ForeignStockPageState {
 
   private async _load() {
     const settings = the("SettingsProvider");
-    await settings.loaded;
+    await settings.whenLoaded;
     const [data, items, isUserStatusKnown] = await Promise.all([
       fetchStocks(settings.foreignStocksDataProvider, this._leaveController.signal, this.hasFailed),
       this._fetchWithRetry(() => the("ItemCatalogue").get()),
       this._fetchWithRetry(() => this._fetchUserStatus()),
-      the("ForeignStockChoices").loaded,
+      the("ForeignStockChoices").whenLoaded,
     ]);
     if (this._leaveController.signal.aborted) return;
     // The cloud's copy of the stocks is the last resort, so it is shown even without the game's data.

@@ -28,7 +28,7 @@ export function getJourney(country: CountryName, flight: Flight, now: number): J
   const isHomeward = CountryHelper.fromName(flight.destination) === "ZENDRA";
   return {
     ...trip,
-    position: trip.isThere ? "here" : isHomeward ? "home" : "elsewhere",
+    position: trip.isAtDestination ? "here" : isHomeward ? "home" : "elsewhere",
     isFlying: getLandingTime(flight) > now,
     oneWayMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
   };

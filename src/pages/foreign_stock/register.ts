@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import type { StockChoices } from "../../providers/foreign_stocks/stock_choices.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     ForeignStockChoices: StockChoices;
   }
 }

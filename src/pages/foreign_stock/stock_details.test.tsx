@@ -29,7 +29,7 @@ test("lets the player cancel a departure reminder after the stock is back", asyn
   const departure = { country: "JAPAN", itemId: 5, itemName: "Tea", departureTime: clock.now() + 3_600_000 } as const;
   const departures = the("DepartureReminders");
   departures.setPlannedDeparture(departure, 0);
-  const toggle = () => act(() => departures.reminders.toggle(getDepartureReminderId(departure), "alarm"));
+  const toggle = () => act(() => departures.reminders.toggleReminder(getDepartureReminderId(departure), "alarm"));
   await toggle();
   render(<StockDetails state={new ForeignStockPageState()} stock={stock as PricedStock} />);
   fireEvent.click(screen.getByRole("button", { name: "Remind me to leave for Tea" }));

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { getStockAlertName, type PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import {
   requestNotificationPermission,
-  showAlertSetToast,
+  showAlertConfirmationToast,
   warnIfMainSwitchOff,
 } from "../../providers/notifications/alert_toasts.ts";
 import { getDepartureReminderId } from "../../services/travel/delayed_departures.ts";
@@ -175,7 +175,7 @@ const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: Travel
  */
 const DepartureReminderButton = observer(({ stock, leaveAt }: { stock: PricedStock; leaveAt: number | null }) => {
   const { country, id: itemId, name: itemName } = stock;
-  const isSet = the("DepartureReminders").reminders.isSet(getDepartureReminderId({ country, itemId }));
+  const isSet = the("DepartureReminders").reminders.isReminderSet(getDepartureReminderId({ country, itemId }));
   if (leaveAt === null && !isSet) return null;
   const openReminderDialog = () => {
     const departureTime = leaveAt ?? clock.now();
@@ -202,13 +202,13 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
     if (!isDone || !on || !hasRestockAlert(stock)) return;
     if (alerts.user?.foreignRestockNotification) {
       const toast = { text: `Restock alert for ${stock.name} set`, color: toastColors.green, seconds: 5 };
-      showAlertSetToast("notification", toast, async () => hasRestockAlert(stock));
+      showAlertConfirmationToast("notification", toast, async () => hasRestockAlert(stock));
       return;
     }
     const restockSwitch = {
       name: "Foreign stocks",
-      isOn: () => alerts.user?.foreignRestockNotification === true,
-      change: alerts.subscribeToForeignRestockNotification,
+      isAlertOn: () => alerts.user?.foreignRestockNotification === true,
+      setAlertOn: alerts.subscribeToForeignRestockNotification,
     };
     warnIfMainSwitchOff(restockSwitch, {
       text: "Your restocks notifications are OFF, remember to activate them in the Alerts section!",

@@ -7,7 +7,7 @@ import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
 let app: TestApp;
 beforeEach(async () => {
   app = await testApp();
-  await the("SettingsProvider").loaded;
+  await the("SettingsProvider").whenLoaded;
 });
 afterEach(async () => {
   cleanup();

@@ -20,12 +20,12 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   const idField = usePlayerIdField();
   const [usesMemberId, setUsesMemberId] = useState(false);
   const submit = async () => {
-    const id = idField.read();
+    const id = idField.readValidId();
     if (id === null) return;
     // The import continues after the dialog is closed.
     const outcome = await addById(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
     showToast(outcome);
-    if (outcome.color !== toastColors.red) idField.clear(id);
+    if (outcome.color !== toastColors.red) idField.clearHandledId(id);
   };
   const startImport = () => unawaited(submit, "import faction");
   const close = () => {
@@ -61,7 +61,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
           <div className="k-line fr-field">
             <PlayerIdField
               label={usesMemberId ? "Insert user ID" : "Insert faction ID"}
-              {...idField.field}
+              {...idField.fieldProps}
               onSubmit={startImport}
             />
             <IconButton
@@ -81,15 +81,15 @@ function AddFriendForm() {
   const idField = usePlayerIdField();
   const [isBusy, run] = useRequestWithToast();
   const submit = async () => {
-    const id = idField.read();
-    if (id !== null && (await run(() => addById("friends", id)))) idField.clear(id);
+    const id = idField.readValidId();
+    if (id !== null && (await run(() => addById("friends", id)))) idField.clearHandledId(id);
   };
   const add = () => !isBusy && unawaited(submit, "new friend");
   return (
     <>
       <b>Individual</b>
       <div className="k-line fr-field">
-        <PlayerIdField label="Insert friend ID" {...idField.field} onSubmit={add} />
+        <PlayerIdField label="Insert friend ID" {...idField.fieldProps} onSubmit={add} />
         <Button variant="contained" loading={isBusy} onClick={add}>
           Add
         </Button>

@@ -34,7 +34,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
   const playerId = friend.playerId!;
   const name = friend.name ?? `[${playerId}]`;
   const { hasFaction, faction } = friend;
-  const refreshResult = list.refresh.getStatus(playerId);
+  const refreshResult = list.pacedRefresh.getStatus(playerId);
   const removeAction = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
   const refresh = async () => {
     if (!(await list.update(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
@@ -86,7 +86,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
             <PlainDataAge at={friend.lastUpdated} />
             <RefreshButton
               name={name}
-              isRunning={refreshResult === "running"}
+              isRefreshing={refreshResult === "running"}
               onTap={() => unawaited(refresh, "friend")}
             />
           </span>

@@ -1,10 +1,10 @@
 import type { Feature } from "../../config/features.ts";
-import { findCreated, the } from "../../config/registry.ts";
+import { findCreatedInstance, the } from "../../config/registry.ts";
 import { FriendsProvider } from "../../providers/friends/friends_provider.ts";
 import { reportInterruptedImport } from "../../providers/kept_players/interrupted_import.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     FriendsProvider: FriendsProvider;
   }
 }
@@ -25,5 +25,5 @@ export const friends: Feature = {
   },
   providers: { FriendsProvider: () => new FriendsProvider() },
   onStarted: () => reportInterruptedImport("friends", () => the("FriendsProvider").list),
-  onPlayerChanged: () => findCreated("FriendsProvider")?.stopRefreshing(),
+  onPlayerChanged: () => findCreatedInstance("FriendsProvider")?.stopRefreshing(),
 };

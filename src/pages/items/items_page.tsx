@@ -49,7 +49,7 @@ const ItemsPage = observer(() => {
       ) : error ? (
         <ErrorMessage text={`There was an error: ${error.zendraErrorDetails}`}>
           <p>If you have good Internet connectivity, it might be an issue with Zendra's API.</p>
-          <TryAgainButton run={state.load} requestName="items" />
+          <TryAgainButton sendRequest={state.load} requestName="items" />
         </ErrorMessage>
       ) : (
         <Loading />

@@ -151,8 +151,8 @@ test("sorts bosses by the schedule, and refreshes it at most once a minute while
 test("updates reminders when a boss's time changes, but keeps their original lead time", async () => {
   await state.load();
   const settings = the("SettingsProvider");
-  await state.reminders.toggle(getLevelReminderId("4", 3));
-  await state.reminders.toggle(rangersAttackReminderId);
+  await state.reminders.toggleReminder(getLevelReminderId("4", 3));
+  await state.reminders.toggleReminder(rangersAttackReminderId);
   settings.lootNotificationAhead = "7";
   hospitalUntil[4] = now + 900;
   await state.load();
@@ -172,10 +172,10 @@ test("updates reminders when a boss's time changes, but keeps their original lea
   // An unavailable schedule keeps the attack reminder; a schedule without an attack removes it.
   scheduleResponse = null;
   await state.load();
-  expect(state.reminders.isSet(rangersAttackReminderId)).toBe(true);
+  expect(state.reminders.isReminderSet(rangersAttackReminderId)).toBe(true);
   scheduleResponse = createSchedule(0);
   await state.load();
-  expect(state.reminders.isSet(rangersAttackReminderId)).toBe(false);
+  expect(state.reminders.isReminderSet(rangersAttackReminderId)).toBe(false);
 });
 
 test.each([
@@ -190,8 +190,8 @@ test.each([
   settings.lootNotificationType = kind;
   settings[kind === "alarm" ? "lootAlarmAhead" : "lootTimerAhead"] = lead;
   await state.load();
-  await state.reminders.toggle(getLevelReminderId("15", 3));
+  await state.reminders.toggleReminder(getLevelReminderId("15", 3));
   expect(await app.alarms.pending()).toMatchObject([{ kind, at: (now + seconds) * 1000 }]);
-  await state.reminders.toggle(getLevelReminderId("15", 3));
+  await state.reminders.toggleReminder(getLevelReminderId("15", 3));
   expect(await app.alarms.pending()).toEqual([]);
 });

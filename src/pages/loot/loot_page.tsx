@@ -132,7 +132,7 @@ const LoadErrorMessage = observer(({ state }: Props) =>
     <ErrorMessage title="There was an error contacting the database, please try again later!">
       <p>If this problem reoccurs, please let us know!</p>
       <p className="k-t12 k-quiet">{state.loadError}</p>
-      <TryAgainButton run={state.load} requestName="loot" />
+      <TryAgainButton sendRequest={state.load} requestName="loot" />
     </ErrorMessage>
   ),
 );

@@ -100,8 +100,8 @@ export class LootPageState {
 
   /** Loads the reminders, and the bosses unless they were loaded recently. Called when the player opens the page. */
   async loadIfStale() {
-    unawaited(this.reminders.load(), "loot reminders");
-    if (clock.since(this._loadedAt) >= minReloadIntervalMs) await this.load();
+    unawaited(this.reminders.loadReminders(), "loot reminders");
+    if (clock.getElapsedMs(this._loadedAt) >= minReloadIntervalMs) await this.load();
   }
 
   async load() {
@@ -116,7 +116,11 @@ export class LootPageState {
   async refreshScheduleIfDue() {
     const previousSchedule = this.schedule;
     const isAttackAhead = previousSchedule !== null && previousSchedule.next > clock.now();
-    if (!this._isScheduleActive || isAttackAhead || clock.since(this._scheduleRequestedAt) < scheduleRefreshIntervalMs)
+    if (
+      !this._isScheduleActive ||
+      isAttackAhead ||
+      clock.getElapsedMs(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
+    )
       return;
     await this._loadSchedule();
     const wasAttackOngoing = previousSchedule !== null && isAttackOngoing(previousSchedule, clock.now());
@@ -141,7 +145,7 @@ export class LootPageState {
 
   private async _fetchBosses() {
     try {
-      const { npcs, releases, isScheduleActive } = await FirebaseRtdbHelper.getLoot();
+      const { npcs, releases, isScheduleActive } = await FirebaseRtdbHelper.getLootSchedule();
       runInAction(() => {
         this._isScheduleActive = isScheduleActive;
       });

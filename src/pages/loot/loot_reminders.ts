@@ -39,7 +39,7 @@ function getAttackContent({ next, npcs }: LootSchedule): ReminderContent {
     ...commonContent,
     name: "Loot Rangers",
     message: "Loot Rangers",
-    discreet: { title: "LR", body: "" },
+    discreetTexts: { title: "LR", body: "" },
     title: "Loot Rangers attack!",
     body: `Order: ${names.join(", ")}`,
     payload: ["499", npcs.map(({ id }) => id), names.map(escapePayloadText), escapePayloadText(time)].join("-"),
@@ -51,7 +51,7 @@ function getLevelContent({ id, name }: LootModel, level: number): ReminderConten
     ...commonContent,
     name: `${name} loot level ${level}`,
     message: `${name} level ${level}`,
-    discreet: { title: "L", body: `${name} - ${level}!` },
+    discreetTexts: { title: "L", body: `${name} - ${level}!` },
     title: `${name} loot`,
     body: `Approaching level ${level}!`,
     payload: `400-${id}`,
@@ -75,7 +75,7 @@ export function createLootReminders(lootData: LootData): Reminders {
    */
   function getLeadSeconds(subject: number, kind: NotificationType): number {
     const plannedReminder = reminders.plannedReminders.find((one) => one.subject === subject && one.kind === kind);
-    return plannedReminder ? (plannedReminder.due - plannedReminder.at) / 1000 : getLeadTime(kind)[2];
+    return plannedReminder ? (plannedReminder.eventTime - plannedReminder.at) / 1000 : getLeadTime(kind)[2];
   }
   const reminders: Reminders = new Reminders({
     purpose: "loot",
@@ -92,7 +92,7 @@ export function createLootReminders(lootData: LootData): Reminders {
       // Alarms ring at full minutes, so the event's seconds are added to the lead time.
       return Math.floor(leadSeconds / 60) * 60 + (((getEventTime(subject) ?? 0) / 1000) % 60);
     },
-    isExact: true,
+    hasExactTimes: true,
     getAlarmId(subject) {
       const { id, level } = parseLevelReminderId(subject);
       return subject === rangersAttackReminderId ? "loot_alarm_rangers" : `loot_alarm_${id}_${level}`;

@@ -22,7 +22,7 @@ import { parsePageTitle } from "../../widgets/webviews/page/page_title.ts";
 export class PanicBrowserState implements BrowsedPage, AttackPage {
   readonly web: WebPageState;
   readonly attackNavigator = new AttackNavigator(this, {
-    ofBrowser: false,
+    areToastsForBrowser: false,
     getSkipRules: () => ({ first: true, later: true }),
   });
   /** Whether the back button closes the browser. Otherwise it returns to the attack page. */
@@ -39,12 +39,12 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
       { autoBind: true },
     );
     this.check = new ProfileCheck(this);
-    this.attackNavigator.start({ ...series, skipUpdateAfterAttacks: true });
+    this.attackNavigator.startSeries({ ...series, skipUpdateAfterAttacks: true });
     this.attackNavigator.checkFirstTarget();
   }
 
   dispose() {
-    this.attackNavigator.end();
+    this.attackNavigator.endSeries();
     this.check.dispose();
     this._chatHighlight.dispose?.();
     this.web.dispose();
@@ -61,12 +61,12 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
     return this.web.progress;
   }
   get pageTitle(): string {
-    return this.attackNavigator.title ?? this._title;
+    return this.attackNavigator.targetTitle ?? this._title;
   }
   get isOnGame(): boolean {
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === platform().config.gameSite;
   }
-  get game(): GamePage | null {
+  get gamePage(): GamePage | null {
     return getGamePage(this.currentUrl, this._title);
   }
   /** Whether the chat is hidden, by the same setting as in new browser tabs. */
@@ -111,7 +111,7 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
 
   private _onEvent(event: WebViewEvent) {
     if (event.is === "title") this._title = parsePageTitle({ title: event.title }).shown;
-    if (event.is === "loadStart") this.check.refresh();
+    if (event.is === "loadStart") this.check.refreshProfile();
     const isLoading = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
     if (isLoading && this.hidesChat) unawaited(this.runScript(hideChatsScript), "chat");
     if (event.is === "loadStop") unawaited(() => this._chatHighlight.onLoadStop?.(event.url), "chat");

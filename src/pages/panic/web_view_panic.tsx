@@ -67,7 +67,7 @@ const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
   const { hidesChat } = page;
   return (
     <>
-      <BackOrClose isClose={page.backButtonClosesBrowser} onBack={page.back} onClose={() => close()} />
+      <BackOrClose isCloseButton={page.backButtonClosesBrowser} onBack={page.back} onClose={() => close()} />
       <div className="k-title-area" {...swipes}>
         <button
           type="button"

@@ -21,13 +21,13 @@ test.each([
   ["retries after a temporary error", new ApiError({ errorId: 9 }), 3],
   ["doesn't retry immediately when the key lacks the permission", new ApiError({ errorId: 16 }), 1],
   ["keeps the saved value when the response lacks the player", { companyEmployees: new Map() }, 1],
-])("%s", async (_, answer, asked) => {
+])("%s", async (_, employeesResponse, expectedRequests) => {
   await prefs.setJobAdditionValue(-4);
-  const ask = vi.spyOn(ApiCallsV1, "getCompanyEmployees").mockResolvedValue(answer);
+  const getEmployees = vi.spyOn(ApiCallsV1, "getCompanyEmployees").mockResolvedValue(employeesResponse);
   const page = { profile: { playerId: 7, job: { companyId: 3 } } } as never;
   for (let minute = 0; minute < 3; minute++) {
     expect(await fetchCompanyAddiction(page, null)).toBe(-4);
     clock.step(60_000);
   }
-  expect(ask).toHaveBeenCalledTimes(asked);
+  expect(getEmployees).toHaveBeenCalledTimes(expectedRequests);
 });

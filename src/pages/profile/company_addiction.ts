@@ -18,17 +18,18 @@ export const fetchCompanyAddiction: CardQuery<number> = async ({ profile }) => {
   const now = clock.now();
   if (now < (await prefs.getJobAddictionNextCallTime())) return prefs.getJobAddictionValue();
   const isSamePlayer = createSamePlayerCheck();
-  const reply = await ApiCallsV1.getCompanyEmployees();
+  const employeesResponse = await ApiCallsV1.getCompanyEmployees();
   if (!isSamePlayer()) return undefined;
-  const playerAsEmployee = reply instanceof ApiError ? undefined : reply.companyEmployees.get(String(playerId));
+  const playerAsEmployee =
+    employeesResponse instanceof ApiError ? undefined : employeesResponse.companyEmployees.get(String(playerId));
   if (!playerAsEmployee) {
-    // A response without the player is the list of a former company, or empty.
-    const isTemporary = reply instanceof ApiError && !reply.isAccessDenied;
+    // Delays the next request by an hour, unless the error is temporary.
+    const isTemporary = employeesResponse instanceof ApiError && !employeesResponse.isAccessDenied;
     if (!isTemporary) await prefs.setJobAddictionNextCallTime(now + hourMs);
     return prefs.getJobAddictionValue();
   }
-  const addiction = playerAsEmployee.effectiveness.addiction ?? 0;
-  await prefs.setJobAdditionValue(addiction);
+  const addictionPenalty = playerAsEmployee.effectiveness.addiction ?? 0;
+  await prefs.setJobAdditionValue(addictionPenalty);
   await prefs.setJobAddictionNextCallTime((Math.floor(now / dayMs) + 1) * dayMs);
-  return addiction;
+  return addictionPenalty;
 };

@@ -16,18 +16,18 @@ afterEach(async () => {
 const createEvent = (timestamp: number, text = `at ${timestamp}`) => ({ timestamp, event: text });
 
 test("requests events since the newest known one, keeps the older ones, and saves them", async () => {
-  const ask = vi.spyOn(ApiCallsV1, "getEvents");
-  ask.mockResolvedValueOnce([createEvent(5), createEvent(9, "a"), createEvent(9, "b")]);
-  const first = (await fetchNewEvents([])) as Event[];
-  expect(first).toEqual([createEvent(9, "a"), createEvent(9, "b"), createEvent(5)]);
-  expect(await loadSavedEvents()).toEqual(first);
-  ask.mockResolvedValueOnce([createEvent(9, "a"), createEvent(9, "b"), createEvent(9, "c"), createEvent(12)]);
-  const second = (await fetchNewEvents(first)) as Event[];
-  expect(second.map(({ event }) => event)).toEqual(["at 12", "a", "b", "c", "at 5"]);
-  expect(ask.mock.calls).toEqual([[null], [9]]);
-  // Without new events the same array is returned, so nothing is redrawn or saved.
-  ask.mockResolvedValueOnce([createEvent(12)]);
-  expect(await fetchNewEvents(second)).toBe(second);
+  const getEvents = vi.spyOn(ApiCallsV1, "getEvents");
+  getEvents.mockResolvedValueOnce([createEvent(5), createEvent(9, "a"), createEvent(9, "b")]);
+  const firstEvents = (await fetchNewEvents([])) as Event[];
+  expect(firstEvents).toEqual([createEvent(9, "a"), createEvent(9, "b"), createEvent(5)]);
+  expect(await loadSavedEvents()).toEqual(firstEvents);
+  getEvents.mockResolvedValueOnce([createEvent(9, "a"), createEvent(9, "b"), createEvent(9, "c"), createEvent(12)]);
+  const secondEvents = (await fetchNewEvents(firstEvents)) as Event[];
+  expect(secondEvents.map(({ event }) => event)).toEqual(["at 12", "a", "b", "c", "at 5"]);
+  expect(getEvents.mock.calls).toEqual([[null], [9]]);
+  // Returns the same array when there are no new events, so nothing is redrawn or saved.
+  getEvents.mockResolvedValueOnce([createEvent(12)]);
+  expect(await fetchNewEvents(secondEvents)).toBe(secondEvents);
 });
 
 test("drops old events when newer ones between them may be missing", async () => {

@@ -7,10 +7,10 @@ import { clock } from "../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 
 /** Maximum number of events that the dashboard shows and that the game sends per request. */
-const maxEvents = 100;
+const maxSavedEvents = 100;
 
 const sortNewestFirst = (events: Event[]) =>
-  events.toSorted((a, b) => (b.timestamp ?? 0) - (a.timestamp ?? 0)).slice(0, maxEvents);
+  events.toSorted((a, b) => (b.timestamp ?? 0) - (a.timestamp ?? 0)).slice(0, maxSavedEvents);
 
 /** Loads the events that the app saved last time. Skips unreadable ones. */
 export async function loadSavedEvents(): Promise<Event[]> {
@@ -34,14 +34,17 @@ export async function fetchNewEvents(knownEvents: Event[]): Promise<Event[] | Ap
   // The response repeats all events of the newest known second, so the known ones of that second are dropped. A full
   // response may lack older events; the known ones are then dropped too, because they would follow a gap.
   const olderEvents =
-    newEvents.length >= maxEvents
+    newEvents.length >= maxSavedEvents
       ? []
       : knownEvents.filter(({ timestamp }) => newestTimestamp !== null && (timestamp ?? 0) < newestTimestamp);
-  const events = sortNewestFirst([...newEvents, ...olderEvents]);
-  if (events.length === knownEvents.length && events.every((event, place) => isSameEvent(event, knownEvents[place]!)))
+  const mergedEvents = sortNewestFirst([...newEvents, ...olderEvents]);
+  if (
+    mergedEvents.length === knownEvents.length &&
+    mergedEvents.every((event, place) => isSameEvent(event, knownEvents[place]!))
+  )
     return knownEvents;
-  await prefs.setEventsSave(events.map((event) => writeJson(Event.toJson(event))));
-  return events;
+  await prefs.setEventsSave(mergedEvents.map((event) => writeJson(Event.toJson(event))));
+  return mergedEvents;
 }
 
 const isSameEvent = (a: Event, b: Event) => a.timestamp === b.timestamp && a.event === b.event;

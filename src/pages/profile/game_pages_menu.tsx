@@ -27,20 +27,20 @@ const gamePages = [
 
 /** Menu in the app bar with the game's most used pages. */
 export function GamePagesMenu({ launch }: { launch: ProfilePageState["launchBrowser"] }) {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const close = () => setAnchor(null);
+  const [menuAnchor, setMenuAnchor] = useState<HTMLElement | null>(null);
+  const closeMenu = () => setMenuAnchor(null);
   return (
     <>
       <IconButton
         path={mdiNavigationVariantOutline}
         label="Pages of the game"
         caption="Pages"
-        onTap={(event) => setAnchor(event.currentTarget)}
+        onTap={(event) => setMenuAnchor(event.currentTarget)}
       />
       <Menu
-        open={anchor !== null}
-        anchorEl={anchor}
-        onClose={close}
+        open={menuAnchor !== null}
+        anchorEl={menuAnchor}
+        onClose={closeMenu}
         slotProps={{ list: { "aria-label": "Pages of the game" } }}
       >
         {gamePages.map(([name, path, icon]) => (
@@ -49,7 +49,7 @@ export function GamePagesMenu({ launch }: { launch: ProfilePageState["launchBrow
             name={name}
             icon={icon}
             onOpen={(shortTap) => {
-              close();
+              closeMenu();
               launch({ url: gameUrl(path), shortTap });
             }}
           />

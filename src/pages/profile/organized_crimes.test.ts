@@ -5,12 +5,12 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { createFactionAdvisory, fetchUserCrime, findCrimeInEvents } from "./organized_crimes.ts";
+import { createFactionAdvisory, estimateCrimeFromEvents, fetchUserCrime } from "./organized_crimes.ts";
 
 const now = 1_700_000_000;
-const createCrimes = (ready: number, states: string[], initiated = 0) => {
-  const participants = states.map((state, place) => ({ [place + 1]: { state } }));
-  const crimes = { 8: { crime_name: "Heist", initiated, time_ready: now + ready, participants } };
+const createCrimes = (secondsUntilReady: number, memberStates: string[], initiated = 0) => {
+  const participants = memberStates.map((state, place) => ({ [place + 1]: { state } }));
+  const crimes = { 8: { crime_name: "Heist", initiated, time_ready: now + secondsUntilReady, participants } };
   return FactionCrimesModel.fromJson(readJsonObject(JSON.stringify({ crimes }))).crimes!.values();
 };
 
@@ -29,8 +29,8 @@ test.each([
   [["X canceled the crime", "You have been selected by X to take part in a crime in 21 hours"], "over"],
   [["You and your team robbed a bank", "You have been selected ... in 21 hours"], "over"],
   [["Somebody attacked you"], null],
-])("finds the latest crime in events, newest first: %s", (texts, outcome) => {
-  expect(findCrimeInEvents(texts.map((event) => ({ event, timestamp: now })))).toEqual(outcome);
+])("finds the latest crime in events, newest first: %s", (texts, expectedEstimate) => {
+  expect(estimateCrimeFromEvents(texts.map((event) => ({ event, timestamp: now })))).toEqual(expectedEstimate);
 });
 
 /** Mocks the dashboard's state for a faction member. `ask` repeats the request that the dashboard sends each minute. */
@@ -51,23 +51,23 @@ const createCrimeReply = (reply: object | null) => ({ organizedCrime: reply && r
 test("shows a crime that the player joins after the app's start", async () => {
   const { ask } = await mockDashboard();
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockResolvedValue(null);
-  const reply = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(createCrimeReply(null));
-  const before = await ask();
-  expect(before?.organizedCrime).toBeUndefined();
-  const joined = createCrimeReply({ id: 5 });
-  reply.mockResolvedValue(joined);
-  expect((await ask(before))?.organizedCrime).toBe(joined);
+  const getOrganizedCrime = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(createCrimeReply(null));
+  const resultBefore = await ask();
+  expect(resultBefore?.organizedCrime).toBeUndefined();
+  const joinedCrimeReply = createCrimeReply({ id: 5 });
+  getOrganizedCrime.mockResolvedValue(joinedCrimeReply);
+  expect((await ask(resultBefore))?.organizedCrime).toBe(joinedCrimeReply);
 });
 
 test("uses events that arrive while the faction's crimes are being fetched", async () => {
   const { page, ask } = await mockDashboard();
-  const selected = { event: "You have been selected by X to take part in a crime in 21 hours", timestamp: now };
-  page.events = [selected];
+  const selectionEvent = { event: "You have been selected by X to take part in a crime in 21 hours", timestamp: now };
+  page.events = [selectionEvent];
   vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(
     createCrimeReply({ error: "Must be migrated to organized crimes 2.0" }),
   );
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockImplementation(async () => {
-    page.events = [{ event: "You and your team robbed a bank", timestamp: now + 1 }, selected];
+    page.events = [{ event: "You and your team robbed a bank", timestamp: now + 1 }, selectionEvent];
     return null;
   });
   expect((await ask())?.advisory?.ocEventsText).toBe("");

@@ -31,7 +31,7 @@ const createEmptyAdvisory = (now: number): CrimeAdvisory => ({
   ocEventsReady: false,
 });
 
-type Crimes = Iterable<Crime>;
+type CrimeList = Iterable<Crime>;
 type FormatTime = (time: Date) => string;
 
 /**
@@ -39,23 +39,23 @@ type FormatTime = (time: Date) => string;
  * upcoming crime.
  */
 export function createFactionAdvisory(
-  crimes: Crimes,
+  crimes: CrimeList,
   playerId: number,
   now: number,
   formatTime: FormatTime,
 ): CrimeAdvisory | null {
   const id = String(playerId);
-  const crime = [...crimes].find(
+  const upcomingCrime = [...crimes].find(
     ({ initiated, participants }) => initiated === 0 && participants?.some((members) => members.has(id)),
   );
-  if (!crime) return null;
-  const ocTime = dateAt((crime.timeReady ?? 0) * 1000);
+  if (!upcomingCrime) return null;
+  const ocTime = dateAt((upcomingCrime.timeReady ?? 0) * 1000);
   const ocReady = ocTime.getTime() <= now;
-  const unreadyCount = (crime.participants ?? [])
+  const unreadyCount = (upcomingCrime.participants ?? [])
     .flatMap((members) => [...members.values()])
     .filter((member) => member?.state !== "Okay").length;
   const ocStatusText = ocReady ? formatReadyText(unreadyCount) : `OC will be ready @ ${formatTime(ocTime)}`;
-  const ocNamedStatusText = `${crime.crimeName ?? "OC"}: ${ocStatusText}`;
+  const ocNamedStatusText = `${upcomingCrime.crimeName ?? "OC"}: ${ocStatusText}`;
   return { ...createEmptyAdvisory(now), ocTime, ocReady, ocStatusText, ocNamedStatusText };
 }
 
@@ -66,13 +66,13 @@ function formatReadyText(unreadyCount: number): string {
     : `OC is ready, but ${unreadyCount} participants are not!`;
 }
 
-type CrimeInEvents = { due: number } | "over" | null;
+type CrimeEstimate = { due: number } | "over" | null;
 
 /**
  * Finds the player's latest crime in their events. Returns when it is due in epoch milliseconds, "over", or null if no
  * event mentions a crime.
  */
-export function findCrimeInEvents(events: readonly Event[]): CrimeInEvents {
+export function estimateCrimeFromEvents(events: readonly Event[]): CrimeEstimate {
   for (const { event, timestamp } of events) {
     if (event?.includes("You and your team") || event?.includes("canceled the")) return "over";
     const hours = event?.includes("You have been selected") ? /(\d+) hours/.exec(event)?.[1] : undefined;
@@ -82,9 +82,9 @@ export function findCrimeInEvents(events: readonly Event[]): CrimeInEvents {
 }
 
 /** Builds the messages from the time estimated from events, for players who can't see the faction's crime list. */
-function createEventsAdvisory(time: number, now: number, formatTime: FormatTime): CrimeAdvisory {
-  const ocEventsReady = time <= now;
-  const ocTime = dateAt(time);
+function createEventsAdvisory(crimeAt: number, now: number, formatTime: FormatTime): CrimeAdvisory {
+  const ocEventsReady = crimeAt <= now;
+  const ocTime = dateAt(crimeAt);
   const ocEventsText = ocEventsReady
     ? "A faction organized crime might be ready!"
     : `A faction organized crime will be ready @ ${formatTime(ocTime)}`;
@@ -95,16 +95,19 @@ function createEventsAdvisory(time: number, now: number, formatTime: FormatTime)
  * Returns the messages about the player's crime. Remembers its estimated time in the settings, because the player may
  * delete the events.
  */
-async function findCrimeAdvisory(page: ProfilePageState, last: CrimeAdvisory | undefined): Promise<CrimeAdvisory> {
+async function findCrimeAdvisory(
+  page: ProfilePageState,
+  lastAdvisory: CrimeAdvisory | undefined,
+): Promise<CrimeAdvisory> {
   const { formatTime } = page;
   const settings = the("SettingsProvider");
   const isSamePlayer = createSamePlayerCheck();
-  const crimes = await ApiCallsV1.getFactionCrimes();
+  const crimesResponse = await ApiCallsV1.getFactionCrimes();
   const now = clock.now();
   if (!isSamePlayer()) return createEmptyAdvisory(now);
-  if (crimes && !(crimes instanceof ApiError)) {
+  if (crimesResponse && !(crimesResponse instanceof ApiError)) {
     const factionAdvisory = createFactionAdvisory(
-      crimes.crimes?.values() ?? [],
+      crimesResponse.crimes?.values() ?? [],
       the("UserController").playerId,
       now,
       formatTime,
@@ -113,14 +116,15 @@ async function findCrimeAdvisory(page: ProfilePageState, last: CrimeAdvisory | u
   }
   // Keeps the last messages from the faction's list during a temporary API error: they are more reliable than an
   // estimate from events.
-  if (crimes instanceof ApiError && !crimes.isAccessDenied && last?.ocNamedStatusText) return last;
+  if (crimesResponse instanceof ApiError && !crimesResponse.isAccessDenied && lastAdvisory?.ocNamedStatusText)
+    return lastAdvisory;
   // Reads the events after the request, because newer ones may have arrived during it.
-  const crimeInEvents = findCrimeInEvents(page.events);
-  const due = crimeInEvents === "over" ? 0 : (crimeInEvents?.due ?? settings.oCrimeLastKnown);
-  if (due !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = due;
-  return due === 0 || due === settings.oCrimeDisregarded
+  const crimeInEvents = estimateCrimeFromEvents(page.events);
+  const estimatedCrimeAt = crimeInEvents === "over" ? 0 : (crimeInEvents?.due ?? settings.oCrimeLastKnown);
+  if (estimatedCrimeAt !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = estimatedCrimeAt;
+  return estimatedCrimeAt === 0 || estimatedCrimeAt === settings.oCrimeDisregarded
     ? createEmptyAdvisory(now)
-    : createEventsAdvisory(due, now, formatTime);
+    : createEventsAdvisory(estimatedCrimeAt, now, formatTime);
 }
 
 /** Hides all messages about the crime that is due at this time. */
@@ -128,7 +132,7 @@ export const disregardCrime = (time: Date) => the("SettingsProvider").changeOCri
 export const isCrimeDisregarded = ({ ocEventsKnown, ocTime }: CrimeAdvisory): boolean =>
   ocEventsKnown && ocTime.getTime() === the("SettingsProvider").oCrimeDisregarded;
 
-interface UserCrime {
+interface UserCrimeResult {
   /** The crime in the game's newer crime system. */
   organizedCrime?: UserOrganizedCrimeResponse;
   /** Messages about the crime in the game's older crime system. */
@@ -138,11 +142,11 @@ interface UserCrime {
 }
 
 /** Fetches the player's organized crime from the crime system that their faction uses. */
-export const fetchUserCrime: CardQuery<UserCrime> = async (page, last) => {
+export const fetchUserCrime: CardQuery<UserCrimeResult> = async (page, lastResult) => {
   const settings = the("SettingsProvider");
   if (!settings.oCrimesEnabled || !page.profile?.faction?.factionId) return null;
-  const isSystemKnown = last?.isSystemKnown || (await settings.checkIfUserIsOnOCv2());
-  if (!settings.playerInOCv2) return { advisory: await findCrimeAdvisory(page, last?.advisory), isSystemKnown };
+  const isSystemKnown = lastResult?.isSystemKnown || (await settings.checkIfUserIsOnOCv2());
+  if (!settings.playerInOCv2) return { advisory: await findCrimeAdvisory(page, lastResult?.advisory), isSystemKnown };
   const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
   return organizedCrime ? { organizedCrime, isSystemKnown } : undefined;
 };

@@ -45,8 +45,10 @@ test("fetches the profile once while the app is hidden, and again when the playe
   render(<ProfilePage />);
   await vi.waitFor(() => expect(fetchProfile).toHaveBeenCalled());
   // Waits until the dashboard has processed the response and paused its refreshes.
-  const status = the("OwnStatusController");
-  await vi.waitFor(() => expect([status.statusModel !== null, status.statusSource]).toEqual([true, "provider"]));
+  const statusController = the("OwnStatusController");
+  await vi.waitFor(() =>
+    expect([statusController.statusModel !== null, statusController.statusSource]).toEqual([true, "provider"]),
+  );
   await advanceClock(20);
   expect([fetchProfile.mock.calls.length, fetchStatus.mock.calls.length]).toEqual([1, 0]);
   isHidden.mockReturnValue(false);

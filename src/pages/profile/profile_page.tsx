@@ -19,35 +19,35 @@ import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import { distributeCards, getColumnCount } from "./card_columns.ts";
 import type { CardProps } from "./cards/card_props.ts";
 import { cardNames, findCard } from "./cards/cards.ts";
-import { HeaderStrip } from "./cards/header_strip.tsx";
+import { DashboardHeader } from "./cards/header_strip.tsx";
 import { GamePagesMenu } from "./game_pages_menu.tsx";
 import { ProfilePageState } from "./profile_page_state.ts";
 import { loadCardHeights, saveLayout } from "./saved_layout.ts";
 import { StaleDataNotice, useStaleReason } from "./stale_data_notice.tsx";
 import { fetchStatsHistory } from "./stats_chart_download.ts";
 
-const showCaseTitle = "Did you know?";
-const showCases: readonly TourStep[] = [
+const tourStepTitle = "Did you know?";
+const dashboardTourSteps: readonly TourStep[] = [
   {
     id: "profile_bars",
     target: "#profile-bars",
-    title: showCaseTitle,
+    title: tourStepTitle,
     text: "Tap any of the bars to launch a browser straight to the gym, crimes or items sections!",
   },
   {
     id: "profile_clock",
     target: ".p-page .k-sunk",
-    title: showCaseTitle,
+    title: tourStepTitle,
     text: "This clock shows the game's own time. It turns orange while the game holds an event!",
   },
   {
     id: "profile_kuvoBrowserButton",
     target: ".p-page [aria-label='Browser']",
-    title: showCaseTitle,
+    title: tourStepTitle,
     text: "Tap here to go back to the browser as you left it!",
   },
 ];
-const showCasesDelayMs = 1000;
+const dashboardTourDelayMs = 1000;
 
 /** The app's home page. The key creates a new dashboard for each player, so that no data of another player remains. */
 const ProfilePage = observer(() => <Dashboard key={the("UserController").playerId} />);
@@ -56,13 +56,13 @@ const Dashboard = observer(() => {
   const [page] = useState(() => new ProfilePageState(cardNames));
   const scrollContainerRef = useRef<HTMLDivElement>(null);
   usePageLifecycle(page);
-  const { canShowCards, goodData, launchBrowser } = page;
+  const { canShowCards, hasValidData, launchBrowser } = page;
   const { hideProfileFab } = the("SettingsProvider");
   const isVisible = useIsPageVisible("profile");
-  const isShown = canShowCards && goodData && isVisible;
+  const isShown = canShowCards && hasValidData && isVisible;
   useEffect(() => {
     if (!isShown) return;
-    const timer = window.setTimeout(() => startGuidedTour(showCases), showCasesDelayMs);
+    const timer = window.setTimeout(() => startGuidedTour(dashboardTourSteps), dashboardTourDelayMs);
     return () => window.clearTimeout(timer);
   }, [isShown]);
   const staleReason = useStaleReason(page, isVisible);
@@ -89,7 +89,7 @@ const Dashboard = observer(() => {
         fixedContent={staleReason && isVisible && <StaleDataNotice page={page} reason={staleReason} />}
       >
         <PullToRefresh scroller={scrollContainerRef} onRefresh={page.refresh} />
-        <Cards page={page} />
+        <CardColumns page={page} />
       </PageFrame>
     </div>
   );
@@ -99,7 +99,7 @@ const Dashboard = observer(() => {
 function usePageLifecycle(page: ProfilePageState) {
   const isInFront = the("DrawerPageState").section === "profile";
   const wasInFront = useRef(true);
-  const { goodData } = page;
+  const { hasValidData } = page;
 
   useEffect(() => {
     page.initState();
@@ -120,40 +120,40 @@ function usePageLifecycle(page: ProfilePageState) {
   }, [page, isInFront]);
 
   useEffect(() => {
-    // While the app is hidden, one successful request is enough.
-    if (goodData && document.hidden) page.pause();
-  }, [page, goodData]);
+    // Stops the refreshes after the first successful request while the app is hidden.
+    if (hasValidData && document.hidden) page.pause();
+  }, [page, hasValidData]);
 }
 
-/** This card spans the full width above several columns. In a single column it is an ordinary card. */
+/** Name of the card that spans the full width above several columns. In a single column it is an ordinary card. */
 const fullWidthCard = "Shortcuts";
 
-const Cards = observer(({ page }: CardProps) => {
+const CardColumns = observer(({ page }: CardProps) => {
   const containerRef = useRef<HTMLDivElement>(null);
-  const columnCount = useColumnCount(containerRef);
-  const count = columnCount ?? 1;
+  const measuredColumnCount = useColumnCount(containerRef);
+  const columnCount = measuredColumnCount ?? 1;
   const { profileSectionOrder, showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
-  const { loaded, goodData, canShowCards } = page;
-  const hasFailed = loaded && !goodData;
+  const { hasFirstRequestEnded, hasValidData, canShowCards } = page;
+  const hasFailed = hasFirstRequestEnded && !hasValidData;
   const shownCards = (profileSectionOrder.length > 0 ? profileSectionOrder : cardNames).filter(
     (name) => findCard(name) && findCard(name)?.isShown?.() !== false,
   );
-  const hasSeveralColumns = count > 1;
-  const names = hasSeveralColumns ? shownCards.filter((name) => name !== fullWidthCard) : shownCards;
+  const hasSeveralColumns = columnCount > 1;
+  const columnCardNames = hasSeveralColumns ? shownCards.filter((name) => name !== fullWidthCard) : shownCards;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new order or column count may move cards, not a changed height
-  const columns = useMemo(
-    () => distributeCards(names, count, (name) => findCard(name)?.estimateHeight?.() ?? 0),
-    [count, `${names}`],
+  const cardColumns = useMemo(
+    () => distributeCards(columnCardNames, columnCount, (name) => findCard(name)?.estimateHeight?.() ?? 0),
+    [columnCount, `${columnCardNames}`],
   );
-  const cardHeights = useSavedHeights(page, containerRef, columnCount);
+  const cardHeights = useSavedHeights(page, containerRef, measuredColumnCount);
   const renderCard = (name: string) => <CardSlot key={name} name={name} page={page} savedHeight={cardHeights[name]} />;
   return (
     <div ref={containerRef} className={`p-cards ${hasSeveralColumns ? "wide" : ""}`}>
-      {columnCount && (
+      {measuredColumnCount && (
         <>
           {!hasFailed &&
             (canShowCards ? (
-              <HeaderStrip page={page} />
+              <DashboardHeader page={page} />
             ) : (
               <p
                 className={showHeaderWallet || showHeaderIcons ? "p-fetching k-quiet" : "k-heard"}
@@ -167,10 +167,10 @@ const Cards = observer(({ page }: CardProps) => {
           {hasFailed ? (
             <LoadError page={page} />
           ) : (
-            <div className="p-columns" style={{ "--columns": count } as CSSProperties}>
-              {columns.map((column, place) => (
+            <div className="p-columns" style={{ "--columns": columnCount } as CSSProperties}>
+              {cardColumns.map((cardsInColumn, columnIndex) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: columns have no identity other than their position
-                <div key={place}>{column.map(renderCard)}</div>
+                <div key={columnIndex}>{cardsInColumn.map(renderCard)}</div>
               ))}
             </div>
           )}
@@ -182,17 +182,17 @@ const Cards = observer(({ page }: CardProps) => {
 
 /** Returns how many columns fit the page's width, or null before the first measurement. */
 function useColumnCount(containerRef: RefObject<HTMLElement | null>): number | null {
-  const [count, setCount] = useState<number | null>(null);
+  const [columnCount, setColumnCount] = useState<number | null>(null);
   useLayoutEffect(() => {
-    const element = containerRef.current!;
-    // The page has no width while it is hidden behind another one.
-    const measure = () => element.offsetWidth > 0 && setCount(getColumnCount(element.offsetWidth));
-    measure();
-    const resizeObserver = new ResizeObserver(measure);
-    resizeObserver.observe(element);
+    const container = containerRef.current!;
+    // Ignores the width 0 of a page that is hidden behind another page.
+    const updateColumnCount = () => container.offsetWidth > 0 && setColumnCount(getColumnCount(container.offsetWidth));
+    updateColumnCount();
+    const resizeObserver = new ResizeObserver(updateColumnCount);
+    resizeObserver.observe(container);
     return () => resizeObserver.disconnect();
   }, [containerRef]);
-  return count;
+  return columnCount;
 }
 
 /**
@@ -200,19 +200,19 @@ function useColumnCount(containerRef: RefObject<HTMLElement | null>): number | n
  * hidden.
  */
 function useSavedHeights(
-  { isComplete, goodData }: CardProps["page"],
+  { isAllDataLoaded, hasValidData }: CardProps["page"],
   containerRef: RefObject<HTMLElement | null>,
-  columns: number | null,
+  columnCount: number | null,
 ) {
   useEffect(() => {
-    if (!isComplete || !goodData || !columns) return;
+    if (!isAllDataLoaded || !hasValidData || !columnCount) return;
     const saveHeights = () => {
-      if (document.hidden && containerRef.current?.offsetWidth) saveLayout(columns, containerRef.current);
+      if (document.hidden && containerRef.current?.offsetWidth) saveLayout(columnCount, containerRef.current);
     };
     document.addEventListener("visibilitychange", saveHeights);
     return () => document.removeEventListener("visibilitychange", saveHeights);
-  }, [isComplete, goodData, columns, containerRef]);
-  return useMemo(() => (columns ? loadCardHeights(columns) : {}), [columns]);
+  }, [isAllDataLoaded, hasValidData, columnCount, containerRef]);
+  return useMemo(() => (columnCount ? loadCardHeights(columnCount) : {}), [columnCount]);
 }
 
 /**
@@ -233,15 +233,15 @@ const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: stri
           </Card>
         </div>
       )}
-      {(page.goodData || !estimateHeight) && (
+      {(page.hasValidData || !estimateHeight) && (
         <div
           className="p-slot"
           {...layoutPart("movingItem")}
           data-card={name}
           hidden={!isReady}
-          style={{ minHeight: hasLateContent && !page.isComplete ? reservedHeight : undefined }}
+          style={{ minHeight: hasLateContent && !page.isAllDataLoaded ? reservedHeight : undefined }}
         >
-          <ErrorBoundary name={name} fallback={(fault) => <ErrorCard fault={fault} name={name} />}>
+          <ErrorBoundary name={name} fallback={(fault) => <ErrorCard viewError={fault} name={name} />}>
             <View page={page} />
           </ErrorBoundary>
         </div>
@@ -251,8 +251,8 @@ const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: stri
 });
 
 const LoadError = observer(({ page }: CardProps) => (
-  <ErrorMessage text={`There was an error: ${page.error.zendraErrorDetails}`}>
-    <TryAgainButton run={() => page.fetchApi()} requestName="dashboard" />
+  <ErrorMessage text={`There was an error: ${page.loadError.zendraErrorDetails}`}>
+    <TryAgainButton sendRequest={() => page.fetchApi()} requestName="dashboard" />
   </ErrorMessage>
 ));
 

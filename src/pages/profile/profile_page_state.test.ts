@@ -24,16 +24,16 @@ import { addMissingCards, ProfilePageState } from "./profile_page_state.ts";
 import { downloadStatsChart } from "./stats_chart_download.ts";
 
 let stateFolder: string;
-let game: SandboxInfo;
+let localGame: SandboxInfo;
 let platform: TestPlatform;
 let page: ProfilePageState;
-let start: number;
+let startAt: number;
 let requestedUrls: string[];
 let pendingRequests: number;
 let toasts: string[];
 /** Answers requests instead of the local game; undefined lets the local game answer. */
 let mockResponse: ((url: string) => Promise<HttpReply> | undefined) | undefined;
-let status: OwnStatusController;
+let statusController: OwnStatusController;
 
 const browser = observable({
   browserShowInForeground: false,
@@ -43,7 +43,7 @@ const browser = observable({
   }),
 });
 
-const createReply = (body: string, status = 200): HttpReply => ({
+const createResponse = (body: string, status = 200): HttpReply => ({
   status,
   reason: "",
   headers: {},
@@ -52,28 +52,28 @@ const createReply = (body: string, status = 200): HttpReply => ({
 });
 
 function registerStatusController() {
-  status = register("OwnStatusController", new OwnStatusController());
-  status.alerts.followSettings();
+  statusController = register("OwnStatusController", new OwnStatusController());
+  statusController.alerts.rescheduleOnSettingsChange();
 }
 
 beforeEach(async () => {
   stateFolder = mkdtempSync(join(tmpdir(), "kuvo-dashboard-"));
-  game = await startSandbox({ stateFolder });
-  platform = await testPlatform({ game });
-  start = Math.floor(Date.now() / 1000) * 1000;
-  clock.stopAt(start);
+  localGame = await startSandbox({ stateFolder });
+  platform = await testPlatform({ game: localGame });
+  startAt = Math.floor(Date.now() / 1000) * 1000;
+  clock.stopAt(startAt);
   requestedUrls = [];
   pendingRequests = 0;
   mockResponse = undefined;
   const { http } = platform;
-  const request: typeof http.request = (sent) => {
-    requestedUrls.push(sent.url);
+  const request: typeof http.request = (httpRequest) => {
+    requestedUrls.push(httpRequest.url);
     pendingRequests++;
-    return (mockResponse?.(sent.url) ?? http.request(sent)).finally(() => pendingRequests--);
+    return (mockResponse?.(httpRequest.url) ?? http.request(httpRequest)).finally(() => pendingRequests--);
   };
   Object.defineProperty(platform, "http", { value: { request } });
   toasts = recordToasts(({ text }) => text);
-  register("UserController", new UserController()).apiKey = game.key;
+  register("UserController", new UserController()).apiKey = localGame.key;
   await register("SettingsProvider", new SettingsProvider()).loadPreferences();
   register("ApiCallerController", new ApiCallerController());
   registerStatusController();
@@ -86,16 +86,16 @@ afterEach(async () => {
   await vi.waitFor(() => expect(pendingRequests).toBe(0));
   await prefs.getDelayApiCalls();
   await platform.end();
-  await game.close();
+  await localGame.close();
   rmSync(stateFolder, { recursive: true, force: true });
   clock.reset();
 });
 
-const controlGame = (path: string, sent: object) =>
-  fetch(`http://127.0.0.1:${game.port}/control/${path}`, {
+const controlGame = (path: string, requestBody: object) =>
+  fetch(`http://127.0.0.1:${localGame.port}/control/${path}`, {
     method: "POST",
     headers: { "content-type": "application/json" },
-    body: JSON.stringify(sent),
+    body: JSON.stringify(requestBody),
   });
 
 const countRequests = (part: string) => requestedUrls.filter((url) => url.includes(part)).length;
@@ -104,7 +104,7 @@ const profileSelections = "cooldowns,notifications";
 async function openPage() {
   page.initState();
   await vi.waitFor(
-    () => expect([page.miscLoaded, page.events.length > 0, page.rankedWar]).toEqual([true, true, expect.anything()]),
+    () => expect([page.isMiscLoaded, page.events.length > 0, page.rankedWar]).toEqual([true, true, expect.anything()]),
     5000,
   );
 }
@@ -122,101 +122,111 @@ async function waitUntilIdle() {
 
 test("refreshes the profile every 20 s and the rest every 60 s, but not while another page is in front", async () => {
   await openPage();
-  expect([page.profile?.name, page.goodData, status.statusSource]).toEqual(["MaraQuill", true, "profile"]);
-  expect(status.statusModel?.moneyOnhand).toBe(page.profile?.moneyOnhand);
-  const [players, events, miscs] = [
+  expect([page.profile?.name, page.hasValidData, statusController.statusSource]).toEqual([
+    "MaraQuill",
+    true,
+    "profile",
+  ]);
+  expect(statusController.statusModel?.moneyOnhand).toBe(page.profile?.moneyOnhand);
+  const [profileCount, eventsCount, miscCount] = [
     countRequests(profileSelections),
     countRequests("selections=events"),
     countRequests("workstats"),
   ];
-  const news = () => [
-    countRequests(profileSelections) - players,
-    countRequests("selections=events") - events,
-    countRequests("workstats") - miscs,
+  const countNewRequests = () => [
+    countRequests(profileSelections) - profileCount,
+    countRequests("selections=events") - eventsCount,
+    countRequests("workstats") - miscCount,
   ];
   advanceClock(19);
-  expect(news()).toEqual([0, 0, 0]);
+  expect(countNewRequests()).toEqual([0, 0, 0]);
   advanceClock(1);
-  await vi.waitFor(() => expect(news()).toEqual([1, 1, 0]));
+  await vi.waitFor(() => expect(countNewRequests()).toEqual([1, 1, 0]));
   for (let n = 0; n < 40; n++) {
     if (n % 20 === 0) await waitUntilIdle();
     advanceClock(1);
   }
-  await vi.waitFor(() => expect(news()).toEqual([3, 3, 1]));
+  await vi.waitFor(() => expect(countNewRequests()).toEqual([3, 3, 1]));
   await waitUntilIdle();
   page.pause();
   advanceClock(100);
-  expect([news(), status.statusSource]).toEqual([[3, 3, 1], "provider"]);
+  expect([countNewRequests(), statusController.statusSource]).toEqual([[3, 3, 1], "provider"]);
   // Closing the browser over another page doesn't resume the refreshes.
   browser.show(true);
   browser.show(false);
-  expect(news()).toEqual([3, 3, 1]);
+  expect(countNewRequests()).toEqual([3, 3, 1]);
   page.resetApiTimer({ initCall: true });
-  await vi.waitFor(() => expect(news()).toEqual([4, 4, 2]));
+  await vi.waitFor(() => expect(countNewRequests()).toEqual([4, 4, 2]));
   await waitUntilIdle();
   browser.show(true);
   advanceClock(100);
-  expect(news()).toEqual([4, 4, 2]);
+  expect(countNewRequests()).toEqual([4, 4, 2]);
   browser.show(false);
-  await vi.waitFor(() => expect(news()).toEqual([5, 5, 3]));
+  await vi.waitFor(() => expect(countNewRequests()).toEqual([5, 5, 3]));
 });
 
 test("passes data fetched in the background to the reminders when the player opens the dashboard", async () => {
   page.initState();
   page.pause();
-  await vi.waitFor(() => expect(page.miscLoaded).toBe(true), 5000);
-  expect(status.statusModel).toBeNull();
-  const before = countRequests("selections=profile");
+  await vi.waitFor(() => expect(page.isMiscLoaded).toBe(true), 5000);
+  expect(statusController.statusModel).toBeNull();
+  const requestCountBefore = countRequests("selections=profile");
   page.resetApiTimer({ initCall: true });
-  expect([status.statusModel?.moneyOnhand, countRequests("selections=profile")]).toEqual([
+  expect([statusController.statusModel?.moneyOnhand, countRequests("selections=profile")]).toEqual([
     page.profile?.moneyOnhand,
-    before,
+    requestCountBefore,
   ]);
 });
 
 test("refreshes immediately on a pull, unless a request is running or the slow data is only seconds old", async () => {
   await openPage();
   await waitUntilIdle();
-  const asks = () => [countRequests(profileSelections), countRequests("selections=events"), countRequests("workstats")];
-  const before = asks();
-  const news = () => asks().map((asked, place) => asked - before[place]!);
+  const countAllRequests = () => [
+    countRequests(profileSelections),
+    countRequests("selections=events"),
+    countRequests("workstats"),
+  ];
+  const requestCountsBefore = countAllRequests();
+  const countNewRequests = () => countAllRequests().map((asked, place) => asked - requestCountsBefore[place]!);
   for (let n = 0; n < 3; n++) page.refresh();
-  await vi.waitFor(() => expect(news()).toEqual([1, 1, 0]));
+  await vi.waitFor(() => expect(countNewRequests()).toEqual([1, 1, 0]));
   await waitUntilIdle();
   clock.step(20_000);
   page.refresh();
-  await vi.waitFor(() => expect(news()).toEqual([2, 2, 1]));
+  await vi.waitFor(() => expect(countNewRequests()).toEqual([2, 2, 1]));
 });
 
 test("keeps the old data for eight failures, shows the error after the ninth, and recovers", async () => {
   await openPage();
-  mockResponse = async () => createReply('{"error":{"code":9,"error":"API disabled"}}');
+  mockResponse = async () => createResponse('{"error":{"code":9,"error":"API disabled"}}');
   await page.fetchApi();
-  // A single failure isn't reported. From the second on, the player learns why the data is stale.
+  // Hides a single failure. From the second on, tells the player why the data is stale.
   expect(page.staleDataError).toBeNull();
   for (let n = 0; n < 7; n++) await page.fetchApi();
-  expect([page.goodData, page.profile?.name, page.staleDataError?.errorId]).toEqual([true, "MaraQuill", 9]);
+  expect([page.hasValidData, page.profile?.name, page.staleDataError?.errorId]).toEqual([true, "MaraQuill", 9]);
   await page.fetchApi();
-  expect([page.goodData, page.error.errorId]).toEqual([false, 9]);
+  expect([page.hasValidData, page.loadError.errorId]).toEqual([false, 9]);
   mockResponse = undefined;
   await page.fetchApi();
-  expect([page.goodData, page.staleDataError]).toEqual([true, null]);
+  expect([page.hasValidData, page.staleDataError]).toEqual([true, null]);
 });
 
 test("applies changed profile options immediately", async () => {
   await openPage();
-  const query = vi.fn(async () => 1);
-  page.getQueryResult(query);
-  await vi.waitFor(() => expect(query).toHaveBeenCalledOnce());
+  const cardQuery = vi.fn(async () => 1);
+  page.getQueryResult(cardQuery);
+  await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledOnce());
   await waitUntilIdle();
   const settings = the("SettingsProvider");
-  const players = countRequests(profileSelections);
-  page.toggleCard("eventsOpen");
+  const profileRequestCount = countRequests(profileSelections);
+  page.toggleCard("isEventsCardOpen");
   settings.expandNetworth = true;
-  expect([page.eventsOpen, page.networthOpen]).toEqual([true, true]);
+  expect([page.isEventsCardOpen, page.isNetworthCardOpen]).toEqual([true, true]);
   settings.messagesShowNumber = 50;
   settings.changeOCrimesEnabled(false);
-  await vi.waitFor(() => expect([countRequests(profileSelections), query.mock.calls.length]).toEqual([players + 1, 2]));
+  await vi.waitFor(() =>
+    expect([countRequests(profileSelections), cardQuery.mock.calls.length]).toEqual([profileRequestCount + 1, 2]),
+  );
   expect(requestedUrls.findLast((url) => url.includes(profileSelections))).toContain("limit=50");
 });
 
@@ -224,48 +234,48 @@ test("offers a reminder for the ranked war as soon as its setting is switched on
   const settings = the("SettingsProvider");
   settings.changeRankedWarsInProfile(false);
   page.initState();
-  await vi.waitFor(() => expect(page.miscLoaded).toBe(true), 5000);
+  await vi.waitFor(() => expect(page.isMiscLoaded).toBe(true), 5000);
   await waitUntilIdle();
   settings.changeRankedWarsInProfile(true);
   await vi.waitFor(() =>
-    expect(status.alerts.getEventTime("rankedWar")).toBe((page.rankedWar?.war?.start ?? 0) * 1000),
+    expect(statusController.alerts.getEventTime("rankedWar")).toBe((page.rankedWar?.war?.start ?? 0) * 1000),
   );
 });
 
 test("runs a card's query once the card is shown, and keeps the newest result", async () => {
   await openPage();
   const respondToQuery: ((answer?: string) => void)[] = [];
-  const query = vi.fn((_: unknown, last: string | null) => {
+  const cardQuery = vi.fn((_: unknown, last: string | null) => {
     return new Promise<string | undefined>((done) =>
       respondToQuery.push((answer) => done(answer && `${last} ${answer}`)),
     );
   });
-  expect([page.getQueryResult(query), page.getQueryResult(query)]).toEqual([null, null]);
-  await vi.waitFor(() => expect(query).toHaveBeenCalledTimes(1));
+  expect([page.getQueryResult(cardQuery), page.getQueryResult(cardQuery)]).toEqual([null, null]);
+  await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledTimes(1));
   respondToQuery[0]!("first");
-  await vi.waitFor(() => expect(page.getQueryResult(query)).toBe("null first"));
+  await vi.waitFor(() => expect(page.getQueryResult(cardQuery)).toBe("null first"));
   await waitUntilIdle();
   advanceClock(60);
-  await vi.waitFor(() => expect(query).toHaveBeenCalledTimes(2));
-  const rerun = page.runQuery(query, { ignoreLastResult: true });
+  await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledTimes(2));
+  const rerun = page.runQuery(cardQuery, { ignoreLastResult: true });
   respondToQuery[2]!("third");
   await rerun;
   respondToQuery[1]!("second");
   await waitUntilIdle();
-  expect(page.getQueryResult(query)).toBe("null third");
-  const failed = page.runQuery(query);
+  expect(page.getQueryResult(cardQuery)).toBe("null third");
+  const failedRun = page.runQuery(cardQuery);
   respondToQuery[3]!();
-  await failed;
-  expect(page.getQueryResult(query)).toBe("null third");
+  await failedRun;
+  expect(page.getQueryResult(cardQuery)).toBe("null third");
 });
 
 test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
   await openPage();
   const heldResponses: (() => void)[] = [];
-  const old = page.profile;
+  const profileBefore = page.profile;
   mockResponse = (url) => {
     if (!url.includes(profileSelections)) return undefined;
-    return new Promise((done) => heldResponses.push(() => done(createReply('{"name":"Ghost","server_time":1}'))));
+    return new Promise((done) => heldResponses.push(() => done(createResponse('{"name":"Ghost","server_time":1}'))));
   };
   const slowFetch = page.fetchApi();
   await vi.waitFor(() => expect(heldResponses).toHaveLength(1));
@@ -273,11 +283,11 @@ test("ignores an older response that arrives late, and any response after the pa
   await page.fetchApi();
   heldResponses[0]!();
   await slowFetch;
-  expect(page.profile).toMatchObject({ name: old?.name });
+  expect(page.profile).toMatchObject({ name: profileBefore?.name });
 
   mockResponse = (url) =>
     url.includes(profileSelections)
-      ? new Promise((done) => heldResponses.push(() => done(createReply('{"name":"Ghost"}'))))
+      ? new Promise((done) => heldResponses.push(() => done(createResponse('{"name":"Ghost"}'))))
       : undefined;
   const lateFetch = page.fetchApi();
   await vi.waitFor(() => expect(heldResponses).toHaveLength(2));
@@ -285,17 +295,19 @@ test("ignores an older response that arrives late, and any response after the pa
   heldResponses[1]!();
   await lateFetch;
   advanceClock(100);
-  expect([page.profile?.name, status.statusSource]).toEqual(["MaraQuill", "provider"]);
+  expect([page.profile?.name, statusController.statusSource]).toEqual(["MaraQuill", "provider"]);
 });
 
 test("shows the player's status without waiting for a slow response about the chain", async () => {
   await openPage();
-  const chain = Promise.withResolvers<HttpReply>();
-  mockResponse = (url) => (url.includes("selections=chain") ? chain.promise : undefined);
+  const chainResponse = Promise.withResolvers<HttpReply>();
+  mockResponse = (url) => (url.includes("selections=chain") ? chainResponse.promise : undefined);
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await page.fetchApi();
   expect([page.profile?.status?.state, pendingRequests]).toEqual(["Hospital", 1]);
-  chain.resolve(createReply('{"chain":{"current":77,"max":100,"timeout":200,"modifier":1,"cooldown":0,"start":1}}'));
+  chainResponse.resolve(
+    createResponse('{"chain":{"current":77,"max":100,"timeout":200,"modifier":1,"cooldown":0,"start":1}}'),
+  );
   await vi.waitFor(() => expect(page.chainModel?.chain.current).toBe(77));
 });
 
@@ -303,37 +315,37 @@ const getPlannedNotifications = async () =>
   (await platform.notifications.pending()).map(({ purpose, id, at, payload }) => [
     purpose,
     id,
-    (at - start) / 1000,
+    (at - startAt) / 1000,
     payload,
   ]);
 
 test("sets a reminder, follows its event's time, and cancels it by tap or when the event ends", async () => {
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
-  await status.alerts.toggle("hospital");
+  await statusController.alerts.toggleAlert("hospital");
   const of = (seconds: number) => [[userSetAlertPurpose, 107, seconds, "hospital"]];
   // Notifications for the hospital come 40 s before the release.
   expect(await getPlannedNotifications()).toEqual(of(2960));
-  expect(status.alerts.isPending("hospital")).toBe(true);
+  expect(statusController.alerts.isAlertSet("hospital")).toBe(true);
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(/^Hospital notification set for /));
 
-  const release = async (seconds: number) => {
+  const setHospitalSeconds = async (seconds: number) => {
     await controlGame("player", { player: "MaraQuill", hospital: seconds });
     await page.fetchApi();
   };
-  await release(2880);
+  await setHospitalSeconds(2880);
   expect(await getPlannedNotifications()).toEqual(of(2960));
-  await release(2879);
+  await setHospitalSeconds(2879);
   expect(await getPlannedNotifications()).toEqual(of(2839));
-  await status.alerts.toggle("hospital");
+  await statusController.alerts.toggleAlert("hospital");
   expect([await getPlannedNotifications(), toasts.at(-1)]).toEqual([[], "Hospital notification cancelled!"]);
 
   // Covers both an early release and one shortly before the notification.
   for (const seconds of [2879, 100]) {
-    await release(seconds);
-    await status.alerts.toggle("hospital");
+    await setHospitalSeconds(seconds);
+    await statusController.alerts.toggleAlert("hospital");
     expect(await getPlannedNotifications()).toEqual(of(seconds - 40));
-    await release(0);
+    await setHospitalSeconds(0);
     expect(await getPlannedNotifications()).toEqual([]);
   }
 });
@@ -341,16 +353,16 @@ test("sets a reminder, follows its event's time, and cancels it by tap or when t
 test("updates reminders from status data that other parts of the app fetch while the browser is open", async () => {
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
-  await status.alerts.toggle("hospital");
+  await statusController.alerts.toggleAlert("hospital");
   browser.show(true);
-  for (const [seconds, expected] of [
+  for (const [seconds, expectedNotifications] of [
     [1500, [[userSetAlertPurpose, 107, 1460, "hospital"]]],
     [0, []],
   ] as const) {
     await controlGame("player", { player: "MaraQuill", hospital: seconds });
     advanceClock(30);
-    await status.getOrSetStatus();
-    await vi.waitFor(async () => expect(await getPlannedNotifications()).toEqual(expected));
+    await statusController.getOrSetStatus();
+    await vi.waitFor(async () => expect(await getPlannedNotifications()).toEqual(expectedNotifications));
   }
   browser.show(false);
 });
@@ -360,35 +372,36 @@ test("keeps reminders, name and faction when a response lacks the data", async (
   await openPage();
   const { profile, misc, virus, rankedWar } = page;
   const { factionId } = the("UserController");
-  const set = ["hospital", "education", "virus", "rankedWar"] as const;
-  for (const event of set) await status.alerts.toggle(event);
-  const before = await getPlannedNotifications();
-  expect(before).toHaveLength(set.length);
+  const reminderEvents = ["hospital", "education", "virus", "rankedWar"] as const;
+  for (const event of reminderEvents) await statusController.alerts.toggleAlert(event);
+  const notificationsBefore = await getPlannedNotifications();
+  expect(notificationsBefore).toHaveLength(reminderEvents.length);
   for (const body of ['{"message":"The game is being updated"}', "{}"]) {
-    mockResponse = async () => createReply(body);
+    mockResponse = async () => createResponse(body);
     await page.fetchApi();
     await Promise.all([page.getMiscCardInfo(), page.getRankedWars()]);
-    await status.alerts.reminders.syncWithEvents();
+    await statusController.alerts.reminders.syncWithEvents();
   }
-  expect(await getPlannedNotifications()).toEqual(before);
+  expect(await getPlannedNotifications()).toEqual(notificationsBefore);
   expect([page.profile, page.misc, page.virus, page.rankedWar]).toEqual([profile, misc, virus, rankedWar]);
   expect(the("UserController").factionId).toBe(factionId);
 });
 
 test("reports which data failed to load, and retries it", async () => {
-  const slow = ["workstats", "selections=events"];
-  mockResponse = (url) => (slow.some((part) => url.includes(part)) ? Promise.resolve(createReply("", 502)) : undefined);
+  const failingSelections = ["workstats", "selections=events"];
+  mockResponse = (url) =>
+    failingSelections.some((part) => url.includes(part)) ? Promise.resolve(createResponse("", 502)) : undefined;
   page.initState();
   await vi.waitFor(() => expect([page.miscError, page.eventsError]).toEqual([expect.anything(), expect.anything()]));
-  expect([page.goodData, page.miscLoaded, page.areEventsFetched]).toEqual([true, false, false]);
+  expect([page.hasValidData, page.isMiscLoaded, page.areEventsFetched]).toEqual([true, false, false]);
   await waitUntilIdle();
   mockResponse = undefined;
   advanceClock(20);
-  await vi.waitFor(() => expect([page.miscLoaded, page.areEventsFetched]).toEqual([true, true]));
+  await vi.waitFor(() => expect([page.isMiscLoaded, page.areEventsFetched]).toEqual([true, true]));
   expect([page.miscError, page.eventsError]).toEqual([null, null]);
   await waitUntilIdle();
   // Data that is already loaded counts as stale only after 90 s.
-  mockResponse = async () => createReply("", 502);
+  mockResponse = async () => createResponse("", 502);
   await page.getEvents();
   expect(page.eventsError).toBeNull();
   clock.step(91_000);
@@ -398,11 +411,10 @@ test("reports which data failed to load, and retries it", async () => {
 
   const { chain } = page.chainModel!;
   expect(chain.current).toBeGreaterThan(10);
-  mockResponse = (url) => (url.includes("selections=chain") ? Promise.resolve(createReply("", 502)) : undefined);
+  mockResponse = (url) => (url.includes("selections=chain") ? Promise.resolve(createResponse("", 502)) : undefined);
   await page.fetchApi();
   expect(page.chainModel?.chain).toEqual(chain);
-  // After the chain's timeout, the last known chain no longer counts, because nobody knows whether there was another
-  // hit.
+  // Expects no chain after its timeout, because nobody knows whether there was another hit.
   clock.step(chain.timeout! * 1000 + 1000);
   await page.fetchApi();
   expect(page.chainModel?.chain.current).toBe(0);
@@ -414,46 +426,53 @@ test("sets alarms and timers as reminders, but none whose time is already over",
   settings.drugNotificationType = "timer";
   await controlGame("player", { player: "MaraQuill", hospital: 3000, jail: 0 });
   await openPage();
-  await status.alerts.toggle("hospital");
-  await status.alerts.toggle("drugs");
-  const alarms = async () =>
-    (await platform.alarms.pending()).map(({ kind, at, message }) => [kind, (at - start) / 1000, message]).sort();
-  const drug = page.profile?.cooldowns?.drug ?? 0;
-  expect(await alarms()).toEqual([
+  await statusController.alerts.toggleAlert("hospital");
+  await statusController.alerts.toggleAlert("drugs");
+  const getPlannedAlarms = async () =>
+    (await platform.alarms.pending()).map(({ kind, at, message }) => [kind, (at - startAt) / 1000, message]).sort();
+  const drugCooldown = page.profile?.cooldowns?.drug ?? 0;
+  expect(await getPlannedAlarms()).toEqual([
     ["alarm", 2940, "ZENDRA KUVO Hospital"],
-    ["timer", drug, "ZENDRA KUVO Drugs"],
+    ["timer", drugCooldown, "ZENDRA KUVO Drugs"],
   ]);
   await controlGame("player", { player: "MaraQuill", hospital: 30 });
   await page.fetchApi();
-  await status.alerts.toggle("hospital", "notification");
+  await statusController.alerts.toggleAlert("hospital", "notification");
   expect([await getPlannedNotifications(), toasts.at(-1)]).toEqual([
     [],
     expect.stringMatching(/^Too late for this notification/),
   ]);
   // Changing the notification type replaces the alarm of the old type.
   settings.hospitalNotificationType = "notification";
-  await vi.waitFor(async () => expect(await alarms()).toEqual([["timer", drug, "ZENDRA KUVO Drugs"]]));
+  await vi.waitFor(async () =>
+    expect(await getPlannedAlarms()).toEqual([["timer", drugCooldown, "ZENDRA KUVO Drugs"]]),
+  );
 });
 
 test("applies changed notification options to reminders that are already set", async () => {
   const settings = the("SettingsProvider");
   await controlGame("player", { player: "MaraQuill", hospital: 3000, travel: { to: "Japan", seconds: 3000 } });
   await openPage();
-  await status.alerts.toggle("hospital");
-  for (const type of ["notification", "alarm"] as const) await status.alerts.toggle("travel", type);
-  const all = async () => {
+  await statusController.alerts.toggleAlert("hospital");
+  for (const type of ["notification", "alarm"] as const) await statusController.alerts.toggleAlert("travel", type);
+  const getAllReminders = async () => {
     const { notifications, alarms } = platform;
-    const named = [
+    const reminders = [
       ...(await notifications.pending()).map(({ payload, at }) => [payload, "notification", at]),
       ...(await alarms.pending()).map(({ id, kind, at }) => [id, kind, at]),
     ];
-    return named.map(([name, kind, at]) => `${name} ${kind} ${(Number(at) - start) / 1000}`).sort();
+    return reminders.map(([name, kind, at]) => `${name} ${kind} ${(Number(at) - startAt) / 1000}`).sort();
   };
-  expect(await all()).toEqual(["hospital notification 2960", "profile_travel alarm 3000", "travel notification 2980"]);
+  expect(await getAllReminders()).toEqual([
+    "hospital notification 2960",
+    "profile_travel alarm 3000",
+    "travel notification 2980",
+  ]);
 
-  const waitForReminders = (expected: string[]) => vi.waitFor(async () => expect(await all()).toEqual(expected));
+  const waitForReminders = (expected: string[]) =>
+    vi.waitFor(async () => expect(await getAllReminders()).toEqual(expected));
   // Removes the status. Reminders then have to move according to the last known times of their events.
-  status.clear();
+  statusController.clearStatus();
   settings.hospitalNotificationAhead = 60;
   settings.travelAlarmAhead = "1";
   await waitForReminders(["hospital notification 2940", "profile_travel alarm 2940", "travel notification 2980"]);
@@ -463,16 +482,16 @@ test("applies changed notification options to reminders that are already set", a
   settings.travelNotificationType = "timer";
   settings.hospitalNotificationType = "alarm";
   await waitForReminders(["profile_hospital alarm 2940", "profile_travel alarm 2940", "travel notification 2980"]);
-  await status.alerts.toggle("travel");
-  expect(await all()).toEqual(["profile_hospital alarm 2940"]);
+  await statusController.alerts.toggleAlert("travel");
+  expect(await getAllReminders()).toEqual(["profile_hospital alarm 2940"]);
 });
 
 test("applies options changed during a restart of the host to reminders when the page is opened again", async () => {
   const settings = the("SettingsProvider");
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
-  await status.alerts.toggle("hospital");
-  await status.alerts.toggle("energy");
+  await statusController.alerts.toggleAlert("hospital");
+  await statusController.alerts.toggleAlert("energy");
   page.dispose();
   settings.hospitalNotificationType = "alarm";
   settings.discreetNotifications = true;
@@ -495,19 +514,22 @@ test("keeps the energy level for notifications when the bar's maximum is lower",
   const settings = the("SettingsProvider");
   settings.energyNotificationValue = 1000;
   await openPage();
-  expect([status.statusModel?.energy?.maximum, settings.energyNotificationValue]).toEqual([expect.any(Number), 1000]);
+  expect([statusController.statusModel?.energy?.maximum, settings.energyNotificationValue]).toEqual([
+    expect.any(Number),
+    1000,
+  ]);
 });
 
 test("removes a player's data and reminders when another player signs in", async () => {
   addFeatures([notifications, { onAnotherPlayer: () => the("SettingsProvider").resetPlayerSettings() }]);
-  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: game.key });
+  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: localGame.key });
   the("SettingsProvider").drugNotificationType = "timer";
   await openPage();
-  await status.alerts.toggle("energy");
-  await status.alerts.toggle("drugs");
+  await statusController.alerts.toggleAlert("energy");
+  await statusController.alerts.toggleAlert("drugs");
   const formerEvents = page.events;
   const signInAs = async (name: string) => {
-    const { players } = (await (await fetch(`http://127.0.0.1:${game.port}/control/players`)).json()) as {
+    const { players } = (await (await fetch(`http://127.0.0.1:${localGame.port}/control/players`)).json()) as {
       players: { id: number; name: string; key: string }[];
     };
     const { id: playerId, key: userApiKey } = players.find((player) => player.name === name)!;
@@ -522,7 +544,7 @@ test("removes a player's data and reminders when another player signs in", async
   await vi.waitFor(async () =>
     expect([await getPlannedNotifications(), await platform.alarms.pending()]).toEqual([[], []]),
   );
-  // This player's faction still uses the older crime system.
+  // Signs in a player whose faction still uses the older crime system.
   the("SettingsProvider").playerInOCv2 = true;
   await signInAs("TobiasFenn");
   await vi.waitFor(() =>
@@ -531,27 +553,29 @@ test("removes a player's data and reminders when another player signs in", async
 });
 
 test("doesn't save a late response for a different player", async () => {
-  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: game.key });
+  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: localGame.key });
   await openPage();
-  const answers: Record<string, string> = {
+  const responseBodies: Record<string, string> = {
     "selections=events": '{"events":{"1":{"timestamp":9999999999,"event":"Theirs"}}}',
     "battlestats/graph": '{"status":true,"message":"","data":[{"strength":5,"timestamp":1}]}',
   };
-  const held: (() => void)[] = [];
+  const sendHeldResponses: (() => void)[] = [];
   mockResponse = (url) => {
-    const part = Object.keys(answers).find((one) => url.includes(one));
-    return part ? new Promise((done) => held.push(() => done(createReply(answers[part]!)))) : undefined;
+    const part = Object.keys(responseBodies).find((one) => url.includes(one));
+    return part
+      ? new Promise((done) => sendHeldResponses.push(() => done(createResponse(responseBodies[part]!))))
+      : undefined;
   };
-  const late = [page.getEvents(), downloadStatsChart()];
-  await vi.waitFor(() => expect(held).toHaveLength(2));
+  const lateRequests = [page.getEvents(), downloadStatsChart()];
+  await vi.waitFor(() => expect(sendHeldResponses).toHaveLength(2));
   the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 2 });
-  for (const answer of held) answer();
-  await Promise.all(late);
+  for (const sendResponse of sendHeldResponses) sendResponse();
+  await Promise.all(lateRequests);
   expect([await prefs.getEventsSave(), await prefs.getZendraStatsChartSave()]).toEqual([[], ""]);
 });
 
 test("keeps the stored card order and inserts missing cards", () => {
   expect(addMissingCards([], cardNames)).toEqual(cardNames);
-  const stored: string[] = cardNames.filter((name) => name !== "Travel").toReversed();
-  expect(addMissingCards(stored, cardNames)).toEqual(stored.toSpliced(2, 0, "Travel"));
+  const storedOrder: string[] = cardNames.filter((name) => name !== "Travel").toReversed();
+  expect(addMissingCards(storedOrder, cardNames)).toEqual(storedOrder.toSpliced(2, 0, "Travel"));
 });

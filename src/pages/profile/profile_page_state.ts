@@ -22,35 +22,35 @@ const profileIntervalSeconds = 20;
 const miscIntervalSeconds = 60;
 /** Number of successive failures after which the dashboard shows an error instead of the old data. */
 const maxToleratedFailures = 8;
-/** Events and slowly changing data older than this are stale. */
-const staleAfterMs = 90_000;
+/** Maximum age of events and slowly changing data before they count as stale. */
+const maxFreshAgeMs = 90_000;
 /** Maximum time that a refresh waits for the faction's chain. */
-const maxChainWaitMs = 1000;
+const maxChainRequestWaitMs = 1000;
 /** Maximum time that the first display waits for the remaining data, so that cards don't jump. */
 const maxFirstDisplayWaitMs = 500;
 
 /** Collapsible cards, each with the setting for its initial state. */
 const collapsibleCards = [
-  ["eventsOpen", "expandEvents"],
-  ["messagesOpen", "expandMessages"],
-  ["basicInfoOpen", "expandBasicInfo"],
-  ["networthOpen", "expandNetworth"],
+  ["isEventsCardOpen", "expandEvents"],
+  ["isMessagesCardOpen", "expandMessages"],
+  ["isBasicInfoCardOpen", "expandBasicInfo"],
+  ["isNetworthCardOpen", "expandNetworth"],
 ] as const;
 
-const emptyChain: ChainModel = {
+const inactiveChain: ChainModel = {
   chain: { ...ChainDetails.empty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
 };
 
 /** Fetches data that only one card needs. Returns undefined if the request failed; the last result then stays. */
-export type CardQuery<T> = (page: ProfilePageState, last: T | null) => Promise<T | null | undefined>;
+export type CardQuery<T> = (page: ProfilePageState, lastResult: T | null) => Promise<T | null | undefined>;
 
 /** The dashboard's state. Cards only read it. After a failed request, the last successful response stays. */
 export class ProfilePageState {
-  /** Null until the first successful request. */
+  /** The player's profile. Null until the first successful request. */
   profile: OwnProfileExtended | null = null;
   serverTime = new Date(clock.now());
   chainModel: ChainModel | null = null;
-  /** Newest first. */
+  /** The player's events, newest first. */
   events: Event[] = [];
   /** Whether the game has sent events since the page was opened. False while only saved ones are shown. */
   areEventsFetched = false;
@@ -59,7 +59,7 @@ export class ProfilePageState {
   /** Why the events are missing or stale. */
   eventsError: ApiError | null = null;
   misc: OwnProfileMisc | null = null;
-  miscLoaded = false;
+  isMiscLoaded = false;
   /** When `misc` was last fetched, in epoch milliseconds. */
   miscFetchedAt = 0;
   /** Why `misc` is missing or stale. */
@@ -69,46 +69,46 @@ export class ProfilePageState {
   isVirusFetched = false;
   /** The faction's upcoming or current ranked war. */
   rankedWar: RankedWar | null = null;
-  isWarFetched = false;
+  isRankedWarFetched = false;
   /** Whether the first request has ended, successfully or not. */
-  loaded = false;
+  hasFirstRequestEnded = false;
   /** Whether there is data to show. False until the first successful request, and after too many failures. */
-  goodData = false;
-  error = new ApiError();
+  hasValidData = false;
+  loadError = new ApiError();
   /** The error of repeated failed requests while old data is still shown. */
   staleDataError: ApiError | null = null;
   /** Whether everything is loaded, including slowly changing data and the cards' own queries. */
-  isComplete = false;
+  isAllDataLoaded = false;
   /** Whether the cards may be shown: everything is loaded, or the maximum waiting time is over. */
   canShowCards = false;
 
   // Whether each collapsible card is open. Initial values come from the settings.
-  eventsOpen = false;
-  messagesOpen = false;
-  basicInfoOpen = false;
-  networthOpen = false;
+  isEventsCardOpen = false;
+  isMessagesCardOpen = false;
+  isBasicInfoCardOpen = false;
+  isNetworthCardOpen = false;
 
-  private _isAlive = false;
+  private _isPageMounted = false;
   private _failureCount = 0;
   private _lastFetchAt = clock.now();
   private _lastMiscFetchAt = clock.now();
   /** Numbers of the last started and the last applied request. A response older than the applied one is ignored. */
-  private _lastStartedRequest = 0;
-  private _lastAppliedRequest = 0;
+  private _lastStartedRequestNumber = 0;
+  private _lastAppliedRequestNumber = 0;
   private _pendingRequests = 0;
-  private _lastKnownChain = { model: emptyChain, at: 0 };
+  private _lastKnownChain = { model: inactiveChain, at: 0 };
   private _miscRefresh: Promise<void> | null = null;
   private _eventsRefresh: Promise<void> | null = null;
   private readonly _cardNames: readonly string[];
-  private readonly _firstResults: Promise<void>[] = [];
-  private readonly _runCounts = new Map<CardQuery<unknown>, number>();
-  private readonly _results = observable.map<CardQuery<unknown>, unknown>([], { deep: false });
-  private _stopTicking: (() => void) | undefined;
+  private readonly _firstQueryRuns: Promise<void>[] = [];
+  private readonly _queryRunCounts = new Map<CardQuery<unknown>, number>();
+  private readonly _queryResults = observable.map<CardQuery<unknown>, unknown>([], { deep: false });
+  private _stopRefreshTimer: (() => void) | undefined;
   private _stopReactions: (() => void)[] = [];
 
-  /** `cards`: names of all cards in their default order. */
-  constructor(cards: readonly string[] = []) {
-    this._cardNames = cards;
+  /** `cardNames`: names of all cards in their default order. */
+  constructor(cardNames: readonly string[] = []) {
+    this._cardNames = cardNames;
     const referenceFields = {
       profile: observableRef,
       chainModel: observableRef,
@@ -118,26 +118,26 @@ export class ProfilePageState {
       miscError: observableRef,
       virus: observableRef,
       rankedWar: observableRef,
-      error: observableRef,
+      loadError: observableRef,
       staleDataError: observableRef,
     } as const;
     const unobservedFields = {
-      _isAlive: false,
+      _isPageMounted: false,
       _failureCount: false,
       _lastFetchAt: false,
       _lastMiscFetchAt: false,
-      _lastStartedRequest: false,
-      _lastAppliedRequest: false,
+      _lastStartedRequestNumber: false,
+      _lastAppliedRequestNumber: false,
       _pendingRequests: false,
       _lastKnownChain: false,
       _miscRefresh: false,
       _eventsRefresh: false,
       _cardNames: false,
-      _firstResults: false,
-      _runCounts: false,
-      _results: false,
+      _firstQueryRuns: false,
+      _queryRunCounts: false,
+      _queryResults: false,
       getQueryResult: false,
-      _stopTicking: false,
+      _stopRefreshTimer: false,
       _stopReactions: false,
     } as const;
     makeAutoObservable<this, keyof typeof unobservedFields>(
@@ -151,25 +151,25 @@ export class ProfilePageState {
 
   /** Starts the refreshes and follows the settings. Called once, when the dashboard is first shown. */
   initState() {
-    this._isAlive = true;
-    unawaited(the("OwnStatusController").alerts.reminders.load(), "planned alerts");
-    unawaited(this._firstFetch(), "dashboard");
+    this._isPageMounted = true;
+    unawaited(the("OwnStatusController").alerts.reminders.loadReminders(), "planned alerts");
+    unawaited(this._loadInitialData(), "dashboard");
     this.resetApiTimer();
     const settings = the("SettingsProvider");
     this._stopReactions = [
       reaction(
         () => find("WebViewProvider")?.browserShowInForeground ?? false,
-        (inFront) => {
-          // Without a ticker the dashboard is covered by another page, so the refreshes stay paused.
-          if (inFront || !this._stopTicking) return;
+        (isBrowserInFront) => {
+          // Keeps the refreshes paused while another page covers the dashboard.
+          if (isBrowserInFront || !this._stopRefreshTimer) return;
           log("Browser has closed in Profile, resuming API calls!");
           this.resetApiTimer({ initCall: true });
         },
       ),
-      ...collapsibleCards.map(([card, setting]) =>
+      ...collapsibleCards.map(([openStateField, setting]) =>
         reaction(
           () => settings[setting],
-          (open) => this._set({ [card]: open }),
+          (isOpen) => this._updateFields({ [openStateField]: isOpen }),
         ),
       ),
       reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._rerunQueries),
@@ -185,28 +185,28 @@ export class ProfilePageState {
   }
 
   private _rerunQueries() {
-    for (const query of this._runCounts.keys())
+    for (const query of this._queryRunCounts.keys())
       unawaited(this.runQuery(query, { ignoreLastResult: true }), "dashboard");
   }
 
   dispose() {
-    this._isAlive = false;
-    for (const stop of this._stopReactions) stop();
+    this._isPageMounted = false;
+    for (const stopReaction of this._stopReactions) stopReaction();
     this.pause();
   }
 
   /** Stops the refreshes while another page or app is in front. */
   pause() {
-    this._stopTicking?.();
-    this._stopTicking = undefined;
+    this._stopRefreshTimer?.();
+    this._stopRefreshTimer = undefined;
     setStatusSource("provider");
   }
 
-  private async _firstFetch() {
-    this._loadPreferences();
+  private async _loadInitialData() {
+    this._loadCardSettings();
     try {
       const events = await loadSavedEvents();
-      this._set({ events });
+      this._updateFields({ events });
     } catch (error) {
       log(`Saved events: ${errorText(error)}`);
     }
@@ -215,31 +215,32 @@ export class ProfilePageState {
 
   /** Refreshes on a pull gesture. Slowly changing data is requested only if it is at least 20 seconds old. */
   refresh() {
-    // A pending request will bring data that is new enough.
+    // Requests the profile unless a request is already pending, whose data will be new enough.
     if (this._pendingRequests === 0) this._lastFetchAt = 0;
-    if (clock.since(this._lastMiscFetchAt) >= profileIntervalSeconds * 1000) this._lastMiscFetchAt = 0;
+    if (clock.getElapsedMs(this._lastMiscFetchAt) >= profileIntervalSeconds * 1000) this._lastMiscFetchAt = 0;
     this.resetApiTimer({ initCall: true });
   }
 
   /** Restarts the timer for refreshes. `initCall`: also refreshes immediately what is due. */
   resetApiTimer({ initCall = false } = {}) {
-    if (!this._isAlive) return;
-    if (initCall) this._tick();
-    this._stopTicking?.();
-    this._stopTicking = ticker.every(1, this._tick);
+    if (!this._isPageMounted) return;
+    if (initCall) this._refreshDueData();
+    this._stopRefreshTimer?.();
+    this._stopRefreshTimer = ticker.every(1, this._refreshDueData);
     // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
       unawaited(this._updateProviders(this.profile), "own status");
   }
 
-  private _tick() {
+  private _refreshDueData() {
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
       setStatusSource("provider");
       return;
     }
     const now = clock.now();
-    const isDue = (last: number, seconds: number) => Math.abs(now - last) >= seconds * 1000;
+    const isDue = (lastFetchAt: number, intervalSeconds: number) =>
+      Math.abs(now - lastFetchAt) >= intervalSeconds * 1000;
     if (isDue(this._lastFetchAt, profileIntervalSeconds)) {
       this._lastFetchAt = now;
       unawaited(this.fetchApi(), "dashboard");
@@ -254,33 +255,33 @@ export class ProfilePageState {
   // Requests to the game.
 
   async fetchApi() {
-    if (!this._isAlive) return;
-    const requestNumber = ++this._lastStartedRequest;
+    if (!this._isPageMounted) return;
+    const requestNumber = ++this._lastStartedRequestNumber;
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
-    const limit = Math.max(3, messagesShowNumber, eventsShowNumber);
+    const maxEntries = Math.max(3, messagesShowNumber, eventsShowNumber);
     const chainRequest = this._fetchChain();
     this._pendingRequests++;
-    const profile = await ApiCallsV1.getOwnProfileExtended(limit).finally(() => this._pendingRequests--);
-    const chain = await withTimeout(chainRequest, maxChainWaitMs, new Error("late")).catch(() =>
+    const profileResponse = await ApiCallsV1.getOwnProfileExtended(maxEntries).finally(() => this._pendingRequests--);
+    const chainModel = await withTimeout(chainRequest, maxChainRequestWaitMs, new Error("late")).catch(() =>
       this._getLastKnownChain(),
     );
-    if (!this._isAlive || requestNumber < this._lastAppliedRequest) return;
-    this._lastAppliedRequest = requestNumber;
-    if (profile instanceof ApiError) {
-      this._handleFailure(profile);
+    if (!this._isPageMounted || requestNumber < this._lastAppliedRequestNumber) return;
+    this._lastAppliedRequestNumber = requestNumber;
+    if (profileResponse instanceof ApiError) {
+      this._handleFailure(profileResponse);
       return;
     }
     this._failureCount = 0;
-    this._set({
-      profile,
-      serverTime: new Date((profile.serverTime ?? clock.seconds()) * 1000),
-      chainModel: chain,
-      goodData: true,
-      loaded: true,
+    this._updateFields({
+      profile: profileResponse,
+      serverTime: new Date((profileResponse.serverTime ?? clock.seconds()) * 1000),
+      chainModel,
+      hasValidData: true,
+      hasFirstRequestEnded: true,
       staleDataError: null,
     });
-    const providersUpdate = this._updateProviders(profile);
-    if (!this.miscLoaded) {
+    const providersUpdate = this._updateProviders(profileResponse);
+    if (!this.isMiscLoaded) {
       const remainingData = Promise.all([this._refreshMisc(), this.getEvents()]);
       unawaited(remainingData, "dashboard");
       if (!this.canShowCards) unawaited(this._showCardsWhenReady(remainingData), "dashboard");
@@ -289,37 +290,37 @@ export class ProfilePageState {
   }
 
   private _handleFailure(error: ApiError) {
-    if (this.goodData && this._failureCount < maxToleratedFailures) {
-      // A single failure is not reported.
-      if (++this._failureCount > 1) this._set({ staleDataError: error });
+    if (this.hasValidData && this._failureCount < maxToleratedFailures) {
+      // Reports a failure only if the previous request failed too.
+      if (++this._failureCount > 1) this._updateFields({ staleDataError: error });
       return;
     }
     this._failureCount = 0;
-    this._set({ goodData: false, error, loaded: true, staleDataError: null });
+    this._updateFields({ hasValidData: false, loadError: error, hasFirstRequestEnded: true, staleDataError: null });
   }
 
   private async _showCardsWhenReady(remainingData: Promise<unknown>) {
-    // By then, the cards have registered their own queries.
-    const all = remainingData
-      .then(() => Promise.all(this._firstResults))
+    // Waits for the cards' own queries too, which are registered by the time the other data arrives.
+    const allDataLoaded = remainingData
+      .then(() => Promise.all(this._firstQueryRuns))
       .catch(() => undefined)
-      .then(() => this._set({ canShowCards: true, isComplete: true }));
-    await Promise.race([all, new Promise((done) => setTimeout(done, maxFirstDisplayWaitMs))]);
-    this._set({ canShowCards: true });
+      .then(() => this._updateFields({ canShowCards: true, isAllDataLoaded: true }));
+    await Promise.race([allDataLoaded, new Promise((done) => setTimeout(done, maxFirstDisplayWaitMs))]);
+    this._updateFields({ canShowCards: true });
   }
 
   private async _fetchChain(): Promise<ChainModel> {
     const chainController = find("ChainStatusController");
-    // The controller's chain is up to date only while its own timers run.
+    // Uses the chain of `ChainStatusController` while the controller's own timers keep it up to date.
     if (chainController?.statusTimersActive && chainController.chainModel && !chainController.apiFailed)
       return chainController.chainModel;
-    if (the("UserController").factionId === 0) return emptyChain;
-    const chain = await ApiCallsV1.getChainStatus();
-    if (!(chain instanceof ApiError)) {
-      this._lastKnownChain = { model: chain, at: clock.now() };
+    if (the("UserController").factionId === 0) return inactiveChain;
+    const chainResponse = await ApiCallsV1.getChainStatus();
+    if (!(chainResponse instanceof ApiError)) {
+      this._lastKnownChain = { model: chainResponse, at: clock.now() };
       // Updates the chain on the dashboard, which may already be visible because it waits at most a second for this
       // response.
-      if (this.chainModel && this._isAlive) this._set({ chainModel: chain });
+      if (this.chainModel && this._isPageMounted) this._updateFields({ chainModel: chainResponse });
     }
     return this._getLastKnownChain();
   }
@@ -327,14 +328,14 @@ export class ProfilePageState {
   /** Returns the last known chain until its timeout, and then an empty chain: further hits are unknown. */
   private _getLastKnownChain(): ChainModel {
     const { model, at } = this._lastKnownChain;
-    return clock.since(at) <= (model.chain.timeout ?? 0) * 1000 ? model : emptyChain;
+    return clock.getElapsedMs(at) <= (model.chain.timeout ?? 0) * 1000 ? model : inactiveChain;
   }
 
   private async _updateProviders(profile: OwnProfileExtended) {
-    const user = the("UserController");
-    user.factionId = profile.faction?.factionId ?? 0;
-    user.companyId = profile.job?.companyId ?? 0;
-    if (!this._stopTicking) return;
+    const userController = the("UserController");
+    userController.factionId = profile.faction?.factionId ?? 0;
+    userController.companyId = profile.job?.companyId ?? 0;
+    if (!this._stopRefreshTimer) return;
     setStatusSource("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const raceIcons = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
@@ -356,11 +357,17 @@ export class ProfilePageState {
   }
 
   private async _refreshEvents() {
-    const events = await fetchNewEvents(this.events);
-    if (!this._isAlive) return;
-    if (!(events instanceof ApiError))
-      this._set({ events, areEventsFetched: true, eventsFetchedAt: clock.now(), eventsError: null });
-    else if (clock.since(this.eventsFetchedAt) > staleAfterMs) this._set({ eventsError: events });
+    const eventsResponse = await fetchNewEvents(this.events);
+    if (!this._isPageMounted) return;
+    if (!(eventsResponse instanceof ApiError))
+      this._updateFields({
+        events: eventsResponse,
+        areEventsFetched: true,
+        eventsFetchedAt: clock.now(),
+        eventsError: null,
+      });
+    else if (clock.getElapsedMs(this.eventsFetchedAt) > maxFreshAgeMs)
+      this._updateFields({ eventsError: eventsResponse });
   }
 
   /** Refreshes slowly changing data. Joins a running refresh, which may last longer than the interval. */
@@ -368,7 +375,7 @@ export class ProfilePageState {
     this._miscRefresh ??= Promise.allSettled([
       this.getMiscCardInfo(),
       this.getRankedWars(),
-      ...[...this._runCounts.keys()].map((query) => this.runQuery(query)),
+      ...[...this._queryRunCounts.keys()].map((query) => this.runQuery(query)),
     ]).then((outcomes) => {
       this._miscRefresh = null;
       for (const outcome of outcomes) {
@@ -380,30 +387,36 @@ export class ProfilePageState {
   }
 
   private async _updateReminders() {
-    if (!this._isAlive) return;
+    if (!this._isPageMounted) return;
     const virus = this.isVirusFetched ? this.virus : undefined;
-    const rankedWar = this.isWarFetched ? this.rankedWar : undefined;
+    const rankedWar = this.isRankedWarFetched ? this.rankedWar : undefined;
     await the("OwnStatusController").setOtherEventData({ misc: this.misc, virus, rankedWar });
   }
 
   async getMiscCardInfo() {
-    const [misc, virus] = await Promise.all([ApiCallsV2.getUserProfileMisc_v2(), ApiCallsV2.getUserVirus_v2()]);
-    if (!this._isAlive) return;
-    if (!(misc instanceof ApiError)) this._set({ misc, miscLoaded: true, miscFetchedAt: clock.now(), miscError: null });
-    else if (clock.since(this.miscFetchedAt) > staleAfterMs) this._set({ miscError: misc });
-    if (!(virus instanceof ApiError)) this._set({ virus, isVirusFetched: true });
+    const [miscResponse, virusResponse] = await Promise.all([
+      ApiCallsV2.getUserProfileMisc_v2(),
+      ApiCallsV2.getUserVirus_v2(),
+    ]);
+    if (!this._isPageMounted) return;
+    if (!(miscResponse instanceof ApiError))
+      this._updateFields({ misc: miscResponse, isMiscLoaded: true, miscFetchedAt: clock.now(), miscError: null });
+    else if (clock.getElapsedMs(this.miscFetchedAt) > maxFreshAgeMs) this._updateFields({ miscError: miscResponse });
+    if (!(virusResponse instanceof ApiError)) this._updateFields({ virus: virusResponse, isVirusFetched: true });
   }
 
   /** Fetches the upcoming or current ranked war of the player's faction. */
   async getRankedWars() {
     const id = this.profile?.faction?.factionId;
-    // A player without a faction has no war.
-    if (id === 0) this._set({ rankedWar: null, isWarFetched: true });
+    // Clears the war of a player without a faction.
+    if (id === 0) this._updateFields({ rankedWar: null, isRankedWarFetched: true });
     if (!id || !the("SettingsProvider").rankedWarsInProfile) return;
-    const reply = await ApiCallsV1.getRankedWars();
-    if (reply instanceof ApiError || !this._isAlive) return;
-    const factionWars = [...(reply.rankedwars?.values() ?? [])].filter(({ factions }) => factions?.has(String(id)));
-    this._set({ rankedWar: factionWars.find(({ war }) => war && !war.end) ?? null, isWarFetched: true });
+    const warsResponse = await ApiCallsV1.getRankedWars();
+    if (warsResponse instanceof ApiError || !this._isPageMounted) return;
+    const factionWars = [...(warsResponse.rankedwars?.values() ?? [])].filter(({ factions }) =>
+      factions?.has(String(id)),
+    );
+    this._updateFields({ rankedWar: factionWars.find(({ war }) => war && !war.end) ?? null, isRankedWarFetched: true });
   }
 
   /**
@@ -412,52 +425,54 @@ export class ProfilePageState {
    */
   getQueryResult<T>(query: CardQuery<T>): T | null {
     const key = query as CardQuery<unknown>;
-    if (!this._runCounts.has(key)) {
-      this._runCounts.set(key, 0);
+    if (!this._queryRunCounts.has(key)) {
+      this._queryRunCounts.set(key, 0);
       // Starts the query after rendering, because it changes observable state.
       const firstRun = Promise.resolve().then(() => this.runQuery(query));
       unawaited(firstRun, "dashboard");
-      if (!this.canShowCards) this._firstResults.push(firstRun);
+      if (!this.canShowCards) this._firstQueryRuns.push(firstRun);
     }
-    return (this._results.get(key) as T | undefined) ?? null;
+    return (this._queryResults.get(key) as T | undefined) ?? null;
   }
 
   /** Runs a card's query now. `ignoreLastResult`: without passing on the last result. */
   async runQuery<T>(query: CardQuery<T>, { ignoreLastResult = false } = {}) {
-    if (!this._isAlive || !this.profile) return;
+    if (!this._isPageMounted || !this.profile) return;
     const key = query as CardQuery<unknown>;
-    const runNumber = (this._runCounts.get(key) ?? 0) + 1;
-    this._runCounts.set(key, runNumber);
+    const runNumber = (this._queryRunCounts.get(key) ?? 0) + 1;
+    this._queryRunCounts.set(key, runNumber);
     const result = await query(this, ignoreLastResult ? null : this.getQueryResult(query));
     // Ignores a result that arrives after that of a newer run.
-    if (result === undefined || !this._isAlive || this._runCounts.get(key) !== runNumber) return;
-    runInAction(() => this._results.set(key, result));
+    if (result === undefined || !this._isPageMounted || this._queryRunCounts.get(key) !== runNumber) return;
+    runInAction(() => this._queryResults.set(key, result));
   }
 
   /** Refreshes after 5 and 15 seconds, because the game reports a new flight with a delay. */
   async updateCallback() {
     for (const seconds of [5, 10]) {
       await new Promise((done) => setTimeout(done, seconds * 1000));
-      if (!this._isAlive) return;
+      if (!this._isPageMounted) return;
       unawaited(this.fetchApi(), "dashboard");
     }
   }
 
   // Settings.
 
-  private _loadPreferences() {
+  private _loadCardSettings() {
     const settings = the("SettingsProvider");
-    const order = addMissingCards(settings.profileSectionOrder, this._cardNames);
-    if (order.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = order;
-    this._set(Object.fromEntries(collapsibleCards.map(([card, setting]) => [card, settings[setting]])));
+    const cardOrder = addMissingCards(settings.profileSectionOrder, this._cardNames);
+    if (cardOrder.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = cardOrder;
+    this._updateFields(
+      Object.fromEntries(collapsibleCards.map(([openStateField, setting]) => [openStateField, settings[setting]])),
+    );
   }
 
   async openOptions(statsChart: StatsChartZendraStats | null) {
     const page = this;
-    // Getters, because the first response may arrive while the options are open.
+    // Passes getters, because the first response may arrive while the options are open.
     await the("Navigation").open("ProfileOptionsPage", {
       get apiGood() {
-        return page.goodData;
+        return page.hasValidData;
       },
       get user() {
         return page.profile;
@@ -466,11 +481,11 @@ export class ProfilePageState {
     });
   }
 
-  // Called by the cards.
+  // Actions called by the cards.
 
   /** Opens or collapses a card. */
-  toggleCard(card: (typeof collapsibleCards)[number][0]) {
-    this[card] = !this[card];
+  toggleCard(openStateField: (typeof collapsibleCards)[number][0]) {
+    this[openStateField] = !this[openStateField];
   }
 
   /** Opens a link in the browser that the settings choose for this kind of tap. */
@@ -483,8 +498,8 @@ export class ProfilePageState {
     return createTimeFormatter(time).formatHourWithDaysElapsed();
   }
 
-  private _set(values: Partial<ProfilePageState>) {
-    Object.assign(this, values);
+  private _updateFields(changedFields: Partial<ProfilePageState>) {
+    Object.assign(this, changedFields);
   }
 }
 
@@ -492,15 +507,15 @@ export class ProfilePageState {
  * Sets who updates the player's status: the dashboard ("profile"), or `OwnStatusController` by its own requests
  * ("provider").
  */
-function setStatusSource(source: "provider" | "profile") {
-  the("OwnStatusController").statusSource = source;
+function setStatusSource(statusSource: "provider" | "profile") {
+  the("OwnStatusController").statusSource = statusSource;
 }
 
 /** Inserts cards that are missing in the stored order at their default position. */
-export function addMissingCards(stored: readonly string[], cards: readonly string[]): string[] {
-  const order = [...stored];
-  cards.forEach((name, place) => {
-    if (!order.includes(name)) order.splice(place, 0, name);
+export function addMissingCards(storedOrder: readonly string[], defaultOrder: readonly string[]): string[] {
+  const completeOrder = [...storedOrder];
+  defaultOrder.forEach((name, defaultIndex) => {
+    if (!completeOrder.includes(name)) completeOrder.splice(defaultIndex, 0, name);
   });
-  return order;
+  return completeOrder;
 }

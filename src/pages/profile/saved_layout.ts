@@ -1,6 +1,6 @@
 import { readJson, toPlainValue } from "../../utils/exact_json.ts";
 
-const storageKey = "kuvo_cardRooms";
+const layoutStorageKey = "kuvo_cardRooms";
 
 interface SavedLayout {
   columns?: number;
@@ -9,15 +9,15 @@ interface SavedLayout {
   lines?: readonly string[];
 }
 
-const loadLayout = () => toPlainValue(readJson(localStorage.getItem(storageKey) ?? "{}")) as SavedLayout;
+const loadLayout = () => toPlainValue(readJson(localStorage.getItem(layoutStorageKey) ?? "{}")) as SavedLayout;
 
 /**
  * Returns the height of each card as last saved for this number of columns. The next start reserves these heights, so
  * that cards don't jump when their data arrives.
  */
-export function loadCardHeights(columns: number): Readonly<Record<string, number>> {
+export function loadCardHeights(columnCount: number): Readonly<Record<string, number>> {
   const { columns: savedColumns, rooms } = loadLayout();
-  return savedColumns === columns ? (rooms ?? {}) : {};
+  return savedColumns === columnCount ? (rooms ?? {}) : {};
 }
 
 /**
@@ -26,9 +26,11 @@ export function loadCardHeights(columns: number): Readonly<Record<string, number
  */
 export const wasLineShown = (line: string): boolean => loadLayout().lines?.includes(line) ?? true;
 
-export function saveLayout(columns: number, page: Element) {
-  const cards = [...page.querySelectorAll<HTMLElement>("[data-card]")];
-  const rooms = Object.fromEntries(cards.map((slot) => [slot.dataset.card, slot.offsetHeight]));
+export function saveLayout(columnCount: number, page: Element) {
+  const cardElements = [...page.querySelectorAll<HTMLElement>("[data-card]")];
+  const rooms = Object.fromEntries(
+    cardElements.map((cardElement) => [cardElement.dataset.card, cardElement.offsetHeight]),
+  );
   const lines = [...page.querySelectorAll<HTMLElement>("[data-line]")].map((line) => line.dataset.line);
-  localStorage.setItem(storageKey, JSON.stringify({ columns, rooms, lines }));
+  localStorage.setItem(layoutStorageKey, JSON.stringify({ columns: columnCount, rooms, lines }));
 }

@@ -2,43 +2,43 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { formatCount } from "../../utils/numbers.ts";
-import { useIsHostLost } from "../../widgets/common/connection_notice.tsx";
+import { useIsConnectionLost } from "../../widgets/common/connection_notice.tsx";
 import { StaleNotice } from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { CardProps } from "./cards/card_props.ts";
 
 /** Delay before a message about stale data. Most interruptions are over sooner. */
-const noticeDelayMs = 3000;
-/** Data older than this is stale: the refresh every 20 seconds has failed or is late. */
-const staleAfterMs = 60_000;
+const staleNoticeDelayMs = 3000;
+/** Maximum age of the data before it counts as stale: the refresh every 20 seconds has failed or is late. */
+const maxDataAgeMs = 60_000;
 
 /**
  * Returns why the dashboard's data is stale, or "" if it isn't. `isVisible`: whether the dashboard is visible; a hidden
  * one isn't refreshed.
  */
 export function useStaleReason(
-  { goodData, staleDataError, serverTime }: CardProps["page"],
+  { hasValidData, staleDataError, serverTime }: CardProps["page"],
   isVisible: boolean,
 ): string {
-  const isHostLost = useIsHostLost();
-  const isLate = useClockValue((now) => now - serverTime.getTime() > staleAfterMs) && isVisible;
+  const isHostLost = useIsConnectionLost();
+  const isLate = useClockValue((now) => now - serverTime.getTime() > maxDataAgeMs) && isVisible;
   const isWaiting = isHostLost || isLate;
   const [hasDelayPassed, setHasDelayPassed] = useState(false);
   useEffect(() => {
     if (!isWaiting) return;
-    const timer = window.setTimeout(() => setHasDelayPassed(true), noticeDelayMs);
+    const timer = window.setTimeout(() => setHasDelayPassed(true), staleNoticeDelayMs);
     return () => {
       window.clearTimeout(timer);
       setHasDelayPassed(false);
     };
   }, [isWaiting]);
-  if (!goodData) return "";
+  if (!hasValidData) return "";
   if (isHostLost && hasDelayPassed) return "Connecting to your computer again...";
   if (staleDataError) return `Error: ${staleDataError.zendraErrorDetails}`;
   return isLate && hasDelayPassed ? "Waiting for the game..." : "";
 }
 
-export function formatAge(ms: number): string {
+export function formatDataAge(ms: number): string {
   const minutes = Math.floor(ms / 60_000);
   if (minutes < 1) return "seconds ago";
   return `${minutes < 60 ? formatCount(minutes, "minute") : formatCount(Math.floor(minutes / 60), "hour")} ago`;
@@ -47,7 +47,7 @@ export function formatAge(ms: number): string {
 /** Message above the cards: the age of the data, and why there is no newer data. */
 export const StaleDataNotice = observer(({ page, reason }: CardProps & { reason: string }) => {
   const { serverTime } = page;
-  const ageText = useClockValue((now) => formatAge(now - serverTime.getTime()));
+  const ageText = useClockValue((now) => formatDataAge(now - serverTime.getTime()));
   useEffect(() => {
     document.body.classList.add("p-tells-outage");
     return () => document.body.classList.remove("p-tells-outage");

@@ -15,12 +15,12 @@ const validHistory = JSON.stringify({ status: true, message: "", data: [{ streng
 beforeEach(async () => {
   platform = await testPlatform();
   requestedUrls = [];
-  const request = async ({ url }: { url: string }) => {
+  const mockRequest = async ({ url }: { url: string }) => {
     requestedUrls.push(url);
     const { status, text } = createResponse();
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
   };
-  Object.defineProperty(platform, "http", { value: { request } });
+  Object.defineProperty(platform, "http", { value: { request: mockRequest } });
   register("SettingsProvider", new SettingsProvider());
   register("UserController", { alternativeZendraStatsKey: "a/../key" } as never);
 });
@@ -84,8 +84,8 @@ test.each([
       throw new PlatformError("timeout", "https://stats/a/../key");
     },
   ],
-])("explains why the chart is missing: %s", async (reason, fails) => {
-  createResponse = fails;
-  const outcome = await downloadStatsChart();
-  expect(outcome?.error).toContain(`Zendra Stats chart error: ${reason}`);
+])("explains why the chart is missing: %s", async (expectedReason, failRequest) => {
+  createResponse = failRequest;
+  const chartResult = await downloadStatsChart();
+  expect(chartResult?.error).toContain(`Zendra Stats chart error: ${expectedReason}`);
 });

@@ -9,16 +9,16 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import type { CardQuery } from "./profile_page_state.ts";
 
 const hourMs = 3_600_000;
-const historyLifetimeMs = 26 * hourMs;
+const statsHistoryLifetimeMs = 26 * hourMs;
 
-const userNotFound =
+const userNotFoundMessage =
   "User not found. Please make sure you are using the same API key in Zendra Stats and Zendra Kuvo, or configure your " +
   "Zendra Stats API key in Zendra Kuvo Settings > Alternative API Keys";
 
 /** Cleans up an error message from Zendra Stats for display. */
 export function formatZendraStatsErrorMessage(message: string | null, { prefix = "" } = {}): string {
   const text = (message ?? "").replace(/^\s*error:\s*/i, "").trim() || "Unknown error";
-  return prefix + (text.toLowerCase() === "user not found." ? userNotFound : text);
+  return prefix + (text.toLowerCase() === "user not found." ? userNotFoundMessage : text);
 }
 
 const errorTextsByStatus: [statuses: number[], text: string][] = [
@@ -38,7 +38,7 @@ export function formatZendraStatsHttpError(status: number, { prefix = "" } = {})
 }
 
 /** Whether Zendra Stats has no account for the API key's player. Its other 404 responses mean a missing resource. */
-export const isUserUnknown = (status: number, text: string): boolean =>
+export const isUnknownUserResponse = (status: number, text: string): boolean =>
   status === 404 && text.includes("User not found");
 
 /** Delay before retrying after a temporary server error. Shorter than the delay after a rejected key. */
@@ -54,10 +54,10 @@ class ZendraStatsError extends Error {
   }
 }
 
-interface ChartResult {
+interface StatsHistoryResult {
   chart: StatsChartZendraStats | null;
   /** Whether `chart` is the saved history instead of a new response. */
-  fromCache: boolean;
+  isFromCache: boolean;
   /** Error text to show instead of the chart. */
   error: string | null;
   /** Error response to a request with this API key. The next request waits until `waitMs` after `at`. */
@@ -69,41 +69,49 @@ interface ChartResult {
  * null if the chart is switched off or Zendra Stats isn't configured. `lastResult`: its error may still delay the next
  * request.
  */
-export async function downloadStatsChart(lastResult: ChartResult | null = null): Promise<ChartResult | null> {
+export async function downloadStatsChart(
+  lastResult: StatsHistoryResult | null = null,
+): Promise<StatsHistoryResult | null> {
   const settings = the("SettingsProvider");
   if (!settings.zendraStatsChartEnabled || !isServiceConfigured("zendrastats")) return null;
   const key = the("UserController").alternativeZendraStatsKey;
-  if (lastResult?.rejection?.key === key && clock.since(lastResult.rejection.at) < lastResult.rejection.waitMs)
+  if (lastResult?.rejection?.key === key && clock.getElapsedMs(lastResult.rejection.at) < lastResult.rejection.waitMs)
     return lastResult;
-  const savedChart = parseChart(await prefs.getZendraStatsChartSave());
-  if (savedChart && clock.since(settings.zendraStatsChartDateTime) < historyLifetimeMs)
-    return { chart: savedChart, fromCache: true, error: null };
+  const savedChart = parseStatsChart(await prefs.getZendraStatsChartSave());
+  if (savedChart && clock.getElapsedMs(settings.zendraStatsChartDateTime) < statsHistoryLifetimeMs)
+    return { chart: savedChart, isFromCache: true, error: null };
   const isSamePlayer = createSamePlayerCheck();
   try {
-    const text = await requestHistory(key);
+    const text = await requestStatsHistory(key);
     if (!isSamePlayer()) return lastResult;
-    const chart = parseChart(text);
+    const chart = parseStatsChart(text);
     if (!chart) throw new ZendraStatsError("unreadable reply", serverErrorDelayMs);
     if (!chart.status || chart.data.length === 0)
       throw new ZendraStatsError(formatZendraStatsErrorMessage(chart.message), hourMs);
     await prefs.setZendraStatsChartSave(text);
     settings.setZendraStatsChartDateTime(clock.now());
-    return { chart, fromCache: false, error: null };
+    return { chart, isFromCache: false, error: null };
   } catch (error) {
     const rejection =
       error instanceof ZendraStatsError ? { key, at: clock.now(), waitMs: error.retryDelayMs } : undefined;
-    if (savedChart) return { chart: savedChart, fromCache: true, error: null, rejection };
-    return { chart: null, fromCache: false, error: `Zendra Stats chart error: ${formatError(error)}`, rejection };
+    if (savedChart) return { chart: savedChart, isFromCache: true, error: null, rejection };
+    return {
+      chart: null,
+      isFromCache: false,
+      error: `Zendra Stats chart error: ${formatStatsHistoryError(error)}`,
+      rejection,
+    };
   }
 }
 
 /** Fetches the stats history for the dashboard's cards. */
-export const fetchStatsHistory: CardQuery<ChartResult> = (_, last) => downloadStatsChart(last);
+export const fetchStatsHistory: CardQuery<StatsHistoryResult> = (_, last) => downloadStatsChart(last);
 
-async function requestHistory(key: string): Promise<string> {
+async function requestStatsHistory(key: string): Promise<string> {
   const path = `/api/v1/${encodeURIComponent(key)}/battlestats/graph`;
   const { status, text } = await requestService("zendrastats", path, { totalMs: 5000 });
-  if (isUserUnknown(status, text)) throw new ZendraStatsError(formatZendraStatsErrorMessage("User not found."), hourMs);
+  if (isUnknownUserResponse(status, text))
+    throw new ZendraStatsError(formatZendraStatsErrorMessage("User not found."), hourMs);
   if (status !== 200)
     throw new ZendraStatsError(
       formatZendraStatsHttpError(status),
@@ -112,7 +120,7 @@ async function requestHistory(key: string): Promise<string> {
   return text;
 }
 
-function parseChart(text: string): StatsChartZendraStats | null {
+function parseStatsChart(text: string): StatsChartZendraStats | null {
   try {
     return text === "" ? null : StatsChartZendraStats.fromJson(readJsonObject(text));
   } catch {
@@ -121,7 +129,7 @@ function parseChart(text: string): StatsChartZendraStats | null {
 }
 
 /** Returns a fixed text for errors that aren't ours, because their messages may contain the URL with the API key. */
-function formatError(error: unknown): string {
+function formatStatsHistoryError(error: unknown): string {
   if (error instanceof ZendraStatsError) return error.message;
   return error instanceof PlatformError && error.kind === "timeout" ? "connection timed out" : "connection failed";
 }

@@ -1,14 +1,17 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { getAheadSetting, type TimedNotification } from "../../providers/own_status/profile_notification.ts";
+import {
+  getAheadSettingName,
+  type NotificationWithAheadTime,
+} from "../../providers/own_status/profile_notification.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
 type TimeOptions = readonly (readonly [value: number, label: string])[];
 
-interface AheadPageOptions {
-  event: TimedNotification;
+interface AheadPageConfig {
+  event: NotificationWithAheadTime;
   title: string;
   /** Names the event at the end of the page's introduction: "before ...". */
   eventText: string;
@@ -37,74 +40,74 @@ const longOptionsInMinutes: TimeOptions = [
   [60, "1 hour"],
   [360, "6 hours"],
 ];
-const convertToSeconds = (minutes: TimeOptions): TimeOptions =>
+const convertOptionsToSeconds = (minutes: TimeOptions): TimeOptions =>
   minutes.map(([value, label]) => [value * 60, label] as const);
 
-const hospital: AheadPageOptions = {
+const hospitalPageConfig: AheadPageConfig = {
   event: "hospital",
   title: "Hospital notification",
   eventText: "hospital release",
   secondsOptions: [...shortOptionsInSeconds, [600, "10 minutes"]],
   minutesOptions: shortOptionsInMinutes,
 };
-const jail: AheadPageOptions = {
+const jailPageConfig: AheadPageConfig = {
   event: "jail",
   title: "Jail notification",
   eventText: "jail release",
   secondsOptions: shortOptionsInSeconds,
   minutesOptions: shortOptionsInMinutes,
 };
-const raceStart: AheadPageOptions = {
+const raceStartPageConfig: AheadPageConfig = {
   event: "raceStart",
   title: "Race start notification",
   eventText: "a races starts",
-  secondsOptions: convertToSeconds(longOptionsInMinutes),
+  secondsOptions: convertOptionsToSeconds(longOptionsInMinutes),
   minutesOptions: longOptionsInMinutes,
 };
-const war: AheadPageOptions = {
+const warPageConfig: AheadPageConfig = {
   event: "rankedWar",
   title: "War notification",
   eventText: "a ranked war starts",
-  secondsOptions: convertToSeconds(longOptionsInMinutes),
+  secondsOptions: convertOptionsToSeconds(longOptionsInMinutes),
   minutesOptions: longOptionsInMinutes,
 };
 
 /** Adds a stored value that is no longer offered to the choices, so that the page still shows it. */
-const includeStoredValue = (choices: TimeOptions, stored: number, unit: string): TimeOptions =>
-  choices.some(([value]) => value === stored) ? choices : [...choices, [stored, `${stored} ${unit}`]];
+const addStoredValueIfMissing = (choices: TimeOptions, storedValue: number, unit: string): TimeOptions =>
+  choices.some(([value]) => value === storedValue) ? choices : [...choices, [storedValue, `${storedValue} ${unit}`]];
 
 /** Creates a page with settings for how long before an event its notification, alarm or timer goes off. */
-const createAheadOptionsPage = (page: AheadPageOptions) =>
+const createAheadOptionsPage = (pageConfig: AheadPageConfig) =>
   observer(() => {
     const settings = the("SettingsProvider");
-    const renderRow = (label: string, kind: NotificationType, choices: TimeOptions, unit: string) => {
-      const setting = getAheadSetting(page.event, kind);
+    const renderRow = (label: string, notificationType: NotificationType, timeOptions: TimeOptions, unit: string) => {
+      const settingKey = getAheadSettingName(pageConfig.event, notificationType);
       return (
         <SelectRow
           label={label}
-          value={settings[setting]}
-          options={includeStoredValue(choices, settings[setting], unit)}
+          value={settings[settingKey]}
+          options={addStoredValueIfMissing(timeOptions, settings[settingKey], unit)}
           onChange={(value) => {
-            settings[setting] = value;
+            settings[settingKey] = value;
           }}
         />
       );
     };
     return (
-      <PageFrame title={page.title}>
+      <PageFrame title={pageConfig.title}>
         <div className="k-form">
           <p style={{ padding: "4px 0 12px" }}>
-            Here you can specify your preferred notification trigger time before {page.eventText}
+            Here you can specify your preferred notification trigger time before {pageConfig.eventText}
           </p>
-          {renderRow("Notification", "notification", page.secondsOptions, "seconds")}
-          {renderRow("Alarm", "alarm", page.minutesOptions, "minutes")}
-          {renderRow("Timer", "timer", page.secondsOptions, "seconds")}
+          {renderRow("Notification", "notification", pageConfig.secondsOptions, "seconds")}
+          {renderRow("Alarm", "alarm", pageConfig.minutesOptions, "minutes")}
+          {renderRow("Timer", "timer", pageConfig.secondsOptions, "seconds")}
         </div>
       </PageFrame>
     );
   });
 
-export const HospitalAheadOptions = createAheadOptionsPage(hospital);
-export const JailAheadOptions = createAheadOptionsPage(jail);
-export const RaceStartAheadOptions = createAheadOptionsPage(raceStart);
-export const WarAheadOptions = createAheadOptionsPage(war);
+export const HospitalAheadOptions = createAheadOptionsPage(hospitalPageConfig);
+export const JailAheadOptions = createAheadOptionsPage(jailPageConfig);
+export const RaceStartAheadOptions = createAheadOptionsPage(raceStartPageConfig);
+export const WarAheadOptions = createAheadOptionsPage(warPageConfig);

@@ -17,8 +17,8 @@ interface Props {
 export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValue, minValue }: Props) {
   const [text, setText] = useState(String(currentValue));
   const [error, setError] = useState("");
-  const form = useId();
-  const submit = (event: FormEvent) => {
+  const formId = useId();
+  const submitLevel = (event: FormEvent) => {
     event.preventDefault();
     const newError = validateTriggerLevel(text, minValue, maxValue);
     setError(newError);
@@ -33,14 +33,14 @@ export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValu
       onClose={onClose}
       actions={
         <>
-          <Button type="submit" form={form}>
+          <Button type="submit" form={formId}>
             Set
           </Button>
           <Button onClick={onClose}>Cancel</Button>
         </>
       }
     >
-      <form id={form} noValidate onSubmit={submit}>
+      <form id={formId} noValidate onSubmit={submitLevel}>
         <TextField
           fullWidth
           margin="dense"

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { Fragment, useEffect, useState } from "react";
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { getKindSetting, type ProfileNotification } from "../../providers/own_status/profile_notification.ts";
+import { getKindSettingName, type ProfileNotification } from "../../providers/own_status/profile_notification.ts";
 import { analytics } from "../../services/analytics.ts";
 import { NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -34,7 +34,7 @@ const eventLabels: Record<ProfileNotification, string> = {
   rankedWar: "Ranked War",
   raceStart: "Race Start",
 };
-const events = Object.keys(eventLabels) as ProfileNotification[];
+const notificationEvents = Object.keys(eventLabels) as ProfileNotification[];
 
 /** Link below an event to the page with its notification times. */
 const timingPages: Partial<Record<ProfileNotification, readonly [label: string, page: keyof Pages]>> = {
@@ -45,7 +45,7 @@ const timingPages: Partial<Record<ProfileNotification, readonly [label: string, 
   raceStart: ["Race start notification timings", "RaceStartAheadOptions"],
 };
 
-const travelHelp =
+const travelNotificationHelp =
   "This option does not apply if you are using the dedicated card for Travel in the Profile section (in that case you'll have direct access to all types of notification methods)";
 
 /** Settings for notifications about the dashboard's events: their type and when they go off. */
@@ -57,11 +57,11 @@ function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNoti
         <p style={{ padding: "4px 0 12px" }}>
           Here you can specify your preferred alerting method for each type of event.
         </p>
-        {events.map((event) => (
+        {notificationEvents.map((event) => (
           <Fragment key={event}>
             <NotificationTypeRow event={event} />
-            {event === "energy" && <TriggerRow bar={event} max={energyMax} />}
-            {event === "nerve" && <TriggerRow bar={event} max={nerveMax} />}
+            {event === "energy" && <TriggerLevelRow bar={event} max={energyMax} />}
+            {event === "nerve" && <TriggerLevelRow bar={event} max={nerveMax} />}
             <TimingsLink event={event} />
           </Fragment>
         ))}
@@ -72,16 +72,16 @@ function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNoti
 
 const NotificationTypeRow = observer(({ event }: { event: ProfileNotification }) => {
   const settings = the("SettingsProvider");
-  const setting = getKindSetting(event);
+  const settingKey = getKindSettingName(event);
   return (
     <SelectRow
       label={eventLabels[event]}
-      value={settings[setting]}
+      value={settings[settingKey]}
       options={notificationTypeOptions}
       onChange={(type) => {
-        settings[setting] = type;
+        settings[settingKey] = type;
       }}
-      help={event === "travel" && travelHelp}
+      help={event === "travel" && travelNotificationHelp}
     />
   );
 });
@@ -92,38 +92,38 @@ function TimingsLink({ event }: { event: ProfileNotification }) {
   return <NavigationRow isIndented label={label} openPage={() => the("Navigation").open(page, {} as never)} />;
 }
 
-const TriggerRow = observer(({ bar, max }: { bar: TriggerBar; max: number }) => {
+const TriggerLevelRow = observer(({ bar, max }: { bar: TriggerBar; max: number }) => {
   const settings = the("SettingsProvider");
-  const setting = `${bar}NotificationValue` as const;
+  const settingKey = `${bar}NotificationValue` as const;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   /** The slider's value while it is being moved. Saved only when the player lets go. */
   const [sliderValue, setSliderValue] = useState<number | null>(null);
-  const min = minTriggerLevels[bar];
+  const minLevel = minTriggerLevels[bar];
   // Steps of five for energy. The step size is adjusted so that the last step ends exactly at the maximum.
-  const steps = bar === "energy" ? Math.floor((max - min) / 5) : max - min;
-  const isDisabled = steps < 1;
-  const savedLevel = settings[setting];
-  const level = sliderValue ?? (savedLevel >= min && savedLevel <= max ? savedLevel : max);
+  const sliderSteps = bar === "energy" ? Math.floor((max - minLevel) / 5) : max - minLevel;
+  const isDisabled = sliderSteps < 1;
+  const savedLevel = settings[settingKey];
+  const displayedLevel = sliderValue ?? (savedLevel >= minLevel && savedLevel <= max ? savedLevel : max);
   // Corrects rounding errors: a fractional step may end slightly below a whole number.
   const roundDown = (value: number) => Math.floor(value + 1e-6);
   const saveLevel = (value: number) => {
     setSliderValue(null);
-    settings[setting] = roundDown(value);
+    settings[settingKey] = roundDown(value);
   };
   return (
     <div className="k-opt k-in" style={{ gap: 16 }}>
       <span>Trigger</span>
       <b style={{ minWidth: "3rem", textAlign: "right" }}>
         {bar === "energy" ? "E" : "N"}
-        {level}
+        {displayedLevel}
       </b>
       <Slider
         aria-label={`${eventLabels[bar]} trigger`}
         style={{ width: "45%" }}
-        value={level}
-        min={min}
-        max={isDisabled ? min + 1 : max}
-        step={isDisabled ? 1 : (max - min) / steps}
+        value={displayedLevel}
+        min={minLevel}
+        max={isDisabled ? minLevel + 1 : max}
+        step={isDisabled ? 1 : (max - minLevel) / sliderSteps}
         disabled={isDisabled}
         onChange={(_, value) => setSliderValue(roundDown(value as number))}
         onChangeCommitted={(_, value) => saveLevel(value as number)}
@@ -136,8 +136,8 @@ const TriggerRow = observer(({ bar, max }: { bar: TriggerBar; max: number }) => 
       />
       {isDialogOpen && (
         <EnergyNerveTriggerDialog
-          currentValue={level}
-          minValue={min}
+          currentValue={displayedLevel}
+          minValue={minLevel}
           maxValue={max}
           onSet={saveLevel}
           onClose={() => setIsDialogOpen(false)}

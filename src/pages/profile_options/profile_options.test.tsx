@@ -31,9 +31,9 @@ afterEach(async () => {
 });
 
 const getStoredSetting = (key: string) => platform.settings.get(key);
-const toggle = (name: string) => fireEvent.click(screen.getByRole("switch", { name }));
+const toggleSwitch = (name: string) => fireEvent.click(screen.getByRole("switch", { name }));
 const findSelect = (name: string) => screen.getByRole("combobox", { name });
-function choose(name: string, option: string) {
+function chooseOption(name: string, option: string) {
   fireEvent.mouseDown(findSelect(name));
   fireEvent.click(screen.getByRole("option", { name: option }));
 }
@@ -46,9 +46,9 @@ test.each([
   [30, ["3 Months", "6 Months", "1 Year", "2 Years", "All Time"]],
   [40, allRangeLabels],
 ])("offers suitable chart ranges for %s months of data", (months, labels) => {
-  const times = months === null ? [] : [50, 50 + months * 30 * 86_400, 60];
-  const data = times.map((timestamp) => ({ ...Datum.empty(), timestamp }));
-  const { options, hasData } = getAvailableChartRanges({ ...StatsChartZendraStats.empty(), data });
+  const timestamps = months === null ? [] : [50, 50 + months * 30 * 86_400, 60];
+  const historyPoints = timestamps.map((timestamp) => ({ ...Datum.empty(), timestamp }));
+  const { options, hasData } = getAvailableChartRanges({ ...StatsChartZendraStats.empty(), data: historyPoints });
   expect(options.map(([, label]) => label)).toEqual(labels);
   expect(hasData).toBe(months !== null);
 });
@@ -59,9 +59,9 @@ test("saves changed options immediately, and hides rows that depend on a switche
   render(<ProfileOptionsPage apiGood={false} {...props} />);
   await screen.findByText("HEADER");
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Timings and triggers" }).disabled).toBe(true);
-  toggle("Show main icons");
-  toggle("Show stats chart");
-  choose("Events to show", "100");
+  toggleSwitch("Show main icons");
+  toggleSwitch("Show stats chart");
+  chooseOption("Events to show", "100");
   expect(screen.queryByText("Filter icons")).toBeNull();
   expect(screen.queryByText("Chart range")).toBeNull();
   await vi.waitFor(async () => expect(await getStoredSetting("kuvo_eventsShowNumber")).toBe(100));
@@ -74,16 +74,16 @@ test("enables the trigger settings when the game's first response arrives while 
   const dashboard = new ProfilePageState();
   render(<OpenPages />);
   act(() => void dashboard.openOptions(null));
-  const triggers = await screen.findByRole<HTMLButtonElement>("button", { name: "Timings and triggers" });
-  expect(triggers.disabled).toBe(true);
-  act(() => runInAction(() => Object.assign(dashboard, { goodData: true })));
-  expect(triggers.disabled).toBe(false);
+  const triggersButton = await screen.findByRole<HTMLButtonElement>("button", { name: "Timings and triggers" });
+  expect(triggersButton.disabled).toBe(true);
+  act(() => runInAction(() => Object.assign(dashboard, { hasValidData: true })));
+  expect(triggersButton.disabled).toBe(false);
 });
 
 test("saves the new order when a card is moved", async () => {
   await platform.settings.put("kuvo_ProfileSectionOrder", ["Status", "Bars", "Events"]);
   const settings = the("SettingsProvider");
-  await settings.loaded;
+  await settings.whenLoaded;
   moveCard(0, 2);
   expect(settings.profileSectionOrder).toEqual(["Bars", "Events", "Status"]);
   await vi.waitFor(async () =>
@@ -95,7 +95,7 @@ test("saves hidden icons in the order in which they were hidden", async () => {
   await platform.settings.put("kuvo_iconsFiltered", ["icon999"]);
   await the("SettingsProvider").loadPreferences();
   render(<IconsFilterPage />);
-  for (const name of ["Loan", "Jail", "Bounty", "Loan"]) toggle(name);
+  for (const name of ["Loan", "Jail", "Bounty", "Loan"]) toggleSwitch(name);
   await vi.waitFor(async () =>
     expect(await getStoredSetting("kuvo_iconsFiltered")).toEqual(["icon999", "icon16", "icon13"]),
   );
@@ -106,18 +106,18 @@ test("validates and saves notification types and triggers", async () => {
   await platform.settings.put("kuvo_energyNotificationValue", 9);
   await the("SettingsProvider").loadPreferences();
   render(<ProfileNotificationsAndroid energyMax={150} nerveMax={60} />);
-  // The stored value 9 is below the slider's minimum, so the slider shows the maximum.
+  // Expects the maximum, because the stored value 9 is below the slider's minimum.
   await screen.findByText("E150");
-  choose("Booster", "Timer");
+  chooseOption("Booster", "Timer");
   fireEvent.click(screen.getByRole("button", { name: "Type the energy trigger" }));
-  for (const [level, fault] of [
+  for (const [level, expectedError] of [
     ["", "Cannot be empty!"],
     ["9", "Min is 10!"],
     ["151", "Max is 150!"],
   ]) {
     fireEvent.change(screen.getByLabelText("Trigger"), { target: { value: level } });
     fireEvent.click(screen.getByRole("button", { name: "Set" }));
-    expect(screen.getByText(fault!)).toBeTruthy();
+    expect(screen.getByText(expectedError!)).toBeTruthy();
   }
   expect(await getStoredSetting("kuvo_energyNotificationValue")).toBe(9);
   fireEvent.change(screen.getByLabelText("Trigger"), { target: { value: "10" } });
@@ -134,7 +134,7 @@ test("shows stored notification times that are no longer offered", async () => {
   render(<WarAheadOptions />);
   await screen.findByText("Alarm");
   expect(findSelect("Alarm").textContent).toBe("1 minute");
-  choose("Timer", "6 hours");
+  chooseOption("Timer", "6 hours");
   await vi.waitFor(async () => expect(await getStoredSetting("kuvo_rankedWarTimesAhead")).toBe(21_600));
   expect(await getStoredSetting("kuvo_rankedWarAlarmAhead")).toBe(0);
   cleanup();

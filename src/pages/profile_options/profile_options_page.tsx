@@ -207,12 +207,12 @@ const StatsChartSection = observer(({ chart }: { chart: Props["statsChart"] }) =
 
 const RangeRow = observer(({ options, hasData }: { options: ChartRange[]; hasData: boolean }) => {
   const settings = the("SettingsProvider");
-  const stored = settings.zendraStatsChartRange;
+  const storedRange = settings.zendraStatsChartRange;
   return (
     <SelectRow
       isIndented
       label="Chart range"
-      value={options.some(([months]) => months === stored) ? stored : options.at(-1)![0]}
+      value={options.some(([months]) => months === storedRange) ? storedRange : options.at(-1)![0]}
       options={options}
       disabled={options.length === 1}
       onChange={(months) => settings.setZendraStatsChartRange(months)}

@@ -1,11 +1,11 @@
 import { the } from "../../config/registry.ts";
 import type { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
 
-/** Moves a card. `to` is its index in the order without the moved card. */
-export function moveCard(from: number, to: number) {
+/** Moves a card. `toIndex` is its index in the order without the moved card. */
+export function moveCard(fromIndex: number, toIndex: number) {
   const settings = the("SettingsProvider");
-  const order = settings.profileSectionOrder;
-  settings.profileSectionOrder = order.toSpliced(from, 1).toSpliced(to, 0, order[from]!);
+  const cardOrder = settings.profileSectionOrder;
+  settings.profileSectionOrder = cardOrder.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, cardOrder[fromIndex]!);
 }
 
 export function setStatsChartEnabled(on: boolean) {
@@ -19,7 +19,7 @@ export function setStatsChartEnabled(on: boolean) {
 export type ChartRange = readonly [months: number, label: string];
 
 /** Each range with the number of months that the data must exceed for it. */
-const allRanges: readonly (readonly [...ChartRange, over: number])[] = [
+const allChartRanges: readonly (readonly [...ChartRange, over: number])[] = [
   [3, "3 Months", Number.NEGATIVE_INFINITY],
   [6, "6 Months", 5],
   [12, "1 Year", 11],
@@ -34,12 +34,12 @@ export function getAvailableChartRanges(chart: StatsChartZendraStats | null): {
   options: ChartRange[];
   hasData: boolean;
 } {
-  const times = (chart?.data ?? []).flatMap(({ timestamp }) => timestamp ?? []);
-  const known = times.length > 0;
-  const span = known
-    ? times.reduce((a, b) => Math.max(a, b)) - times.reduce((a, b) => Math.min(a, b))
+  const timestamps = (chart?.data ?? []).flatMap(({ timestamp }) => timestamp ?? []);
+  const hasTimestamps = timestamps.length > 0;
+  const spanSeconds = hasTimestamps
+    ? timestamps.reduce((a, b) => Math.max(a, b)) - timestamps.reduce((a, b) => Math.min(a, b))
     : Number.POSITIVE_INFINITY;
-  const months = span / monthSeconds;
-  const fitting = allRanges.filter(([, , minMonths]) => months > minMonths);
-  return { options: fitting.map(([value, label]) => [value, label] as const), hasData: known };
+  const availableMonths = spanSeconds / monthSeconds;
+  const availableRanges = allChartRanges.filter(([, , minMonths]) => availableMonths > minMonths);
+  return { options: availableRanges.map(([value, label]) => [value, label] as const), hasData: hasTimestamps };
 }

@@ -4,9 +4,9 @@ export type TriggerBar = "energy" | "nerve";
 export const minTriggerLevels: Record<TriggerBar, number> = { energy: 10, nerve: 2 };
 
 /** Returns an error message for the typed level, or "" if it is valid. */
-export function validateTriggerLevel(text: string, min: number, max: number): string {
+export function validateTriggerLevel(text: string, minLevel: number, maxLevel: number): string {
   if (text.trim() === "") return "Cannot be empty!";
   if (!/^\s*\d+\s*$/.test(text)) return "Invalid value!";
-  if (Number(text) < min) return `Min is ${min}!`;
-  return Number(text) > max ? `Max is ${max}!` : "";
+  if (Number(text) < minLevel) return `Min is ${minLevel}!`;
+  return Number(text) > maxLevel ? `Max is ${maxLevel}!` : "";
 }

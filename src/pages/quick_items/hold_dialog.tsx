@@ -16,25 +16,25 @@ interface Props {
  * Asks the player to hold a button for three seconds before long-press mode replaces the (+) button, so that they learn
  * the gesture.
  */
-export function HoldDialog({ onConfirm, onClose }: Props) {
+export function LongPressModeDialog({ onConfirm, onClose }: Props) {
   const [isHeld, setIsHeld] = useState(false);
   const [heldMs, setHeldMs] = useState(0);
-  const confirm = useRef(onConfirm);
-  confirm.current = onConfirm;
-  const isDone = heldMs >= requiredHoldMs;
+  const onConfirmRef = useRef(onConfirm);
+  onConfirmRef.current = onConfirm;
+  const isHoldComplete = heldMs >= requiredHoldMs;
 
   // When the button is released, the progress decreases at the same speed.
   useEffect(() => {
-    if (isDone) return confirm.current();
-    const step = isHeld ? progressIntervalMs : -progressIntervalMs;
-    const timer = window.setInterval(() => setHeldMs((ms) => Math.max(0, ms + step)), progressIntervalMs);
+    if (isHoldComplete) return onConfirmRef.current();
+    const progressStepMs = isHeld ? progressIntervalMs : -progressIntervalMs;
+    const timer = window.setInterval(() => setHeldMs((ms) => Math.max(0, ms + progressStepMs)), progressIntervalMs);
     return () => window.clearInterval(timer);
-  }, [isHeld, isDone]);
+  }, [isHeld, isHoldComplete]);
 
-  const createKeyHandler = (held: boolean) => (event: KeyboardEvent) => {
-    if (event.key === " " || event.key === "Enter") setIsHeld(held);
+  const createKeyHandler = (isPressed: boolean) => (event: KeyboardEvent) => {
+    if (event.key === " " || event.key === "Enter") setIsHeld(isPressed);
   };
-  const release = () => setIsHeld(false);
+  const releaseButton = () => setIsHeld(false);
   return (
     <KuvoDialog
       title="Long-press mode"
@@ -57,10 +57,10 @@ export function HoldDialog({ onConfirm, onClose }: Props) {
           setIsHeld(true);
           suppressClickAfterRelease(target);
         }}
-        onPointerUp={release}
-        onPointerCancel={release}
-        onPointerLeave={release}
-        onBlur={release}
+        onPointerUp={releaseButton}
+        onPointerCancel={releaseButton}
+        onPointerLeave={releaseButton}
+        onBlur={releaseButton}
         onKeyDown={createKeyHandler(true)}
         onKeyUp={createKeyHandler(false)}
         onContextMenu={(event) => event.preventDefault()}

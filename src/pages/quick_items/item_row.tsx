@@ -12,14 +12,14 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 
-function getIcon(item: QuickItem) {
+function getQuickItemIcon(item: QuickItem) {
   if (item.isLoadout) return mdiBagPersonal;
   if (isRefill(item)) return mdiLightningBoltCircle;
   return getItemIcon(item.itemType);
 }
 
 /** Returns damage, accuracy and defense of a piece of equipment, which distinguish items with the same name. */
-function formatBonuses(item: QuickItem): string {
+function formatItemBonuses(item: QuickItem): string {
   if (!canBeEquipped(item)) return "";
   const { damage, accuracy, defense } = item;
   return Object.entries({ DMG: damage, ACC: accuracy, DEF: defense })
@@ -27,24 +27,24 @@ function formatBonuses(item: QuickItem): string {
     .join(" | ");
 }
 
-interface RowProps {
+interface ItemRowProps {
   item: QuickItem;
   name: string | null;
   /** Buttons at the right end of the row. */
   children: ReactNode;
 }
 
-export function ItemRow({ item, name, children }: RowProps) {
+export function ItemRow({ item, name, children }: ItemRowProps) {
   const color = item.isEnergyPoints ? "k-green" : item.isNervePoints ? "k-red" : "k-quiet";
   return (
     <div className={`qo-row k-opt ${item.isLoadout ? "qo-loadout" : ""}`}>
       <span>
-        <Icon path={getIcon(item)} className={color} />
+        <Icon path={getQuickItemIcon(item)} className={color} />
         <span>
           {name}
           {item.inventory !== null && item.isGrouped && <small className="k-quiet"> (inv: x{item.inventory})</small>}
           <small className="k-quiet" style={{ display: "block" }}>
-            {formatBonuses(item) || item.description}
+            {formatItemBonuses(item) || item.description}
           </small>
         </span>
       </span>

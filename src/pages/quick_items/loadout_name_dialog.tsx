@@ -14,7 +14,7 @@ interface Props {
 
 export function LoadoutNameDialog({ loadout, onSave, onClose }: Props) {
   const [name, setName] = useState(loadout.loadoutName ?? "");
-  const save = () => {
+  const saveName = () => {
     onSave(name.trim());
     onClose();
   };
@@ -26,7 +26,7 @@ export function LoadoutNameDialog({ loadout, onSave, onClose }: Props) {
       onClose={onClose}
       actions={
         <>
-          <Button onClick={save}>Save</Button>
+          <Button onClick={saveName}>Save</Button>
           <Button onClick={onClose}>Forget it</Button>
         </>
       }
@@ -39,7 +39,7 @@ export function LoadoutNameDialog({ loadout, onSave, onClose }: Props) {
         value={name}
         slotProps={{ htmlInput: { maxLength: 15 }, inputLabel: { shrink: true } }}
         onChange={(event) => setName(event.target.value)}
-        onKeyDown={onEnter(save)}
+        onKeyDown={onEnter(saveName)}
       />
     </KuvoDialog>
   );

@@ -11,10 +11,10 @@ test("explains how to add the first quick item, depending on the long-press sett
     await app.end();
   });
   render(<QuickItemsOptions owner="own" />);
-  const note = async () => (await screen.findByText(/No quick items yet/)).textContent;
-  expect(await note()).toContain('with the "+" button');
+  const findEmptyListNote = async () => (await screen.findByText(/No quick items yet/)).textContent;
+  expect(await findEmptyListNote()).toContain('with the "+" button');
   act(() => {
     the("SettingsProvider").quickItemsHoldToAdd = true;
   });
-  expect(await note()).toContain("with a long press on the quick items bar");
+  expect(await findEmptyListNote()).toContain("with a long press on the quick items bar");
 });

@@ -16,23 +16,23 @@ import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
 import { CardErrorMessage, EmptyMessage, Loading } from "../../widgets/common/states.tsx";
-import { HoldDialog } from "./hold_dialog.tsx";
+import { LongPressModeDialog } from "./hold_dialog.tsx";
 import { ActiveItemRow, ItemRow } from "./item_row.tsx";
 import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
-const enabledSettings = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
+const enabledSettingKeys = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
 
 /** Chooses and sorts the quick items shown above the game's items page or faction armoury. */
 const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
   const [state] = useState(() => new QuickItemsOptionsState(owner));
   useEffect(() => {
     analytics.screen("quick_items");
-    unawaited(state.load(), "quick items");
+    unawaited(state.loadItems(), "quick items");
   }, [state]);
   const settings = the("SettingsProvider");
-  const isOn = settings[enabledSettings[owner]];
-  const { isLoaded } = state.list;
+  const isOn = settings[enabledSettingKeys[owner]];
+  const { isLoaded } = state.quickItemList;
   return (
     <PageDialog
       title={owner === "own" ? "Quick items" : "Quick faction items"}
@@ -41,7 +41,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
       }
     >
       <div className="k-form">
-        <AppSwitch field={enabledSettings[owner]} label="Enable quick items" />
+        <AppSwitch field={enabledSettingKeys[owner]} label="Enable quick items" />
         {isOn && !isLoaded && <Loading />}
         {isOn && isLoaded && (
           <>
@@ -53,7 +53,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
           </>
         )}
       </div>
-      <OpenDialog state={state} />
+      <OpenedDialog state={state} />
     </PageDialog>
   );
 });
@@ -85,12 +85,12 @@ const PersonalItemOptions = observer(({ state }: Props) => {
 });
 
 const ActiveItems = observer(({ state }: Props) => {
-  const { list, owner, openDialog, remove } = state;
-  const { active, move } = list;
+  const { quickItemList, owner, openDialog, removeItem } = state;
+  const { quickItems, moveItem } = quickItemList;
   const { quickItemsHoldToAdd } = the("SettingsProvider");
   return (
     <FormSection title="ACTIVE QUICK ITEMS">
-      {active.length === 0 ? (
+      {quickItems.length === 0 ? (
         <p className="k-orange" style={{ textAlign: "center", fontStyle: "italic", padding: "12px 0" }}>
           {owner === "faction"
             ? "No quick items active, add some below!"
@@ -101,12 +101,12 @@ const ActiveItems = observer(({ state }: Props) => {
           LONG-PRESS TO SORT
         </p>
       )}
-      <SortableList ids={active.map(getQuickItemKey)} onMove={move}>
-        {active.map((item) => (
+      <SortableList ids={quickItems.map(getQuickItemKey)} onMove={moveItem}>
+        {quickItems.map((item) => (
           <ActiveItemRow
             key={getQuickItemKey(item)}
             item={item}
-            onRemove={() => remove(item)}
+            onRemove={() => removeItem(item)}
             onRename={() => openDialog({ loadout: item })}
           />
         ))}
@@ -116,13 +116,13 @@ const ActiveItems = observer(({ state }: Props) => {
 });
 
 const AvailableItems = observer(({ state }: Props) => {
-  const { owner, list, availableItems, search, setSearch, isLoading, loadError } = state;
+  const { owner, quickItemList, availableItems, search, setSearch, isLoading, loadError } = state;
   return (
     <FormSection title={owner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
       {owner === "faction" && <SearchField placeholder="Search" value={search} onChange={setSearch} />}
       {availableItems.map((item) => (
         <ItemRow key={getQuickItemKey(item)} item={item} name={item.name}>
-          <AddButton name={item.name ?? ""} isAdded={list.has(item)} onAdd={() => state.add(item)} />
+          <AddButton name={item.name ?? ""} isAdded={quickItemList.hasItem(item)} onAdd={() => state.addItem(item)} />
         </ItemRow>
       ))}
       {isLoading && <Loading />}
@@ -132,35 +132,41 @@ const AvailableItems = observer(({ state }: Props) => {
       {loadError !== null && (
         <>
           <CardErrorMessage text={`The game's items can't be loaded: ${loadError}`} />
-          <Button onClick={() => unawaited(state.load(), "quick items")}>Try again</Button>
+          <Button onClick={() => unawaited(state.loadItems(), "quick items")}>Try again</Button>
         </>
       )}
     </FormSection>
   );
 });
 
-const OpenDialog = observer(({ state }: Props) => {
-  const { dialog, closeDialog, wipe, list } = state;
+const OpenedDialog = observer(({ state }: Props) => {
+  const { openedDialog: dialog, closeDialog, removeAllItems, quickItemList } = state;
   if (dialog === null) return null;
   if (dialog === "wipe") {
     return (
-      <ConfirmDialog isDestructive confirmLabel="Reset!" cancelLabel="Oh no!" onConfirm={wipe} onCancel={closeDialog}>
+      <ConfirmDialog
+        isDestructive
+        confirmLabel="Reset!"
+        cancelLabel="Oh no!"
+        onConfirm={removeAllItems}
+        onCancel={closeDialog}
+      >
         This will reset all your quick items and order, are you sure?
       </ConfirmDialog>
     );
   }
   if (dialog === "hold") {
-    const confirm = () => {
+    const enableLongPressMode = () => {
       the("SettingsProvider").quickItemsHoldToAdd = true;
       closeDialog();
     };
-    return <HoldDialog onConfirm={confirm} onClose={closeDialog} />;
+    return <LongPressModeDialog onConfirm={enableLongPressMode} onClose={closeDialog} />;
   }
   const { loadout } = dialog;
   return (
     <LoadoutNameDialog
       loadout={loadout}
-      onSave={(name) => list.renameLoadout(loadout.loadoutNumber!, name)}
+      onSave={(name) => quickItemList.renameLoadout(loadout.loadoutNumber!, name)}
       onClose={closeDialog}
     />
   );

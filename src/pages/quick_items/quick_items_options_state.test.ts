@@ -9,24 +9,24 @@ test("keeps added items in the list until the page is reopened, and restores rem
   const platform = await testPlatform();
   onTestFinished(() => platform.end());
   const list = register("QuickItemsProvider", new QuickItemsProvider("own"));
-  await list.loaded;
+  await list.whenLoaded;
   const state = new QuickItemsOptionsState("own");
-  const before = state.availableItems;
-  state.add(before[0]!);
-  state.add(before[1]!);
-  expect(list.active.map(({ name }) => name)).toEqual(["Loadout 1", "Loadout 2"]);
-  expect(state.availableItems).toEqual(before);
-  expect(new QuickItemsOptionsState("own").availableItems).toEqual(before.slice(2));
+  const itemsBefore = state.availableItems;
+  state.addItem(itemsBefore[0]!);
+  state.addItem(itemsBefore[1]!);
+  expect(list.quickItems.map(({ name }) => name)).toEqual(["Loadout 1", "Loadout 2"]);
+  expect(state.availableItems).toEqual(itemsBefore);
+  expect(new QuickItemsOptionsState("own").availableItems).toEqual(itemsBefore.slice(2));
 
   // Removes an item and restores it with the toast's Undo button.
   const toasts = recordToasts(({ action }) => action);
-  const chosen = list.active;
-  state.remove(chosen[0]!);
-  expect(list.active).toEqual(chosen.slice(1));
+  const activeItems = list.quickItems;
+  state.removeItem(activeItems[0]!);
+  expect(list.quickItems).toEqual(activeItems.slice(1));
   toasts[0]!.run();
-  expect(list.active).toEqual(chosen);
+  expect(list.quickItems).toEqual(activeItems);
 
-  // Phone keyboards add a space after a completed word.
+  // Types a trailing space, which phone keyboards add after a completed word.
   state.setSearch("OUT 9 ");
   expect(state.availableItems.map(({ name }) => name)).toEqual(["Loadout 9"]);
 });

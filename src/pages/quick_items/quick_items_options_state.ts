@@ -15,7 +15,7 @@ import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 export class QuickItemsOptionsState {
   readonly owner: QuickItemOwner;
   search = "";
-  dialog: "wipe" | "hold" | { loadout: QuickItem } | null = null;
+  openedDialog: "wipe" | "hold" | { loadout: QuickItem } | null = null;
   /** Why the game's items couldn't be loaded; null without an error. */
   loadError: string | null = null;
   /**
@@ -23,40 +23,41 @@ export class QuickItemsOptionsState {
    * under the finger.
    */
   private _addedKeys: readonly string[] = [];
-  private _items: readonly QuickItem[] | null = null;
+  private _loadedItems: readonly QuickItem[] | null = null;
 
   constructor(owner: QuickItemOwner) {
     this.owner = owner;
-    makeAutoObservable<this, "_addedKeys" | "_items">(
+    makeAutoObservable<this, "_addedKeys" | "_loadedItems">(
       this,
-      { owner: false, dialog: observableRef, _addedKeys: observableRef, _items: observableRef },
+      { owner: false, openedDialog: observableRef, _addedKeys: observableRef, _loadedItems: observableRef },
       { autoBind: true },
     );
   }
 
-  get list() {
+  get quickItemList() {
     return the(this.owner === "own" ? "QuickItemsProvider" : "QuickItemsProviderFaction");
   }
 
   get isLoading() {
-    return this.owner === "faction" && this._items === null && this.loadError === null;
+    return this.owner === "faction" && this._loadedItems === null && this.loadError === null;
   }
 
   /** Items that the player can add here. Personal items are missing: they are added on the game's items page. */
   get availableItems(): readonly QuickItem[] {
-    const text = this.search.trim().toLowerCase();
-    const all = [...quickItemLists[this.owner].extras, ...(this._items ?? [])];
-    const isOffered = (item: QuickItem) => !this.list.has(item) || this._addedKeys.includes(getQuickItemKey(item));
-    return all.filter((item) => isOffered(item) && item.name?.toLowerCase().includes(text));
+    const searchText = this.search.trim().toLowerCase();
+    const allItems = [...quickItemLists[this.owner].extras, ...(this._loadedItems ?? [])];
+    const isOffered = (item: QuickItem) =>
+      !this.quickItemList.hasItem(item) || this._addedKeys.includes(getQuickItemKey(item));
+    return allItems.filter((item) => isOffered(item) && item.name?.toLowerCase().includes(searchText));
   }
 
-  async load() {
+  async loadItems() {
     if (this.owner === "own") return;
     this.loadError = null;
-    const items = await the("ItemCatalogue").get();
+    const itemsResponse = await the("ItemCatalogue").get();
     runInAction(() => {
-      if (items instanceof ApiError) this.loadError = items.zendraErrorDetails;
-      else this._items = listAvailableQuickItems(this.owner, items);
+      if (itemsResponse instanceof ApiError) this.loadError = itemsResponse.zendraErrorDetails;
+      else this._loadedItems = listAvailableQuickItems(this.owner, itemsResponse);
     });
   }
 
@@ -64,32 +65,32 @@ export class QuickItemsOptionsState {
     this.search = text;
   }
 
-  add(item: QuickItem) {
+  addItem(item: QuickItem) {
     this._addedKeys = [...this._addedKeys, getQuickItemKey(item)];
-    this.list.add(item);
+    this.quickItemList.addItem(item);
   }
 
-  remove(item: QuickItem) {
-    const index = this.list.active.findIndex((one) => getQuickItemKey(one) === getQuickItemKey(item));
-    this.list.remove(item);
+  removeItem(item: QuickItem) {
+    const index = this.quickItemList.quickItems.findIndex((one) => getQuickItemKey(one) === getQuickItemKey(item));
+    this.quickItemList.removeItem(item);
     const text = `${getQuickItemName(item)} removed`;
-    const undo = { text: "Undo", run: () => this.list.add(item, index) };
-    showBrowserToast({ text, seconds: 6, action: undo });
+    const undoAction = { text: "Undo", run: () => this.quickItemList.addItem(item, index) };
+    showBrowserToast({ text, seconds: 6, action: undoAction });
   }
 
-  openDialog(dialog: QuickItemsOptionsState["dialog"]) {
-    this.dialog = dialog;
+  openDialog(dialog: QuickItemsOptionsState["openedDialog"]) {
+    this.openedDialog = dialog;
   }
   closeDialog() {
-    this.dialog = null;
+    this.openedDialog = null;
   }
   openWipeDialog() {
-    if (this.list.active.length > 0) return this.openDialog("wipe");
+    if (this.quickItemList.quickItems.length > 0) return this.openDialog("wipe");
     const text = "You have no active quick items, activate some!";
     showBrowserToast({ text, color: toastColors.orange, seconds: 2 });
   }
-  wipe() {
-    this.list.wipe();
+  removeAllItems() {
+    this.quickItemList.removeAllItems();
     this.closeDialog();
   }
 }

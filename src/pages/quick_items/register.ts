@@ -3,7 +3,7 @@ import type { QuickItemOwner } from "../../providers/quick_items/quick_item_list
 import type { QuickItemsProvider } from "../../providers/quick_items/quick_items_provider.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     QuickItemsProvider: QuickItemsProvider;
     QuickItemsProviderFaction: QuickItemsProvider;
   }

@@ -29,8 +29,8 @@ test("doesn't remove a faction from the war roster when its add button is tapped
   fireEvent.click(screen.getByRole("button", { name: "Add Fox to War page" }));
   await vi.waitFor(() => expect(toastTexts).not.toEqual([]));
   await act(async () => undefined);
-  const remove = await screen.findByRole<HTMLButtonElement>("button", { name: "Remove Fox from War page" });
-  fireEvent.click(remove);
-  await vi.waitFor(() => expect(remove.disabled).toBe(false));
+  const removeButton = await screen.findByRole<HTMLButtonElement>("button", { name: "Remove Fox from War page" });
+  fireEvent.click(removeButton);
+  await vi.waitFor(() => expect(removeButton.disabled).toBe(false));
   expect(the("WarController").isInRoster(5)).toBe(true);
 });

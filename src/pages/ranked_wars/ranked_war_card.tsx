@@ -4,7 +4,7 @@ import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarFaction } from "../../models/chaining/ranked_wars_model.ts";
 import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
-import { getWarProgress, type ListedWar, type WarStatus } from "../../providers/war/ranked_wars_state.ts";
+import { getWarProgress, type WarStatus, type WarWithId } from "../../providers/war/ranked_wars_state.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { dateAt } from "../../utils/days.ts";
@@ -20,29 +20,29 @@ import { addById } from "../../widgets/player_lists/add_by_id.ts";
 import { removeFactionFromWar } from "../../widgets/war/remove_faction.ts";
 
 interface Props {
-  war: ListedWar;
+  war: WarWithId;
   status: WarStatus;
 }
 
 /** Card of a ranked war: scores, progress and links to both factions. */
 export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) => {
   const { factions, war } = rankedWar;
-  const sides = [...(factions ?? [])].slice(0, 2);
+  const factionEntries = [...(factions ?? [])].slice(0, 2);
   const isUserWar = factions?.has(String(the("UserController").factionId));
-  const scores = sides.map(([, { score }]) => score ?? 0);
-  const winner = factions?.get(String(war?.winner));
+  const factionScores = factionEntries.map(([, { score }]) => score ?? 0);
+  const winningFaction = factions?.get(String(war?.winner));
   return (
     <article className={`k-card rw-card ${isUserWar ? "rw-ours" : ""}`}>
       <p className="k-quiet">
         War #{id}, {status === "upcoming" ? "starts" : "started"} <WarTime at={war?.start} />
       </p>
       <div className="rw-sides">
-        {sides.map(([faction, side], index) => (
+        {factionEntries.map(([faction, side], index) => (
           <FactionSide
             key={faction}
             id={faction}
-            side={side}
-            scoreLead={scores[index]! - (scores[1 - index] ?? 0)}
+            faction={side}
+            scoreLead={factionScores[index]! - (factionScores[1 - index] ?? 0)}
             isLeft={index === 0}
           />
         ))}
@@ -50,7 +50,7 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
       {status === "active" && Boolean(war?.target) && (
         <>
           <p>
-            Progress: {formatInteger(Math.abs(scores[0]! - scores[1]!))}/{formatInteger(war!.target!)}
+            Progress: {formatInteger(Math.abs(factionScores[0]! - factionScores[1]!))}/{formatInteger(war!.target!)}
           </p>
           <FillBar
             className="rw-progress"
@@ -64,9 +64,9 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
       )}
       {status === "finished" && (
         <>
-          {winner && (
+          {winningFaction && (
             <p>
-              Winner: <b>{HtmlParser.fix(winner.name ?? "")}</b>
+              Winner: <b>{HtmlParser.fix(winningFaction.name ?? "")}</b>
             </p>
           )}
           <p className="k-quiet">
@@ -85,32 +85,32 @@ const maxWeekdayDistanceMs = 6 * 86_400_000;
  * ambiguous.
  */
 const WarTime = observer(({ at }: { at: number | null | undefined }) => {
-  const time = dateAt((at ?? 0) * 1000);
-  const { formatDayWeek, formatDayMonth, formatHour } = createTimeFormatter(time);
-  const isNear = Math.abs(time.getTime() - clock.now()) < maxWeekdayDistanceMs;
+  const warTime = dateAt((at ?? 0) * 1000);
+  const { formatDayWeek, formatDayMonth, formatHour } = createTimeFormatter(warTime);
+  const isNear = Math.abs(warTime.getTime() - clock.now()) < maxWeekdayDistanceMs;
   return `${isNear ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
 });
 
-interface SideProps {
+interface FactionSideProps {
   id: string;
-  side: WarFaction;
+  faction: WarFaction;
   /** This faction's score minus the opponent's. */
   scoreLead: number;
   isLeft: boolean;
 }
 
-const FactionSide = observer(({ id, side, scoreLead, isLeft }: SideProps) => {
+const FactionSide = observer(({ id, faction: side, scoreLead, isLeft }: FactionSideProps) => {
   const name = HtmlParser.fix(side.name ?? "");
   const openFactionPage = (tap: "short" | "long") => openLink(gameUrl(`factions.php?step=profile&ID=${id}`), tap);
   const longPressHandlers = useLongPress(() => openFactionPage("long"));
-  const tone = scoreLead > 0 ? "k-green" : scoreLead < 0 ? "k-red" : "";
-  const rosterButton = <RosterButton id={id} name={name} />;
+  const leadColorClass = scoreLead > 0 ? "k-green" : scoreLead < 0 ? "k-red" : "";
+  const rosterButton = <WarRosterButton id={id} name={name} />;
   return (
     <>
       {isLeft && rosterButton}
       <button type="button" className="k-tap" onClick={() => openFactionPage("short")} {...longPressHandlers}>
         <b>{name}</b>
-        Score: <span className={tone}>{formatInteger(side.score ?? 0)}</span>
+        Score: <span className={leadColorClass}>{formatInteger(side.score ?? 0)}</span>
         <br />
         Chain: {formatInteger(side.chain ?? 0)}
       </button>
@@ -120,10 +120,10 @@ const FactionSide = observer(({ id, side, scoreLead, isLeft }: SideProps) => {
 });
 
 /** Adds the faction to the war roster or removes it. */
-const RosterButton = observer(({ id, name }: { id: string; name: string }) => {
-  const enemy = the("WarController").factions.find(({ ID }) => ID === Number(id));
+const WarRosterButton = observer(({ id, name }: { id: string; name: string }) => {
+  const rosterFaction = the("WarController").factions.find(({ ID }) => ID === Number(id));
   const [isBusy, setIsBusy] = useState(false);
-  const add = async () => {
+  const addToRoster = async () => {
     setIsBusy(true);
     try {
       showToast(await addById("war", id));
@@ -134,11 +134,11 @@ const RosterButton = observer(({ id, name }: { id: string; name: string }) => {
   };
   return (
     <IconButton
-      path={enemy ? mdiMinusCircleOutline : mdiPlusCircleOutline}
-      label={enemy ? `Remove ${name} from War page` : `Add ${name} to War page`}
-      className={`${enemy ? "k-red" : "k-green"} ${isBusy ? "pc-busy" : ""}`}
+      path={rosterFaction ? mdiMinusCircleOutline : mdiPlusCircleOutline}
+      label={rosterFaction ? `Remove ${name} from War page` : `Add ${name} to War page`}
+      className={`${rosterFaction ? "k-red" : "k-green"} ${isBusy ? "pc-busy" : ""}`}
       disabled={isBusy}
-      onTap={() => (enemy ? removeFactionFromWar(enemy) : unawaited(add, "enemy faction"))}
+      onTap={() => (rosterFaction ? removeFactionFromWar(rosterFaction) : unawaited(addToRoster, "enemy faction"))}
     />
   );
 });

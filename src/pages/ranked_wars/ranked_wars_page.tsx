@@ -27,14 +27,14 @@ import "../../widgets/player_card/player_card.css";
 import { RankedWarCard } from "./ranked_war_card.tsx";
 import "./ranked_wars.css";
 import {
-  getSortsFor,
+  getAvailableSorts,
   type RankedWarSort,
   RankedWarsState,
   rankedWarSorts,
   warStatuses,
 } from "../../providers/war/ranked_wars_state.ts";
 
-const refreshSeconds = 60;
+const refreshIntervalSeconds = 60;
 
 /** Lists all ranked wars between factions, by status. */
 const RankedWarsPage = observer(() => {
@@ -43,24 +43,26 @@ const RankedWarsPage = observer(() => {
   const isVisible = useIsPageVisible("rankedWars");
   useEffect(() => {
     if (!isVisible) return;
-    if (clock.since(state.loadedAt) > refreshSeconds * 1000) unawaited(state.load, "ranked wars");
-    return ticker.every(refreshSeconds, state.load);
+    if (clock.getElapsedMs(state.fetchedAt) > refreshIntervalSeconds * 1000) unawaited(state.fetchWars, "ranked wars");
+    return ticker.every(refreshIntervalSeconds, state.fetchWars);
   }, [isVisible, state]);
-  const { wars, error, search, setSearch } = state;
+  const { wars, lastError, searchText, setSearch } = state;
   const hasWars = wars !== null && wars.size > 0;
   return (
     <PageFrame
-      title={search === null ? "Ranked Wars" : <WarSearchField state={state} />}
+      title={searchText === null ? "Ranked Wars" : <WarSearchField state={state} />}
       scrollRef={setScroller}
-      fixedContent={wars && error && <StaleNotice text={`The wars aren't up to date: ${error.zendraErrorDetails}`} />}
+      fixedContent={
+        wars && lastError && <StaleNotice text={`The wars aren't up to date: ${lastError.zendraErrorDetails}`} />
+      }
       actions={
         hasWars && (
           <>
             <IconButton
-              path={search === null ? mdiMagnify : mdiClose}
-              label={search === null ? "Search" : "Close the search field"}
-              caption={search === null ? "Search" : "Close"}
-              onTap={() => setSearch(search === null ? "" : null)}
+              path={searchText === null ? mdiMagnify : mdiClose}
+              label={searchText === null ? "Search" : "Close the search field"}
+              caption={searchText === null ? "Search" : "Close"}
+              onTap={() => setSearch(searchText === null ? "" : null)}
             />
             <SortMenu state={state} />
           </>
@@ -75,10 +77,10 @@ const RankedWarsPage = observer(() => {
           title="No wars found"
           text="The ranked wars list returned from the API is empty, please try again later!"
         />
-      ) : error ? (
+      ) : lastError ? (
         <ErrorMessage text="There was an error getting data from the API, please try again later!">
-          <p className="k-t12 k-quiet">{error.zendraErrorDetails}</p>
-          <TryAgainButton run={state.load} requestName="ranked wars" />
+          <p className="k-t12 k-quiet">{lastError.zendraErrorDetails}</p>
+          <TryAgainButton sendRequest={state.fetchWars} requestName="ranked wars" />
         </ErrorMessage>
       ) : (
         <Loading />
@@ -96,7 +98,7 @@ const WarSearchField = observer(({ state }: Props) => (
   <AppBarSearchField
     label="Search by faction name"
     placeholder="Search by faction name..."
-    value={state.search ?? ""}
+    value={state.searchText ?? ""}
     onChange={state.setSearch}
     onEscape={() => state.setSearch(null)}
   />
@@ -109,52 +111,52 @@ const sortIcons: Record<RankedWarSort, string> = {
   progressDes: mdiSortDescending,
 };
 
-const SortMenu = observer(({ state: { status, sorts, sortBy } }: Props) => (
+const SortMenu = observer(({ state: { selectedStatus, sortsByStatus, setSort: sortBy } }: Props) => (
   <MenuButton
     path={mdiSortVariant}
     label="Sort wars"
     caption="Sort"
-    actions={getSortsFor(status).map((sort) => ({
+    actions={getAvailableSorts(selectedStatus).map((sort) => ({
       path: sortIcons[sort],
       label: rankedWarSorts[sort],
-      isChosen: sort === sorts[status],
+      isChosen: sort === sortsByStatus[selectedStatus],
       run: () => sortBy(sort),
     }))}
   />
 ));
 
-const tabs = [
+const warStatusTabs = [
   ["active", "Active"],
   ["upcoming", "Upcoming"],
   ["finished", "Finished"],
 ] as const;
 
 const WarTabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { status, search, selectStatus, getWarList, countStartedWars } = state;
-  const swipe = useTabSwipe(warStatuses, status, selectStatus);
+  const { selectedStatus, searchText, selectStatus, getWarList, countStartedWars } = state;
+  const swipeHandlers = useTabSwipe(warStatuses, selectedStatus, selectStatus);
   // Renders again when an upcoming war starts.
   useClockValue((now) => countStartedWars(now / 1000));
-  const { own, others } = getWarList(the("UserController").factionId, clock.seconds());
+  const { ownWar, otherWars } = getWarList(the("UserController").factionId, clock.seconds());
   return (
     <>
       <div className="rw-tabs">
-        <SheetTabs value={status} tabs={tabs} onChange={selectStatus} />
+        <SheetTabs value={selectedStatus} tabs={warStatusTabs} onChange={selectStatus} />
       </div>
-      <div className="rw-list" {...swipe}>
-        {own && (
+      <div className="rw-list" {...swipeHandlers}>
+        {ownWar && (
           <div className="rw-own">
-            <RankedWarCard war={own} status={status} />
+            <RankedWarCard war={ownWar} status={selectedStatus} />
           </div>
         )}
-        {own && others.length > 0 && <hr />}
-        {!own && others.length === 0 && (
+        {ownWar && otherWars.length > 0 && <hr />}
+        {!ownWar && otherWars.length === 0 && (
           <EmptyMessage
             icon={mdiSwordCross}
-            text={search ? `No wars found matching '${search}'` : "No wars in this category."}
+            text={searchText ? `No wars found matching '${searchText}'` : "No wars in this category."}
           />
         )}
-        <CardGrid key={status} scroller={scroller} items={others} getId={([id]) => id}>
-          {(war) => <RankedWarCard war={war} status={status} />}
+        <CardGrid key={selectedStatus} scroller={scroller} items={otherWars} getId={([id]) => id}>
+          {(war) => <RankedWarCard war={war} status={selectedStatus} />}
         </CardGrid>
       </div>
     </>

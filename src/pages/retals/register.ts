@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import { RetalsController } from "../../providers/retals/retals_controller.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     RetalsController: RetalsController;
   }
 }

@@ -34,18 +34,20 @@ afterEach(async () => {
   stopLog();
 });
 
-const createRetal = (playerId: number, left: number): Retal => ({
+const createRetal = (playerId: number, secondsLeft: number): Retal => ({
   playerId,
   name: `P${playerId}`,
-  expiresAt: now + left,
+  expiresAt: now + secondsLeft,
   details: null,
 });
 
 test.each([
   ["with the remaining targets", [7, 8, 9], ["8", "9"]],
   ["with nobody else if the target has just expired", [7, 9], ["8"]],
-])("starts an attack series at the tapped player and continues %s", async (_, open, attackIdList) => {
-  register("RetalsController", { getOpenRetalsAt: () => open.map((playerId) => createRetal(playerId, 100)) } as never);
+])("starts an attack series at the tapped player and continues %s", async (_, browserPreference, attackIdList) => {
+  register("RetalsController", {
+    getOpenRetalsAt: () => browserPreference.map((playerId) => createRetal(playerId, 100)),
+  } as never);
   render(<RetalCard retal={createRetal(8, 100)} />);
   fireEvent.click(screen.getByText("P8"));
   await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
@@ -57,11 +59,17 @@ test.each([
 
 test("counts down the remaining time, and warns in the last minute", () => {
   render(<RetalCard retal={createRetal(7, 61)} />);
-  const timer = screen.getByRole("timer");
-  expect([timer.textContent, timer.className]).toEqual(["EXPIRES IN 01:01", expect.stringContaining("k-green")]);
+  const expiryTimer = screen.getByRole("timer");
+  expect([expiryTimer.textContent, expiryTimer.className]).toEqual([
+    "EXPIRES IN 01:01",
+    expect.stringContaining("k-green"),
+  ]);
   clock.step(2000);
   ticker.tick();
   return vi.waitFor(() =>
-    expect([timer.textContent, timer.className]).toEqual(["EXPIRES IN 00:59", expect.stringContaining("k-orange")]),
+    expect([expiryTimer.textContent, expiryTimer.className]).toEqual([
+      "EXPIRES IN 00:59",
+      expect.stringContaining("k-orange"),
+    ]),
   );
 });

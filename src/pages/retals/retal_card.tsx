@@ -26,27 +26,27 @@ import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 
 /** Starts an attack series with this player and the retaliation targets below in the list. */
-function startAttackSeriesAt(retal: Retal, tap: "chainShort" | "chainLong") {
+function startAttackSeriesFrom(retal: Retal, tapKind: "chainShort" | "chainLong") {
   const openRetals = the("RetalsController").getOpenRetalsAt(clock.now());
   const startIndex = openRetals.findIndex(({ playerId }) => playerId === retal.playerId);
-  // The target may have expired at the moment of the tap. Then only this player is attacked.
-  return startAttackSeries(startIndex === -1 ? [retal] : openRetals.slice(startIndex), { tap, warMembers: true });
+  // Attacks only this player if the target has expired at the moment of the tap.
+  return startAttackSeries(startIndex === -1 ? [retal] : openRetals.slice(startIndex), { tapKind, warMembers: true });
 }
 
 /** Card of a retaliation target, with the time left for the attack. */
 export const RetalCard = observer(({ retal }: { retal: Retal }) => {
   const { playerId, name, expiresAt, details } = retal;
   const { profile } = details ?? {};
-  const fights = details?.fights ?? unknownFightResults;
-  const status = profile ? OtherProfileKuvo.statusOf(profile) : null;
-  const state = status?.state;
+  const fightResults = details?.fightResults ?? unknownFightResults;
+  const playerStatus = profile ? OtherProfileKuvo.statusOf(profile) : null;
+  const state = playerStatus?.state;
   return (
     <PlayerCard name={name} isPanicTarget={isPanicTarget(playerId)}>
       <CardRow position="first">
         <AttackNameButton
           name={name}
           state={state}
-          onAttack={(tap) => unawaited(startAttackSeriesAt(retal, tap), "attack")}
+          onAttack={(tap) => unawaited(startAttackSeriesFrom(retal, tap), "attack")}
         />
         {profile?.factionName && (
           <FactionNameButton name={name} factionName={profile.factionName} position={profile.factionPosition} />
@@ -57,19 +57,19 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         </span>
       </CardRow>
       <CardRow>
-        <LastAttackRespect {...fights} fairFight={getFairFight(playerId, fights.fairFight)} />
+        <LastAttackRespect {...fightResults} fairFight={getFairFight(playerId, fightResults.fairFight)} />
         <LifeBar
           current={profile?.lifeCurrent}
           maximum={profile?.lifeMaximum}
-          releaseAt={status ? getReleaseTime({ status }) : 0}
+          releaseAt={playerStatus ? getReleaseTime({ status: playerStatus }) : 0}
           isJailed={state === "Jail"}
           isAbroad={state === "Traveling" || state === "Abroad"}
         />
       </CardRow>
       <CardRow>
-        <StatsLine knownPlayer={{ playerId, playerName: name }} figures={details?.figures} />
+        <StatsLine knownPlayer={{ playerId, playerName: name }} figures={details?.publicFigures} />
         <span className="pc-end">
-          <LocationMark status={status} />
+          <LocationMark status={playerStatus} />
           <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.lastActionOf(profile) : null} />
         </span>
       </CardRow>

@@ -20,33 +20,39 @@ import { useStableWhileTouched } from "../../widgets/common/use_stable_while_tou
 import { manageSpiesAction } from "../../widgets/spies/spies_source.tsx";
 import { RetalCard } from "./retal_card.tsx";
 
-const fetchErrorText = "There was an issue fetching targets, there might be a connection error with the API.";
+const retalsErrorText = "There was an issue fetching targets, there might be a connection error with the API.";
 
 async function refreshRetals() {
-  const retals = the("RetalsController");
+  const retalsController = the("RetalsController");
   const isSamePlayer = createSamePlayerCheck();
-  if ((await retals.update()) || !isSamePlayer()) return;
-  const text = retals.isAccessDenied
+  if ((await retalsController.updateRetals()) || !isSamePlayer()) return;
+  const text = retalsController.isAccessDenied
     ? "You have no access to your faction's attacks."
-    : `${fetchErrorText} Please try again in a while`;
+    : `${retalsErrorText} Please try again in a while`;
   showToast({ text, color: toastColors.orange, seconds: 6 });
 }
 
-const openInfoDialog = () => unawaited(the("Navigation").openDialog("RetalsInfoDialog", {}), "retaliation explained");
+const openRetalsInfoDialog = () =>
+  unawaited(the("Navigation").openDialog("RetalsInfoDialog", {}), "retaliation explained");
 
 /** Lists players who recently attacked the user's faction and can be attacked in retaliation. */
 const RetalsPage = observer(() => {
-  const retals = the("RetalsController");
+  const retalsController = the("RetalsController");
   const isTabVisible = useIsTabVisible();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  useEffect(() => (isTabVisible ? retals.startUpdating() : undefined), [isTabVisible, retals]);
+  useEffect(() => (isTabVisible ? retalsController.startUpdating() : undefined), [isTabVisible, retalsController]);
   return (
     <PageFrame
       title="Retaliation"
       scrollRef={setScroller}
       actions={
         <>
-          <IconButton path={mdiInformationOutline} label="About retaliation" caption="About" onTap={openInfoDialog} />
+          <IconButton
+            path={mdiInformationOutline}
+            label="About retaliation"
+            caption="About"
+            onTap={openRetalsInfoDialog}
+          />
           <IconButton path={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refreshRetals, "retaliation")} />
           <MenuButton path={mdiCog} label="Options" caption actions={[manageSpiesAction]} />
         </>
@@ -54,7 +60,7 @@ const RetalsPage = observer(() => {
     >
       <div className="pc-head">
         <ChainWidget />
-        {!retals.isAccessDenied && <NextUpdateCountdown />}
+        {!retalsController.isAccessDenied && <NextUpdateCountdown />}
       </div>
       {scroller && <RetalList scroller={scroller} />}
     </PageFrame>
@@ -63,11 +69,11 @@ const RetalsPage = observer(() => {
 export default RetalsPage;
 
 const NextUpdateCountdown = observer(() => {
-  const retals = the("RetalsController");
-  const secondsLeft = useClockValue(retals.getSecondsToNextUpdate);
+  const retalsController = the("RetalsController");
+  const secondsLeft = useClockValue(retalsController.getSecondsToNextUpdate);
   return (
     <p className="r-next k-quiet">
-      {retals.isUpdating ? (
+      {retalsController.isUpdating ? (
         "Updating..."
       ) : (
         <>
@@ -79,16 +85,17 @@ const NextUpdateCountdown = observer(() => {
 });
 
 const RetalList = observer(({ scroller }: { scroller: HTMLElement }) => {
-  const retals = the("RetalsController");
-  const { isLoaded, isAccessDenied, error } = retals;
+  const retalsController = the("RetalsController");
+  const { isLoaded, isAccessDenied, lastError } = retalsController;
   // Renders again when a target expires.
-  useClockValue((now) => retals.getOpenRetalsAt(now).length);
-  const openRetals = useStableWhileTouched(scroller, retals.getOpenRetalsAt(clock.now()));
-  if (isAccessDenied) return <NoAccess />;
-  if (!isLoaded) return error ? <ErrorMessage text={`${fetchErrorText} (${error.zendraErrorDetails})`} /> : <Loading />;
+  useClockValue((now) => retalsController.getOpenRetalsAt(now).length);
+  const openRetals = useStableWhileTouched(scroller, retalsController.getOpenRetalsAt(clock.now()));
+  if (isAccessDenied) return <NoFactionAccessMessage />;
+  if (!isLoaded)
+    return lastError ? <ErrorMessage text={`${retalsErrorText} (${lastError.zendraErrorDetails})`} /> : <Loading />;
   return (
     <>
-      {error && <StaleNotice text={`The list may be out of date: ${error.zendraErrorDetails}`} />}
+      {lastError && <StaleNotice text={`The list may be out of date: ${lastError.zendraErrorDetails}`} />}
       {openRetals.length === 0 ? (
         <EmptyMessage icon={mdiSword} text="No retaliation targets found!" />
       ) : (
@@ -102,7 +109,7 @@ const RetalList = observer(({ scroller }: { scroller: HTMLElement }) => {
   );
 });
 
-const NoAccess = () => (
+const NoFactionAccessMessage = () => (
   <ErrorMessage
     title="Permission error!"
     icon={mdiSword}

@@ -43,9 +43,9 @@ export default function AlternativeKeysPage() {
   return (
     <PageFrame title="Alternative API keys">
       <div className="k-form">
-        {keyServices.map((service, place) => (
+        {keyServices.map((service, serviceIndex) => (
           <div key={service.title}>
-            {place > 0 && <hr />}
+            {serviceIndex > 0 && <hr />}
             <ServiceKeySection service={service} />
           </div>
         ))}
@@ -62,20 +62,20 @@ export default function AlternativeKeysPage() {
 }
 
 const ServiceKeySection = observer(({ service }: { service: (typeof keyServices)[number] }) => {
-  const user = the("UserController");
+  const userController = the("UserController");
   const { title, enabled, key, maxLength, saveEnabled, saveKey } = service;
-  const on = user[enabled];
-  const [text, setText] = useState(() => user.enteredKeys[key]);
-  const toggle = (value: boolean) => {
+  const on = userController[enabled];
+  const [text, setText] = useState(() => userController.enteredKeys[key]);
+  const toggleAlternativeKey = (value: boolean) => {
     runInAction(() => {
-      user[enabled] = value;
+      userController[enabled] = value;
     });
     unawaited(saveEnabled(value), title);
   };
 
   return (
     <FormSection title={title}>
-      <SwitchRow label="Alternative key enabled" value={on} onChange={toggle} />
+      <SwitchRow label="Alternative key enabled" value={on} onChange={toggleAlternativeKey} />
       {on && (
         <FormRow label="Key">
           <TextField
@@ -91,10 +91,10 @@ const ServiceKeySection = observer(({ service }: { service: (typeof keyServices)
               },
             }}
             onChange={(event) => {
-              const typed = event.target.value;
-              setText(typed);
-              user[key] = typed;
-              unawaited(saveKey(typed.trim()), title);
+              const typedKey = event.target.value;
+              setText(typedKey);
+              userController[key] = typedKey;
+              unawaited(saveKey(typedKey.trim()), title);
             }}
           />
         </FormRow>

@@ -7,7 +7,7 @@ import { useStream } from "../../widgets/common/use_stream.ts";
 /** Lists recent failed requests to the game's API, newest first. */
 export default function ApiErrorDialog() {
   const { close } = useOpenPage();
-  const entries = useStream(the("ApiCallerController").apiErrorLog);
+  const errorEntries = useStream(the("ApiCallerController").apiErrorLog);
   return (
     <KuvoDialog
       title="API Error Log"
@@ -15,29 +15,29 @@ export default function ApiErrorDialog() {
       maxWidth={560}
       actions={<Button onClick={() => close()}>Close</Button>}
     >
-      {entries.length === 0 ? (
+      {errorEntries.length === 0 ? (
         <p style={{ textAlign: "center" }}>No errors recorded.</p>
       ) : (
-        entries.toReversed().map((entry, place) => (
+        errorEntries.toReversed().map((errorEntry, entryIndex) => (
           <details
             // biome-ignore lint/suspicious/noArrayIndexKey: two log entries may be identical
-            key={`${entry.timestamp.getTime()} ${entries.length - place}`}
+            key={`${errorEntry.timestamp.getTime()} ${errorEntries.length - entryIndex}`}
             className="k-card"
             style={{ padding: "8px 12px", marginBottom: 10, fontSize: "0.8125rem" }}
           >
             <summary style={{ cursor: "pointer" }}>
-              <b>Time (ZCT):</b> {entry.timestamp.toISOString().slice(0, 19).replace("T", " ")}
+              <b>Time (ZCT):</b> {errorEntry.timestamp.toISOString().slice(0, 19).replace("T", " ")}
               <br />
-              <b>API Version:</b> {entry.apiVersion.toLowerCase()}
+              <b>API Version:</b> {errorEntry.apiVersion.toLowerCase()}
               <br />
               <b>Error:</b>
               <br />
-              {entry.title}
+              {errorEntry.title}
             </summary>
             <p className="k-t12" style={{ margin: "10px 6px", whiteSpace: "pre-wrap", overflowWrap: "anywhere" }}>
               DETAILS
               <br />
-              {entry.details}
+              {errorEntry.details}
             </p>
           </details>
         ))

@@ -17,7 +17,9 @@ import "./first_start.css";
 /** Shows the API key form, or the loaded player. Most features need the player's API key. */
 export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageState }) => (
   <>
-    <section className="k-start">{state.profile ? <LoadedUser state={state} /> : <ApiKeyForm state={state} />}</section>
+    <section className="k-start">
+      {state.profile ? <LoadedUserDetails state={state} /> : <ApiKeyForm state={state} />}
+    </section>
     <hr />
   </>
 ));
@@ -27,9 +29,9 @@ export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageSta
  * layout stays the same, so that no button moves under a finger.
  */
 const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
-  const { isLoading, keyText, keyError, error } = state;
+  const { isLoadingPlayer: isLoading, typedKey, keyError, loadError: error } = state;
   const { localGame, localKey, gameApi } = platform().config;
-  const isTyped = keyText.trim() !== "";
+  const isTyped = typedKey.trim() !== "";
   const { isApiKeyValid: hasStoredKey, apiKey } = the("UserController");
   const getButtonProps = (isMain: boolean, text: string) => ({
     variant: isMain ? ("contained" as const) : ("outlined" as const),
@@ -41,10 +43,10 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
       {error ? (
         <div role="alert">
           <b className="k-red">ERROR LOADING USER</b>
-          {hasStoredKey && keyText === apiKey && (
+          {hasStoredKey && typedKey === apiKey && (
             <p>Your key is kept: all of it is back as soon as the game takes it again.</p>
           )}
-          {hasStoredKey && keyText !== apiKey && (
+          {hasStoredKey && typedKey !== apiKey && (
             <p>
               The key that you used before is kept.{" "}
               <button
@@ -93,8 +95,8 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
       >
         <KeyField
           type={state.isKeyHidden ? "password" : "text"}
-          value={keyText}
-          isUnsent={keyText !== state.lastStoredKey}
+          value={typedKey}
+          isUnsent={typedKey !== state.lastStoredKey}
           error={keyError !== ""}
           helperText={keyError}
           onChange={(event) => state.setKeyText(event.target.value)}
@@ -102,7 +104,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
         <Button type="submit" {...getButtonProps(isTyped, "Load")} disabled={!isTyped || isLoading} />
       </form>
       {!localGame && <p className="k-t12 k-quiet">Connected to {new URL(gameApi).host}</p>}
-      <KeyHelp />
+      <ApiKeyHelp />
       <TermsOfUse />
     </>
   );
@@ -125,8 +127,8 @@ const KeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: 
   />
 );
 
-const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
-  const { profile, currentStatus, areDetailsOpen, isLoading } = state;
+const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => {
+  const { profile, currentPlayerStatus, arePlayerDetailsOpen, isLoadingPlayer: isLoading } = state;
   if (!profile) return null;
   const name = `${profile.name} [${profile.playerId}]`;
   return (
@@ -135,9 +137,9 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
       <h2>
         <b>{name}</b>
         <IconButton
-          path={areDetailsOpen ? mdiChevronUp : mdiChevronDown}
-          label={areDetailsOpen ? "Fold" : "Show details"}
-          onTap={state.toggleDetails}
+          path={arePlayerDetailsOpen ? mdiChevronUp : mdiChevronDown}
+          label={arePlayerDetailsOpen ? "Fold" : "Show details"}
+          onTap={state.togglePlayerDetails}
         />
       </h2>
       <Button
@@ -147,11 +149,11 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
       >
         Profile
       </Button>
-      {areDetailsOpen && (
+      {arePlayerDetailsOpen && (
         <div className="k-start-user">
-          <KeyField disabled type="password" value={state.keyText} />
+          <KeyField disabled type="password" value={state.typedKey} />
           <div className="k-line">
-            <Button variant="outlined" onClick={() => unawaited(state.copyKey(), "copy key")}>
+            <Button variant="outlined" onClick={() => unawaited(state.copyApiKey(), "copy key")}>
               Copy
             </Button>
             <Button variant="outlined" disabled={isLoading} onClick={() => unawaited(state.loadTypedKey(), "API key")}>
@@ -161,7 +163,7 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
               path={mdiDeleteOutline}
               label="Remove the key"
               className="k-red"
-              onTap={() => unawaited(state.removeKey(), "remove key")}
+              onTap={() => unawaited(state.removeApiKey(), "remove key")}
             />
           </div>
           <p>
@@ -169,9 +171,9 @@ const LoadedUser = observer(({ state }: { state: SettingsPageState }) => {
             <br />
             Level: {profile.level}
             <br />
-            Life: {currentStatus?.life?.current}
+            Life: {currentPlayerStatus?.life?.current}
             <br />
-            Status: {HtmlParser.fix(currentStatus?.status?.description ?? "")}
+            Status: {HtmlParser.fix(currentPlayerStatus?.status?.description ?? "")}
             <br />
             Last action: {profile.lastAction?.relative}
             <br />
@@ -197,7 +199,7 @@ const termsOfUse = [
   ["Key Access Level", "Limited Access"],
 ];
 
-function KeyHelp() {
+function ApiKeyHelp() {
   const keysPage = gameUrl("preferences.php#tab=api");
   const longPressHandlers = useLongPress(() => openLink(keysPage, "long"));
   return (
@@ -236,9 +238,9 @@ function TermsOfUse() {
           </tr>
         </thead>
         <tbody>
-          {termsOfUse.map(([category, description]) => (
-            <tr key={category}>
-              <th scope="row">{category}</th>
+          {termsOfUse.map(([termCategory, description]) => (
+            <tr key={termCategory}>
+              <th scope="row">{termCategory}</th>
               <td>{description}</td>
             </tr>
           ))}

@@ -18,7 +18,7 @@ export function externalPartnersSection(): SearchableSection {
   return { title: "EXTERNAL PARTNERS", rows: [row] };
 }
 
-const apiSwitches = [
+const apiRateSwitches = [
   [
     "showApiRateInDrawer",
     "Display API call rate",
@@ -37,23 +37,31 @@ const apiSwitches = [
 ] as const;
 
 export function apiRateSection(): SearchableSection {
-  const rows = apiSwitches.map(([name, label, help]) => ({
+  const rows = apiRateSwitches.map(([name, label, help]) => ({
     label,
-    view: <ApiSwitch name={name} label={label} help={help} />,
+    view: <ApiRateSwitch name={name} label={label} help={help} />,
   }));
   return { title: "API CALL RATE", rows };
 }
 
-function ApiSwitch({ name, label, help }: { name: (typeof apiSwitches)[number][0]; label: string; help: string }) {
-  const controller = the("ApiCallerController");
-  const value = useStream(controller.apiSettings)[name];
+function ApiRateSwitch({
+  name,
+  label,
+  help,
+}: {
+  name: (typeof apiRateSwitches)[number][0];
+  label: string;
+  help: string;
+}) {
+  const apiCaller = the("ApiCallerController");
+  const value = useStream(apiCaller.apiSettings)[name];
   return (
     <SwitchRow
       label={label}
       help={help}
       value={value}
       onChange={(on) => {
-        controller[name] = on;
+        apiCaller[name] = on;
       }}
     />
   );

@@ -9,18 +9,18 @@ import { LongText } from "../../widgets/common/long_text.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
-const createFileRow = (label: string, button: string, icon: string, onTap: () => Promise<void>) => ({
+const createBackupFileRow = (label: string, buttonLabel: string, icon: string, onTap: () => Promise<void>) => ({
   label,
   view: (
     <FormRow label={label}>
       <Button variant="outlined" startIcon={<Icon path={icon} />} onClick={() => unawaited(onTap, label)}>
-        {button}
+        {buttonLabel}
       </Button>
     </FormRow>
   ),
 });
 
-const onlineActions = [
+const onlineBackupActions = [
   [
     "Upload settings",
     mdiUpload,
@@ -60,16 +60,16 @@ export function onlineBackupSection({ profile }: SettingsPageState): SearchableS
     );
     return { title, rows: [{ label: "Backup", view }] };
   }
-  const rows = onlineActions.map(([label, icon, dialog, help]) => ({
+  const rows = onlineBackupActions.map(([label, icon, dialogName, help]) => ({
     label,
     view: (
       <NavigationRow
         label={label}
         icon={icon}
         help={help}
-        isWarning={dialog === "BackupRestoreDialog"}
+        isWarning={dialogName === "BackupRestoreDialog"}
         disabled={profile === null}
-        openPage={() => the("Navigation").openDialog(dialog, {})}
+        openPage={() => the("Navigation").openDialog(dialogName, {})}
       />
     ),
   }));
@@ -89,8 +89,8 @@ export function localBackupSection(): SearchableSection {
           </p>
         ),
       },
-      createFileRow("Save settings", "Save", mdiContentSaveOutline, saveBackup),
-      createFileRow("Restore settings", "Restore", mdiRestore, restoreFromFile),
+      createBackupFileRow("Save settings", "Save", mdiContentSaveOutline, saveBackup),
+      createBackupFileRow("Restore settings", "Restore", mdiRestore, restoreFromFile),
       {
         label: "Backup reminders",
         view: (

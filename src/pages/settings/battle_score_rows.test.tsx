@@ -11,7 +11,7 @@ import { prefs } from "../../services/prefs.ts";
 import { onLog } from "../../utils/log.ts";
 import { battleScoreRows } from "./battle_score_rows.tsx";
 
-const open = vi.fn();
+const openPage = vi.fn();
 let platform: TestPlatform;
 let settings: SettingsProvider;
 let stopLog: () => void;
@@ -23,9 +23,9 @@ beforeEach(async () => {
   platform = await testPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
-  register("Navigation", { open } as never);
+  register("Navigation", { open: openPage } as never);
   register("FFScouterCacheController", new FFScouterCacheController());
-  open.mockReset();
+  openPage.mockReset();
   render(<Rows />);
 });
 afterEach(async () => {
@@ -38,14 +38,14 @@ const findSwitch = (name: string) => screen.getByRole("switch", { name });
 
 test("opens the information page to switch FFScouter on, and switches it off immediately", () => {
   fireEvent.click(findSwitch("Use FFScouter"));
-  expect([open.mock.calls, settings.ffScouterEnabledStatus]).toEqual([[["FFScouterInfoPage", {}]], -1]);
+  expect([openPage.mock.calls, settings.ffScouterEnabledStatus]).toEqual([[["FFScouterInfoPage", {}]], -1]);
   expect(screen.queryByText("Prefer FFScouter battle score")).toBeNull();
   act(() => {
     settings.ffScouterEnabledStatus = 1;
   });
   expect(findSwitch("Prefer FFScouter battle score")).toBeTruthy();
   fireEvent.click(findSwitch("Use FFScouter"));
-  expect([open.mock.calls.length, settings.ffScouterEnabledStatus]).toEqual([1, 0]);
+  expect([openPage.mock.calls.length, settings.ffScouterEnabledStatus]).toEqual([1, 0]);
   act(() => {
     settings.ffScouterEnabledStatusRemoteConfig = false;
   });
@@ -58,9 +58,9 @@ test("clears cached battle scores when they are no longer preferred, and shows t
     settings.ffScouterEnabledStatus = 1;
   });
   fireEvent.click(findSwitch("Prefer FFScouter battle score"));
-  const slider = screen.getByRole("slider", { name: "Override spies older than" });
+  const spyAgeSlider = screen.getByRole("slider", { name: "Override spies older than" });
   expect(screen.getByText("Override old spies: Off")).toBeTruthy();
-  fireEvent.change(slider, { target: { value: 1 } });
+  fireEvent.change(spyAgeSlider, { target: { value: 1 } });
   expect(screen.getByText("Override spies older than 1 month")).toBeTruthy();
   expect(await prefs.getFfsOverrideSpyMonths()).toBe(1);
   fireEvent.click(findSwitch("Prefer FFScouter battle score"));

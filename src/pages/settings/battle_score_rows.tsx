@@ -18,52 +18,62 @@ export function battleScoreRows(): SearchableRow[] {
   return rows;
 }
 
-const UnavailableRow = ({ text }: { text: string }) => <FormRow label={<i className="k-quiet">{text}</i>} />;
+const UnavailableServiceRow = ({ text }: { text: string }) => <FormRow label={<i className="k-quiet">{text}</i>} />;
 
 function createFFScouterRow(): SearchableRow {
   const settings = the("SettingsProvider");
   const label = "Use FFScouter";
   if (!settings.ffScouterEnabledStatusRemoteConfig)
-    return { label, view: <UnavailableRow text="FFScouter temporarily deactivated" /> };
+    return { label, view: <UnavailableServiceRow text="FFScouter temporarily deactivated" /> };
   if (!platform().config.services.ffscouter) {
-    return { label, view: <UnavailableRow text="FFScouter has no address in your configuration file" /> };
+    return { label, view: <UnavailableServiceRow text="FFScouter has no address in your configuration file" /> };
   }
-  // FFScouter is switched on only from the page that explains its terms.
-  const open = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), label);
+  // Opens the page that explains FFScouter's terms, where the user can switch the service on.
+  const openInfoPage = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), label);
   const isOn = settings.ffScouterEnabledStatus === 1;
-  const change = () => {
+  const toggleFFScouter = () => {
     if (isOn) settings.ffScouterEnabledStatus = 0;
-    else open();
+    else openInfoPage();
   };
-  const help =
+  const helpText =
     "Enable FFScouter battle stats estimations in player profiles, war/retal cards and the FFScouter tab in the Chaining section";
-  return { label, view: <SwitchRow label={label} help={help} onInfo={open} value={isOn} onChange={change} /> };
+  return {
+    label,
+    view: <SwitchRow label={label} help={helpText} onInfo={openInfoPage} value={isOn} onChange={toggleFFScouter} />,
+  };
 }
 
 function createOvikRow(): SearchableRow {
   const settings = the("SettingsProvider");
   const label = "Use Ovik stats estimates";
   if (!settings.ovikStatsEnabledStatusRemoteConfig)
-    return { label, view: <UnavailableRow text="Ovik stats temporarily deactivated" /> };
+    return { label, view: <UnavailableServiceRow text="Ovik stats temporarily deactivated" /> };
   if (!platform().config.services.ovik) {
-    return { label, view: <UnavailableRow text="Ovik has no address in your configuration file" /> };
+    return { label, view: <UnavailableServiceRow text="Ovik has no address in your configuration file" /> };
   }
-  const change = (on: boolean) => {
+  const toggleOvikStats = (on: boolean) => {
     settings.ovikStatsEnabledStatus = on ? 1 : 0;
   };
-  const help = "Enable Ovik stats estimations wherever spied or estimated stats of other players are shown";
+  const helpText = "Enable Ovik stats estimations wherever spied or estimated stats of other players are shown";
   return {
     label,
-    view: <SwitchRow label={label} help={help} value={settings.ovikStatsEnabledStatus === 1} onChange={change} />,
+    view: (
+      <SwitchRow
+        label={label}
+        help={helpText}
+        value={settings.ovikStatsEnabledStatus === 1}
+        onChange={toggleOvikStats}
+      />
+    ),
   };
 }
 
 const FFScouterPreferenceRows = observer(() => {
   const settings = the("SettingsProvider");
-  const { preferFFScouterOverEstimated: isPreferred, ffsOverrideSpyMonths: stored } = settings;
+  const { preferFFScouterOverEstimated: isPreferred, ffsOverrideSpyMonths: storedMonths } = settings;
   const [sliderValue, setSliderValue] = useState<number | null>(null);
-  const months = sliderValue ?? stored;
-  const setPreference = (on: boolean) => {
+  const displayedMonths = sliderValue ?? storedMonths;
+  const setFFScouterPreferred = (on: boolean) => {
     settings.preferFFScouterOverEstimated = on;
     if (!on) unawaited(the("FFScouterCacheController").clearCache(), "battle scores");
   };
@@ -73,18 +83,22 @@ const FFScouterPreferenceRows = observer(() => {
         label="Prefer FFScouter battle score"
         help="When enabled, player cards will show the FFScouter battle score estimate (~12.5M) instead of the vague range (2M-25M) for unspied targets. Disabling this clears the cache."
         value={isPreferred}
-        onChange={setPreference}
+        onChange={setFFScouterPreferred}
       />
       {isPreferred && (
         <FormRow
           isIndented
-          label={months === 0 ? "Override old spies: Off" : `Override spies older than ${formatCount(months, "month")}`}
+          label={
+            displayedMonths === 0
+              ? "Override old spies: Off"
+              : `Override spies older than ${formatCount(displayedMonths, "month")}`
+          }
           help="When set, FFS will replace spied stats on cards if the spy is older than the selected number of months. Sorting, filters, and Smart Score will also use FFS in that case."
         >
           <Slider
             aria-label="Override spies older than"
             sx={{ width: "45%" }}
-            value={months}
+            value={displayedMonths}
             min={0}
             max={12}
             valueLabelDisplay="auto"

@@ -8,7 +8,7 @@ import type { SearchableSection } from "../../widgets/settings/searchable_rows.t
 export function browserSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const navigation = the("Navigation");
-  const choose = (browser: BrowserSetting) => {
+  const chooseBrowser = (browser: BrowserSetting) => {
     settings.changeBrowser(browser);
     if (browser === "external") unawaited(navigation.openDialog("AppLinksBrowserDialog", {}), "app links");
   };
@@ -24,7 +24,7 @@ export function browserSection(): SearchableSection {
             ["app", "In-App"],
             ["external", "External"],
           ]}
-          onChange={choose}
+          onChange={chooseBrowser}
         />
       ),
     },

@@ -6,7 +6,7 @@ import { FormRow } from "../../widgets/common/form.tsx";
 
 export const browserSignInLabel = "Let another browser in";
 
-const help =
+const browserSignInHelp =
   "Copies an address that lets one browser in, once and within ten minutes. Open it there; the app on an iPhone's home screen has a field for it. Give it to nobody: it opens all that you see here.";
 
 async function copySignInAddress() {
@@ -20,7 +20,7 @@ async function copySignInAddress() {
 }
 
 export const BrowserSignInRow = () => (
-  <FormRow label={browserSignInLabel} help={help} isWarning>
+  <FormRow label={browserSignInLabel} help={browserSignInHelp} isWarning>
     <Button variant="outlined" onClick={() => unawaited(copySignInAddress(), "way in")}>
       Copy address
     </Button>

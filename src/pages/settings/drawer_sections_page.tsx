@@ -13,23 +13,23 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { sectionLabels } from "../../widgets/drawer/section_labels.ts";
 
-function toggleSection(section: DrawerSection) {
+function toggleDrawerSection(section: DrawerSection) {
   const settings = the("SettingsProvider");
-  const visible = isSectionVisible(section);
-  if (section === "stockMarket") settings.changeStockExchangeInMenu(!visible);
-  else if (section === "wiki") settings.showWikiInDrawer = !visible;
-  else if (section === "rankedWars") settings.changeRankedWarsInMenu(!visible);
-  else if (section === "travel") settings.changeDisableTravelSection(visible);
+  const isVisible = isSectionVisible(section);
+  if (section === "stockMarket") settings.changeStockExchangeInMenu(!isVisible);
+  else if (section === "wiki") settings.showWikiInDrawer = !isVisible;
+  else if (section === "rankedWars") settings.changeRankedWarsInMenu(!isVisible);
+  else if (section === "travel") settings.changeDisableTravelSection(isVisible);
   else {
-    const hidden = settings.drawerSectionHidden.filter((name) => name !== section);
-    settings.drawerSectionHidden = visible ? [...hidden, section] : hidden;
+    const hiddenSections = settings.drawerSectionHidden.filter((name) => name !== section);
+    settings.drawerSectionHidden = isVisible ? [...hiddenSections, section] : hiddenSections;
     // Saves the order too: with neither an order nor hidden entries stored, the next start would treat the player as
     // new.
     settings.drawerSectionOrder = orderSections(settings.drawerSectionOrder);
   }
 }
 
-function resetSections() {
+function resetDrawerSections() {
   const settings = the("SettingsProvider");
   settings.drawerSectionOrder = [...drawerSections];
   settings.changeDisableTravelSection(false);
@@ -44,13 +44,15 @@ const DrawerSectionsPage = observer(() => {
   const settings = the("SettingsProvider");
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const allSections = orderSections(settings.drawerSectionOrder);
-  const sections = allSections.filter((section) => section.startsWith("divider") || hasPage(`section:${section}`));
-  const move = (from: number, to: number) => {
-    const movedSection = sections[from]!;
-    const place = allSections.indexOf(sections[to]!);
+  const availableSections = allSections.filter(
+    (section) => section.startsWith("divider") || hasPage(`section:${section}`),
+  );
+  const moveSection = (fromIndex: number, toIndex: number) => {
+    const movedSection = availableSections[fromIndex]!;
+    const targetIndex = allSections.indexOf(availableSections[toIndex]!);
     settings.drawerSectionOrder = allSections
       .filter((section) => section !== movedSection)
-      .toSpliced(place, 0, movedSection);
+      .toSpliced(targetIndex, 0, movedSection);
   };
   return (
     <PageFrame
@@ -66,9 +68,9 @@ const DrawerSectionsPage = observer(() => {
       }
     >
       <div className="k-form">
-        <SortableList ids={sections} onMove={move}>
-          {sections.map((section) => (
-            <SectionRow key={section} section={section} />
+        <SortableList ids={availableSections} onMove={moveSection}>
+          {availableSections.map((section) => (
+            <DrawerSectionRow key={section} section={section} />
           ))}
         </SortableList>
       </div>
@@ -82,7 +84,7 @@ const DrawerSectionsPage = observer(() => {
             <Button
               color="error"
               onClick={() => {
-                resetSections();
+                resetDrawerSections();
                 setIsDialogOpen(false);
               }}
             >
@@ -99,32 +101,32 @@ const DrawerSectionsPage = observer(() => {
 
 export default DrawerSectionsPage;
 
-const SectionRow = observer(({ section }: { section: DrawerSection }) => {
+const DrawerSectionRow = observer(({ section }: { section: DrawerSection }) => {
   const { label, icon } = sectionLabels[section];
   const { row, handle } = useSortableRow(section, label);
-  const visible = isSectionVisible(section);
+  const isVisible = isSectionVisible(section);
   return (
     <div
       {...row}
       className="k-card k-opt"
       style={{
         ...row.style,
-        background: visible ? undefined : "var(--well)",
+        background: isVisible ? undefined : "var(--well)",
         marginBottom: 8,
         paddingLeft: 12,
         gap: 0,
       }}
     >
-      <span className={visible ? "" : "k-quiet"}>
+      <span className={isVisible ? "" : "k-quiet"}>
         <Icon path={icon} />
         {label}
       </span>
       {!alwaysVisibleSections.includes(section) && (
         <IconButton
-          path={visible ? mdiEye : mdiEyeOff}
-          label={`${visible ? "Hide" : "Show"} ${label}`}
-          className={visible ? "" : "k-quiet"}
-          onTap={() => toggleSection(section)}
+          path={isVisible ? mdiEye : mdiEyeOff}
+          label={`${isVisible ? "Hide" : "Show"} ${label}`}
+          className={isVisible ? "" : "k-quiet"}
+          onTap={() => toggleDrawerSection(section)}
         />
       )}
       {handle}

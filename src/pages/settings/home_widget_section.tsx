@@ -11,29 +11,29 @@ import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
-const refreshSeconds = 3;
+const placementCheckIntervalSeconds = 3;
 
 /** Places or removes a home screen widget. Also shows widgets placed on other devices. */
 const WidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
   const [isPlaced, setIsPlaced] = useState(false);
   const isVisible = useIsPageVisible("settings");
-  const refresh = async () => setIsPlaced((await platform().widgets.placed()).includes(widget));
+  const updateIsPlaced = async () => setIsPlaced((await platform().widgets.placed()).includes(widget));
   useEffect(() => {
     if (!isVisible) return;
-    unawaited(refresh(), label);
-    return ticker.every(refreshSeconds, refresh);
+    unawaited(updateIsPlaced(), label);
+    return ticker.every(placementCheckIntervalSeconds, updateIsPlaced);
   });
-  const remove = async () => {
+  const removeWidget = async () => {
     await platform().widgets.remove(widget);
-    await refresh();
+    await updateIsPlaced();
   };
-  const help = isPlaced
+  const helpText = isPlaced
     ? "It is kept up to date, also with the app closed, until you remove it or don't look at it for a day."
     : "A small page beside your work or on your phone's home screen.";
   return (
-    <FormRow label={label} help={help}>
+    <FormRow label={label} help={helpText}>
       {isPlaced && (
-        <Button color="error" aria-label={`Remove ${label}`} onClick={() => unawaited(remove(), label)}>
+        <Button color="error" aria-label={`Remove ${label}`} onClick={() => unawaited(removeWidget(), label)}>
           Remove
         </Button>
       )}
@@ -88,8 +88,8 @@ export function homeWidgetSection(): SearchableSection {
             ["own", "Own items"],
             ["faction", "Faction items"],
           ]}
-          onChange={(choice) => {
-            settings.appwidgetCooldownTapOpenBrowserDestination = choice;
+          onChange={(chosenValue) => {
+            settings.appwidgetCooldownTapOpenBrowserDestination = chosenValue;
           }}
         />
       ),

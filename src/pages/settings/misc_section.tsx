@@ -37,7 +37,7 @@ export function miscSection(): SearchableSection {
         ["browser_full", "Browser (full screen)"],
       ] as const)
     : [];
-  const choices = [...browserChoices, ...launchSections];
+  const startPageOptions = [...browserChoices, ...launchSections];
   rows.push(
     {
       label: "App bar position",
@@ -59,8 +59,12 @@ export function miscSection(): SearchableSection {
       view: (
         <SelectRow
           label="Default launch section"
-          value={choices.some(([section]) => section === settings.defaultSection) ? settings.defaultSection : "profile"}
-          options={choices}
+          value={
+            startPageOptions.some(([section]) => section === settings.defaultSection)
+              ? settings.defaultSection
+              : "profile"
+          }
+          options={startPageOptions}
           onChange={(section) => settings.changeDefaultSection(section)}
         />
       ),

@@ -21,7 +21,7 @@ beforeEach(async () => {
   Object.defineProperty(app, "webViews", { value: { endSession, list: async () => [] } });
   await signIn(app.game.key);
   render(<NativeLoginWidget state={new NativeLoginWidgetState()} />);
-  tap("Open the login");
+  tapButton("Open the login");
 });
 afterEach(async () => {
   cleanup();
@@ -33,18 +33,18 @@ async function signIn(userApiKey: string) {
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
   the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true });
 }
-const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const tapButton = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 function submitLogin(email: string, password: string) {
   fireEvent.change(screen.getByLabelText("Email"), { target: { value: email } });
   fireEvent.change(screen.getByLabelText("Password"), { target: { value: password } });
-  tap("LOGIN");
+  tapButton("LOGIN");
 }
-const controlGame = (sent: object) =>
+const controlGame = (requestBody: object) =>
   app.http.request({
     url: `http://127.0.0.1:${app.game.port}/control/player`,
     method: "POST",
     headers: { "content-type": "application/json" },
-    body: JSON.stringify({ player: "MaraQuill", ...sent }),
+    body: JSON.stringify({ player: "MaraQuill", ...requestBody }),
   });
 
 test("shows errors at their fields, logs in with the right password, and logs out completely", async () => {
@@ -57,11 +57,11 @@ test("shows errors at their fields, logs in with the right password, and logs ou
   submitLogin(` ${email} `, "kuvo");
   await screen.findByText(`Logged in as ${email}`);
   expect(the("NativeAuthProvider").lastAuthRedirect).toBe(0);
-  tap("Fold the login");
+  tapButton("Fold the login");
   expect(screen.getByText("Logged in with Zendra user/pass")).toBeTruthy();
-  tap("Open the login");
-  tap("LOGOUT");
-  // The password typed before the login is gone.
+  tapButton("Open the login");
+  tapButton("LOGOUT");
+  // Expects that a login clears the typed password.
   expect((screen.getByLabelText("Password") as HTMLInputElement).value).toBe("");
   await waitFor(() => expect(endSession).toHaveBeenCalledOnce());
   expect(await app.gameLogin.known(the("UserController").playerId)).toBeNull();
@@ -70,49 +70,49 @@ test("shows errors at their fields, logs in with the right password, and logs ou
 test("reports a login that the website rejects, also after a reload, until it works again", async () => {
   submitLogin(email, "kuvo");
   await screen.findByText(`Logged in as ${email}`);
-  const refusal = /website has refused this login/;
+  const refusalText = /website has refused this login/;
   await controlGame({ newLogin: true });
   await the("NativeAuthProvider").requestZendraRecurrentInitData();
-  await screen.findByText(refusal);
+  await screen.findByText(refusalText);
   expect(screen.getByText(`Logged in as ${email}`)).toBeTruthy();
   the("NativeUserProvider").setLogin(null);
   await the("NativeUserProvider").loadPreferences();
-  await screen.findByText(refusal);
-  tap("Fold the login");
-  expect(screen.getByText(refusal)).toBeTruthy();
+  await screen.findByText(refusalText);
+  tapButton("Fold the login");
+  expect(screen.getByText(refusalText)).toBeTruthy();
   await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(email, "kuvo");
-  await waitFor(() => expect(screen.queryByText(refusal)).toBeNull());
+  await waitFor(() => expect(screen.queryByText(refusalText)).toBeNull());
 });
 
 test("retries the login after the player has solved the captcha", async () => {
   await controlGame({ captcha: true });
-  const ask = vi.fn(async () => {
+  const openDialog = vi.fn(async () => {
     await controlGame({ captcha: false });
     return "success";
   });
-  standIn("Navigation", { openDialog: ask as never });
+  standIn("Navigation", { openDialog: openDialog as never });
   submitLogin("Mara@Quill.example", "kuvo");
   await screen.findByText("Logged in as Mara@Quill.example");
   const url = `${app.config.gameSite}/mobileCaptcha.php?email=mara%40quill.example`;
-  expect(ask).toHaveBeenCalledWith("WebPageDialog", { url, title: "Captcha", untilSuccess: true });
+  expect(openDialog).toHaveBeenCalledWith("WebPageDialog", { url, title: "Captcha", untilSuccess: true });
 });
 
 test("ignores a late login error of a previous player", async () => {
   const state = new NativeLoginWidgetState();
-  const tobias = "tobias@fenn.example";
-  state.setEmail(tobias);
+  const typedEmail = "tobias@fenn.example";
+  state.setEmail(typedEmail);
   state.setPassword("kuvo");
-  const refusal = Promise.withResolvers<LoginRefusal>();
-  vi.spyOn(app.gameLogin, "logIn").mockReturnValueOnce(refusal.promise);
+  const loginResponse = Promise.withResolvers<LoginRefusal>();
+  vi.spyOn(app.gameLogin, "logIn").mockReturnValueOnce(loginResponse.promise);
   const slowLogin = state.logIn();
   await signIn("KuvoLocalPlayer2");
   await the("UserController").previousPlayerSignedOut;
-  submitLogin(tobias, "kuvo");
-  await screen.findByText(`Logged in as ${tobias}`);
-  refusal.resolve({ refusal: "This is the login of another player than the API key's", captchaRequired: false });
+  submitLogin(typedEmail, "kuvo");
+  await screen.findByText(`Logged in as ${typedEmail}`);
+  loginResponse.resolve({ refusal: "This is the login of another player than the API key's", captchaRequired: false });
   await slowLogin;
   expect([await app.gameLogin.known(the("UserController").playerId), shownToasts]).toEqual([
-    { email: tobias, method: "password" },
+    { email: typedEmail, method: "password" },
     [],
   ]);
 });

@@ -23,14 +23,14 @@ const loginMethodTexts = {
 
 /** Manages the player's login to the game's website, which keeps the browser logged in. */
 export const NativeLoginWidget = observer(({ state }: Props) => {
-  const { playerLastLoginMethod: method } = the("NativeUserProvider");
+  const { playerLastLoginMethod: loginMethod } = the("NativeUserProvider");
   const { isExpanded } = state;
   return (
     <section className="k-card k-login" aria-label="Zendra authentication">
       <header>
         <div>
-          <h2 className={method === "none" ? "k-orange" : "k-green"}>ZENDRA AUTHENTICATION</h2>
-          {method === "none" || isExpanded ? (
+          <h2 className={loginMethod === "none" ? "k-orange" : "k-green"}>ZENDRA AUTHENTICATION</h2>
+          {loginMethod === "none" || isExpanded ? (
             <div className="k-t12 k-quiet">
               <p>
                 By using this feature, Zendra Kuvo will process your login directly with Zendra by using its native
@@ -40,7 +40,7 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
             </div>
           ) : (
             <>
-              <b className="k-green">{loginMethodTexts[method]}</b>
+              <b className="k-green">{loginMethodTexts[loginMethod]}</b>
               <RejectedLoginWarning />
             </>
           )}
@@ -51,7 +51,7 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
           onTap={state.toggleExpanded}
         />
       </header>
-      {isExpanded && (method === "none" ? <LoginForm state={state} /> : <LoggedInDetails state={state} />)}
+      {isExpanded && (loginMethod === "none" ? <LoginForm state={state} /> : <LoggedInDetails state={state} />)}
     </section>
   );
 });
@@ -126,17 +126,17 @@ const LoginForm = observer(({ state }: Props) => {
 });
 
 const LoggedInDetails = observer(({ state }: Props) => {
-  const { playerEmail, playerLastLoginMethod: method } = the("NativeUserProvider");
+  const { playerEmail, playerLastLoginMethod: loginMethod } = the("NativeUserProvider");
   return (
     <>
-      {method === "google" && <GoogleButton state={state} />}
-      {method === "password" && <h3>ZENDRA USER/PASS</h3>}
+      {loginMethod === "google" && <GoogleButton state={state} />}
+      {loginMethod === "password" && <h3>ZENDRA USER/PASS</h3>}
       <div className="k-login-who">
         <b className="k-green">Logged in as {playerEmail}</b>
         <RejectedLoginWarning />
       </div>
       <div className="k-line">
-        <Button variant="outlined" onClick={state.resync}>
+        <Button variant="outlined" onClick={state.repeatBrowserLogin}>
           RESYNC
         </Button>
         <Button variant="outlined" onClick={() => unawaited(state.logOut(), "logout")}>
@@ -149,7 +149,7 @@ const LoggedInDetails = observer(({ state }: Props) => {
           the website, either manually triggered or not)
         </i>
       </p>
-      {method === "password" && <PasswordNotes />}
+      {loginMethod === "password" && <PasswordNotes />}
       <AutomaticLoginSwitch />
     </>
   );
@@ -176,15 +176,15 @@ const PasswordNotes = () => (
 );
 
 const AutomaticLoginSwitch = observer(() => {
-  const auth = the("NativeAuthProvider");
+  const authProvider = the("NativeAuthProvider");
   return (
     <div>
       <SwitchRow
         label="Automatic login attempts"
         help="Allows Zendra Kuvo to perform automatic login attempts in the browser whenever a logout condition is detected. Be aware that you might have to deactivate this option temporarily if login attempts fail due to a server error, password change, etc., to avoid any IP block from Zendra."
-        value={auth.tryAutomaticLogins}
+        value={authProvider.tryAutomaticLogins}
         onChange={(on) => {
-          auth.tryAutomaticLogins = on;
+          authProvider.tryAutomaticLogins = on;
         }}
       />
     </div>

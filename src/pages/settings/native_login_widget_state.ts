@@ -10,9 +10,9 @@ import { errorText, log } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const offlineError = "Please check your Internet connection and try again!";
-const loginError = "There was an error with the authentication, please try again!";
-const googleLoginError =
+const offlineMessage = "Please check your Internet connection and try again!";
+const loginErrorMessage = "There was an error with the authentication, please try again!";
+const googleLoginErrorMessage =
   "Error authenticating with Google, please try again!\n\nAlternatively, you can use your standard Zendra username and password.";
 
 /** State of the form for the login to the game's website. */
@@ -26,12 +26,12 @@ export class NativeLoginWidgetState {
   runningLogin: "password" | "google" | null = null;
   /** Removes the toast of the last attempt. */
   private _closeToast = () => {};
-  private readonly _isSamePlayer = createSamePlayerCheck();
+  private readonly _isPlayerUnchanged = createSamePlayerCheck();
 
   constructor() {
-    makeAutoObservable<this, "_closeToast" | "_isSamePlayer">(
+    makeAutoObservable<this, "_closeToast" | "_isPlayerUnchanged">(
       this,
-      { _closeToast: false, _isSamePlayer: false },
+      { _closeToast: false, _isPlayerUnchanged: false },
       { autoBind: true },
     );
   }
@@ -61,30 +61,30 @@ export class NativeLoginWidgetState {
     if (this.emailError || this.passwordError || this.runningLogin) return;
     this._setRunningLogin("password");
     try {
-      const auth = the("NativeAuthProvider");
+      const authProvider = the("NativeAuthProvider");
       // Allows the next page of the game to log in automatically without delay.
-      auth.lastAuthRedirect = 0;
-      const refusal = await auth.requestZendraFirstStandardLoginAuth(email, password);
-      if (refusal) return await this._handleRejection(refusal, email);
+      authProvider.lastAuthRedirect = 0;
+      const loginRefusal = await authProvider.requestZendraFirstStandardLoginAuth(email, password);
+      if (loginRefusal) return await this._handleLoginRefusal(loginRefusal, email);
       this.setPassword("");
       this.setEmail("");
     } catch (error) {
-      logError(error);
+      logLoginError(error);
       const isOnline = await platform()
         .reachability.isOnline()
         .catch(() => true);
-      this._showMessage(isOnline ? loginError : offlineError);
+      this._showMessage(isOnline ? loginErrorMessage : offlineMessage);
     } finally {
       this._setRunningLogin(null);
     }
   }
 
-  private async _handleRejection({ refusal, captchaRequired }: LoginRefusal, email: string) {
+  private async _handleLoginRefusal({ refusal, captchaRequired }: LoginRefusal, email: string) {
     if (captchaRequired) {
       this._showMessage("Too many failed attempts, please complete the captcha, then try again");
       unawaited(this._solveCaptcha(email), "captcha");
     } else if (refusal === null) {
-      this._showMessage(loginError);
+      this._showMessage(loginErrorMessage);
     } else if (refusal === "Password check is failed") {
       const text = "Wrong password, please try again!";
       runInAction(() => {
@@ -99,26 +99,30 @@ export class NativeLoginWidgetState {
 
   private async _solveCaptcha(email: string) {
     const url = gameUrl(`mobileCaptcha.php?email=${encodeURIComponent(email.toLowerCase())}`);
-    const solved = await the("Navigation").openDialog("WebPageDialog", { url, title: "Captcha", untilSuccess: true });
-    if (solved) await this.logIn();
+    const isCaptchaSolved = await the("Navigation").openDialog("WebPageDialog", {
+      url,
+      title: "Captcha",
+      untilSuccess: true,
+    });
+    if (isCaptchaSolved) await this.logIn();
   }
 
   async logInWithGoogle() {
     if (this.runningLogin) return;
     this._setRunningLogin("google");
     try {
-      const refusal = await the("NativeAuthProvider").requestZendraFirstGoogleLoginAuth();
-      if (refusal) this._showMessage(googleLoginError);
+      const loginRefusal = await the("NativeAuthProvider").requestZendraFirstGoogleLoginAuth();
+      if (loginRefusal) this._showMessage(googleLoginErrorMessage);
     } catch (error) {
-      logError(error);
-      this._showMessage(googleLoginError);
+      logLoginError(error);
+      this._showMessage(googleLoginErrorMessage);
     } finally {
       this._setRunningLogin(null);
     }
   }
 
   /** Makes the browser log in again on the game's next page. */
-  resync() {
+  repeatBrowserLogin() {
     the("NativeAuthProvider").lastAuthRedirect = 0;
     this._showMessage("The browser logs in again with the next page of Zendra that you open", toastColors.green);
   }
@@ -130,16 +134,16 @@ export class NativeLoginWidgetState {
 
   private _showMessage(text: string, color: number = toastColors.red) {
     // Doesn't show messages about a previous player's login.
-    if (this._isSamePlayer()) this._closeToast = showToast({ text, color, seconds: 4 });
+    if (this._isPlayerUnchanged()) this._closeToast = showToast({ text, color, seconds: 4 });
   }
 
-  private _setRunningLogin(running: typeof this.runningLogin) {
-    if (running) this._closeToast();
-    this.runningLogin = running;
+  private _setRunningLogin(loginMethod: typeof this.runningLogin) {
+    if (loginMethod) this._closeToast();
+    this.runningLogin = loginMethod;
   }
 }
 
-function logError(error: unknown) {
+function logLoginError(error: unknown) {
   log(`Login to the game's website: ${errorText(error)}`);
   logErrorToCrashlytics("Login to the game's website", error);
 }

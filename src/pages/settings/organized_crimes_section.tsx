@@ -3,7 +3,7 @@ import { isNerveSourceConfigured } from "../../providers/natural_nerve/natural_n
 import { SelectRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
-import { sourceNames } from "../../widgets/spies/spies_source.tsx";
+import { spiesSourceNames } from "../../widgets/spies/spies_source.tsx";
 
 const nerveSourceHelp =
   "Choose the source of the Natural Nerve Bar (NNB) that will be shown for each member of your faction available to plan an organized crime";
@@ -11,23 +11,25 @@ const nerveSourceHelp =
 /** Settings for the faction's organized crimes. */
 export function organizedCrimesSection(): SearchableSection {
   const settings = the("SettingsProvider");
-  const source = settings.naturalNerveBarSource;
-  const isAvailable = source === "off" || isNerveSourceConfigured(source);
+  const nerveBarSource = settings.naturalNerveBarSource;
+  const isAvailable = nerveBarSource === "off" || isNerveSourceConfigured(nerveBarSource);
   const rows = [
     {
       label: "Nerve bar source",
       view: (
         <SelectRow
           label="Nerve bar source"
-          help={isAvailable ? nerveSourceHelp : `${sourceNames[source]} is switched off on this installation.`}
-          value={source}
+          help={
+            isAvailable ? nerveSourceHelp : `${spiesSourceNames[nerveBarSource]} is switched off on this installation.`
+          }
+          value={nerveBarSource}
           options={[
             ["off", "Disabled"],
-            ["ovik", sourceNames.ovik],
-            ["zendraStats", sourceNames.zendraStats],
+            ["ovik", spiesSourceNames.ovik],
+            ["zendraStats", spiesSourceNames.zendraStats],
           ]}
-          onChange={(chosen) => {
-            settings.naturalNerveBarSource = chosen;
+          onChange={(chosenSource) => {
+            settings.naturalNerveBarSource = chosenSource;
           }}
         />
       ),

@@ -50,8 +50,8 @@ export function screenConfigurationSection(): SearchableSection {
               ["app", "App"],
               ["browser", "Browser"],
             ]}
-            onChange={(side) => {
-              browser.splitScreenRevertsToApp = side === "app";
+            onChange={(chosenSide) => {
+              browser.splitScreenRevertsToApp = chosenSide === "app";
             }}
             help="When split screen is no longer active (e.g., device rotated to a width lower than 800 dpi), this option determines whether the webview or the app remains in the foreground."
           />
@@ -69,16 +69,16 @@ export function screenConfigurationSection(): SearchableSection {
 /** Shows the display's refresh rate. There is no switch, because a browser chooses the rate itself. */
 const RefreshRateRow = observer(({ help }: { help: string }) => {
   const settings = the("SettingsProvider");
-  const [rate, setRate] = useState<number>();
+  const [refreshRate, setRefreshRate] = useState<number>();
   useEffect(() => {
     unawaited(
-      settings.getRefreshRateInfo().then((info) => setRate(info.currentRefreshRate)),
+      settings.getRefreshRateInfo().then((info) => setRefreshRate(info.currentRefreshRate)),
       "refresh rate",
     );
   }, [settings]);
   return (
     <FormRow label="High refresh rate" help={help}>
-      <span className="k-quiet">{rate ? `Current: ${Math.round(rate)} Hz` : "Current: Unknown"}</span>
+      <span className="k-quiet">{refreshRate ? `Current: ${Math.round(refreshRate)} Hz` : "Current: Unknown"}</span>
     </FormRow>
   );
 });

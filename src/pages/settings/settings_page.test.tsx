@@ -32,11 +32,11 @@ const key = "GoodKey123456789";
 const profile = '{"player_id":7,"name":"Otter","gender":"Male","level":4,"rank":"Ace","life":{"current":90}}';
 
 let device: TestPlatform;
-let user: UserController;
+let userController: UserController;
 let requestedApiKeys: string[];
 let createResponse: () => Promise<string>;
-const recovery = { signIn: vi.fn() };
-const cloud = {
+const authRecovery = { signIn: vi.fn() };
+const cloudFunctions = {
   uploadUsersProfileDetail: vi.fn(),
   uploadLastActiveTimeAndTokensToFirebase: vi.fn(),
   setVibrationPattern: vi.fn(),
@@ -50,11 +50,11 @@ beforeEach(async () => {
   device = await testPlatform();
   requestedApiKeys = [];
   createResponse = async () => profile;
-  const request = async ({ url }: { url: string }) => {
+  const mockRequest = async ({ url }: { url: string }) => {
     requestedApiKeys.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
     return { status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await createResponse()) };
   };
-  Object.defineProperty(device, "http", { value: { request } });
+  Object.defineProperty(device, "http", { value: { request: mockRequest } });
   register("ApiCallerController", new ApiCallerController()).onClose();
   register("SettingsProvider", new SettingsProvider());
   register("ThemeProvider", new ThemeProvider());
@@ -63,10 +63,10 @@ beforeEach(async () => {
   register("ShortcutsProvider", new ShortcutsProvider());
   register("SpiesController", new SpiesController());
   register("StatsController", new StatsController());
-  standIn("AuthRecovery", recovery);
-  standIn("FirestoreHelper", cloud);
+  standIn("AuthRecovery", authRecovery);
+  standIn("FirestoreHelper", cloudFunctions);
   register("NativeUserProvider", new NativeUserProvider());
-  user = register("UserController", new UserController());
+  userController = register("UserController", new UserController());
 });
 afterEach(async () => {
   cleanup();
@@ -75,7 +75,13 @@ afterEach(async () => {
 });
 
 const signInPlayer = (more: object = {}) =>
-  user.setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: key, userApiKeyValid: true, ...more });
+  userController.setUserDetails({
+    ...OwnProfileBasic.empty(),
+    playerId: 7,
+    userApiKey: key,
+    userApiKeyValid: true,
+    ...more,
+  });
 
 async function openPage(page = <SettingsPage />) {
   render(page);
@@ -86,23 +92,23 @@ const openKeySection = () => openPage(<ApiKeySectionWidget state={new SettingsPa
 const findButton = (name: string) => screen.getByRole("button", { name }) as HTMLButtonElement;
 
 test("cleans a pasted key, loads its player and saves both, even if the cloud is unavailable", async () => {
-  cloud.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
+  cloudFunctions.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
   device.push.token = vi.fn(async () => "token");
   // Marks the cloud's data as up to date for the previous player.
   the("SettingsProvider").updateLastUsed(clock.now());
-  const field = await openKeySection();
-  fireEvent.change(field, { target: { value: "   " } });
+  const keyField = await openKeySection();
+  fireEvent.change(keyField, { target: { value: "   " } });
   expect(findButton("Load").disabled).toBe(true);
-  fireEvent.submit(field);
+  fireEvent.submit(keyField);
   await screen.findByText("The API Key is empty!");
   expect(requestedApiKeys).toEqual([]);
 
-  fireEvent.change(field, { target: { value: " GoodKey1-2345 6789\n" } });
+  fireEvent.change(keyField, { target: { value: " GoodKey1-2345 6789\n" } });
   expect(screen.queryByText("The API Key is empty!")).toBeNull();
   fireEvent.click(findButton("Load"));
   await screen.findByText("ZENDRA API USER LOADED");
   expect(requestedApiKeys).toEqual([key]);
-  expect(user).toMatchObject({ apiKey: key, playerName: "Otter", isApiKeyValid: true });
+  expect(userController).toMatchObject({ apiKey: key, playerName: "Otter", isApiKeyValid: true });
   // Expects a new push registration, because removing the previous key has cancelled the old one.
   expect(device.push.token).toHaveBeenCalled();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
@@ -116,22 +122,32 @@ test("loads a stored key automatically without updating the cloud", async () => 
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   expect(requestedApiKeys).toEqual([key]);
-  expect(recovery.signIn).not.toHaveBeenCalled();
+  expect(authRecovery.signIn).not.toHaveBeenCalled();
 
-  // An hour later, opening the details fetches the profile again.
+  // Fetches the profile again when the details are opened an hour later.
   createResponse = async () => profile.replace("Ace", "Hero");
   clock.step(3_600_000);
   fireEvent.click(findButton("Show details"));
   await screen.findByText(/Rank: Hero/);
-  const status = { description: "In a hospital in Spain", state: "Hospital", details: "", color: "red", until: 0 };
-  const externalStatusModel = { ...BarsStatusCooldownsModel.empty(), serverTime: clock.seconds() + 1, status };
+  const hospitalStatus = {
+    description: "In a hospital in Spain",
+    state: "Hospital",
+    details: "",
+    color: "red",
+    until: 0,
+  };
+  const externalStatusModel = {
+    ...BarsStatusCooldownsModel.empty(),
+    serverTime: clock.seconds() + 1,
+    status: hospitalStatus,
+  };
   statusController.statusSource = "profile";
   await act(() => statusController.getOrSetStatus({ externalStatusModel }));
   expect(screen.getByText(/Rank: Hero/).textContent).toContain("Status: In a hospital in Spain");
   clock.reset();
   fireEvent.click(findButton("Copy"));
   await waitFor(() => expect(device.deviceCalls.copied).toEqual([key]));
-  cloud.uploadLastActiveTimeAndTokensToFirebase.mockResolvedValue(true);
+  cloudFunctions.uploadLastActiveTimeAndTokensToFirebase.mockResolvedValue(true);
   fireEvent.click(findButton("Reload"));
   await waitFor(async () => expect(await prefs.getLastAppUse()).toBeGreaterThan(0));
 });
@@ -139,25 +155,25 @@ test("loads a stored key automatically without updating the cloud", async () => 
 test.each([
   ["signs the player out when the game rejects the stored key", '{"error":{"code":2,"error":"Incorrect key"}}', false],
   ["keeps the stored key after any other error, and recovers", "<p>Bad gateway", true],
-])("%s", async (_, reply, known) => {
+])("%s", async (_, profileReply, isPlayerKnown) => {
   signInPlayer();
-  createResponse = async () => reply;
-  const field = await openPage();
-  // A stored key is hidden.
-  expect([field.type, field.value]).toEqual(["password", key]);
-  // A stored key isn't unsaved input, which would prevent an automatic reload.
-  expect(field.dataset.unsent).toBe("false");
+  createResponse = async () => profileReply;
+  const keyField = await openPage();
+  // Hides a stored key.
+  expect([keyField.type, keyField.value]).toEqual(["password", key]);
+  // Doesn't mark a stored key as unsaved input, which would prevent an automatic reload.
+  expect(keyField.dataset.unsent).toBe("false");
   expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
-  expect(screen.queryByText("NO USER LOADED") === null).toBe(known);
-  expect(user.isApiKeyValid).toBe(known);
+  expect(screen.queryByText("NO USER LOADED") === null).toBe(isPlayerKnown);
+  expect(userController.isApiKeyValid).toBe(isPlayerKnown);
   createResponse = async () => profile;
   clock.step(20_000);
   ticker.tick();
-  if (known) await screen.findByText("Otter [7]");
+  if (isPlayerKnown) await screen.findByText("Otter [7]");
   else {
     expect(requestedApiKeys).toHaveLength(1);
-    fireEvent.change(field, { target: { value: "N" } });
-    expect(field.type).toBe("text");
+    fireEvent.change(keyField, { target: { value: "N" } });
+    expect(keyField.type).toBe("text");
   }
   clock.reset();
 });
@@ -177,12 +193,12 @@ test("reports a rejected key when the player returns to the settings", async () 
 test("keeps the working key when the player mistypes another one while the game is unavailable", async () => {
   signInPlayer();
   createResponse = async () => "<p>Bad gateway";
-  const field = await openKeySection();
+  const keyField = await openKeySection();
   createResponse = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
-  fireEvent.change(field, { target: { value: "GoodKye123456789" } });
+  fireEvent.change(keyField, { target: { value: "GoodKye123456789" } });
   fireEvent.click(findButton("Load"));
   await screen.findByText("Error: incorrect Key");
-  expect(user).toMatchObject({ apiKey: key, isApiKeyValid: true });
+  expect(userController).toMatchObject({ apiKey: key, isApiKeyValid: true });
   createResponse = async () => profile;
   fireEvent.click(findButton("Use it again"));
   await screen.findByText("Otter [7]");
@@ -192,20 +208,20 @@ test("keeps the working key when the player mistypes another one while the game 
 test("loads another key while a request for the stored key is pending", async () => {
   signInPlayer();
   createResponse = async () => "";
-  const field = await openPage();
+  const keyField = await openPage();
   await screen.findByText("ERROR LOADING USER");
-  const late = Promise.withResolvers<string>();
-  createResponse = () => late.promise;
+  const lateResponse = Promise.withResolvers<string>();
+  createResponse = () => lateResponse.promise;
   clock.step(21_000);
   act(() => ticker.tick());
   await waitFor(() => expect(requestedApiKeys).toEqual([key, key]));
   createResponse = async () => profile.replace("Otter", "Heron");
-  fireEvent.change(field, { target: { value: "Another" } });
+  fireEvent.change(keyField, { target: { value: "Another" } });
   fireEvent.click(findButton("Load"));
   await screen.findByText("Heron [7]");
-  late.resolve(profile);
-  await late.promise;
-  expect([user.apiKey, user.playerName]).toEqual(["Another", "Heron"]);
+  lateResponse.resolve(profile);
+  await lateResponse.promise;
+  expect([userController.apiKey, userController.playerName]).toEqual(["Another", "Heron"]);
 });
 
 test("signs out of all services at once; a slow step delays only the next sign-in", async () => {
@@ -213,69 +229,69 @@ test("signs out of all services at once; a slow step delays only the next sign-i
   signInPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
-  const push = Promise.withResolvers<void>();
-  device.push.deleteToken = vi.fn(() => push.promise);
+  const pushRegistration = Promise.withResolvers<void>();
+  device.push.deleteToken = vi.fn(() => pushRegistration.promise);
   const signOut = vi.fn(async () => undefined);
   device.cloud.signOut = signOut;
   fireEvent.click(findButton("Show details"));
   fireEvent.click(findButton("Remove the key"));
-  await waitFor(() => expect(cloud.deleteUserProfile).toHaveBeenCalledOnce());
+  await waitFor(() => expect(cloudFunctions.deleteUserProfile).toHaveBeenCalledOnce());
   expect(signOut).toHaveBeenCalledOnce();
   const left = vi.fn();
-  void user.previousPlayerSignedOut.then(left);
+  void userController.previousPlayerSignedOut.then(left);
   await prefs.getOwnDetails();
   expect(left).not.toHaveBeenCalled();
-  push.reject(new Error("no push"));
+  pushRegistration.reject(new Error("no push"));
   await waitFor(() => expect(left).toHaveBeenCalledOnce());
-  expect(user.isApiKeyValid).toBe(false);
-  const field = screen.getByLabelText("API key") as HTMLInputElement;
-  // A new key is shown while it is typed or pasted.
-  expect([field.type, field.value]).toEqual(["text", ""]);
+  expect(userController.isApiKeyValid).toBe(false);
+  const keyField = screen.getByLabelText("API key") as HTMLInputElement;
+  // Shows a new key while it is typed or pasted.
+  expect([keyField.type, keyField.value]).toEqual(["text", ""]);
 });
 
 test("doesn't send the profile to the cloud if the key is removed during the sign-in", async () => {
   const signIn = Promise.withResolvers<void>();
-  recovery.signIn.mockReturnValue(signIn.promise);
+  authRecovery.signIn.mockReturnValue(signIn.promise);
   fireEvent.change(await openKeySection(), { target: { value: key } });
   fireEvent.click(findButton("Load"));
-  await waitFor(() => expect(recovery.signIn).toHaveBeenCalledOnce());
-  // The first login is recorded without waiting for the cloud.
+  await waitFor(() => expect(authRecovery.signIn).toHaveBeenCalledOnce());
+  // Records the first login without waiting for the cloud.
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
   fireEvent.click(findButton("Show details"));
   fireEvent.click(findButton("Remove the key"));
   signIn.resolve();
   await waitFor(async () => expect(await prefs.getOwnDetails()).toBe(""));
-  expect(cloud.uploadUsersProfileDetail).not.toHaveBeenCalled();
+  expect(cloudFunctions.uploadUsersProfileDetail).not.toHaveBeenCalled();
 });
 
 test("finds rows by label or help text, and whole sections by title", async () => {
   await openPage();
-  const sections = () => screen.queryAllByRole("heading", { level: 2 }).map((title) => title.textContent);
+  const getSectionTitles = () => screen.queryAllByRole("heading", { level: 2 }).map((title) => title.textContent);
   // Waits for the last section, because the page renders its sections in several steps.
   await screen.findByRole("heading", { name: "TROUBLESHOOTING" });
-  const all = sections();
+  const allSectionTitles = getSectionTitles();
   fireEvent.click(findButton("Search"));
   expect(screen.queryByLabelText("API key")).toBeNull();
-  const search = (text: string) =>
+  const searchSettings = (text: string) =>
     fireEvent.change(screen.getByLabelText("Search settings"), { target: { value: text } });
 
-  search("aPi CALL");
-  expect(sections()).toEqual(["API CALL RATE"]);
+  searchSettings("aPi CALL");
+  expect(getSectionTitles()).toEqual(["API CALL RATE"]);
   expect(screen.getAllByRole("switch")).toHaveLength(3);
-  search("dns servers");
-  expect(sections()).toEqual(["TROUBLESHOOTING"]);
+  searchSettings("dns servers");
+  expect(getSectionTitles()).toEqual(["TROUBLESHOOTING"]);
   // Shows the whole help text, because a shortened one might not contain the match.
   expect(await screen.findByText(/DNS servers/)).toBeTruthy();
   // The note above the rows has no label and is not searched.
-  search("theme");
-  expect(sections()).toContain("THEME");
+  searchSettings("theme");
+  expect(getSectionTitles()).toContain("THEME");
   expect(screen.getByText(/main theme selector/).closest("[aria-hidden=true]")).not.toBeNull();
-  search("material theme ");
-  expect(sections()).toEqual([]);
+  searchSettings("material theme ");
+  expect(getSectionTitles()).toEqual([]);
   findButton("Clear").focus();
   fireEvent.click(findButton("Clear"));
   expect(document.activeElement).toBe(screen.getByLabelText("Search settings"));
-  expect(sections()).toEqual(all);
+  expect(getSectionTitles()).toEqual(allSectionTitles);
   fireEvent.click(findButton("End the search"));
   expect(await screen.findByLabelText("API key")).toBeTruthy();
 
@@ -296,10 +312,10 @@ test("hides the API key section during a search, but not the login to the game",
 });
 
 test("closes the search before the page when the player goes back", async () => {
-  const close = vi.fn();
+  const closePage = vi.fn();
   standIn("Navigation", { pages: [{ id: 1 }] });
   render(
-    <OpenPageContext.Provider value={{ id: 1, close }}>
+    <OpenPageContext.Provider value={{ id: 1, close: closePage }}>
       <SearchablePage title="Settings" sections={[]} />
     </OpenPageContext.Provider>,
   );
@@ -307,33 +323,33 @@ test("closes the search before the page when the player goes back", async () => 
   const goBack = () => act(async () => the("SettingsProvider").goBackRequests.emit(true));
   await goBack();
   expect(findButton("Search")).toBeTruthy();
-  expect(close).not.toHaveBeenCalled();
+  expect(closePage).not.toHaveBeenCalled();
   await goBack();
-  expect(close).toHaveBeenCalledOnce();
+  expect(closePage).toHaveBeenCalledOnce();
 });
 
 test("restores a service's own key when it is switched on again, or uses the game's key", async () => {
   await prefs.setAlternativeOvikKey("OldOvikKey");
   signInPlayer();
-  await user.loadPreferences();
+  await userController.loadPreferences();
   render(<AlternativeKeysPage />);
-  const section = (title: string) => within(screen.getByText(title).closest("section")!);
-  fireEvent.click(section("OVIK").getByRole("switch"));
-  fireEvent.click(section("FFSCOUTER").getByRole("switch"));
-  const field = (name: string) => screen.getByLabelText(`${name} key`) as HTMLInputElement;
-  expect([field("OVIK").value, field("FFSCOUTER").value]).toEqual(["OldOvikKey", ""]);
-  expect([user.alternativeOvikKey, user.alternativeFFScouterKey]).toEqual(["OldOvikKey", key]);
+  const getSection = (title: string) => within(screen.getByText(title).closest("section")!);
+  fireEvent.click(getSection("OVIK").getByRole("switch"));
+  fireEvent.click(getSection("FFSCOUTER").getByRole("switch"));
+  const getKeyField = (name: string) => screen.getByLabelText(`${name} key`) as HTMLInputElement;
+  expect([getKeyField("OVIK").value, getKeyField("FFSCOUTER").value]).toEqual(["OldOvikKey", ""]);
+  expect([userController.alternativeOvikKey, userController.alternativeFFScouterKey]).toEqual(["OldOvikKey", key]);
 
-  fireEvent.change(field("OVIK"), { target: { value: " new " } });
-  expect(user.alternativeOvikKey).toBe("new");
-  fireEvent.change(field("OVIK"), { target: { value: "" } });
+  fireEvent.change(getKeyField("OVIK"), { target: { value: " new " } });
+  expect(userController.alternativeOvikKey).toBe("new");
+  fireEvent.change(getKeyField("OVIK"), { target: { value: "" } });
   expect(the("UserController").alternativeOvikKey).toBe(key);
   await waitFor(async () => expect(await prefs.getAlternativeOvikKey()).toBe(""));
   expect(await prefs.getAlternativeFFScouterKey()).toBe("");
 });
 
 test("keeps the drawer's divider visible after a restart once the player has shown it", async () => {
-  await the("SettingsProvider").loaded;
+  await the("SettingsProvider").whenLoaded;
   render(<DrawerSectionsPage />);
   fireEvent.click(findButton("Show Divider"));
   await prefs.getDrawerSectionHidden();

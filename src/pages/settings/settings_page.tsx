@@ -49,7 +49,7 @@ const sectionFactories: ((state: SettingsPageState) => SearchableSection | null)
   troubleshootingSection,
 ];
 
-const retrySeconds = 20;
+const keyRetryIntervalSeconds = 20;
 
 /** The app's settings on one searchable page. */
 const SettingsPage = observer(() => {
@@ -58,16 +58,16 @@ const SettingsPage = observer(() => {
   // Creates a new login form for each player, so that no typed login remains for the next one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new player needs a new form
   const loginState = useMemo(() => new NativeLoginWidgetState(), [playerId]);
-  const [sections] = useState(() => sectionFactories.map((section) => () => section(state)));
+  const [settingsSections] = useState(() => sectionFactories.map((createSection) => () => createSection(state)));
   useEffect(() => analytics.screen("settings"), []);
   const isVisible = useIsPageVisible("settings");
   useEffect(() => {
     if (!isVisible) return;
     // Checks the key again, because the game may have revoked it.
-    unawaited(state.refreshIfNeeded(true), "API key");
-    return ticker.every(retrySeconds, () => state.refreshIfNeeded());
+    unawaited(state.refreshPlayerIfNeeded(true), "API key");
+    return ticker.every(keyRetryIntervalSeconds, () => state.refreshPlayerIfNeeded());
   }, [isVisible, state]);
-  if (!state.isRestored) {
+  if (!state.areSettingsRestored) {
     return (
       <PageFrame title="Settings">
         <Loading />
@@ -77,7 +77,7 @@ const SettingsPage = observer(() => {
   return (
     <SearchablePage
       title="Settings"
-      sections={sections}
+      sections={settingsSections}
       header={<ApiKeySectionWidget state={state} />}
       alwaysVisible={playerId !== 0 && <NativeLoginWidget state={loginState} />}
     />

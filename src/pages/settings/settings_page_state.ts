@@ -14,13 +14,13 @@ import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Age after which the player's details are refreshed. */
-const detailsLifetimeMs = 60_000;
+const maxDetailsAgeMs = 60_000;
 
 const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "");
 
 /** State of the settings page and its API key form. */
 export class SettingsPageState {
-  keyText = "";
+  typedKey = "";
   /** Whether the field hides the key. True for a stored key, false while the player types one. */
   isKeyHidden = false;
   /** The key last stored by the app, even if the game has rejected it since. */
@@ -28,31 +28,31 @@ export class SettingsPageState {
   /** Validation error of the typed key, found without a request. */
   keyError = "";
   /** Whether a request that the player started is in progress. */
-  isLoading = false;
+  isLoadingPlayer = false;
   /** The loaded player, or null. */
   profile: OwnProfileBasic | null = null;
-  error: { reason: string; details: string } | null = null;
+  loadError: { reason: string; details: string } | null = null;
   /** Whether the loaded player's details are open. */
-  areDetailsOpen = false;
+  arePlayerDetailsOpen = false;
   /** Progress of the update of all notification channels after a change of the vibration. */
-  channelsState: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
-  isRestored = false;
+  channelsUpdateState: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
+  areSettingsRestored = false;
   /** Number of the latest request for a player. Responses to earlier requests are ignored. */
-  private _latestRequest = 0;
-  private _loadedAt = 0;
+  private _latestRequestNumber = 0;
+  private _profileLoadedAt = 0;
   private _isCheckingKey = false;
 
   constructor() {
-    makeAutoObservable<this, "_latestRequest" | "_loadedAt" | "_isCheckingKey">(
+    makeAutoObservable<this, "_latestRequestNumber" | "_profileLoadedAt" | "_isCheckingKey">(
       this,
-      { profile: observableRef, _latestRequest: false, _loadedAt: false, _isCheckingKey: false },
+      { profile: observableRef, _latestRequestNumber: false, _profileLoadedAt: false, _isCheckingKey: false },
       { autoBind: true },
     );
     unawaited(this._restorePreferences(), "settings page");
   }
 
   setKeyText(text: string) {
-    this.keyText = text.slice(0, 30);
+    this.typedKey = text.slice(0, 30);
     this.keyError = "";
     // Shows the key as soon as the old one is replaced, but never a part of the old key.
     if (text.length <= 1) this.isKeyHidden = false;
@@ -62,21 +62,21 @@ export class SettingsPageState {
     this.lastStoredKey = key;
     this.isKeyHidden = true;
   }
-  toggleDetails() {
-    this.areDetailsOpen = !this.areDetailsOpen;
-    unawaited(this.refreshIfNeeded, "API key");
+  togglePlayerDetails() {
+    this.arePlayerDetailsOpen = !this.arePlayerDetailsOpen;
+    unawaited(this.refreshPlayerIfNeeded, "API key");
   }
 
   /** The player's current status: from the dashboard's data if that is newer, else from the loaded profile. */
-  get currentStatus() {
+  get currentPlayerStatus() {
     const newerStatus = find("OwnStatusController")?.statusModel;
-    return newerStatus && (newerStatus.serverTime ?? 0) * 1000 > this._loadedAt ? newerStatus : this.profile;
+    return newerStatus && (newerStatus.serverTime ?? 0) * 1000 > this._profileLoadedAt ? newerStatus : this.profile;
   }
 
   /** Updates all notification channels to the chosen vibration and plays it once. */
   changeVibration(name: string) {
     the("SettingsProvider").changeVibration(name);
-    this.channelsState = "being rebuilt";
+    this.channelsUpdateState = "being rebuilt";
     unawaited(this._applyVibration(name), "vibration");
   }
 
@@ -87,29 +87,29 @@ export class SettingsPageState {
     const { clientDevice } = platform();
     if (name !== "no-vib" && clientDevice.canVibrate()) clientDevice.vibrate(pattern);
     await channelsUpdate;
-    this._set({ channelsState: "rebuilt" });
+    this._updateFields({ channelsUpdateState: "rebuilt" });
   }
 
   private async _restorePreferences() {
     try {
-      const user = the("UserController");
-      if (user.isApiKeyValid) {
+      const userController = the("UserController");
+      if (userController.isApiKeyValid) {
         // Shows the stored profile until the game responds.
-        this._set({ profile: user.basic });
-        this._showStoredKey(user.apiKey);
-        unawaited(this._checkStoredKey(user.apiKey), "API key");
+        this._updateFields({ profile: userController.basic });
+        this._showStoredKey(userController.apiKey);
+        unawaited(this._checkStoredKey(userController.apiKey), "API key");
       }
     } finally {
       runInAction(() => {
-        this.isRestored = true;
+        this.areSettingsRestored = true;
       });
     }
   }
 
   /** Loads the player of the typed key. Called by "Load", "Reload" and the Enter key. */
   async loadTypedKey() {
-    const key = sanitizeApiKey(this.keyText);
-    if (key === "") this._set({ keyError: "The API Key is empty!" });
+    const key = sanitizeApiKey(this.typedKey);
+    if (key === "") this._updateFields({ keyError: "The API Key is empty!" });
     else await this.getApiDetails(key, true);
   }
 
@@ -117,10 +117,10 @@ export class SettingsPageState {
    * Repeats the request for the stored key after an error, and refreshes details older than a minute.
    * `areDetailsVisible`: whether the player sees the details.
    */
-  async refreshIfNeeded(areDetailsVisible = this.areDetailsOpen) {
+  async refreshPlayerIfNeeded(areDetailsVisible = this.arePlayerDetailsOpen) {
     const { apiKey } = the("UserController");
-    const isDue = this.error || (areDetailsVisible && clock.since(this._loadedAt) >= detailsLifetimeMs);
-    if (isDue && apiKey !== "" && !this.isLoading && this.keyText === apiKey) await this._checkStoredKey(apiKey);
+    const isDue = this.loadError || (areDetailsVisible && clock.getElapsedMs(this._profileLoadedAt) >= maxDetailsAgeMs);
+    if (isDue && apiKey !== "" && !this.isLoadingPlayer && this.typedKey === apiKey) await this._checkStoredKey(apiKey);
   }
 
   /** Checks the stored key in the background. The player may load another key meanwhile. */
@@ -139,7 +139,7 @@ export class SettingsPageState {
     await this.getApiDetails(apiKey, false, true);
   }
 
-  async copyKey() {
+  async copyApiKey() {
     await copyText(this.profile?.userApiKey ?? "", {
       text: "API key copied to the clipboard, be careful!",
       color: toastColors.blue,
@@ -147,71 +147,71 @@ export class SettingsPageState {
     });
   }
 
-  async removeKey() {
-    this._latestRequest++;
-    this.isLoading = false;
-    this.keyText = "";
+  async removeApiKey() {
+    this._latestRequestNumber++;
+    this.isLoadingPlayer = false;
+    this.typedKey = "";
     this.lastStoredKey = "";
     this.isKeyHidden = false;
     this.profile = null;
-    this.error = null;
-    this.areDetailsOpen = false;
+    this.loadError = null;
+    this.arePlayerDetailsOpen = false;
     await the("UserController").removeKey();
   }
 
   /**
    * Loads the player of an API key. `userTriggered`: true after a tap on a button, which also registers the player in
-   * the cloud. `isLoading`: whether to show the progress.
+   * the cloud. `isLoadingPlayer`: whether to show the progress.
    */
   async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
-    this._set({ isLoading });
-    const requestNumber = ++this._latestRequest;
+    this._updateFields({ isLoadingPlayer: isLoading });
+    const requestNumber = ++this._latestRequestNumber;
     try {
-      const response = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
-      if (requestNumber !== this._latestRequest) return;
-      if (!userTriggered && this.keyText !== currentKey) {
+      const profileResponse = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
+      if (requestNumber !== this._latestRequestNumber) return;
+      if (!userTriggered && this.typedKey !== currentKey) {
         // Ignores the response, because the player has started to type another key.
-        this._set({ isLoading: false });
+        this._updateFields({ isLoadingPlayer: false });
         return;
       }
-      if (response instanceof ApiError) {
+      if (profileResponse instanceof ApiError) {
         // Keeps the loaded profile after a temporary error in the background.
-        if (!userTriggered && this.profile && this._loadedAt > 0 && response.errorId !== 2) {
-          this._set({ isLoading: false });
+        if (!userTriggered && this.profile && this._profileLoadedAt > 0 && profileResponse.errorId !== 2) {
+          this._updateFields({ isLoadingPlayer: false });
           return;
         }
-        this._set({
-          isLoading: false,
+        this._updateFields({
+          isLoadingPlayer: false,
           profile: null,
-          error: { reason: response.zendraErrorDetails, details: response.kuvoErrorDetails },
+          loadError: { reason: profileResponse.zendraErrorDetails, details: profileResponse.kuvoErrorDetails },
         });
         // Signs the player out only if the game rejects the stored key (error 2), not after a network error or a
         // mistyped new key.
-        const user = the("UserController");
-        if (response.errorId === 2 && currentKey === user.apiKey) user.removeUser();
+        const userController = the("UserController");
+        if (profileResponse.errorId === 2 && currentKey === userController.apiKey) userController.removeUser();
         return;
       }
-      const profile = { ...response, userApiKey: currentKey, userApiKeyValid: true };
+      const profile = { ...profileResponse, userApiKey: currentKey, userApiKeyValid: true };
       // Marks the player as new until the cloud knows them. After a reload during the sign-in, the app then doesn't
       // report lost alerts.
       if (userTriggered) unawaited(prefs.setNewToCloud(true), "new player");
       the("UserController").setUserDetails(profile);
-      this._loadedAt = clock.now();
-      this._set({ isLoading: false, error: null, profile });
+      this._profileLoadedAt = clock.now();
+      this._updateFields({ isLoadingPlayer: false, loadError: null, profile });
       this._showStoredKey(currentKey);
       if (!userTriggered) return;
-      this._set({ areDetailsOpen: false });
+      this._updateFields({ arePlayerDetailsOpen: false });
       // Recorded before the cloud's response, because the page may be closed while waiting for it.
       unawaited(the("StatsController").logFirstLoginEver(), "usage");
-      await this._setUpCloud(profile);
+      await this._registerPlayerInCloud(profile);
     } catch (error) {
-      this._set({ isLoading: false });
+      this._updateFields({ isLoadingPlayer: false });
       log(`KUVO Crash at LOAD API KEY. Error: ${errorText(error)}`);
       logErrorToCrashlytics("KUVO Crash at LOAD API KEY", error);
     }
   }
 
-  private async _setUpCloud(profile: OwnProfileBasic) {
+  private async _registerPlayerInCloud(profile: OwnProfileBasic) {
     const settings = the("SettingsProvider");
     // Makes the app retry the registration later if it fails here or the page is reloaded.
     settings.updateLastUsed(0);
@@ -228,9 +228,14 @@ export class SettingsPageState {
     }
   }
 
-  private _set(
-    values: Partial<Pick<this, "isLoading" | "profile" | "error" | "areDetailsOpen" | "channelsState" | "keyError">>,
+  private _updateFields(
+    changedFields: Partial<
+      Pick<
+        this,
+        "isLoadingPlayer" | "profile" | "loadError" | "arePlayerDetailsOpen" | "channelsUpdateState" | "keyError"
+      >
+    >,
   ) {
-    Object.assign(this, values);
+    Object.assign(this, changedFields);
   }
 }

@@ -7,7 +7,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
-import { SpiesAge, sourceNames } from "../../widgets/spies/spies_source.tsx";
+import { SpiesAge, spiesSourceNames } from "../../widgets/spies/spies_source.tsx";
 
 /** Settings for the source of spied battle stats, and the number and age of stored spies. */
 export function spiesSection(): SearchableSection {
@@ -21,16 +21,16 @@ export function spiesSection(): SearchableSection {
           help="Choose the source of spied stats. This affects the stats shown when you visit a profile in the browser, as well as those shown in the War section (Chaining)"
           value={settings.spiesSource}
           options={[
-            ["ovik", sourceNames.ovik],
-            ["zendraStats", sourceNames.zendraStats],
+            ["ovik", spiesSourceNames.ovik],
+            ["zendraStats", spiesSourceNames.zendraStats],
           ]}
-          onChange={(source) => {
-            settings.spiesSource = source;
+          onChange={(chosenSource) => {
+            settings.spiesSource = chosenSource;
           }}
         />
       ),
     },
-    { label: "Spies", view: <StoredSpiesInfo /> },
+    { label: "Spies", view: <StoredSpiesCount /> },
     {
       label: "Manage spies",
       view: (
@@ -67,12 +67,13 @@ function deleteSpies() {
   showToast({ text: "Spies deleted!", color: toastColors.blue, seconds: 1 });
 }
 
-const StoredSpiesInfo = observer(() => (
+const StoredSpiesCount = observer(() => (
   <div className="k-opt k-in">
     <span style={{ display: "grid", gap: 4 }}>
       <span className="k-line">
         <Icon path={mdiDatabaseOutline} size="s" />
-        {sourceNames[the("SettingsProvider").spiesSource]} database: {the("SpiesController").list.count} spies
+        {spiesSourceNames[the("SettingsProvider").spiesSource]} database: {the("SpiesController").selectedList.count}{" "}
+        spies
       </span>
       <span className="k-line">
         <Icon path={mdiClockOutline} size="s" />

@@ -8,13 +8,13 @@ import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 /** Settings for the theme. The light and dark switch itself is in the drawer. */
 export function themeSection(): SearchableSection {
   const settings = the("SettingsProvider");
-  const theme = the("ThemeProvider");
+  const themeProvider = the("ThemeProvider");
   const setFollowsDeviceTheme = (on: boolean) => {
     settings.syncDeviceTheme = on;
     if (!on) return;
-    const dark = platform().clientDevice.getColorScheme() === "dark";
-    if (dark && theme.currentTheme === "light") theme.changeTheme("dark");
-    else if (!dark && theme.currentTheme !== "light") theme.changeTheme("light");
+    const isDeviceDark = platform().clientDevice.getColorScheme() === "dark";
+    if (isDeviceDark && themeProvider.currentTheme === "light") themeProvider.changeTheme("dark");
+    else if (!isDeviceDark && themeProvider.currentTheme !== "light") themeProvider.changeTheme("light");
   };
   const rows: SearchableRow[] = [
     {
@@ -31,9 +31,9 @@ export function themeSection(): SearchableSection {
       view: (
         <SwitchRow
           label="Use Material theme"
-          value={theme.useMaterial3}
+          value={themeProvider.useMaterial3}
           onChange={(on) => {
-            theme.useMaterial3 = on;
+            themeProvider.useMaterial3 = on;
           }}
         />
       ),
@@ -73,9 +73,9 @@ export function themeSection(): SearchableSection {
     view: (
       <SwitchRow
         label="Accessible text colors"
-        value={theme.accesibilityNoTextColors}
+        value={themeProvider.accesibilityNoTextColors}
         onChange={(on) => {
-          theme.accesibilityNoTextColors = on;
+          themeProvider.accesibilityNoTextColors = on;
         }}
         help="Replaces colored texts with the default color for improved accessibility; applies only to the app, not the web."
       />

@@ -55,7 +55,7 @@ export function troubleshootingSection(): SearchableSection {
     {
       label: "Test API",
       view: (
-        <PingRow help="In case you are facing connection problems, this will ping Zendra's API and show whether it is reachable from your device. If it isn't, it might be due to your DNS servers (try switching from WiFi to mobile data)." />
+        <ApiPingRow help="In case you are facing connection problems, this will ping Zendra's API and show whether it is reachable from your device. If it isn't, it might be due to your DNS servers (try switching from WiFi to mobile data)." />
       ),
     },
     {
@@ -116,7 +116,7 @@ const MemoryLabel = ({ text }: { text: string }) => (
 
 function ResetChainingRow() {
   const [isDialogOpen, setIsDialogOpen] = useState(false);
-  const reset = () => {
+  const resetChainingSettings = () => {
     setIsDialogOpen(false);
     the("WarController").resetSettings();
     showToast({ text: "Chaining settings reset to defaults", color: toastColors.green });
@@ -135,7 +135,7 @@ function ResetChainingRow() {
           confirmLabel="Reset"
           cancelLabel="Cancel"
           isDestructive
-          onConfirm={reset}
+          onConfirm={resetChainingSettings}
           onCancel={() => setIsDialogOpen(false)}
         >
           This will reset all your War/Chaining sorting preferences, smart score weights, and filters to their default
@@ -146,26 +146,26 @@ function ResetChainingRow() {
   );
 }
 
-function PingRow({ help }: { help: string }) {
-  const [running, setRunning] = useState(false);
-  const ping = async () => {
-    setRunning(true);
+function ApiPingRow({ help }: { help: string }) {
+  const [isPingRunning, setIsPingRunning] = useState(false);
+  const pingApi = async () => {
+    setIsPingRunning(true);
     showToast({ text: "Please wait...", color: toastColors.blue, seconds: 1 });
     try {
       const roundTripsMs = await platform().device.ping();
       const receivedMs = roundTripsMs.filter((ms) => ms !== null);
-      const total = receivedMs.reduce((sum, ms) => sum + ms, 0);
+      const totalMs = receivedMs.reduce((sum, ms) => sum + ms, 0);
       const title = receivedMs.length === roundTripsMs.length ? "SUCCESS" : "CONNECTION PROBLEM";
-      const summary = `Transmitted: ${roundTripsMs.length}, received: ${receivedMs.length}${receivedMs.length ? `, total time: ${total} ms` : ""}`;
-      showToast({ text: `${title}\n\n${summary}`, color: toastColors.blue, seconds: 10 });
+      const resultSummary = `Transmitted: ${roundTripsMs.length}, received: ${receivedMs.length}${receivedMs.length ? `, total time: ${totalMs} ms` : ""}`;
+      showToast({ text: `${title}\n\n${resultSummary}`, color: toastColors.blue, seconds: 10 });
     } catch (error) {
       showToast({ text: `CONNECTION PROBLEM\n\n${errorText(error)}`, color: toastColors.blue, seconds: 10 });
     }
-    setRunning(false);
+    setIsPingRunning(false);
   };
   return (
     <FormRow label="Test API" help={help}>
-      <Button variant="outlined" disabled={running} onClick={() => unawaited(ping(), "ping")}>
+      <Button variant="outlined" disabled={isPingRunning} onClick={() => unawaited(pingApi(), "ping")}>
         PING
       </Button>
     </FormRow>

@@ -12,17 +12,17 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 const ChatHighlightAddWordsDialog = observer(() => {
   const { close } = useOpenPage();
   const settings = the("SettingsProvider");
-  const words = settings.highlightWordList;
+  const highlightWords = settings.highlightWordList;
   const [text, setText] = useState("");
   const [error, setError] = useState("");
 
-  const validateWord = (typed: string) => {
-    const word = typed.trim().toLowerCase();
-    if (word === "") return "Please enter a valid word";
-    return words.includes(word) ? "Word already added" : "";
+  const validateWord = (typedText: string) => {
+    const normalizedWord = typedText.trim().toLowerCase();
+    if (normalizedWord === "") return "Please enter a valid word";
+    return highlightWords.includes(normalizedWord) ? "Word already added" : "";
   };
-  const addTypedWord = () => settings.changeHighlightWordList([...words, text.toLowerCase()]);
-  const add = (event: FormEvent) => {
+  const addTypedWord = () => settings.changeHighlightWordList([...highlightWords, text.toLowerCase()]);
+  const addWord = (event: FormEvent) => {
     event.preventDefault();
     const newError = validateWord(text);
     setError(newError);
@@ -31,18 +31,22 @@ const ChatHighlightAddWordsDialog = observer(() => {
     setText("");
   };
   /** Also adds a valid word that is still in the text field. */
-  const finish = () => {
+  const addWordAndClose = () => {
     if (validateWord(text) === "") addTypedWord();
     close();
   };
 
   return (
-    <KuvoDialog title="Select words to highlight" onClose={close} actions={<Button onClick={finish}>Got it</Button>}>
+    <KuvoDialog
+      title="Select words to highlight"
+      onClose={close}
+      actions={<Button onClick={addWordAndClose}>Got it</Button>}
+    >
       <p className="k-help">
         Your username will be highlighted by default, so you do not need to add it here. Keep in mind that the
         highlights are a simple substring check - if you add 'cat', it would match 'catastrophe'.
       </p>
-      <form onSubmit={add} className="k-line" style={{ alignItems: "start" }}>
+      <form onSubmit={addWord} className="k-line" style={{ alignItems: "start" }}>
         <TextField
           fullWidth
           value={text}
@@ -63,16 +67,16 @@ const ChatHighlightAddWordsDialog = observer(() => {
             },
           }}
         />
-        <IconButton path={mdiPlusCircleOutline} label="Add" disabled={validateWord(text) !== ""} onTap={add} />
+        <IconButton path={mdiPlusCircleOutline} label="Add" disabled={validateWord(text) !== ""} onTap={addWord} />
       </form>
-      {[...new Set(words)].map((word) => (
+      {[...new Set(highlightWords)].map((word) => (
         <div key={word} className="k-opt" style={{ whiteSpace: "pre-wrap", overflowWrap: "anywhere" }}>
           <span>{word}</span>
           <IconButton
             path={mdiDeleteOutline}
             label={`Remove ${word}`}
             className="k-red"
-            onTap={() => settings.changeHighlightWordList(words.filter((one) => one !== word))}
+            onTap={() => settings.changeHighlightWordList(highlightWords.filter((one) => one !== word))}
           />
         </div>
       ))}

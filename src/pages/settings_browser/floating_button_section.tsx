@@ -26,16 +26,16 @@ const ActionSelect = observer(({ label, value, onChange }: ActionSelectProps) =>
   <SelectRow<WebviewFabAction> label={label} value={value()} options={actionOptions} onChange={onChange} />
 ));
 
-const createActionRow = (props: ActionSelectProps): SearchableRow => ({
+const createButtonActionRow = (props: ActionSelectProps): SearchableRow => ({
   label: props.label,
   view: <ActionSelect {...props} />,
 });
 
-const ButtonCountSlider = observer((texts: SettingRowTexts) => {
+const ButtonCountSlider = observer((rowTexts: SettingRowTexts) => {
   const browser = the("WebViewProvider");
   return (
     <SliderRow
-      {...texts}
+      {...rowTexts}
       value={browser.fabButtonCount}
       valueText={String(browser.fabButtonCount)}
       min={2}
@@ -49,7 +49,7 @@ const ButtonCountSlider = observer((texts: SettingRowTexts) => {
 });
 
 /** Switches the button on or off. When switched on, it returns to a position that is visible on every screen. */
-function setButtonEnabled(on: boolean) {
+function setFloatingButtonEnabled(on: boolean) {
   const browser = the("WebViewProvider");
   browser.fabEnabled = on;
   if (!on) return;
@@ -67,7 +67,7 @@ export function floatingButtonSection(): SearchableSection {
         <SwitchRow
           label="Enabled"
           value={browser.fabEnabled}
-          onChange={setButtonEnabled}
+          onChange={setFloatingButtonEnabled}
           help="Shows a Floating Action Button while using the browser, which adds several action buttons and gestures to enhance navigation. NOTE: it is highly recommended that you read about how to use this button in the Tips section!"
         />
       ),
@@ -103,21 +103,21 @@ export function floatingButtonSection(): SearchableSection {
           />
         ),
       },
-      ...Array.from({ length: browser.fabButtonCount }, (_, slot) =>
-        createActionRow({
-          label: `FAB Button ${slot + 1} action`,
-          value: () => browser.fabButtonActions[slot]!,
-          onChange: (action) => browser.updateFabButtonAction(slot, action),
+      ...Array.from({ length: browser.fabButtonCount }, (_, buttonIndex) =>
+        createButtonActionRow({
+          label: `FAB Button ${buttonIndex + 1} action`,
+          value: () => browser.fabButtonActions[buttonIndex]!,
+          onChange: (action) => browser.updateFabButtonAction(buttonIndex, action),
         }),
       ),
-      createActionRow({
+      createButtonActionRow({
         label: "FAB Double tap action",
         value: () => browser.fabDoubleTapAction,
         onChange: (action) => {
           browser.fabDoubleTapAction = action;
         },
       }),
-      createActionRow({
+      createButtonActionRow({
         label: "FAB Triple tap action",
         value: () => browser.fabTripleTapAction,
         onChange: (action) => {

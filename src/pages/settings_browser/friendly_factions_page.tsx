@@ -17,7 +17,7 @@ import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 import { addById } from "../../widgets/player_lists/add_by_id.ts";
 
-function removeFaction({ id, name }: FriendlyFaction) {
+function removeFriendlyFaction({ id, name }: FriendlyFaction) {
   const settings = the("SettingsProvider");
   settings.setFriendlyFactions(settings.friendlyFactions.filter((faction) => faction.id !== id));
   const text = `Removed ${HtmlParser.fix(name ?? "")}!`;
@@ -26,30 +26,30 @@ function removeFaction({ id, name }: FriendlyFaction) {
 
 /** Edits the list of factions whose members are marked as allies on the game's pages. */
 const FriendlyFactionsPage = observer(() => {
-  const factions = the("SettingsProvider").friendlyFactions;
-  const [dialog, setDialog] = useState<"add" | "wipe" | null>(null);
-  const close = () => setDialog(null);
+  const friendlyFactions = the("SettingsProvider").friendlyFactions;
+  const [openedDialog, setOpenedDialog] = useState<"add" | "wipe" | null>(null);
+  const closeDialog = () => setOpenedDialog(null);
   return (
     <PageFrame title="Friendly factions">
       <div className="k-form">
         <div className="k-line" style={{ justifyContent: "center", margin: "8px 0" }}>
-          <Button variant="contained" onClick={() => setDialog("add")}>
+          <Button variant="contained" onClick={() => setOpenedDialog("add")}>
             Add
           </Button>
-          <Button color="error" disabled={factions.length === 0} onClick={() => setDialog("wipe")}>
+          <Button color="error" disabled={friendlyFactions.length === 0} onClick={() => setOpenedDialog("wipe")}>
             Remove all
           </Button>
         </div>
         <p className="k-help">
           <LongText text="Use the 'Add' button to add new friendly factions to the list. Players in said factions will be flagged as allied when you visit their profiles or try to attack them." />
         </p>
-        {factions.length === 0 && <EmptyMessage icon={mdiAccountGroup} text="No friendly factions yet" />}
-        {factions.map((faction, place) => (
-          // Keys count from the end, so that the next row doesn't reuse the removed row's button. A second tap then
-          // can't remove another faction by accident.
+        {friendlyFactions.length === 0 && <EmptyMessage icon={mdiAccountGroup} text="No friendly factions yet" />}
+        {friendlyFactions.map((faction, factionIndex) => (
+          // Uses keys that count from the end, so that the next row doesn't reuse the removed row's button. A second
+          // tap then can't remove another faction by accident.
           <div
             // biome-ignore lint/suspicious/noArrayIndexKey: older lists may contain a faction twice
-            key={factions.length - place}
+            key={friendlyFactions.length - factionIndex}
             className="k-card k-row"
             style={{ padding: "4px 0 4px 12px", marginBottom: 8 }}
           >
@@ -61,13 +61,13 @@ const FriendlyFactionsPage = observer(() => {
               path={mdiDeleteOutline}
               label={`Remove ${HtmlParser.fix(faction.name ?? "")}`}
               className="k-red"
-              onTap={() => removeFaction(faction)}
+              onTap={() => removeFriendlyFaction(faction)}
             />
           </div>
         ))}
       </div>
-      {dialog === "add" && <AddFriendlyFactionDialog onClose={close} />}
-      {dialog === "wipe" && <RemoveAllDialog onClose={close} />}
+      {openedDialog === "add" && <AddFriendlyFactionDialog onClose={closeDialog} />}
+      {openedDialog === "wipe" && <RemoveAllDialog onClose={closeDialog} />}
     </PageFrame>
   );
 });
@@ -101,25 +101,26 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   const [isPlayer, setPlayer] = useState(false);
   const [text, setText] = useState("");
   const [error, setError] = useState("");
-  const form = useId();
-  const [isBusy, run, cancel] = useRequestWithToast(onClose);
-  const add = async () => {
+  const formId = useId();
+  const [isBusy, runRequest, cancelRequest] = useRequestWithToast(onClose);
+  const addFaction = async () => {
     const id = Number(text);
     if (id === 0) {
       setError("Enter a valid ID!");
       return;
     }
-    if (await run((cancelled) => addById(isPlayer ? "alliesByPlayer" : "allies", String(id), cancelled))) onClose();
+    if (await runRequest((cancelled) => addById(isPlayer ? "alliesByPlayer" : "allies", String(id), cancelled)))
+      onClose();
   };
   return (
     <KuvoDialog
       name="Add a friendly faction"
       badge={{ path: mdiAccountGroup }}
-      onClose={cancel}
+      onClose={cancelRequest}
       actions={
         <>
-          <Button onClick={cancel}>Cancel</Button>
-          <Button type="submit" form={form} loading={isBusy}>
+          <Button onClick={cancelRequest}>Cancel</Button>
+          <Button type="submit" form={formId} loading={isBusy}>
             Add
           </Button>
         </>
@@ -130,10 +131,10 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
         icon to the right to switch between faction ID and player ID input
       </p>
       <form
-        id={form}
+        id={formId}
         onSubmit={(event) => {
           event.preventDefault();
-          if (!isBusy) unawaited(add, "friendly faction");
+          if (!isBusy) unawaited(addFaction, "friendly faction");
         }}
       >
         <div className="k-line" style={{ alignItems: "start", marginTop: 16 }}>

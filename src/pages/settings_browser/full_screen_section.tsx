@@ -14,18 +14,18 @@ import {
  * Switch for leaving full screen by a double tap on the game's header. Asks before switching it off, because the player
  * may then find no other way to leave.
  */
-const HeaderDoubleTapSwitch = observer((texts: SettingRowTexts) => {
+const HeaderDoubleTapSwitch = observer((rowTexts: SettingRowTexts) => {
   const settings = the("SettingsProvider");
-  const change = async (on: boolean) => {
+  const changeDoubleTap = async (on: boolean) => {
     if (on || (await the("Navigation").openDialog("FullScreenHeaderDoubleTapWarningDialog", {})) === true) {
       settings.fullScreenHeaderDoubleTap = on;
     }
   };
   return (
     <SwitchRow
-      {...texts}
+      {...rowTexts}
       value={settings.fullScreenHeaderDoubleTap}
-      onChange={(on) => unawaited(change(on), "header double tap")}
+      onChange={(on) => unawaited(changeDoubleTap(on), "header double tap")}
     />
   );
 });

@@ -14,24 +14,24 @@ function getBrowserStyle(): BrowserStyle {
   return bottomBarStyleType === 2 ? "dialog" : "bottom_bar";
 }
 
-function changeBrowserStyle(style: BrowserStyle) {
+function changeBrowserStyle(browserStyle: BrowserStyle) {
   const browser = the("WebViewProvider");
-  analytics.userProperty("browser_style", style);
-  browser.bottomBarStyleEnabled = style !== "default";
-  if (style !== "default") browser.bottomBarStyleType = style === "dialog" ? 2 : 1;
+  analytics.userProperty("browser_style", browserStyle);
+  browser.bottomBarStyleEnabled = browserStyle !== "default";
+  if (browserStyle !== "default") browser.bottomBarStyleType = browserStyle === "dialog" ? 2 : 1;
 }
 
-function changeRefreshMethod(method: BrowserRefreshSetting) {
-  the("SettingsProvider").changeBrowserRefreshMethod(method);
-  the("WebViewProvider").updatePullToRefresh(method);
+function changeRefreshMethod(refreshMethod: BrowserRefreshSetting) {
+  the("SettingsProvider").changeBrowserRefreshMethod(refreshMethod);
+  the("WebViewProvider").updatePullToRefresh(refreshMethod);
 }
 
 /** Window width in px from which the navigation arrows always fit beside the page title. */
 const minWidthForArrowsPx = 500;
 
-function changeArrowVisibility(visibility: string) {
-  the("SettingsProvider").browserShowNavArrowsAppbar = visibility;
-  if (visibility !== "narrow" || window.innerWidth >= minWidthForArrowsPx) return;
+function changeArrowVisibility(arrowVisibility: string) {
+  the("SettingsProvider").browserShowNavArrowsAppbar = arrowVisibility;
+  if (arrowVisibility !== "narrow" || window.innerWidth >= minWidthForArrowsPx) return;
   showToast({
     text: `Please note that your current screen configuration (${Math.round(window.innerWidth)} DPI) might not be wide enough to display the navigation arrows in all circumstances (e.g. when other icons are present, such as when chaining).\n\nRemember you can always swipe left or right in the page title to navigate.`,
     color: toastColors.blue,
@@ -42,14 +42,14 @@ function changeArrowVisibility(visibility: string) {
 /** Settings for the browser's appearance and basic behaviour. */
 export function generalSection(): SearchableSection {
   const settings = the("SettingsProvider");
-  const style = getBrowserStyle();
+  const browserStyle = getBrowserStyle();
   const rows: (SearchableRow | false)[] = [
     {
       label: "Browser style",
       view: (
         <SelectRow<BrowserStyle>
           label="Browser style"
-          value={style}
+          value={browserStyle}
           options={[
             ["default", "Default"],
             ["bottom_bar", "Bottom bar"],
@@ -60,7 +60,7 @@ export function generalSection(): SearchableSection {
         />
       ),
     },
-    style !== "default" &&
+    browserStyle !== "default" &&
       createBrowserSwitchRow(
         "browserBottomBarStylePlaceTabsAtBottom",
         "Tabs below navigation bar",
@@ -88,7 +88,7 @@ export function generalSection(): SearchableSection {
         />
       ),
     },
-    style === "default" && {
+    browserStyle === "default" && {
       label: "Show navigation arrows",
       view: (
         <SelectRow

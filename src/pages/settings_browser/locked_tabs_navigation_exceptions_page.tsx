@@ -13,37 +13,37 @@ import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
-type UrlPair = readonly string[];
+type ExceptionUrlPair = readonly string[];
 
-const emptyPair: UrlPair = ["", ""];
+const emptyUrlPair: ExceptionUrlPair = ["", ""];
 
 /** Edits pairs of URLs between which a fully locked tab may navigate. */
 const LockedTabsNavigationExceptionsPage = observer(() => {
   const settings = the("SettingsProvider");
-  const pairs = settings.lockedTabsNavigationExceptions;
-  const [typedPair, setTyped] = useState(emptyPair);
+  const savedPairs = settings.lockedTabsNavigationExceptions;
+  const [typedPair, setTyped] = useState(emptyUrlPair);
   const [error, setError] = useState("");
-  const [editedPair, setEdited] = useState<UrlPair | null>(null);
+  const [editedPair, setEdited] = useState<ExceptionUrlPair | null>(null);
   const hasJustSaved = useRef(false);
 
-  const startEditing = (pair: UrlPair | null) => {
+  const startEditing = (pair: ExceptionUrlPair | null) => {
     setEdited(pair);
-    setTyped(pair ?? emptyPair);
+    setTyped(pair ?? emptyUrlPair);
     setError("");
   };
-  const save = (event: FormEvent) => {
+  const savePair = (event: FormEvent) => {
     event.preventDefault();
-    const [first = "", second = ""] = typedPair.map((url) => url.trim());
+    const [firstUrl = "", secondUrl = ""] = typedPair.map((url) => url.trim());
     // Ignores the second tap of a double tap: the first one has saved and emptied the fields.
-    if (hasJustSaved.current && first === "" && second === "") return;
-    if (first === "" || second === "") {
+    if (hasJustSaved.current && firstUrl === "" && secondUrl === "") return;
+    if (firstUrl === "" || secondUrl === "") {
       setError("Both URLs must be provided.");
       return;
     }
     // Looks up the index now, because other pairs may have been removed while this one was edited.
-    const place = editedPair ? pairs.indexOf(editedPair as string[]) : -1;
-    if (place >= 0) settings.removeLockedTabNavigationException(place);
-    settings.addLockedTabNavigationException(first, second);
+    const editedIndex = editedPair ? savedPairs.indexOf(editedPair as string[]) : -1;
+    if (editedIndex >= 0) settings.removeLockedTabNavigationException(editedIndex);
+    settings.addLockedTabNavigationException(firstUrl, secondUrl);
     startEditing(null);
     hasJustSaved.current = true;
     const ignoreSecondTap = async () => {
@@ -56,14 +56,14 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
   return (
     <PageFrame title="Locked Tabs Exceptions" actions={<KuvoBrowserIcon />}>
       <div className="k-form">
-        <Explanation />
-        <form onSubmit={save} style={{ display: "grid", gap: 12, margin: "16px 0" }}>
-          {["URL 1", "URL 2"].map((label, place) => (
+        <ExceptionsExplanation />
+        <form onSubmit={savePair} style={{ display: "grid", gap: 12, margin: "16px 0" }}>
+          {["URL 1", "URL 2"].map((label, fieldIndex) => (
             <TextField
               key={label}
               label={label}
-              value={typedPair[place]}
-              onChange={(event) => setTyped(typedPair.with(place, event.target.value))}
+              value={typedPair[fieldIndex]}
+              onChange={(event) => setTyped(typedPair.with(fieldIndex, event.target.value))}
               slotProps={{
                 htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrect },
               }}
@@ -83,21 +83,21 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
         </form>
         <hr />
         <FormSection title="EXCEPTIONS">
-          {pairs.map((pair, place) => (
-            // Keys count from the end, so that the next row doesn't reuse the removed row's button. A second tap then
-            // can't delete another pair by accident.
+          {savedPairs.map((pair, pairIndex) => (
+            // Uses keys that count from the end, so that the next row doesn't reuse the removed row's button. A second
+            // tap then can't delete another pair by accident.
             <div
               // biome-ignore lint/suspicious/noArrayIndexKey: two pairs may be identical
-              key={pairs.length - place}
+              key={savedPairs.length - pairIndex}
               className="k-row"
               style={{ padding: "6px 0", borderBottom: "1px solid var(--line)" }}
             >
               <dl className="k-grow k-t12" style={{ margin: 0, overflowWrap: "anywhere" }}>
-                {pair.map((url, side) => (
+                {pair.map((url, urlIndex) => (
                   // biome-ignore lint/suspicious/noArrayIndexKey: the two URLs never change their order
-                  <div key={side}>
+                  <div key={urlIndex}>
                     <dt>
-                      <b>URL {side + 1}</b>
+                      <b>URL {urlIndex + 1}</b>
                     </dt>
                     <dd className="k-blue" style={{ margin: 0 }}>
                       {url}
@@ -116,12 +116,12 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
                 className="k-red"
                 onTap={() => {
                   if (pair === editedPair) startEditing(null);
-                  settings.removeLockedTabNavigationException(place);
+                  settings.removeLockedTabNavigationException(pairIndex);
                 }}
               />
             </div>
           ))}
-          {pairs.length === 0 && (
+          {savedPairs.length === 0 && (
             <p className="k-quiet" style={{ textAlign: "center" }}>
               None: locked tabs stay where they are
             </p>
@@ -134,7 +134,7 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
 
 export default LockedTabsNavigationExceptionsPage;
 
-function Explanation() {
+function ExceptionsExplanation() {
   const { host } = new URL(platform().config.gameSite);
   const page = `${host}/factions.php?step=your`;
   return (

@@ -13,21 +13,21 @@ import { HighlightedRow } from "./highlighted_row.tsx";
 const remotelyDisabledText = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";
 
 interface RemoteConfigSwitchProps extends SettingRowTexts {
-  field: "browserCenterEditingTextField" | "browserExtendHeightForKeyboard";
+  settingKey: "browserCenterEditingTextField" | "browserExtendHeightForKeyboard";
 }
 
 /**
  * Switch that the app's remote configuration can disable. The player's own choice is kept and applies again afterwards.
  */
-const RemoteConfigSwitch = observer(({ field, label, help }: RemoteConfigSwitchProps) => {
+const RemoteConfigSwitch = observer(({ settingKey: field, label, help }: RemoteConfigSwitchProps) => {
   const settings = the("SettingsProvider");
-  const allowed = settings[`${field}RemoteConfigAllowed`];
+  const isAllowed = settings[`${field}RemoteConfigAllowed`];
   return (
     <SwitchRow
       label={label}
-      help={allowed ? help : remotelyDisabledText}
-      value={allowed && settings[field]}
-      disabled={!allowed}
+      help={isAllowed ? help : remotelyDisabledText}
+      value={isAllowed && settings[field]}
+      disabled={!isAllowed}
       onChange={(on) => settings.setSwitch(field, on)}
     />
   );
@@ -47,12 +47,12 @@ export function gesturesSection(): SearchableSection {
       "Swiping left-to-right navigates backwards and right-to-left forwards; enable to reverse these actions.",
     ),
     createRemoteConfigSwitchRow({
-      field: "browserCenterEditingTextField",
+      settingKey: "browserCenterEditingTextField",
       label: "Center text field when editing",
       help: "Automatically scrolls to keep the text field visible when editing.",
     }),
     createRemoteConfigSwitchRow({
-      field: "browserExtendHeightForKeyboard",
+      settingKey: "browserExtendHeightForKeyboard",
       label: "Extend page height for keyboard",
       help: "Adds extra scroll room when pages are shorter than the screen to avoid the keyboard covering inputs.",
     }),
@@ -61,13 +61,13 @@ export function gesturesSection(): SearchableSection {
 }
 
 /** Switch for the browser's cache. The remote configuration can set it for all players, which disables the switch. */
-const CacheSwitch = observer((texts: SettingRowTexts) => {
+const CacheSwitch = observer((rowTexts: SettingRowTexts) => {
   const cacheControl = the("SettingsProvider").webviewCacheEnabledRemoteConfig;
-  if (cacheControl === "user") return <AppSwitch field="webviewCacheEnabled" {...texts} />;
+  if (cacheControl === "user") return <AppSwitch field="webviewCacheEnabled" {...rowTexts} />;
   const on = cacheControl === "on";
   return (
     <SwitchRow
-      label={texts.label}
+      label={rowTexts.label}
       help={`Cache is ${on ? "enabled" : "disabled"} from Kuvo and can't be changed right now`}
       value={on}
       disabled
@@ -76,9 +76,9 @@ const CacheSwitch = observer((texts: SettingRowTexts) => {
   );
 });
 
-const DoNotPauseSwitch = observer((texts: SettingRowTexts) => {
+const KeepPagesRunningSwitch = observer((rowTexts: SettingRowTexts) => {
   const browser = the("WebViewProvider");
-  return <SwitchRow {...texts} value={browser.browserDoNotPauseWebview} onChange={browser.keepPagesRunning} />;
+  return <SwitchRow {...rowTexts} value={browser.browserDoNotPauseWebview} onChange={browser.keepPagesRunning} />;
 });
 
 async function clearCacheAndTabs() {
@@ -90,8 +90,8 @@ async function clearCacheAndTabs() {
   }
 }
 
-/** Settings and resets for problems with the browser. `highlight`: id of the row to highlight. */
-export function maintenanceSection(highlight?: string): SearchableSection {
+/** Settings and resets for problems with the browser. `highlightedRowId`: id of the row to highlight. */
+export function maintenanceSection(highlightedRowId?: string): SearchableSection {
   const rows = [
     {
       label: "Cache enabled",
@@ -105,7 +105,7 @@ export function maintenanceSection(highlight?: string): SearchableSection {
     {
       label: "Browser cache",
       view: (
-        <HighlightedRow on={highlight === "clear-cache"}>
+        <HighlightedRow on={highlightedRowId === "clear-cache"}>
           <FormRow
             label="Browser cache"
             help="Note: this will clear your browser's cache and current tabs. It can be useful in case of errors (sections not loading correctly, etc.). You'll be logged out from Zendra and all other sites"
@@ -126,7 +126,7 @@ export function maintenanceSection(highlight?: string): SearchableSection {
     {
       label: "Do not pause webviews",
       view: (
-        <DoNotPauseSwitch
+        <KeepPagesRunningSwitch
           label="Do not pause webviews"
           help="This will prevent the browser from pausing when the app or browser are in the background. NOTE: it is NOT recommended to activate this setting, as it will consume more battery and resources"
           isWarning

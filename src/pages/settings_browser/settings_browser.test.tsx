@@ -11,7 +11,7 @@ import { addFriendlyFaction } from "../../widgets/player_lists/add_friendly_fact
 import ChatHighlightAddWordsDialog from "./chat_highlight_add_words_dialog.tsx";
 import FriendlyFactionsPage from "./friendly_factions_page.tsx";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
-import { formatBarThreshold, validateCash } from "./warning_texts.ts";
+import { formatBarThreshold, validateMinimumCash } from "./warning_texts.ts";
 
 let device: TestPlatform;
 let settings: SettingsProvider;
@@ -20,7 +20,7 @@ let toasts: string[];
 beforeEach(async () => {
   device = await testPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
-  await settings.loaded;
+  await settings.whenLoaded;
   standIn("UserController", { factionId: 5 });
   toasts = recordToasts(({ text }) => text);
 });
@@ -31,8 +31,8 @@ afterEach(async () => {
 });
 
 test("adds a friendly faction once, by its ID or a member's ID, but never the player's own", async () => {
-  const names: Record<string, string> = { 12: "beta", 7: "Fox &amp; Co" };
-  vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => ({ name: names[id] ?? "" }) as never);
+  const namesById: Record<string, string> = { 12: "beta", 7: "Fox &amp; Co" };
+  vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => ({ name: namesById[id] ?? "" }) as never);
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(
     async (id) => ({ name: "Otter", faction: { factionId: id === "70" ? 7 : 0 } }) as never,
   );
@@ -66,51 +66,55 @@ test("adds a friendly faction once, by its ID or a member's ID, but never the pl
 test.each([
   ["Cancel", () => fireEvent.click(screen.getByRole("button", { name: "Cancel" }))],
   ["back", () => fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" })],
-])(`doesn't add a friendly faction when the dialog is left by "%s" before the game responds`, async (_, leave) => {
-  const answer = Promise.withResolvers<FactionModel>();
-  vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(answer.promise);
-  render(<FriendlyFactionsPage />);
-  const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
-  press("Add");
-  const dialog = within(screen.getByRole("dialog"));
-  fireEvent.change(dialog.getByLabelText("Insert faction ID"), { target: { value: "12" } });
-  fireEvent.submit(dialog.getByLabelText("Insert faction ID"));
-  leave();
-  answer.resolve({ name: "beta" } as FactionModel);
-  await new Promise((done) => setTimeout(done));
-  expect([settings.friendlyFactions, toasts]).toEqual([[], []]);
-});
+])(
+  `doesn't add a friendly faction when the dialog is left by "%s" before the game responds`,
+  async (_, closeButtonName) => {
+    const factionResponse = Promise.withResolvers<FactionModel>();
+    vi.spyOn(ApiCallsV1, "getFaction").mockReturnValue(factionResponse.promise);
+    render(<FriendlyFactionsPage />);
+    const pressButton = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+    pressButton("Add");
+    const addDialog = within(screen.getByRole("dialog"));
+    fireEvent.change(addDialog.getByLabelText("Insert faction ID"), { target: { value: "12" } });
+    fireEvent.submit(addDialog.getByLabelText("Insert faction ID"));
+    closeButtonName();
+    factionResponse.resolve({ name: "beta" } as FactionModel);
+    await new Promise((done) => setTimeout(done));
+    expect([settings.friendlyFactions, toasts]).toEqual([[], []]);
+  },
+);
 
 test("updates the right exception when others are deleted during the edit", () => {
   for (const name of ["a", "b", "c"]) settings.addLockedTabNavigationException(name, name);
   while (settings.lockedTabsNavigationExceptions[0]![0] !== "a") settings.removeLockedTabNavigationException(0);
   render(<LockedTabsNavigationExceptionsPage />);
-  const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
-  const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
-  press("Edit b and b");
-  press("Delete a and a");
-  type("URL 2", "  ");
-  press("Update Exception");
+  const pressButton = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+  const typeIntoField = (label: string, value: string) =>
+    fireEvent.change(screen.getByLabelText(label), { target: { value } });
+  pressButton("Edit b and b");
+  pressButton("Delete a and a");
+  typeIntoField("URL 2", "  ");
+  pressButton("Update Exception");
   expect(screen.getByRole("alert").textContent).toBe("Both URLs must be provided.");
-  type("URL 2", " x ");
-  press("Update Exception");
+  typeIntoField("URL 2", " x ");
+  pressButton("Update Exception");
   expect(the("SettingsProvider").lockedTabsNavigationExceptions).toEqual([
     ["c", "c"],
     ["b", "x"],
   ]);
   // Simulates an accidental second tap.
-  press("Add Exception");
+  pressButton("Add Exception");
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
 test(`adds a typed word when the dialog is closed without "Add"`, () => {
   render(<ChatHighlightAddWordsDialog />);
-  const type = (value: string) => fireEvent.change(screen.getByLabelText("Word"), { target: { value } });
-  const finish = () => fireEvent.click(screen.getByRole("button", { name: "Got it" }));
-  type("Cat");
-  finish();
-  type(" ");
-  finish();
+  const typeWord = (value: string) => fireEvent.change(screen.getByLabelText("Word"), { target: { value } });
+  const finishDialog = () => fireEvent.click(screen.getByRole("button", { name: "Got it" }));
+  typeWord("Cat");
+  finishDialog();
+  typeWord(" ");
+  finishDialog();
   expect(settings.highlightWordList).toEqual(["cat"]);
 });
 
@@ -124,12 +128,12 @@ test.each([
   ]);
   for (const name of ["a", "b"]) settings.addLockedTabNavigationException(name, name);
   render(<Page />);
-  const first = () => screen.getAllByRole("button", { name: /^(Remove|Delete) [ab]( and .)?$/ })[0]!;
-  const tapped = first();
-  const name = tapped.getAttribute("aria-label");
-  fireEvent.click(tapped);
-  expect(first()).not.toBe(tapped);
-  expect(first().getAttribute("aria-label")).not.toBe(name);
+  const getFirstRemoveButton = () => screen.getAllByRole("button", { name: /^(Remove|Delete) [ab]( and .)?$/ })[0]!;
+  const tappedButton = getFirstRemoveButton();
+  const name = tappedButton.getAttribute("aria-label");
+  fireEvent.click(tappedButton);
+  expect(getFirstRemoveButton()).not.toBe(tappedButton);
+  expect(getFirstRemoveButton().getAttribute("aria-label")).not.toBe(name);
 });
 
 test.each([
@@ -138,7 +142,7 @@ test.each([
   ["1e5", "Invalid number"],
   ["1000000001", "Max 1 billion!"],
   ["1000000000", ""],
-])("validates the minimum cash '%s': '%s'", (text, problem) => expect(validateCash(text)).toBe(problem));
+])("validates the minimum cash '%s': '%s'", (text, problem) => expect(validateMinimumCash(text)).toBe(problem));
 
 test("shows a threshold in points once the bar's maximum is known", () => {
   expect([

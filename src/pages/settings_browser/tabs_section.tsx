@@ -16,12 +16,12 @@ import {
 
 const inactivityOptions = tabsWipeChoices.filter(([range]) => range !== "any");
 
-const RemoveUnusedTabsRows = observer((texts: SettingRowTexts) => {
+const RemoveUnusedTabsRows = observer((rowTexts: SettingRowTexts) => {
   const browser = the("WebViewProvider");
   return (
     <>
       <SwitchRow
-        {...texts}
+        {...rowTexts}
         value={browser.removeUnusedTabs}
         onChange={(on) => {
           browser.removeUnusedTabs = on;
@@ -67,7 +67,7 @@ const HideBarColorRow = observer(() => {
 });
 
 /** Shows hidden tabs when the feature that hides them is switched off. */
-function showTabsIfSwitchedOff(on: boolean) {
+function showTabsIfHidingDisabled(on: boolean) {
   if (!on) the("WebViewProvider").hideTabs = false;
 }
 
@@ -90,7 +90,7 @@ export function tabsSection(): SearchableSection {
           value={useTabsFullBrowser}
           onChange={(on) => {
             settings.changeUseTabsFullBrowser(on);
-            showTabsIfSwitchedOff(on);
+            showTabsIfHidingDisabled(on);
           }}
         />
       ),
@@ -126,7 +126,7 @@ export function tabsSection(): SearchableSection {
           value={useTabsHideFeature}
           onChange={(on) => {
             settings.changeUseTabsHideFeature(on);
-            showTabsIfSwitchedOff(on);
+            showTabsIfHidingDisabled(on);
           }}
         />
       ),

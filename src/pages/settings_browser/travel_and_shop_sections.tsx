@@ -3,14 +3,14 @@ import type { SearchableRow, SearchableSection } from "../../widgets/settings/se
 import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
 /** Creates a section, or returns null if it has no rows. */
-const createSection = (title: string, rows: (SearchableRow | false)[]): SearchableSection | null => {
+const createSectionIfNotEmpty = (title: string, rows: (SearchableRow | false)[]): SearchableSection | null => {
   const availableRows = rows.filter((row) => row !== false);
   return availableRows.length > 0 ? { title, rows: availableRows } : null;
 };
 
 /** Settings for the game's travel pages. */
 export function travelSection() {
-  return createSection("TRAVEL", [
+  return createSectionIfNotEmpty("TRAVEL", [
     hasTool("travelAnimation") &&
       createAppSwitchRow("removeAirplane", "Remove airplane", "Removes airplane and cloud animation when traveling"),
     hasTool("travelHome") &&
@@ -36,7 +36,7 @@ export function travelSection() {
 
 /** Settings for buttons that fill in the maximum quantity the player can buy. */
 export function shopsSection() {
-  return createSection("SHOPS", [
+  return createSectionIfNotEmpty("SHOPS", [
     hasTool("cityShopsMax") &&
       createAppSwitchRow(
         "cityShopsBuyMaxEnabled",

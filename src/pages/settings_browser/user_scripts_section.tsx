@@ -5,8 +5,8 @@ import type { SearchableSection } from "../../widgets/settings/searchable_rows.t
 
 /** Settings for the player's userscripts. Returns null if the feature is missing. */
 export function userScriptsSection(): SearchableSection | null {
-  const scripts = find("UserScriptsProvider");
-  if (!scripts) return null;
+  const userScripts = find("UserScriptsProvider");
+  if (!userScripts) return null;
   const rows = [
     {
       label: "Enable custom user scripts",
@@ -14,21 +14,21 @@ export function userScriptsSection(): SearchableSection | null {
         <SwitchRow
           label="Enable custom user scripts"
           help="You can load custom user scripts in the browser"
-          value={scripts.userScriptsEnabled}
-          onChange={scripts.setUserScriptsEnabled}
+          value={userScripts.userScriptsEnabled}
+          onChange={userScripts.setUserScriptsEnabled}
         />
       ),
     },
   ];
-  if (scripts.userScriptsEnabled) {
+  if (userScripts.userScriptsEnabled) {
     rows.push(
       {
         label: "Notify for Script Updates",
         view: (
           <SwitchRow
             label="Notify for Script Updates"
-            value={scripts.userScriptsNotifyUpdates}
-            onChange={scripts.setUserScriptsNotifyUpdates}
+            value={userScripts.userScriptsNotifyUpdates}
+            onChange={userScripts.setUserScriptsNotifyUpdates}
           />
         ),
       },

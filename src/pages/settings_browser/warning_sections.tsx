@@ -7,18 +7,18 @@ import { FormRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
-import { formatBarThreshold, validateCash } from "./warning_texts.ts";
+import { formatBarThreshold, validateMinimumCash } from "./warning_texts.ts";
 
 const EnergyThresholdSlider = observer(() => {
   const settings = the("SettingsProvider");
-  const threshold = settings.warnAboutExcessEnergyThreshold;
+  const energyThreshold = settings.warnAboutExcessEnergyThreshold;
   return (
     <SliderRow
       label="Threshold"
       accessibleName="Energy that counts as stacking"
       isIndented
-      value={threshold}
-      valueText={String(threshold)}
+      value={energyThreshold}
+      valueText={String(energyThreshold)}
       min={200}
       max={1000}
       step={50}
@@ -53,12 +53,12 @@ export function energyExpenditureSection(): SearchableSection {
 }
 
 /** Slider value in percent that stands for "above the bar's maximum". */
-const aboveMaximumPercent = 110;
+const aboveMaximumEnergyPercent = 110;
 
 const EnergyRangeSlider = observer(() => {
   const settings = the("SettingsProvider");
   const { start, end } = settings.travelEnergyRangeWarningThreshold;
-  const maximum = the("UserController").basic?.energy?.maximum;
+  const maxEnergy = the("UserController").basic?.energy?.maximum;
   return (
     <SliderRow
       label="Range"
@@ -66,12 +66,12 @@ const EnergyRangeSlider = observer(() => {
       isIndented
       value={[start, end]}
       valueText={
-        end >= aboveMaximumPercent ? `> ${Math.round(start)}%` : `${Math.round(start)}% to ${Math.round(end)}%`
+        end >= aboveMaximumEnergyPercent ? `> ${Math.round(start)}%` : `${Math.round(start)}% to ${Math.round(end)}%`
       }
       min={0}
-      max={aboveMaximumPercent}
+      max={aboveMaximumEnergyPercent}
       step={10}
-      getKnobText={(percent) => formatBarThreshold(percent, "E", maximum)}
+      getKnobText={(percent) => formatBarThreshold(percent, "E", maxEnergy)}
       onChange={([from = 0, to = 0]) => {
         if (to - from >= 10) settings.travelEnergyRangeWarningThreshold = { start: from, end: to };
       }}
@@ -79,25 +79,25 @@ const EnergyRangeSlider = observer(() => {
   );
 });
 
-const barSettings = {
+const barThresholdSettings = {
   nerve: { field: "travelNerveExcessWarningThreshold", unit: "N" },
   life: { field: "travelLifeExcessWarningThreshold", unit: "L" },
 } as const;
 
-const BarThresholdSlider = observer(({ bar }: { bar: keyof typeof barSettings }) => {
+const BarThresholdSlider = observer(({ bar }: { bar: keyof typeof barThresholdSettings }) => {
   const settings = the("SettingsProvider");
-  const { field, unit } = barSettings[bar];
-  const threshold = settings[field];
+  const { field, unit } = barThresholdSettings[bar];
+  const barThreshold = settings[field];
   const barMaximum = the("UserController").basic?.[bar]?.maximum;
   return (
     <SliderRow
       label="Threshold"
       accessibleName={`Most ${bar} without a warning`}
       isIndented
-      value={threshold}
-      valueText={threshold < aboveMaximumPercent ? `${Math.trunc(threshold / 10) * 10}%` : "> max"}
+      value={barThreshold}
+      valueText={barThreshold < aboveMaximumEnergyPercent ? `${Math.trunc(barThreshold / 10) * 10}%` : "> max"}
       min={0}
-      max={aboveMaximumPercent}
+      max={aboveMaximumEnergyPercent}
       step={10}
       getKnobText={(percent) => formatBarThreshold(percent, unit, barMaximum)}
       onChange={(percent) => {
@@ -107,14 +107,14 @@ const BarThresholdSlider = observer(({ bar }: { bar: keyof typeof barSettings })
   );
 });
 
-const cooldownSettings = {
+const cooldownThresholdSettings = {
   drug: "travelDrugCooldownWarningThreshold",
   booster: "travelBoosterCooldownWarningThreshold",
 } as const;
 
-const CooldownThresholdSlider = observer(({ cooldown }: { cooldown: keyof typeof cooldownSettings }) => {
+const CooldownThresholdSlider = observer(({ cooldown }: { cooldown: keyof typeof cooldownThresholdSettings }) => {
   const settings = the("SettingsProvider");
-  const hours = settings[cooldownSettings[cooldown]];
+  const hours = settings[cooldownThresholdSettings[cooldown]];
   return (
     <SliderRow
       label="Threshold"
@@ -127,7 +127,7 @@ const CooldownThresholdSlider = observer(({ cooldown }: { cooldown: keyof typeof
       step={1}
       getKnobText={(value) => `${value}h`}
       onChange={(value) => {
-        settings[cooldownSettings[cooldown]] = value;
+        settings[cooldownThresholdSettings[cooldown]] = value;
       }}
     />
   );
@@ -137,7 +137,7 @@ const CooldownThresholdSlider = observer(({ cooldown }: { cooldown: keyof typeof
 function MinimumCashField() {
   const settings = the("SettingsProvider");
   const [text, setText] = useState(() => String(settings.travelWalletMoneyWarningThreshold));
-  const error = validateCash(text);
+  const error = validateMinimumCash(text);
   return (
     <FormRow label="Minimum cash" isIndented>
       <TextField
@@ -149,9 +149,9 @@ function MinimumCashField() {
           htmlInput: { "aria-label": "Minimum cash", inputMode: "numeric", maxLength: 10, autoComplete: "off" },
         }}
         onChange={(event) => {
-          const typed = event.target.value;
-          setText(typed);
-          if (validateCash(typed) === "") settings.travelWalletMoneyWarningThreshold = Number(typed);
+          const typedText = event.target.value;
+          setText(typedText);
+          if (validateMinimumCash(typedText) === "") settings.travelWalletMoneyWarningThreshold = Number(typedText);
         }}
       />
     </FormRow>

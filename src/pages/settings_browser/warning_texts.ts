@@ -1,10 +1,10 @@
-const maxCash = 1_000_000_000;
+const maxMinimumCash = 1_000_000_000;
 
 /** Returns an error message for the typed amount of cash, or "" if it is valid. */
-export function validateCash(text: string): string {
+export function validateMinimumCash(text: string): string {
   if (text === "") return "This field cannot be empty";
   if (!/^\d+$/.test(text)) return "Invalid number";
-  return Number(text) > maxCash ? "Max 1 billion!" : "";
+  return Number(text) > maxMinimumCash ? "Max 1 billion!" : "";
 }
 
 /**

@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     ShortcutsProvider: ShortcutsProvider;
   }
 }

@@ -41,8 +41,8 @@ export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRo
   const openSide = state.swipedShortcut?.shortcut === shortcut ? state.swipedShortcut.side : null;
   const setOpenSide = (side: SwipeSide | null) => state.setSwipedShortcut(shortcut, side);
   const { shift, handlers } = useCardSwipe({
-    open: openSide,
-    onOpen: setOpenSide,
+    openSide,
+    onOpenSide: setOpenSide,
     onTap: () => openSide && setOpenSide(null),
     isDisabled: isDragging,
   });

@@ -14,10 +14,10 @@ interface Props {
 }
 
 /** Keeps the focus in the field when a button is pressed: leaving the field would save its value, even on "Close". */
-const keepFocus = (event: MouseEvent) => event.preventDefault();
+const keepFocusInField = (event: MouseEvent) => event.preventDefault();
 
 /** Dialog for the limit of a stakeout condition, e.g. a life percentage. */
-export function LimitDialog({ icon, limit, value, onSet, onClose }: Props) {
+export function StakeoutLimitDialog({ icon, limit, value, onSet, onClose }: Props) {
   const { field, submit } = useLimitField(value, { ...limit, emptyError: "Empty!" }, (number) => {
     onSet(number);
     onClose();
@@ -29,17 +29,17 @@ export function LimitDialog({ icon, limit, value, onSet, onClose }: Props) {
       onClose={onClose}
       actions={
         <>
-          <Button onMouseDown={keepFocus} onClick={submit}>
+          <Button onMouseDown={keepFocusInField} onClick={submit}>
             Set
           </Button>
-          <Button onMouseDown={keepFocus} onClick={onClose}>
+          <Button onMouseDown={keepFocusInField} onClick={onClose}>
             Close
           </Button>
         </>
       }
     >
-      <FormRow label={limit.title}>
-        <LimitField label={limit.title} unit={limit.unit} field={field} />
+      <FormRow label={limit.dialogLabel}>
+        <LimitField label={limit.dialogLabel} unit={limit.unit} field={field} />
       </FormRow>
     </KuvoDialog>
   );

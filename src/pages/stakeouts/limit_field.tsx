@@ -14,21 +14,24 @@ interface LimitRules {
 export function useLimitField(
   value: number,
   { max, maxError, minError, emptyError }: LimitRules,
-  store: (value: number) => void,
+  saveValue: (value: number) => void,
 ) {
   const [text, setText] = useState(String(value));
   const [error, setError] = useState("");
-  const submit = () => {
+  const submitValue = () => {
     const number = Number(text);
     const newError = text === "" ? emptyError : number > max ? maxError : number < 1 ? minError : "";
     setError(newError);
-    if (newError === "") store(number);
+    if (newError === "") saveValue(number);
   };
-  const change = (typed: string) => {
-    setText(typed.replace(/\D/g, ""));
+  const changeText = (typedText: string) => {
+    setText(typedText.replace(/\D/g, ""));
     setError("");
   };
-  return { field: { text, error, maxLength: String(max).length, change, submit }, submit };
+  return {
+    field: { text, error, maxLength: String(max).length, change: changeText, submit: submitValue },
+    submit: submitValue,
+  };
 }
 
 interface Props {

@@ -4,12 +4,12 @@ import { type ShowStakeoutAlert, StakeoutsController } from "../../providers/sta
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     StakeoutsController: StakeoutsController;
   }
 }
 
-const showAlert: ShowStakeoutAlert = (stakeout, metConditions) =>
+const loadAndShowAlert: ShowStakeoutAlert = (stakeout, metConditions) =>
   unawaited(
     async () => (await import("./stakeout_alert.tsx")).showStakeoutAlert({ stakeout, metConditions }),
     "stakeout alert",
@@ -18,9 +18,10 @@ const showAlert: ShowStakeoutAlert = (stakeout, metConditions) =>
 /** Stakeouts: watches chosen players and alerts the user when a condition is met, e.g. a player comes online. */
 export const stakeouts: Feature = {
   pages: { "section:stakeouts": () => import("./stakeouts_page.tsx") },
-  controllers: { StakeoutsController: () => new StakeoutsController(showAlert) },
+  controllers: { StakeoutsController: () => new StakeoutsController(loadAndShowAlert) },
   onStarted() {
-    // If the app is opened in a background tab, the timer starts once the tab becomes visible.
+    // Starts the stakeout timer, unless the app is opened in a background tab. There it starts once the tab becomes
+    // visible.
     if (!globalThis.document?.hidden) the("StakeoutsController").startTimer();
   },
   onPaused: () => the("StakeoutsController").stopTimer(),

@@ -8,7 +8,7 @@ import { gameUrl, openLink } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useSwipeAway } from "../../widgets/common/use_swipe_away.ts";
-import { kindLooks } from "./kind_looks.ts";
+import { conditionAppearances } from "./kind_looks.ts";
 
 interface Props {
   stakeout: Stakeout;
@@ -17,23 +17,24 @@ interface Props {
 
 /** Shows an alert above everything else, including the in-app browser. */
 export function showStakeoutAlert(props: Props) {
-  const close = showToast({
-    text: props.metConditions.map((kind) => formatAlertLine(props.stakeout, kind)).join("\n"),
+  const closeToast = showToast({
+    text: props.metConditions.map((kind) => formatConditionLine(props.stakeout, kind)).join("\n"),
     seconds: 6,
     atTop: true,
-    content: <StakeoutAlert {...props} onClose={() => close()} />,
+    content: <StakeoutAlert {...props} onClose={() => closeToast()} />,
   });
 }
 
-const formatAlertLine = (stakeout: Stakeout, kind: StakeoutKind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`;
+const formatConditionLine = (stakeout: Stakeout, kind: StakeoutKind) =>
+  `${stakeout.name} ${kind.getAlertText(stakeout)}`;
 
 function StakeoutAlert({ stakeout, metConditions, onClose }: Props & { onClose(): void }) {
   return (
     <div className="st-alert" role="alert" {...useSwipeAway(onClose)}>
       {metConditions.map((kind) => (
         <p key={kind.name}>
-          <Icon path={kindLooks[kind.name].icon} className={kindLooks[kind.name].tone} />
-          {formatAlertLine(stakeout, kind)}
+          <Icon path={conditionAppearances[kind.name].icon} className={conditionAppearances[kind.name].colorClass} />
+          {formatConditionLine(stakeout, kind)}
         </p>
       ))}
       <div>

@@ -18,8 +18,8 @@ import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import { LastActionMark, NoteButton } from "../../widgets/player_card/marks.tsx";
 import { CardRow } from "../../widgets/player_card/player_card.tsx";
-import { kindLooks } from "./kind_looks.ts";
-import { LimitDialog } from "./limit_dialog.tsx";
+import { conditionAppearances } from "./kind_looks.ts";
+import { StakeoutLimitDialog } from "./limit_dialog.tsx";
 
 const maxStatusAgeMs = 600_000;
 
@@ -31,11 +31,11 @@ interface Props {
 
 /** Card of a watched player, with the conditions that trigger an alert. */
 export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => {
-  const { list } = the("StakeoutsController");
+  const { stakeoutList: list } = the("StakeoutsController");
   const name = stakeout.name ?? `[${stakeout.id}]`;
   const removeAction = { path: mdiDelete, label: "Delete", color: "#C62828", run: () => removePlayer(list, stakeout) };
-  const isRecent = useClockValue(() => clock.since(stakeout.lastFetch ?? 0) < maxStatusAgeMs);
-  const enabled = getEnabledKinds(stakeout);
+  const isStatusRecent = useClockValue(() => clock.getElapsedMs(stakeout.lastFetch ?? 0) < maxStatusAgeMs);
+  const enabledKinds = getEnabledKinds(stakeout);
   return (
     <SwipeCard name={name} startActions={[removeAction]}>
       <ExpandableCard
@@ -55,7 +55,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
                 <span className="k-cut">{name}</span>
               </LinkButton>
               <span className="pc-end">
-                {isRecent ? (
+                {isStatusRecent ? (
                   <>
                     <LocationMark status={stakeout.status} />
                     <LastActionMark lastAction={stakeout.lastAction} />
@@ -66,10 +66,10 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
               </span>
             </CardRow>
             <CardRow>
-              {enabled.map((kind) => (
-                <EnabledKindIcon key={kind.name} kind={kind} stakeout={stakeout} />
+              {enabledKinds.map((kind) => (
+                <EnabledConditionIcon key={kind.name} kind={kind} stakeout={stakeout} />
               ))}
-              {enabled.length === 0 && <i className="k-orange">Nothing enabled, expand the card for options!</i>}
+              {enabledKinds.length === 0 && <i className="k-orange">Nothing enabled, expand the card for options!</i>}
             </CardRow>
             <CardRow position="last">
               <NoteButton playerId={Number(stakeout.id)} name={name} />
@@ -79,47 +79,47 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
         }
       >
         {stakeoutKinds.map((kind) => (
-          <KindSettingRow key={kind.name} kind={kind} stakeout={stakeout} />
+          <ConditionSettingRow key={kind.name} kind={kind} stakeout={stakeout} />
         ))}
       </ExpandableCard>
     </SwipeCard>
   );
 });
 
-interface KindProps {
+interface ConditionProps {
   kind: StakeoutKind;
   stakeout: Stakeout;
 }
 
 /** Icon of an enabled condition. A tap shows the condition as text. */
-function EnabledKindIcon({ kind, stakeout }: KindProps) {
-  const { icon, tone, getDescription, limit } = kindLooks[kind.name];
+function EnabledConditionIcon({ kind, stakeout }: ConditionProps) {
+  const { icon, colorClass, getDescription, limit } = conditionAppearances[kind.name];
   const text = getDescription(stakeout);
   return (
     <button
       type="button"
-      className={`k-tap k-hit st-kind ${tone}`}
+      className={`k-tap k-hit st-kind ${colorClass}`}
       aria-label={text}
       title={text}
       onClick={() => showToast({ text, color: toastColors.blue, seconds: 2 })}
     >
       <Icon path={icon} size="s" />
-      {limit && `${stakeout[limit.field]}${limit.unit}`}
+      {limit && `${stakeout[limit.stakeoutField]}${limit.unit}`}
     </button>
   );
 }
 
-function KindSettingRow({ kind, stakeout }: KindProps) {
-  const stakeouts = the("StakeoutsController");
+function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
+  const stakeoutsController = the("StakeoutsController");
   const [isLimitDialogOpen, setIsLimitDialogOpen] = useState(false);
-  const { icon, tone, label, limit } = kindLooks[kind.name];
+  const { icon, colorClass, label, limit } = conditionAppearances[kind.name];
   const isOn = stakeout[kind.enabledField];
   return (
     <>
       <SwitchRow
         label={
           <span className={`k-line ${isOn ? "" : "k-quiet"}`}>
-            <Icon path={icon} className={isOn ? tone : ""} />
+            <Icon path={icon} className={isOn ? colorClass : ""} />
             {label}
           </span>
         }
@@ -131,24 +131,26 @@ function KindSettingRow({ kind, stakeout }: KindProps) {
               <button
                 type="button"
                 className="k-tap"
-                aria-label={`${limit.label}: ${stakeout[limit.field]}`}
+                aria-label={`${limit.label}: ${stakeout[limit.stakeoutField]}`}
                 onClick={() => setIsLimitDialogOpen(true)}
               >
-                {stakeout[limit.field]}
+                {stakeout[limit.stakeoutField]}
                 {limit.unit}
               </button>
             </span>
           )
         }
         value={isOn}
-        onChange={(on) => unawaited(stakeouts.setEnabled(stakeout, kind, on), "stakeout")}
+        onChange={(on) => unawaited(stakeoutsController.setAlertEnabled(stakeout, kind, on), "stakeout")}
       />
       {isLimitDialogOpen && limit && (
-        <LimitDialog
+        <StakeoutLimitDialog
           icon={icon}
           limit={limit}
-          value={stakeout[limit.field]}
-          onSet={(value) => unawaited(stakeouts.setLimit(stakeout, limit.field, value), "stakeout")}
+          value={stakeout[limit.stakeoutField]}
+          onSet={(value) =>
+            unawaited(stakeoutsController.setAlertLimit(stakeout, limit.stakeoutField, value), "stakeout")
+          }
           onClose={() => setIsLimitDialogOpen(false)}
         />
       )}

@@ -19,9 +19,9 @@ test.each([
 ])("typing a delay of %s and leaving with the keyboard sets the limit to %i minutes", (typed, minutes) => {
   const onClose = vi.fn();
   render(<StakeoutsInfoDialog onClose={onClose} />);
-  const field = screen.getByRole("textbox");
-  fireEvent.change(field, { target: { value: typed } });
-  fireEvent.keyDown(field, { key: "Escape" });
+  const delayField = screen.getByRole("textbox");
+  fireEvent.change(delayField, { target: { value: typed } });
+  fireEvent.keyDown(delayField, { key: "Escape" });
   expect(onClose).toHaveBeenCalledOnce();
   expect(the("SettingsProvider").stakeoutsFetchDelayLimit).toBe(minutes);
 });

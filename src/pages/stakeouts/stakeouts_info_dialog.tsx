@@ -4,22 +4,22 @@ import { FormRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { LimitField, useLimitField } from "./limit_field.tsx";
 
-const delayRules = {
+const fetchDelayRules = {
   max: 2880,
   maxError: "Max 2 days (2880)!",
   minError: "Min 1 minute!",
   emptyError: "Cannot be empty!",
 };
-const delayLabel = "Max alert delay (minutes)";
+const fetchDelayLabel = "Max alert delay (minutes)";
 
 /** Explains stakeouts, and sets the maximum age of a change that still triggers an alert. */
 export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
   const settings = the("SettingsProvider");
-  const { field, submit } = useLimitField(settings.stakeoutsFetchDelayLimit, delayRules, (minutes) => {
+  const { field, submit } = useLimitField(settings.stakeoutsFetchDelayLimit, fetchDelayRules, (minutes) => {
     settings.stakeoutsFetchDelayLimit = minutes;
   });
   // Submits explicitly: the "back" button removes the dialog before its field receives a blur event.
-  const close = () => {
+  const saveAndClose = () => {
     submit();
     onClose();
   };
@@ -27,8 +27,8 @@ export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
     <KuvoDialog
       title="Stakeouts...?"
       dismissible={false}
-      onClose={close}
-      actions={<Button onClick={close}>Sounds good!</Button>}
+      onClose={saveAndClose}
+      actions={<Button onClick={saveAndClose}>Sounds good!</Button>}
     >
       <div className="st-info">
         <b>GENERAL</b>
@@ -52,8 +52,8 @@ export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
           By default, changes that happened more than 60 minutes ago won't generate an alert, but you can change this
           setting here:
         </p>
-        <FormRow label={delayLabel}>
-          <LimitField label={delayLabel} field={field} />
+        <FormRow label={fetchDelayLabel}>
+          <LimitField label={fetchDelayLabel} field={field} />
         </FormRow>
       </div>
     </KuvoDialog>

@@ -23,11 +23,11 @@ const maxStakeouts = 15;
 
 /** Lists the watched players, and the conditions that trigger an alert for each. */
 const StakeoutsPage = observer(() => {
-  const { list } = the("StakeoutsController");
+  const { stakeoutList: list } = the("StakeoutsController");
   const [openedDialog, setOpenedDialog] = useState<"" | "add" | "info">("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isFull = list.players.length >= maxStakeouts;
-  const close = () => setOpenedDialog("");
+  const closeDialog = () => setOpenedDialog("");
   const openAddDialog = () => {
     if (!isFull) return setOpenedDialog("add");
     showToast({ text: `You have reached a maximum of ${maxStakeouts} stakeout targets!`, color: toastColors.grey });
@@ -52,7 +52,7 @@ const StakeoutsPage = observer(() => {
             caption="About"
             onTap={() => setOpenedDialog("info")}
           />
-          <MainSwitch />
+          <StakeoutsSwitch />
         </>
       }
     >
@@ -68,15 +68,15 @@ const StakeoutsPage = observer(() => {
         <StakeoutList scroller={scroller} />
       )}
       {openedDialog === "add" && (
-        <AddPlayerDialog icon={mdiCctv} label="Insert player ID" list="stakeouts" onClose={close} />
+        <AddPlayerDialog icon={mdiCctv} label="Insert player ID" list="stakeouts" onClose={closeDialog} />
       )}
-      {openedDialog === "info" && <StakeoutsInfoDialog onClose={close} />}
+      {openedDialog === "info" && <StakeoutsInfoDialog onClose={closeDialog} />}
     </PageFrame>
   );
 });
 export default StakeoutsPage;
 
-const MainSwitch = observer(() => {
+const StakeoutsSwitch = observer(() => {
   const { stakeoutsEnabled, isEnabling, enableStakeOuts, disableStakeouts } = the("StakeoutsController");
   const switchStakeouts = (on: boolean) => {
     if (on) unawaited(enableStakeOuts, "stakeouts");
@@ -111,13 +111,13 @@ const SilencedNotice = observer(() => {
 });
 
 const StakeoutList = observer(({ scroller }: { scroller: HTMLElement }) => {
-  const { players } = the("StakeoutsController").list;
+  const { players } = the("StakeoutsController").stakeoutList;
   const [openIds, setOpenIds] = useState<ReadonlySet<string>>(new Set());
-  const toggle = (id: string) => setOpenIds((now) => now.symmetricDifference(new Set([id])));
+  const toggleCard = (id: string) => setOpenIds((now) => now.symmetricDifference(new Set([id])));
   return (
     <CardGrid scroller={scroller} items={players} getId={({ id }) => id}>
       {(stakeout) => (
-        <StakeoutCard stakeout={stakeout} isOpen={openIds.has(stakeout.id)} onToggle={() => toggle(stakeout.id)} />
+        <StakeoutCard stakeout={stakeout} isOpen={openIds.has(stakeout.id)} onToggle={() => toggleCard(stakeout.id)} />
       )}
     </CardGrid>
   );

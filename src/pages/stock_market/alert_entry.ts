@@ -9,13 +9,13 @@ export const formatPrice = (price: number): string => (Number.isInteger(price) ?
 export const roundToCents = (price: number): number => Math.round(price * 100) / 100;
 
 const pricePattern = "(\\d+\\.?\\d{0,2}|n)";
-const entryPattern = new RegExp(`^([A-Z]+)-G-${pricePattern}-L-${pricePattern}$`);
+const alertEntryPattern = new RegExp(`^([A-Z]+)-G-${pricePattern}-L-${pricePattern}$`);
 const parsePrice = (text: string) => (text === "n" ? null : Number(text));
 const formatAlertPrice = (price: number | null) => (price === null ? "n" : formatPrice(roundToCents(price)));
 
 /** Parses an entry of the alert server, e.g. "ABC-G-25.0-L-n". Returns null if the entry is invalid. */
 export function parseAlertEntry(entry: string): [acronym: string, prices: AlertPrices] | null {
-  const [, acronym, gain, loss] = entryPattern.exec(entry) ?? [];
+  const [, acronym, gain, loss] = alertEntryPattern.exec(entry) ?? [];
   return acronym && gain && loss ? [acronym, { gain: parsePrice(gain), loss: parsePrice(loss) }] : null;
 }
 

@@ -2,21 +2,21 @@ import { makeAutoObservable } from "mobx";
 import { formatPrice, roundToCents } from "./alert_entry.ts";
 
 /** Maximum length of the typed text, including a leading + or -. */
-export const maxPriceLength = 7;
+export const maxPriceTextLength = 7;
 
-const inputPatterns = { gain: /^\+?\d+([.,]\d{0,2})?/, loss: /^-?\d+([.,]\d{0,2})?/ };
-const formatWithoutZeros = (price: number) => String(roundToCents(price));
+const priceInputPatterns = { gain: /^\+?\d+([.,]\d{0,2})?/, loss: /^-?\d+([.,]\d{0,2})?/ };
+const formatPriceWithoutTrailingZeros = (price: number) => String(roundToCents(price));
 
 /**
  * State of a price alert's text field. The price is typed in dollars or as a percentage above or below the current
  * price.
  */
 export class PriceField {
-  text: string;
+  typedText: string;
   isPercent = false;
   /** Error message for the typed price; empty without an error. Cleared by the next input. */
-  error = "";
-  readonly side: "gain" | "loss";
+  errorMessage = "";
+  readonly alertType: "gain" | "loss";
   private readonly _currentPrice: number;
   /**
    * Exact alert price from before a switch between dollars and percent, since the percentage is rounded. Null after new
@@ -25,21 +25,21 @@ export class PriceField {
   private _priceBeforeUnitChange: number | null = null;
 
   constructor(side: "gain" | "loss", price: number, alertPrice: number | null) {
-    this.side = side;
+    this.alertType = side;
     this._currentPrice = price;
-    this.text = alertPrice === null ? "" : formatWithoutZeros(alertPrice);
-    makeAutoObservable<this, "_currentPrice">(this, { side: false, _currentPrice: false }, { autoBind: true });
+    this.typedText = alertPrice === null ? "" : formatPriceWithoutTrailingZeros(alertPrice);
+    makeAutoObservable<this, "_currentPrice">(this, { alertType: false, _currentPrice: false }, { autoBind: true });
   }
 
-  private get _sign() {
-    return this.side === "gain" ? 1 : -1;
+  private get _priceDirection() {
+    return this.alertType === "gain" ? 1 : -1;
   }
 
   /** Alert price in dollars; null if the field is empty. */
   get alertPrice(): number | null {
-    if (this.text === "") return null;
+    if (this.typedText === "") return null;
     if (this._priceBeforeUnitChange !== null) return this._priceBeforeUnitChange;
-    const number = Number(this.text.replace(",", ".")) || 0;
+    const number = Number(this.typedText.replace(",", ".")) || 0;
     return roundToCents(this.isPercent ? this._currentPrice * (1 + number / 100) : Math.abs(number));
   }
 
@@ -48,7 +48,9 @@ export class PriceField {
    * $20.
    */
   private get _suggestedPrice() {
-    return roundToCents(this._currentPrice + this._sign * (this._currentPrice > 20 ? 10 : this._currentPrice / 20));
+    return roundToCents(
+      this._currentPrice + this._priceDirection * (this._currentPrice > 20 ? 10 : this._currentPrice / 20),
+    );
   }
 
   private _formatPercent(price: number): string {
@@ -62,45 +64,48 @@ export class PriceField {
     return this.isPercent ? `$${price.toFixed(2)}` : `${this._formatPercent(price)}%`;
   }
   get placeholder(): string {
-    return this.isPercent ? this._formatPercent(this._suggestedPrice) : formatWithoutZeros(this._suggestedPrice);
+    return this.isPercent
+      ? this._formatPercent(this._suggestedPrice)
+      : formatPriceWithoutTrailingZeros(this._suggestedPrice);
   }
   /** Whether a gain alert isn't above the current price, or a loss alert isn't below it. */
   get isOutOfRange() {
     const { alertPrice } = this;
     if (alertPrice === null) return false;
-    return this.side === "gain"
+    return this.alertType === "gain"
       ? alertPrice <= this._currentPrice
       : alertPrice >= this._currentPrice || alertPrice <= 0;
   }
 
   /** Replaces the typed text. Anything after a valid number is removed. */
-  setText(text: string) {
-    this.error = "";
+  setTypedText(text: string) {
+    this.errorMessage = "";
     this._priceBeforeUnitChange = null;
-    const number = inputPatterns[this.side].exec(text)?.[0] ?? "";
-    const sign = this.side === "gain" ? "+" : "-";
-    this.text = this.isPercent && number !== "" && !number.startsWith(sign) ? sign + number : number;
+    const number = priceInputPatterns[this.alertType].exec(text)?.[0] ?? "";
+    const sign = this.alertType === "gain" ? "+" : "-";
+    this.typedText = this.isPercent && number !== "" && !number.startsWith(sign) ? sign + number : number;
   }
-  clear() {
-    this.setText("");
+  clearText() {
+    this.setTypedText("");
   }
 
   /** Switches between dollars and percent without changing the alert price. */
   toggleUnit() {
     const { alertPrice } = this;
     this.isPercent = !this.isPercent;
-    this.error = "";
+    this.errorMessage = "";
     this._priceBeforeUnitChange = alertPrice;
     if (alertPrice !== null)
-      this.text = this.isPercent ? this._formatPercent(alertPrice) : formatWithoutZeros(alertPrice);
+      this.typedText = this.isPercent ? this._formatPercent(alertPrice) : formatPriceWithoutTrailingZeros(alertPrice);
   }
 
   /** Returns whether the price is valid; otherwise also sets the field's error message. */
-  validate(): boolean {
+  validatePrice(): boolean {
     const { alertPrice, isOutOfRange } = this;
     if (alertPrice === null || !isOutOfRange) return true;
-    if (this.side === "gain") this.error = `Must be above ${formatPrice(this._currentPrice)}!`;
-    else this.error = alertPrice <= 0 ? "Must be above $0!" : `Must be below ${formatPrice(this._currentPrice)}!`;
+    if (this.alertType === "gain") this.errorMessage = `Must be above ${formatPrice(this._currentPrice)}!`;
+    else
+      this.errorMessage = alertPrice <= 0 ? "Must be above $0!" : `Must be below ${formatPrice(this._currentPrice)}!`;
     return false;
   }
 }

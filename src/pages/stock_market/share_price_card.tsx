@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { formatPrice } from "./alert_entry.ts";
-import { getHoldingValue, type StockMarketState } from "./stock_market_state.ts";
+import { getOwnedSharesValue, type StockMarketState } from "./stock_market_state.ts";
 
 /** Card of a stock: its price, the user's shares and the price alerts. */
 export const SharePriceCard = observer(({ state, stock }: { state: StockMarketState; stock: StockMarketStock }) => {
@@ -64,10 +64,11 @@ function GainLabel({ stock: { gain, percentageGain } }: { stock: StockMarketStoc
 }
 
 function OwnedSharesLabel({ stock }: { stock: StockMarketStock }) {
-  const shares = stock.sharesOwned ?? 0;
+  const ownedShares = stock.sharesOwned ?? 0;
   return (
     <p className="k-green sm-owned">
-      OWNED (x{shares > 999 ? formatProfit(shares) : shares})<b>${formatProfit(getHoldingValue(stock))}</b>
+      OWNED (x{ownedShares > 999 ? formatProfit(ownedShares) : ownedShares})
+      <b>${formatProfit(getOwnedSharesValue(stock))}</b>
     </p>
   );
 }

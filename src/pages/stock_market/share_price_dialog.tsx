@@ -12,7 +12,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { onEnter } from "../../widgets/common/on_enter.ts";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { formatPrice } from "./alert_entry.ts";
-import { maxPriceLength, PriceField } from "./price_field.ts";
+import { maxPriceTextLength, PriceField } from "./price_field.ts";
 import { saveShareAlerts } from "./save_share_alerts.ts";
 
 /** Sets the prices at which the user gets an alert for this stock. */
@@ -20,14 +20,17 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   const { close } = useOpenPage();
   const { currentPrice, acronym } = stock;
   const price = currentPrice ?? 0;
-  const [gain] = useState(() => new PriceField("gain", price, stock.alertGain));
-  const [loss] = useState(() => new PriceField("loss", price, stock.alertLoss));
-  const save = () => {
+  const [gainField] = useState(() => new PriceField("gain", price, stock.alertGain));
+  const [lossField] = useState(() => new PriceField("loss", price, stock.alertLoss));
+  const saveAlerts = () => {
     // Checks both fields before stopping, so that each shows its own error.
-    if (![gain.validate(), loss.validate()].every((isValid) => isValid)) return;
-    if (gain.alertPrice !== null || loss.alertPrice !== null) requestNotificationPermission();
+    if (![gainField.validatePrice(), lossField.validatePrice()].every((isValid) => isValid)) return;
+    if (gainField.alertPrice !== null || lossField.alertPrice !== null) requestNotificationPermission();
     close();
-    unawaited(saveShareAlerts(acronym ?? "", { gain: gain.alertPrice, loss: loss.alertPrice }), "stock alert");
+    unawaited(
+      saveShareAlerts(acronym ?? "", { gain: gainField.alertPrice, loss: lossField.alertPrice }),
+      "stock alert",
+    );
   };
   return (
     <KuvoDialog
@@ -37,7 +40,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
       onClose={() => close()}
       actions={
         <>
-          <Button onClick={save}>Set</Button>
+          <Button onClick={saveAlerts}>Set</Button>
           <Button onClick={() => close()}>Cancel</Button>
         </>
       }
@@ -46,8 +49,8 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
       <p className="sm-price">
         {acronym}'s price: <b>${formatPrice(price)}</b>
       </p>
-      <PriceFieldRow title="Gain alert price" field={gain} onDone={save} />
-      <PriceFieldRow title="Loss price alert" field={loss} onDone={save} />
+      <PriceFieldRow title="Gain alert price" field={gainField} onDone={saveAlerts} />
+      <PriceFieldRow title="Loss price alert" field={lossField} onDone={saveAlerts} />
     </KuvoDialog>
   );
 });
@@ -61,17 +64,17 @@ const PriceFieldRow = observer(({ title, field, onDone }: { title: string; field
     <div className="k-row">
       <TextField
         className="k-grow"
-        value={field.text}
+        value={field.typedText}
         placeholder={field.placeholder}
-        error={field.error !== ""}
-        helperText={field.error}
-        onChange={(event) => field.setText(event.target.value)}
+        error={field.errorMessage !== ""}
+        helperText={field.errorMessage}
+        onChange={(event) => field.setTypedText(event.target.value)}
         onKeyDown={onEnter(onDone)}
         slotProps={{
           htmlInput: {
             "aria-label": `${title} in ${field.isPercent ? "percent" : "dollars"}`,
             inputMode: "decimal",
-            maxLength: maxPriceLength,
+            maxLength: maxPriceTextLength,
             className: field.isOutOfRange ? "k-orange" : "",
           },
           input: {
@@ -84,7 +87,7 @@ const PriceFieldRow = observer(({ title, field, onDone }: { title: string; field
         label={`${title}: type it in ${field.isPercent ? "dollars" : "percent"}`}
         onTap={field.toggleUnit}
       />
-      <IconButton path={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clear} />
+      <IconButton path={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clearText} />
     </div>
   </section>
 ));

@@ -32,19 +32,19 @@ test.each([
   ["gain", false, "", "", "+5.00%", null, ""],
 ] as const)(
   "a %s alert (percent: %s) typed as %j becomes %s, or %s in the other unit",
-  (side, isPercent, typed, text, textInOtherUnit, alert, error) => {
-    const field = new PriceField(side, 200, null);
-    if (isPercent) field.toggleUnit();
-    field.setText(typed);
-    expect([field.text, field.textInOtherUnit, field.alertPrice, field.validate()]).toEqual([
-      text,
-      textInOtherUnit,
-      alert,
-      error === "",
-    ]);
-    expect(field.error).toBe(error);
-    field.toggleUnit();
-    expect(field.alertPrice).toBe(alert);
+  (side, isPercent, typedPrice, text, textInOtherUnit, expectedAlert, error) => {
+    const priceField = new PriceField(side, 200, null);
+    if (isPercent) priceField.toggleUnit();
+    priceField.setTypedText(typedPrice);
+    expect([
+      priceField.typedText,
+      priceField.textInOtherUnit,
+      priceField.alertPrice,
+      priceField.validatePrice(),
+    ]).toEqual([text, textInOtherUnit, expectedAlert, error === ""]);
+    expect(priceField.errorMessage).toBe(error);
+    priceField.toggleUnit();
+    expect(priceField.alertPrice).toBe(expectedAlert);
   },
 );
 
@@ -52,25 +52,25 @@ test("lists owned shares first, with their profit and price alerts", async () =>
   const app = await testApp({ withLocalGame: true });
   onTestFinished(() => app.end());
   the("UserController").apiKey = app.game.key;
-  const user = {
+  const cloudUser = {
     stockMarketShares: ["FOG-G-99.5-L-n", "broken", "SOU-G-n-L-9.0"],
   };
-  // Without the alerts, no stocks are shown: each would seem to have no alert.
+  // Hides the stocks while the alerts are unavailable, because every stock would seem to have no alert.
   standIn("FirestoreHelper", { user: null, loadError: "away" });
   const state = new StockMarketState();
   await state.loadStocks();
-  expect([state.isLoaded, state.loadError]).toEqual([false, null]);
-  standIn("FirestoreHelper", { user });
-  expect(state.isLoaded).toBe(true);
-  const { stocks, ownedCount } = state;
+  expect([state.arePricesAndAlertsLoaded, state.loadError]).toEqual([false, null]);
+  standIn("FirestoreHelper", { user: cloudUser });
+  expect(state.arePricesAndAlertsLoaded).toBe(true);
+  const { stocks, ownedStockCount: ownedCount } = state;
   expect(stocks.slice(0, 3).map(({ acronym }) => acronym)).toEqual(["SOU", "TEA", "BRS"]);
   expect(ownedCount).toBe(2);
-  const [soup] = stocks;
-  const price = soup!.currentPrice!;
-  const gain = 3000 * price - 2000 * 21.5 - 1000 * 18;
-  expect(soup).toMatchObject({ sharesOwned: 3000, alertLoss: 9, alertGain: null });
-  expect(soup!.gain).toBeCloseTo(gain);
-  expect(soup!.percentageGain).toBeCloseTo((gain / 61_000) * 100);
+  const [firstStock] = stocks;
+  const price = firstStock!.currentPrice!;
+  const expectedGain = 3000 * price - 2000 * 21.5 - 1000 * 18;
+  expect(firstStock).toMatchObject({ sharesOwned: 3000, alertLoss: 9, alertGain: null });
+  expect(firstStock!.gain).toBeCloseTo(expectedGain);
+  expect(firstStock!.percentageGain).toBeCloseTo((expectedGain / 61_000) * 100);
   expect(stocks.find(({ acronym }) => acronym === "FOG")).toMatchObject({ alertGain: 99.5, alertLoss: null });
 });
 
@@ -78,20 +78,20 @@ test("warns when price alerts are switched off, and can switch them on from the 
   const app = await testApp();
   onTestFinished(() => app.end());
   const toasts = recordToasts((toast) => toast);
-  const user = { stockMarketNotification: false };
+  const cloudUser = { stockMarketNotification: false };
   standIn("FirestoreHelper", {
-    user,
+    user: cloudUser,
     addStockMarketShare: async () => true,
     subscribeToStockMarketNotification: async (on: boolean) => {
-      user.stockMarketNotification = on;
+      cloudUser.stockMarketNotification = on;
       return true;
     },
   });
   await saveShareAlerts("TEA", { gain: 300, loss: null });
   toasts[0]!.action!.run();
-  expect(user.stockMarketNotification).toBe(true);
+  expect(cloudUser.stockMarketNotification).toBe(true);
   await saveShareAlerts("TEA", { gain: 310, loss: null });
-  user.stockMarketNotification = false;
+  cloudUser.stockMarketNotification = false;
   await saveShareAlerts("TEA", { gain: null, loss: null });
   expect(toasts.slice(1).map(({ text, action }) => [text, action])).toEqual([
     ["Saved TEA!", undefined],

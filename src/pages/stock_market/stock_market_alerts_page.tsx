@@ -24,14 +24,14 @@ import { getPriceAlertSwitch } from "./save_share_alerts.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
-/** The game updates its prices once a minute. */
-const refreshSeconds = 60;
+/** Interval for loading prices, which the game updates once a minute. */
+const priceRefreshIntervalSeconds = 60;
 
 /** Lists all stocks with the user's shares and price alerts. Reset when another player signs in. */
-const StockMarketAlertsPage = observer(() => <StockMarket key={the("UserController").playerId} />);
+const StockMarketAlertsPage = observer(() => <StockMarketContent key={the("UserController").playerId} />);
 export default StockMarketAlertsPage;
 
-const StockMarket = observer(() => {
+const StockMarketContent = observer(() => {
   const [state] = useState(() => new StockMarketState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
@@ -40,9 +40,9 @@ const StockMarket = observer(() => {
     if (!isVisible) return;
     analytics.screen("stockMarket");
     unawaited(state.loadStocksAndAlerts, "stocks");
-    return ticker.every(refreshSeconds, state.loadStocks);
+    return ticker.every(priceRefreshIntervalSeconds, state.loadStocks);
   }, [isVisible, state]);
-  const { isLoaded, loadError, areAlertsUnavailable } = state;
+  const { arePricesAndAlertsLoaded, loadError, areAlertsUnavailable } = state;
   useRetries(isVisible && areAlertsUnavailable, state.loadStocksAndAlerts);
   const stockMarketUrl = gameUrl("page.php?sid=stocks");
   const isSection = useOpenPage().id === undefined;
@@ -50,7 +50,7 @@ const StockMarket = observer(() => {
     <PageFrame
       title="Stock market alerts"
       scrollRef={setScroller}
-      fixedContent={isLoaded && <StaleDataNotice state={state} />}
+      fixedContent={arePricesAndAlertsLoaded && <StaleDataNotice state={state} />}
       actions={
         <>
           {!isSection && <KuvoBrowserIcon />}
@@ -67,13 +67,13 @@ const StockMarket = observer(() => {
       {scroller && (
         <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.loadStocksAndAlerts, "stocks")} />
       )}
-      {isLoaded ? (
+      {arePricesAndAlertsLoaded ? (
         scroller && <StockList state={state} scroller={scroller} />
       ) : loadError || areAlertsUnavailable ? (
         <ErrorMessage text="There was an error retrieving market share or alerts information.">
           <p>Please try again in a few minutes!</p>
           {loadError && <p className="k-t12 k-quiet">{loadError.zendraErrorDetails}</p>}
-          <TryAgainButton run={state.loadStocksAndAlerts} requestName="stocks" />
+          <TryAgainButton sendRequest={state.loadStocksAndAlerts} requestName="stocks" />
         </ErrorMessage>
       ) : (
         <Loading />
@@ -89,16 +89,16 @@ const StaleDataNotice = observer(
       <StaleNotice text={`The prices may be older: ${loadError.zendraErrorDetails}`} />
     ) : areAlertsUnavailable ? (
       <StaleNotice text="The server doesn't answer. These are your last known alerts.">
-        <TryAgainButton run={loadStocksAndAlerts} requestName="stocks" />
+        <TryAgainButton sendRequest={loadStocksAndAlerts} requestName="stocks" />
       </StaleNotice>
     ) : null,
 );
 
 const StockList = observer(({ state, scroller }: { state: StockMarketState; scroller: HTMLElement }) => {
-  const { stocks, ownedCount } = state;
+  const { stocks, ownedStockCount: ownedCount } = state;
   return (
     <>
-      <MainSwitch />
+      <PriceAlertsSwitch />
       <PortfolioSummary state={state} />
       <CardGrid
         scroller={scroller}
@@ -112,10 +112,10 @@ const StockList = observer(({ state, scroller }: { state: StockMarketState; scro
   );
 });
 
-const MainSwitch = observer(() => {
-  const alerts = the("FirestoreHelper");
-  const isOff = alerts.loadError === "off";
-  const prices = getPriceAlertSwitch();
+const PriceAlertsSwitch = observer(() => {
+  const firestoreHelper = the("FirestoreHelper");
+  const isOff = firestoreHelper.loadError === "off";
+  const priceAlertSwitch = getPriceAlertSwitch();
   return (
     <div className="sm-top">
       <SwitchRow
@@ -131,8 +131,8 @@ const MainSwitch = observer(() => {
           )
         }
         disabled={isOff}
-        value={prices.isOn()}
-        onChange={(on) => unawaited(switchAlert(prices, on), "stock alerts")}
+        value={priceAlertSwitch.isAlertOn()}
+        onChange={(on) => unawaited(switchAlert(priceAlertSwitch, on), "stock alerts")}
       />
     </div>
   );

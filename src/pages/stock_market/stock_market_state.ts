@@ -6,40 +6,40 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { type AlertPrices, parseAlertEntry, roundToCents } from "./alert_entry.ts";
 
-type Holding = Pick<StockMarketStock, "owned" | "sharesOwned" | "gain" | "percentageGain">;
-const noHolding: Holding = { owned: 0, sharesOwned: null, gain: null, percentageGain: null };
+type OwnedShares = Pick<StockMarketStock, "owned" | "sharesOwned" | "gain" | "percentageGain">;
+const noOwnedShares: OwnedShares = { owned: 0, sharesOwned: null, gain: null, percentageGain: null };
 
 /** Calculates the number of shares and the profit at the current price from all purchases. */
-function calculateHolding(price: number, { transactions }: Stock): Holding {
-  let [shares, cost] = [0, 0];
+function calculateOwnedShares(price: number, { transactions }: Stock): OwnedShares {
+  let [shareCount, totalCost] = [0, 0];
   for (const purchase of transactions?.values() ?? []) {
-    shares += purchase.shares ?? 0;
-    cost += (purchase.shares ?? 0) * (purchase.boughtPrice ?? 0);
+    shareCount += purchase.shares ?? 0;
+    totalCost += (purchase.shares ?? 0) * (purchase.boughtPrice ?? 0);
   }
-  const gain = price * shares - cost;
-  return { owned: 1, sharesOwned: shares, gain, percentageGain: cost > 0 ? (gain / cost) * 100 : 0 };
+  const gain = price * shareCount - totalCost;
+  return { owned: 1, sharesOwned: shareCount, gain, percentageGain: totalCost > 0 ? (gain / totalCost) * 100 : 0 };
 }
 
 /** Returns the current value of the user's shares of a stock. */
-export const getHoldingValue = ({ sharesOwned, currentPrice }: StockMarketStock) =>
+export const getOwnedSharesValue = ({ sharesOwned, currentPrice }: StockMarketStock) =>
   roundToCents((sharesOwned ?? 0) * (currentPrice ?? 0));
 
 /** State of the stock market page: all stocks, with the user's shares and price alerts. */
 export class StockMarketState {
-  /** Error of the last load; null if it succeeded. Prices from an earlier load stay visible. */
+  /** Error of the last load, or null if it succeeded. Prices from an earlier load stay visible. */
   loadError: ApiError | null = null;
-  private _market: readonly StockMarketStock[] | null = null;
-  private _holdings: readonly Stock[] = [];
+  private _allStocks: readonly StockMarketStock[] | null = null;
+  private _ownedStocks: readonly Stock[] = [];
   private readonly _openAcronyms = observable.set<string>();
   private _loadPromise: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_market" | "_holdings" | "_openAcronyms" | "_loadPromise">(
+    makeAutoObservable<this, "_allStocks" | "_ownedStocks" | "_openAcronyms" | "_loadPromise">(
       this,
       {
         loadError: observableRef,
-        _market: observableRef,
-        _holdings: observableRef,
+        _allStocks: observableRef,
+        _ownedStocks: observableRef,
         _openAcronyms: false,
         _loadPromise: false,
       },
@@ -51,9 +51,9 @@ export class StockMarketState {
    * Whether prices and alerts are loaded. Without the alerts, stocks would seem to have none, and a new alert would
    * overwrite them.
    */
-  get isLoaded() {
+  get arePricesAndAlertsLoaded() {
     const { user, loadError } = the("FirestoreHelper");
-    return this._market !== null && (user !== null || loadError === "off");
+    return this._allStocks !== null && (user !== null || loadError === "off");
   }
   /** Whether the alerts can't be loaded because the cloud doesn't answer. */
   get areAlertsUnavailable() {
@@ -75,44 +75,49 @@ export class StockMarketState {
 
   private async _fetchStocks(): Promise<void> {
     const { playerId } = the("UserController");
-    const [market, holdings] = await Promise.all([ApiCallsV1.getAllStocks(), ApiCallsV1.getUserStocks()]);
+    const [marketResponse, ownedStocksResponse] = await Promise.all([
+      ApiCallsV1.getAllStocks(),
+      ApiCallsV1.getUserStocks(),
+    ]);
     // Discards the shares of a player who has signed out meanwhile.
     if (playerId !== the("UserController").playerId) return;
     runInAction(() => {
-      this.loadError = [market, holdings].find((response) => response instanceof ApiError) ?? null;
-      if (market instanceof ApiError || holdings instanceof ApiError) return;
-      this._market = [...(market.stocks?.values() ?? [])];
-      this._holdings = [...(holdings.stocks?.values() ?? [])];
+      this.loadError = [marketResponse, ownedStocksResponse].find((response) => response instanceof ApiError) ?? null;
+      if (marketResponse instanceof ApiError || ownedStocksResponse instanceof ApiError) return;
+      this._allStocks = [...(marketResponse.stocks?.values() ?? [])];
+      this._ownedStocks = [...(ownedStocksResponse.stocks?.values() ?? [])];
     });
   }
 
-  private get _alerts(): ReadonlyMap<string, AlertPrices> {
-    const entries = the("FirestoreHelper").user?.stockMarketShares ?? [];
+  private get _priceAlerts(): ReadonlyMap<string, AlertPrices> {
+    const alertEntries = the("FirestoreHelper").user?.stockMarketShares ?? [];
     // Skips invalid entries, so that they don't hide the others.
-    return new Map(entries.map(parseAlertEntry).filter((entry) => entry !== null));
+    return new Map(alertEntries.map(parseAlertEntry).filter((entry) => entry !== null));
   }
 
   /** All stocks, the user's first; both groups sorted by acronym. */
   get stocks(): readonly StockMarketStock[] {
-    const holdingsById = new Map(this._holdings.map((holding) => [holding.stockId, holding]));
-    const all = (this._market ?? []).map((stock): StockMarketStock => {
-      const holding = holdingsById.get(stock.stockId);
-      const { gain: alertGain = null, loss: alertLoss = null } = this._alerts.get(stock.acronym ?? "") ?? {};
+    const holdingsById = new Map(this._ownedStocks.map((holding) => [holding.stockId, holding]));
+    const stocksWithAlerts = (this._allStocks ?? []).map((stock): StockMarketStock => {
+      const ownedStock = holdingsById.get(stock.stockId);
+      const { gain: alertGain = null, loss: alertLoss = null } = this._priceAlerts.get(stock.acronym ?? "") ?? {};
       return {
         ...stock,
-        ...(holding ? calculateHolding(stock.currentPrice ?? 0, holding) : noHolding),
+        ...(ownedStock ? calculateOwnedShares(stock.currentPrice ?? 0, ownedStock) : noOwnedShares),
         alertGain,
         alertLoss,
       };
     });
     const getAcronym = ({ acronym }: StockMarketStock) => acronym ?? "";
-    return all.sort((one, other) => other.owned - one.owned || (getAcronym(one) < getAcronym(other) ? -1 : 1));
+    return stocksWithAlerts.sort(
+      (one, other) => other.owned - one.owned || (getAcronym(one) < getAcronym(other) ? -1 : 1),
+    );
   }
-  get ownedCount() {
+  get ownedStockCount() {
     return this.stocks.filter(({ owned }) => owned === 1).length;
   }
   get totalValue() {
-    return roundToCents(this.stocks.reduce((sum, stock) => sum + getHoldingValue(stock), 0));
+    return roundToCents(this.stocks.reduce((sum, stock) => sum + getOwnedSharesValue(stock), 0));
   }
   get totalGain() {
     return roundToCents(this.stocks.reduce((sum, { gain }) => sum + (gain ?? 0), 0));

@@ -7,13 +7,13 @@ import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 
 /** Switch for alerts when a faction mate asks for help with an attack. Hidden without the cloud, which sends them. */
 export const AssistMessagesSetting = observer(() => {
-  const alerts = the("FirestoreHelper");
-  useEffect(() => unawaited(alerts.refresh(), "assist messages"), [alerts]);
-  if (!alerts.user || alerts.loadError === "off") return null;
+  const firestoreHelper = the("FirestoreHelper");
+  useEffect(() => unawaited(firestoreHelper.refresh(), "assist messages"), [firestoreHelper]);
+  if (!firestoreHelper.user || firestoreHelper.loadError === "off") return null;
   const assistAlert = {
     name: "Faction assist messages",
-    isOn: () => alerts.user?.factionAssistMessage === true,
-    change: alerts.toggleFactionAssistMessage,
+    isAlertOn: () => firestoreHelper.user?.factionAssistMessage === true,
+    setAlertOn: firestoreHelper.toggleFactionAssistMessage,
   };
   return (
     <>
@@ -22,7 +22,7 @@ export const AssistMessagesSetting = observer(() => {
         <SwitchRow
           label="Faction assist messages"
           help="Receive attack assist messages manually triggered by your faction mates"
-          value={assistAlert.isOn()}
+          value={assistAlert.isAlertOn()}
           onChange={(on) => unawaited(switchAlert(assistAlert, on), "assist messages")}
         />
       </FormSection>

@@ -16,16 +16,16 @@ import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 const maxResultDots = 10;
 
 /** Formats an attack's time as "05 March 14:07", in the local time zone. */
-function formatAttackTime(seconds: number, format: TimeFormatSetting): string {
-  const time = dateAt(seconds * 1000);
-  const day = time.toLocaleDateString("en-GB", { day: "2-digit", month: "long" });
-  return `${day} ${clockText(getTimeParts(time, "localTime"), format)}`;
+function formatAttackTime(seconds: number, timeFormat: TimeFormatSetting): string {
+  const attackTime = dateAt(seconds * 1000);
+  const dayText = attackTime.toLocaleDateString("en-GB", { day: "2-digit", month: "long" });
+  return `${dayText} ${clockText(getTimeParts(attackTime, "localTime"), timeFormat)}`;
 }
 
 export const AttackCard = observer(({ attack }: { attack: Attack }) => {
   const { targetName, targetId, attackInitiated, attackWon, seriesResults } = attack;
   const fairFight = attack.modifiers?.fairFight ?? 1;
-  const faction = attackInitiated
+  const opponentFaction = attackInitiated
     ? { factionId: attack.defenderFaction, factionName: attack.defenderFactionname }
     : { factionId: Number(attack.attackerFaction), factionName: attack.attackerFactionname };
   return (
@@ -38,7 +38,9 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
         )}
         <span className="pc-end pc-tight">
           <AttackOutcome attack={attack} />
-          {faction.factionName && <FactionMark name={targetName} faction={{ ...faction, position: null }} />}
+          {opponentFaction.factionName && (
+            <FactionMark name={targetName} faction={{ ...opponentFaction, position: null }} />
+          )}
           {targetName && <TargetButton name={targetName} id={targetId} />}
         </span>
       </CardRow>

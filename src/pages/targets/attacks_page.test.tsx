@@ -28,33 +28,34 @@ function showAttacks() {
   act(() => the("DrawerPageState").openSection("chaining"));
   render(<AttacksPage />);
 }
-const add = (id: number) => screen.findByRole<HTMLButtonElement>("button", { name: `Add P${id} to your targets` });
+const findAddButton = (id: number) =>
+  screen.findByRole<HTMLButtonElement>("button", { name: `Add P${id} to your targets` });
 
 test("keeps the loading state on the right player when the attacks are sorted again", async () => {
   vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise<TargetModel>(() => undefined));
   showAttacks();
-  fireEvent.click(await add(3));
+  fireEvent.click(await findAddButton(3));
   act(() => the("AttacksProvider").sortAttacks("dateAsc"));
-  expect([(await add(1)).disabled, (await add(3)).disabled]).toEqual([false, true]);
+  expect([(await findAddButton(1)).disabled, (await findAddButton(3)).disabled]).toEqual([false, true]);
 });
 
 test("doesn't remove a target when its add button is tapped twice", async () => {
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 3, name: "P3" });
   showAttacks();
-  fireEvent.click(await add(3));
+  fireEvent.click(await findAddButton(3));
   await vi.waitFor(() => expect(the("TargetsProvider").findTarget(3)).toBeDefined());
-  fireEvent.click(await add(3));
+  fireEvent.click(await findAddButton(3));
   await screen.findByRole("button", { name: "Remove P3 from your targets" });
   expect(the("TargetsProvider").findTarget(3)).toBeDefined();
 });
 
 test("finishes adding a target after a page reload", async () => {
   stubSessionStorage();
-  const ask = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValueOnce(new Promise<TargetModel>(() => undefined));
+  const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValueOnce(new Promise<TargetModel>(() => undefined));
   showAttacks();
-  fireEvent.click(await add(3));
-  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
-  ask.mockResolvedValue({ ...TargetModel.empty(), playerId: 3, name: "P3" });
+  fireEvent.click(await findAddButton(3));
+  await vi.waitFor(() => expect(getTarget).toHaveBeenCalled());
+  getTarget.mockResolvedValue({ ...TargetModel.empty(), playerId: 3, name: "P3" });
   await act(addPendingIds);
   expect(the("TargetsProvider").findTarget(3)).toBeDefined();
 });
@@ -63,12 +64,12 @@ test("shows no message about loaded attacks after the user has removed their API
   const toastTexts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: "k" });
   showAttacks();
-  await add(1);
-  const refresh = () => fireEvent.click(screen.getByRole("button", { name: "Refresh" }));
-  refresh();
+  await findAddButton(1);
+  const clickRefresh = () => fireEvent.click(screen.getByRole("button", { name: "Refresh" }));
+  clickRefresh();
   await vi.waitFor(() => expect(toastTexts).toEqual(["Updated with latest attacks!"]));
-  refresh();
+  clickRefresh();
   act(() => the("UserController").removeUser());
-  await act(() => the("AttacksProvider").load());
+  await act(() => the("AttacksProvider").fetchAttacks());
   expect(toastTexts).toHaveLength(1);
 });

@@ -19,27 +19,27 @@ import { useRetries } from "../../widgets/common/use_retries.ts";
 import { AttackCard } from "./attack_card.tsx";
 
 async function refreshAttacks() {
-  const attacks = the("AttacksProvider");
+  const attacksProvider = the("AttacksProvider");
   const isSamePlayer = createSamePlayerCheck();
-  const isDone = await attacks.load();
+  const isDone = await attacksProvider.fetchAttacks();
   if (!isSamePlayer()) return;
   if (isDone) showToast({ text: "Updated with latest attacks!", color: toastColors.green });
-  else showToast({ text: `The attacks can't be updated: ${attacks.apiErrorReason}`, color: toastColors.red });
+  else showToast({ text: `The attacks can't be updated: ${attacksProvider.apiErrorReason}`, color: toastColors.red });
 }
 
 /** Lists recent opponents, who can be added to the targets. */
 const AttacksPage = observer(() => {
-  const attacks = the("AttacksProvider");
-  const { isHidingTargets, setHidingTargets, filterText, setFilterText } = attacks;
+  const attacksProvider = the("AttacksProvider");
+  const { isHidingTargets, setHidingTargets, filterText, setFilterText } = attacksProvider;
   const { playerId } = the("UserController");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isTabVisible = useIsTabVisible();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each player has attacks of their own
   useEffect(() => {
     // Reloads whenever the tab becomes visible again: there may have been new attacks in the meantime.
-    if (isTabVisible) unawaited(attacks.load(), "attacks");
-  }, [attacks, playerId, isTabVisible]);
-  useRetries(isTabVisible && attacks.apiErrorReason !== "", attacks.load);
+    if (isTabVisible) unawaited(attacksProvider.fetchAttacks(), "attacks");
+  }, [attacksProvider, playerId, isTabVisible]);
+  useRetries(isTabVisible && attacksProvider.apiErrorReason !== "", attacksProvider.fetchAttacks);
   const toggleTargetFilter = () => {
     setHidingTargets(!isHidingTargets);
     const text = isHidingTargets ? "Showing all recent attacks!" : "Hiding people already added to the target list!";
@@ -77,14 +77,14 @@ const AttacksPage = observer(() => {
 export default AttacksPage;
 
 /** Returns a unique key for an attack. Anonymous attackers have no id. */
-const getAttackKey = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
+const getAttackCardKey = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
 
 const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
   const { isLoaded, apiErrorReason, attacks, filteredAttacks } = the("AttacksProvider");
   if (!isLoaded) {
     return apiErrorReason ? (
       <ErrorMessage title="API ERROR" text={apiErrorReason}>
-        <TryAgainButton run={refreshAttacks} requestName="attacks" />
+        <TryAgainButton sendRequest={refreshAttacks} requestName="attacks" />
       </ErrorMessage>
     ) : (
       <Loading text="Getting last attacks..." />
@@ -100,7 +100,7 @@ const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
   return (
     <>
       {apiErrorReason && <StaleNotice text={`The attacks may be older: ${apiErrorReason}`} />}
-      <CardGrid scroller={scroller} items={filteredAttacks} getId={getAttackKey}>
+      <CardGrid scroller={scroller} items={filteredAttacks} getId={getAttackCardKey}>
         {(attack) => <AttackCard attack={attack} />}
       </CardGrid>
     </>
@@ -109,10 +109,10 @@ const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
 
 const SortMenu = observer(() => {
   const { currentSort, sortAttacks } = the("AttacksProvider");
-  const actions = attackSorts.map(([sort, label]) => ({
+  const sortActions = attackSorts.map(([sort, label]) => ({
     label,
     isChosen: sort === currentSort,
     run: () => sortAttacks(sort),
   }));
-  return <MenuButton path={mdiSortVariant} label="Sort" caption actions={actions} />;
+  return <MenuButton path={mdiSortVariant} label="Sort" caption actions={sortActions} />;
 });

@@ -1,18 +1,18 @@
-import type { SyncRow } from "../../providers/targets/ovik_targets.ts";
+import type { TargetSyncRow } from "../../providers/targets/ovik_targets.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 
 /** Lists which targets exist on the Ovik site, in the app, or in both. Opened above the sync dialog. */
-export default function OvikTargetsDistribution({ rows }: { rows: readonly SyncRow[] }) {
-  const groups = [
-    ["TARGETS ONLY IN OVIK", "(CAN BE IMPORTED)", rows.filter(({ local }) => !local)],
-    ["COMMON TARGETS", "(ONLY NOTES UPDATED)", rows.filter(({ ovik, local }) => ovik && local)],
-    ["TARGETS ONLY IN ZENDRA KUVO", "(CAN BE EXPORTED)", rows.filter(({ ovik }) => !ovik)],
+export default function OvikTargetsDistribution({ rows }: { rows: readonly TargetSyncRow[] }) {
+  const targetGroups = [
+    ["TARGETS ONLY IN OVIK", "(CAN BE IMPORTED)", rows.filter(({ localNote }) => !localNote)],
+    ["COMMON TARGETS", "(ONLY NOTES UPDATED)", rows.filter(({ ovikNote, localNote }) => ovikNote && localNote)],
+    ["TARGETS ONLY IN ZENDRA KUVO", "(CAN BE EXPORTED)", rows.filter(({ ovikNote }) => !ovikNote)],
   ] as const;
   return (
     <PageDialog title="Ovik targets">
       <div className="k-form">
-        {groups.map(([title, hint, listedRows], index) => (
+        {targetGroups.map(([title, hint, listedRows], index) => (
           <div key={title}>
             {index > 0 && <hr />}
             <FormSection title={title}>

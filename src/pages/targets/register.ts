@@ -1,12 +1,12 @@
 import type { Feature } from "../../config/features.ts";
-import { findCreated, the } from "../../config/registry.ts";
+import { findCreatedInstance, the } from "../../config/registry.ts";
 import { reportInterruptedImport } from "../../providers/kept_players/interrupted_import.ts";
 import type { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
-import type { SyncRow } from "../../providers/targets/ovik_targets.ts";
-import { pendingAttackedTargets, TargetsProvider } from "../../providers/targets/targets_provider.ts";
+import type { TargetSyncRow } from "../../providers/targets/ovik_targets.ts";
+import { pendingAttackedTargetIds, TargetsProvider } from "../../providers/targets/targets_provider.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     TargetsProvider: TargetsProvider;
     AttacksProvider: AttacksProvider;
   }
@@ -17,7 +17,7 @@ declare module "../../config/pages.ts" {
     TargetDetailsPage: { playerId: number };
     TargetsBackupPage: object;
     TargetsOptionsPage: object;
-    OvikTargetsDistribution: { rows: readonly SyncRow[] };
+    OvikTargetsDistribution: { rows: readonly TargetSyncRow[] };
   }
 }
 
@@ -32,12 +32,12 @@ export const targets: Feature = {
   providers: { TargetsProvider: () => new TargetsProvider() },
   async onStarted() {
     await reportInterruptedImport("targets", () => the("TargetsProvider").list);
-    const attacked = pendingAttackedTargets.left();
-    if (attacked.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attacked);
+    const attackedTargets = pendingAttackedTargetIds.left();
+    if (attackedTargets.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attackedTargets);
   },
   onPlayerChanged() {
-    findCreated("AttacksProvider")?.clear();
-    findCreated("TargetsProvider")?.stopRefreshing();
+    findCreatedInstance("AttacksProvider")?.clearAttacks();
+    findCreatedInstance("TargetsProvider")?.stopRefreshing();
   },
-  onAnotherPlayer: () => the("TargetsProvider").clearFights(),
+  onAnotherPlayer: () => the("TargetsProvider").clearFightResults(),
 };

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { type RangeName, rangeNames } from "../../providers/targets/target_filters.ts";
+import { type TargetRangeName, targetRangeNames } from "../../providers/targets/target_filters.ts";
 import { type TargetSortType, targetSorts } from "../../providers/targets/target_order.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -12,29 +12,29 @@ import "../../widgets/list_sheet/list_sheet.css";
 import { hospitalScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
 import { OkayPlayersOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
-const tabs = [
+const sortSheetTabs = [
   ["sorting", "Sorting"],
   ["filters", "Filters"],
 ] as const;
-type Tab = (typeof tabs)[number][0];
+type SortSheetTab = (typeof sortSheetTabs)[number][0];
 
 /** Sheet with the sort order and filters of the target list. Changes apply at once, while the sheet is open. */
 export function SortSheet({ open, onClose }: { open: boolean; onClose(): void }) {
-  const [tab, setTab] = useState<Tab>("sorting");
+  const [selectedTab, setTab] = useState<SortSheetTab>("sorting");
   useEffect(() => {
     const loadLastTab = async () => setTab((await prefs.getTargetsSortTabIndex()) > 0 ? "filters" : "sorting");
     unawaited(loadLastTab, "last tab");
   }, []);
-  const selectTab = (next: Tab) => {
-    setTab(next);
-    unawaited(prefs.setTargetsSortTabIndex(next === "filters" ? 1 : 0), "last tab");
+  const selectTab = (newTab: SortSheetTab) => {
+    setTab(newTab);
+    unawaited(prefs.setTargetsSortTabIndex(newTab === "filters" ? 1 : 0), "last tab");
   };
-  const swipe = useTabSwipe(["sorting", "filters"], tab, selectTab);
+  const swipeHandlers = useTabSwipe(["sorting", "filters"], selectedTab, selectTab);
   return (
     <Sheet open={open} onClose={onClose} height="80%" label="Sorting and filters">
-      <SheetTabs value={tab} tabs={tabs} onChange={selectTab} />
-      <div className="ls-pane" {...swipe}>
-        {tab === "sorting" ? <SortingTab /> : <FiltersTab />}
+      <SheetTabs value={selectedTab} tabs={sortSheetTabs} onChange={selectTab} />
+      <div className="ls-pane" {...swipeHandlers}>
+        {selectedTab === "sorting" ? <SortingTab /> : <FiltersTab />}
       </div>
     </Sheet>
   );
@@ -64,8 +64,8 @@ const SortingTab = observer(() => {
             listSettings.setHospitalOkayAtTop(isAtTop);
             sortAgain();
           }}
-          onOrderChange={(order) => {
-            listSettings.setSecondarySortForOkay(order);
+          onOrderChange={(newOrder) => {
+            listSettings.setSecondarySortForOkay(newOrder);
             sortAgain();
           }}
         />
@@ -74,7 +74,7 @@ const SortingTab = observer(() => {
   );
 });
 
-const rangeScales: Record<RangeName, RangeScale & { label: string }> = {
+const targetRangeScales: Record<TargetRangeName, RangeScale & { label: string }> = {
   levelRange: { label: "Level", min: 1, max: 100, step: 1, format: (value) => value.toFixed(0) },
   lifeRange: { label: "Life", min: 0, max: 10_000, step: 100, format: (value) => value.toFixed(0) },
   fairFightRange: { label: "Fair Fight", min: 1, max: 3, step: 0.1, format: (value) => value.toFixed(2) },
@@ -95,11 +95,11 @@ const FiltersTab = observer(() => {
         <>
           <h2>Range Filters</h2>
           <p className="k-t12 k-quiet ls-hint">Filter targets based on specific ranges.</p>
-          {rangeNames.map((name) => (
+          {targetRangeNames.map((name) => (
             <RangeRow
               key={name}
-              label={rangeScales[name].label}
-              scale={rangeScales[name]}
+              label={targetRangeScales[name].label}
+              scale={targetRangeScales[name]}
               range={filters[name]}
               onChange={(range) => setFilters({ ...filters, [name]: range })}
             />

@@ -30,27 +30,33 @@ afterEach(async () => {
 });
 
 test("continues an import after the dialog is closed, without closing a later dialog", async () => {
-  const body = new TextEncoder().encode('{"targets":{"7":{"name":"Seven","note":"Easy","color":1}}}');
-  vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers: {}, cookies: [], body });
+  const ovikResponseBody = new TextEncoder().encode('{"targets":{"7":{"name":"Seven","note":"Easy","color":1}}}');
+  vi.spyOn(platform.http, "request").mockResolvedValue({
+    status: 200,
+    reason: "",
+    headers: {},
+    cookies: [],
+    body: ovikResponseBody,
+  });
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
-  const answer = Promise.withResolvers<TargetModel>();
-  vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(answer.promise);
+  const targetResponse = Promise.withResolvers<TargetModel>();
+  vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(targetResponse.promise);
   const onClose = vi.fn();
   const { unmount } = render(<SyncDialog onClose={onClose} />);
   fireEvent.click(screen.getByText("Sync with Ovik"));
   fireEvent.click(await screen.findByText("Import from Ovik"));
   await screen.findByText("Cancel import");
   unmount();
-  answer.resolve({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
+  targetResponse.resolve({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
   await vi.waitFor(() => expect(toastTexts.join()).toContain("Imported 1 target and the notes of 0 others"));
   expect(the("TargetsProvider").findTarget(7)).toBeDefined();
   expect(onClose).not.toHaveBeenCalled();
 });
 
 test("keeps current and long notes when an import follows an export", async () => {
-  const note = "x".repeat(200);
-  await the("PlayerNotesController").setPlayerNote("7", note, "green");
+  const longNote = "x".repeat(200);
+  await the("PlayerNotesController").setPlayerNote("7", longNote, "green");
   const seven = { ...TargetModel.empty(), playerId: 7, name: "Seven" };
   await the("TargetsProvider").restoreTarget(seven);
   let atOvik: object = { note: "Old", color: 3 };
@@ -67,15 +73,15 @@ test("keeps current and long notes when an import follows an export", async () =
   fireEvent.click(screen.getByText("Sync with Ovik"));
   fireEvent.click(await screen.findByText("Export to Ovik"));
   await screen.findByText("Export to Ovik");
-  const load = screen.getByRole<HTMLButtonElement>("button", { name: "Import from Ovik" });
-  await vi.waitFor(() => expect(load.disabled).toBe(false));
-  fireEvent.click(load);
+  const importButton = screen.getByRole<HTMLButtonElement>("button", { name: "Import from Ovik" });
+  await vi.waitFor(() => expect(importButton.disabled).toBe(false));
+  fireEvent.click(importButton);
   await vi.waitFor(() => expect(onClose).toHaveBeenCalled());
-  expect(the("PlayerNotesController").getNoteForPlayer("7")).toMatchObject({ note, color: "green" });
+  expect(the("PlayerNotesController").getNoteForPlayer("7")).toMatchObject({ note: longNote, color: "green" });
 });
 
 test("keeps notes and colors that the Ovik site doesn't have", async () => {
-  const notes = the("PlayerNotesController");
+  const notesController = the("PlayerNotesController");
   const atOvik = {
     7: { name: "Seven", note: "", color: 0 },
     8: { name: "Eight", note: "", color: 3 },
@@ -84,27 +90,33 @@ test("keeps notes and colors that the Ovik site doesn't have", async () => {
     // A new player who isn't among the app's targets yet.
     11: { name: "Eleven", note: "", color: 3 },
   };
-  const body = new TextEncoder().encode(JSON.stringify({ targets: atOvik }));
-  vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers: {}, cookies: [], body });
+  const ovikResponseBody = new TextEncoder().encode(JSON.stringify({ targets: atOvik }));
+  vi.spyOn(platform.http, "request").mockResolvedValue({
+    status: 200,
+    reason: "",
+    headers: {},
+    cookies: [],
+    body: ovikResponseBody,
+  });
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 11, name: "Eleven" });
   for (const playerId of [7, 8, 9, 10])
     await the("TargetsProvider").restoreTarget({ ...TargetModel.empty(), playerId });
-  await notes.setPlayerNote("7", "Slow", "green");
-  await notes.setPlayerNote("8", "", "green");
-  await notes.setPlayerNote("9", "Old", "red");
-  await notes.setPlayerNote("11", "", "green");
+  await notesController.setPlayerNote("7", "Slow", "green");
+  await notesController.setPlayerNote("8", "", "green");
+  await notesController.setPlayerNote("9", "Old", "red");
+  await notesController.setPlayerNote("11", "", "green");
   const onClose = vi.fn();
   render(<SyncDialog onClose={onClose} />);
   fireEvent.click(screen.getByText("Sync with Ovik"));
   fireEvent.click(await screen.findByText("Import from Ovik"));
   await vi.waitFor(() => expect(onClose).toHaveBeenCalled());
-  const kept = ["7", "8", "9", "10", "11"].map((id) => {
-    const { note, color } = notes.getNoteForPlayer(id) ?? {};
+  const localTargets = ["7", "8", "9", "10", "11"].map((id) => {
+    const { note, color } = notesController.getNoteForPlayer(id) ?? {};
     return [note, color];
   });
-  expect(kept).toEqual([
+  expect(localTargets).toEqual([
     ["Slow", "green"],
     ["", "green"],
     ["From the site", "green"],

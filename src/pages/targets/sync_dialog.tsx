@@ -13,14 +13,14 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { UserList } from "../../models/api_v2/user_responses.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { fetchGameTargetList, mergeGameList } from "../../providers/targets/game_target_list.ts";
+import { fetchGameTargetList, mergeGameTargetList } from "../../providers/targets/game_target_list.ts";
 import {
-  compareWithOvik,
-  fromOvikColor,
+  compareTargetsWithOvik,
   isOvikConfigured,
   isUnchangedSinceSent,
-  type SyncRow,
-  sendToOvik,
+  sendTargetsToOvik,
+  type TargetSyncRow,
+  toNoteColor,
 } from "../../providers/targets/ovik_targets.ts";
 import { errorText } from "../../utils/log.ts";
 import { formatCount } from "../../utils/numbers.ts";
@@ -35,33 +35,33 @@ import { useRequestWithToast } from "../../widgets/common/use_request_with_toast
 
 /** Result of importing the target list from the game. */
 interface GameImportResult {
-  count: number;
+  importedCount: number;
   /** Error message if the import failed; otherwise empty. */
-  problem: string;
+  errorMessage: string;
 }
 /** Comparison with the targets on the Ovik site; undefined until the user starts it. */
-type Comparison = SyncRow[] | { problem: string } | "asking" | undefined;
+type OvikComparison = TargetSyncRow[] | { problem: string } | "asking" | undefined;
 
 /** Syncs the target list with the game's own list and with the Ovik site. */
 export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
-  const [comparison, setComparison] = useState<Comparison>();
+  const [comparison, setComparison] = useState<OvikComparison>();
   const [importResult, setImportResult] = useState<GameImportResult>();
-  const compare = async () => {
-    const newComparison = await compareWithOvik(the("TargetsProvider").targets);
+  const compareTargets = async () => {
+    const newComparison = await compareTargetsWithOvik(the("TargetsProvider").targets);
     // Discards the result if the user has gone back during the request.
-    setComparison((before) => before && newComparison);
+    setComparison((previousComparison) => previousComparison && newComparison);
   };
   const startComparison = () => {
     setComparison("asking");
-    unawaited(compare, "Ovik targets");
+    unawaited(compareTargets, "Ovik targets");
   };
-  const showImportResult = (result: GameImportResult) => {
+  const showImportResult = (newResult: GameImportResult) => {
     setComparison(undefined);
-    setImportResult(result);
+    setImportResult(newResult);
   };
   const endImport = () => {
     onClose();
-    if (importResult?.problem) showToast({ text: "Zendra import failed.", color: toastColors.red });
+    if (importResult?.errorMessage) showToast({ text: "Zendra import failed.", color: toastColors.red });
     else showToast({ text: "Targets imported from Zendra.", color: toastColors.green });
   };
   return (
@@ -76,7 +76,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
       onClose={onClose}
       actions={
         importResult ? (
-          <Button onClick={endImport}>{importResult.problem ? "Close" : "Done"}</Button>
+          <Button onClick={endImport}>{importResult.errorMessage ? "Close" : "Done"}</Button>
         ) : (
           <>
             {comparison && comparison !== "asking" && !the("TargetsProvider").list.runningImport && (
@@ -89,8 +89,8 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
     >
       {importResult && (
         <section className="t-sync" role="status">
-          <b>{importResult.problem ? "Import failed" : "Import complete"}</b>
-          <p>{importResult.problem || `Added ${importResult.count} targets from Zendra.`}</p>
+          <b>{importResult.errorMessage ? "Import failed" : "Import complete"}</b>
+          <p>{importResult.errorMessage || `Added ${importResult.importedCount} targets from Zendra.`}</p>
         </section>
       )}
       {!importResult && comparison === undefined && (
@@ -113,21 +113,23 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
         </>
       )}
       {comparison === "asking" && <Loading text="Connecting to Ovik..." />}
-      {Array.isArray(comparison) && <OvikSyncSection rows={comparison} refreshComparison={compare} onDone={onClose} />}
+      {Array.isArray(comparison) && (
+        <OvikSyncSection rows={comparison} refreshComparison={compareTargets} onDone={onClose} />
+      )}
       {typeof comparison === "object" && "problem" in comparison && <CardErrorMessage text={comparison.problem} />}
     </KuvoDialog>
   );
 });
 
 /** Loads the game's target list and offers to import it. Closing the dialog stops loading. */
-function GameTargetsSection({ onDone }: { onDone(imported: GameImportResult): void }) {
-  const [count, setCount] = useState(0);
-  const [list, setList] = useState<UserList[] | null>();
+function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult): void }) {
+  const [fetchedCount, setFetchedCount] = useState(0);
+  const [gameTargets, setGameTargets] = useState<UserList[] | null>();
   useEffect(() => {
     let isMounted = true;
     const loadList = async () => {
-      const read = await fetchGameTargetList(setCount, () => isMounted);
-      if (isMounted) setList(read);
+      const fetchedTargets = await fetchGameTargetList(setFetchedCount, () => isMounted);
+      if (isMounted) setGameTargets(fetchedTargets);
     };
     unawaited(loadList, "the game's targets");
     return () => {
@@ -135,17 +137,17 @@ function GameTargetsSection({ onDone }: { onDone(imported: GameImportResult): vo
     };
   }, []);
   const importAll = async () => {
-    const replacement = the("TargetsProvider").replaceAll((targets) => mergeGameList(list!, targets));
-    onDone({ count: list!.length, problem: await replacement.then(() => "", errorText) });
+    const replacement = the("TargetsProvider").replaceTargets((targets) => mergeGameTargetList(gameTargets!, targets));
+    onDone({ importedCount: gameTargets!.length, errorMessage: await replacement.then(() => "", errorText) });
   };
   const text =
-    list === undefined
-      ? `Fetched ${count} targets...`
-      : list === null
+    gameTargets === undefined
+      ? `Fetched ${fetchedCount} targets...`
+      : gameTargets === null
         ? "Unable to fetch the current number of targets"
-        : list.length === 0
+        : gameTargets.length === 0
           ? "No targets found in Zendra"
-          : `${list.length} targets found in Zendra`;
+          : `${gameTargets.length} targets found in Zendra`;
   return (
     <section className="t-sync">
       <b>ZENDRA</b>
@@ -153,7 +155,7 @@ function GameTargetsSection({ onDone }: { onDone(imported: GameImportResult): vo
       <Button
         fullWidth
         variant="outlined"
-        disabled={!list?.length}
+        disabled={!gameTargets?.length}
         startIcon={<Icon path={mdiDownload} />}
         onClick={() => unawaited(importAll, "the game's targets")}
       >
@@ -167,36 +169,41 @@ function GameTargetsSection({ onDone }: { onDone(imported: GameImportResult): vo
  * Adds the site's targets and takes over its notes. Where the site has no note, the player's own note and its color stay.
  * Continues when the dialog is closed.
  */
-async function importFromOvik(rows: readonly SyncRow[]): Promise<ToastRequest> {
-  const notes = the("PlayerNotesController");
-  const hasNoteToImport = ({ id, ovik }: SyncRow) =>
-    ovik !== null && (ovik.note !== "" || (ovik.color !== 0 && !notes.getNoteForPlayer(id)));
-  const fresh = rows.flatMap((row) => {
-    const { id, ovik, local } = row;
-    if (!ovik || local) return [];
-    return [{ id: Number(id), notes: ovik.note, notesColor: hasNoteToImport(row) ? fromOvikColor(ovik.color) : "" }];
+async function importFromOvik(rows: readonly TargetSyncRow[]): Promise<ToastRequest> {
+  const notesController = the("PlayerNotesController");
+  const hasNoteToImport = ({ id, ovikNote }: TargetSyncRow) =>
+    ovikNote !== null && (ovikNote.note !== "" || (ovikNote.color !== 0 && !notesController.getNoteForPlayer(id)));
+  const newTargets = rows.flatMap((row) => {
+    const { id, ovikNote, localNote } = row;
+    if (!ovikNote || localNote) return [];
+    return [
+      { id: Number(id), notes: ovikNote.note, notesColor: hasNoteToImport(row) ? toNoteColor(ovikNote.color) : "" },
+    ];
   });
-  const run = await the("TargetsProvider").importTargets(fresh);
-  if (run instanceof ApiError) {
-    const text = `There was an error importing from Ovik.\n\n${run.zendraErrorDetails}`;
+  const importRun = await the("TargetsProvider").importTargets(newTargets);
+  if (importRun instanceof ApiError) {
+    const text = `There was an error importing from Ovik.\n\n${importRun.zendraErrorDetails}`;
     return { text, color: toastColors.red, seconds: 5 };
   }
-  if (run.isStopped)
-    return { text: `Cancelled after ${run.doneCount} of ${run.totalCount} targets`, color: toastColors.grey };
-  const others = rows.filter((row) => row.local && hasNoteToImport(row));
-  await notes.setPlayerNotes(
-    others.flatMap((row) => {
-      const { id, name, ovik } = row;
-      if (!ovik || isUnchangedSinceSent(row)) return [];
-      return [{ playerId: id, note: ovik.note, color: fromOvikColor(ovik.color), playerName: name }];
+  if (importRun.isStopped)
+    return {
+      text: `Cancelled after ${importRun.doneCount} of ${importRun.totalCount} targets`,
+      color: toastColors.grey,
+    };
+  const existingTargets = rows.filter((row) => row.localNote && hasNoteToImport(row));
+  await notesController.setPlayerNotes(
+    existingTargets.flatMap((row) => {
+      const { id, name, ovikNote } = row;
+      if (!ovikNote || isUnchangedSinceSent(row)) return [];
+      return [{ playerId: id, note: ovikNote.note, color: toNoteColor(ovikNote.color), playerName: name }];
     }),
   );
-  const text = `Imported ${formatCount(run.updatedCount, "target")} and the notes of ${formatCount(others.length, "other")} from Ovik${run.failedCount > 0 ? `, ${run.failedCount} failed` : ""}`;
-  return { text, color: run.failedCount > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
+  const text = `Imported ${formatCount(importRun.updatedCount, "target")} and the notes of ${formatCount(existingTargets.length, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
+  return { text, color: importRun.failedCount > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
 }
 
 interface OvikSyncProps {
-  rows: SyncRow[];
+  rows: TargetSyncRow[];
   refreshComparison(): Promise<void>;
   onDone(): void;
 }
@@ -204,7 +211,7 @@ interface OvikSyncProps {
 const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncProps) => {
   const { runningImport } = the("TargetsProvider").list;
   const [isSending, setIsSending] = useState(false);
-  const [isLoading, run] = useRequestWithToast();
+  const [isLoading, runImport] = useRequestWithToast();
   if (runningImport) {
     return (
       <section className="t-sync" role="status">
@@ -218,19 +225,19 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
       </section>
     );
   }
-  const countRows = (where: (row: SyncRow) => unknown) => rows.filter(where).length;
-  const inBothCount = countRows(({ ovik, local }) => ovik && local);
-  const counts = [
-    [mdiCloudDownloadOutline, countRows(({ local }) => !local), "only in Ovik"],
+  const countRows = (matchesRow: (row: TargetSyncRow) => unknown) => rows.filter(matchesRow).length;
+  const inBothCount = countRows(({ ovikNote, localNote }) => ovikNote && localNote);
+  const targetCounts = [
+    [mdiCloudDownloadOutline, countRows(({ localNote }) => !localNote), "only in Ovik"],
     [mdiLinkVariant, inBothCount, "in both"],
-    [mdiCellphone, countRows(({ ovik }) => !ovik), "only in Zendra Kuvo"],
+    [mdiCellphone, countRows(({ ovikNote }) => !ovikNote), "only in Zendra Kuvo"],
   ] as const;
   const importTargets = async () => {
-    if (await run(() => importFromOvik(rows))) onDone();
+    if (await runImport(() => importFromOvik(rows))) onDone();
   };
   const exportTargets = async () => {
     setIsSending(true);
-    const { success, text } = await sendToOvik(rows);
+    const { success, text } = await sendTargetsToOvik(rows);
     showToast({ text, color: success ? toastColors.green : toastColors.red, seconds: 5 });
     // Loads the site's data again. Otherwise an import would restore the notes from before this export.
     await refreshComparison();
@@ -249,7 +256,7 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
           onTap={() => unawaited(the("Navigation").openDialog("OvikTargetsDistribution", { rows }), "Ovik targets")}
         />
       </div>
-      {counts.map(([icon, count, where]) => (
+      {targetCounts.map(([icon, count, where]) => (
         <div key={where} className="k-line t-count">
           <Icon path={icon} />
           <b>{count}</b>
@@ -260,7 +267,7 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
         fullWidth
         variant="outlined"
         loading={isLoading}
-        disabled={isSending || rows.every(({ ovik }) => !ovik)}
+        disabled={isSending || rows.every(({ ovikNote }) => !ovikNote)}
         startIcon={<Icon path={mdiDownload} />}
         onClick={() => unawaited(importTargets, "import from Ovik")}
       >
@@ -269,7 +276,7 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
       <Button
         fullWidth
         variant="outlined"
-        disabled={isSending || rows.every(({ local }) => !local)}
+        disabled={isSending || rows.every(({ localNote }) => !localNote)}
         startIcon={<Icon path={mdiUpload} />}
         onClick={() => unawaited(exportTargets, "export to Ovik")}
       >

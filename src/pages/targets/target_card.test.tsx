@@ -49,7 +49,7 @@ async function showTarget(place: number, ...targets: Record<string, JsonWritable
     writeJson({ player_id: n + 1, name: `P${n + 1}`, level: 50 - n, ...target }),
   );
   await prefs.setTargetsList(texts);
-  await the("TargetsProvider").loaded;
+  await the("TargetsProvider").whenLoaded;
   const target = the("TargetsProvider").targets[place]!;
   return render(<TargetCard target={target} positionText="1/1" onRemove={onRemove} />);
 }
@@ -61,8 +61,8 @@ test("starts an attack series at the tapped player, including players hidden by 
   the("TargetsProvider").listSettings.setFilterText("P3");
   tapName("P3");
   await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalled());
-  const [tap, url, options] = openBrowserPreference.mock.lastCall!;
-  expect([tap, url]).toEqual(["chainShort", expect.stringMatching(/page\.php\?sid=attack&user2ID=3$/)]);
+  const [tapKind, url, options] = openBrowserPreference.mock.lastCall!;
+  expect([tapKind, url]).toEqual(["chainShort", expect.stringMatching(/page\.php\?sid=attack&user2ID=3$/)]);
   expect(options).toMatchObject({
     isChainingBrowser: true,
     chainingPayload: {
@@ -93,7 +93,7 @@ test("recognizes a faction mate without a faction name", async () => {
   expect(toastTexts.join()).toMatch(/P1 belongs to your same faction$/);
 });
 
-const step = async (seconds: number) => {
+const advanceClock = async (seconds: number) => {
   clock.step(seconds * 1000);
   ticker.tick();
   await vi.waitFor(() => undefined);
@@ -102,17 +102,19 @@ const step = async (seconds: number) => {
 test("counts down a hospital stay, and restarts the countdown for a new one", async () => {
   const inHospital = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
   const { rerender } = await showTarget(0, inHospital(now + 7500));
-  const life = () => screen.getByRole("meter", { name: "Life" }).textContent;
-  const texts = [life()];
+  const getLifeText = () => screen.getByRole("meter", { name: "Life" }).textContent;
+  const lifeTexts = [getLifeText()];
   for (const seconds of [7439, 2, 58, 6]) {
-    await step(seconds);
-    await vi.waitFor(() => expect(life()).not.toBe(texts.at(-1)));
-    texts.push(life());
+    await advanceClock(seconds);
+    await vi.waitFor(() => expect(getLifeText()).not.toBe(lifeTexts.at(-1)));
+    lifeTexts.push(getLifeText());
   }
-  expect(texts).toEqual(["2h 05m", "01m 01s", "59 sec", "01 sec", "OUT"]);
-  const again = TargetModel.fromJson(readJsonObject(writeJson({ player_id: 1, ...inHospital(clock.seconds() + 90) })));
-  rerender(<TargetCard target={again} positionText="1/1" onRemove={onRemove} />);
-  expect(life()).toBe("01m 30s");
+  expect(lifeTexts).toEqual(["2h 05m", "01m 01s", "59 sec", "01 sec", "OUT"]);
+  const updatedTarget = TargetModel.fromJson(
+    readJsonObject(writeJson({ player_id: 1, ...inHospital(clock.seconds() + 90) })),
+  );
+  rerender(<TargetCard target={updatedTarget} positionText="1/1" onRemove={onRemove} />);
+  expect(getLifeText()).toBe("01m 30s");
   expect(screen.getByRole("meter", { name: "Life" }).getAttribute("aria-valuetext")).toBe("01m 30s");
 });
 
@@ -120,7 +122,7 @@ test.each([
   ["Traveling to Japan", "Traveling", "blue", "Japan"],
   ["Returning to Zendra from Mexico", "Traveling", "blue", "Mexico"],
   ["In a Swiss hospital for 5 minutes", "Hospital", "red", "Switzerland"],
-  // The game's own target list returns this text, without a color.
+  // Covers the game's own target list, which returns this text without a color.
   ["In Cayman Islands", "Abroad", null, "Cayman Islands"],
   ["In hospital for 5 minutes", "Hospital", "red", null],
   ["Okay", "Okay", "green", null],
@@ -132,14 +134,16 @@ test.each([
 test("updates the landing time when the player starts another flight", async () => {
   the("SettingsProvider").ffScouterEnabledStatus = 1;
   runInAction(() => Object.assign(the("UserController"), { apiKey: "key" }));
-  const landings = [now + 600, now + 7200];
-  const fetch = async () => ({ current: { ...FFScouterFlight.empty(), approxLandingTime: landings.shift()! } });
-  standIn("FFScouterFlightsController", { players: { get: () => null, fetch } });
-  const flies = (description: string) => ({ status: { description, state: "Traveling", color: "blue" } });
-  const { rerender } = await showTarget(0, flies("Traveling to Mexico"));
+  const landingTimes = [now + 600, now + 7200];
+  const fetchFlight = async () => ({
+    current: { ...FFScouterFlight.empty(), approxLandingTime: landingTimes.shift()! },
+  });
+  standIn("FFScouterFlightsController", { players: { get: () => null, fetch: fetchFlight } });
+  const createFlightStatus = (description: string) => ({ status: { description, state: "Traveling", color: "blue" } });
+  const { rerender } = await showTarget(0, createFlightStatus("Traveling to Mexico"));
   await screen.findByText("10m");
-  const back = flies("Returning to Zendra from Mexico");
-  const target = TargetModel.fromJson(readJsonObject(writeJson({ player_id: 1, ...back })));
+  const returnFlight = createFlightStatus("Returning to Zendra from Mexico");
+  const target = TargetModel.fromJson(readJsonObject(writeJson({ player_id: 1, ...returnFlight })));
   rerender(<TargetCard target={target} positionText="1/1" onRemove={onRemove} />);
   await screen.findByText("2h 0m");
 });

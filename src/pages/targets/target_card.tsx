@@ -32,17 +32,18 @@ interface Props {
 }
 
 export const TargetCard = observer(({ target, positionText, onRemove }: Props) => {
-  const targets = the("TargetsProvider");
+  const targetsProvider = the("TargetsProvider");
   const playerId = target.playerId!;
   const name = target.name ?? `[${playerId}]`;
   const { status, life, faction, hasFaction, basicicons } = target;
-  const refreshResult = targets.refresh.getStatus(playerId);
+  const refreshResult = targetsProvider.pacedRefresh.getStatus(playerId);
 
   const removeAction = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
   const factionName = faction?.factionName ?? null;
   const panicActions = getPanicTargetActions({ id: playerId, name, level: target.level, factionName });
-  const refresh = async () => {
-    if (!(await targets.updateTarget(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
+  const refreshTarget = async () => {
+    if (!(await targetsProvider.updateTarget(playerId)))
+      showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
     <SwipeCard name={name} startActions={[removeAction]} endActions={panicActions}>
@@ -51,7 +52,7 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
           <AttackNameButton
             name={name}
             state={status?.state}
-            onAttack={(tap) => unawaited(startAttackSeriesAt(playerId, tap), "attack")}
+            onAttack={(tap) => unawaited(startAttackSeriesFrom(playerId, tap), "attack")}
           />
           <span className="pc-end pc-tight">
             <IconButton
@@ -63,15 +64,15 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
             <span className="pc-level">Lvl {target.level}</span>
             <RefreshButton
               name={name}
-              isRunning={refreshResult === "running"}
-              onTap={() => unawaited(refresh, "target")}
+              isRefreshing={refreshResult === "running"}
+              onTap={() => unawaited(refreshTarget, "target")}
             />
           </span>
         </CardRow>
         <CardRow>
           <LastAttackRespect
             respectGain={target.respectGain}
-            fairFight={targets.getEffectiveFairFight(target)}
+            fairFight={targetsProvider.getEffectiveFairFight(target)}
             userWonOrDefended={target.userWonOrDefended}
           />
           <LifeBar current={life?.current} maximum={life?.maximum} releaseAt={target.hospitalSort} />
@@ -99,11 +100,11 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
 });
 
 /** Starts an attack series with this player and all targets below in the list, including those hidden by filters. */
-function startAttackSeriesAt(playerId: number, tap: "chainShort" | "chainLong") {
+function startAttackSeriesFrom(playerId: number, tapKind: "chainShort" | "chainLong") {
   const { targets } = the("TargetsProvider");
   const startIndex = targets.findIndex((target) => target.playerId === playerId);
-  const series = targets
+  const seriesTargets = targets
     .slice(Math.max(0, startIndex))
     .map(({ playerId, name }) => ({ playerId: playerId!, name: name ?? "" }));
-  return startAttackSeries(series, { tap });
+  return startAttackSeries(seriesTargets, { tapKind });
 }

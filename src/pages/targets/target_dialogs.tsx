@@ -15,7 +15,7 @@ export const AddTargetDialog = ({ onClose }: { onClose(): void }) => (
 );
 
 export function WipeTargetsDialog({ onClose }: { onClose(): void }) {
-  const wipe = () => {
+  const wipeTargets = () => {
     unawaited(the("TargetsProvider").wipeAllTargets(), "wipe targets");
     onClose();
   };
@@ -27,7 +27,7 @@ export function WipeTargetsDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       actions={
         <>
-          <Button color="error" onClick={wipe}>
+          <Button color="error" onClick={wipeTargets}>
             Wipe!
           </Button>
           <Button onClick={onClose}>Oh no!</Button>

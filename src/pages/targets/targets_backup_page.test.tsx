@@ -30,41 +30,41 @@ afterEach(async () => {
 });
 
 test("blocks a second import during the first, and keeps failed players in the text field", async () => {
-  const attacks = Promise.withResolvers<AttackModel>();
-  vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
+  const attackResponse = Promise.withResolvers<AttackModel>();
+  vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attackResponse.promise);
   const getTarget = vi
     .spyOn(ApiCallsV1, "getTarget")
     .mockImplementation(async (id) =>
       id === "7" ? { ...TargetModel.empty(), playerId: 7, name: "Seven" } : new ApiError({ errorId: 6 }),
     );
   render(<TargetsBackupPage />);
-  const field = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
-  const paste = (ids: number[]) => {
+  const getDataField = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
+  const pasteTargets = (playerIds: number[]) => {
     const value = writeBackup(
       "target_backup",
-      ids.map((id) => ({ id, notes: "", notesColor: "" })),
+      playerIds.map((id) => ({ id, notes: "", notesColor: "" })),
     );
-    fireEvent.change(field(), { target: { value } });
+    fireEvent.change(getDataField(), { target: { value } });
   };
-  paste([7]);
-  const begin = () => screen.getByRole<HTMLButtonElement>("button", { name: "Import" });
-  fireEvent.click(begin());
+  pasteTargets([7]);
+  const getImportButton = () => screen.getByRole<HTMLButtonElement>("button", { name: "Import" });
+  fireEvent.click(getImportButton());
   fireEvent.click(screen.getByText("Add"));
-  expect(begin().disabled).toBe(true);
-  attacks.resolve({ attacks: null });
+  expect(getImportButton().disabled).toBe(true);
+  attackResponse.resolve({ attacks: null });
   await screen.findByText("Imported 1 new targets to the existing list!");
-  expect(begin().disabled).toBe(false);
-  expect(field().value).toBe("");
+  expect(getImportButton().disabled).toBe(false);
+  expect(getDataField().value).toBe("");
 
-  paste([7, 8]);
-  fireEvent.click(begin());
+  pasteTargets([7, 8]);
+  fireEvent.click(getImportButton());
   fireEvent.click(screen.getByText("Add"));
   await screen.findByText(/but 1 targets failed! Probably repeated or incorrect IDs\?$/);
-  expect(field().value).toContain("8");
+  expect(getDataField().value).toContain("8");
 
-  // The connection fails during the next import.
+  // Simulates a connection failure during the next import.
   getTarget.mockResolvedValue(new ApiError());
-  fireEvent.click(begin());
+  fireEvent.click(getImportButton());
   fireEvent.click(screen.getByText("Add"));
   await screen.findByText("Nothing was imported, your list is as it was: no connection");
 });
@@ -84,16 +84,16 @@ test("reports an import interrupted by a page reload, and restores its text", as
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
   const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));
   getTarget.mockResolvedValueOnce({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
-  const field = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
+  const getDataField = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
   const value = writeBackup(
     "target_backup",
     [7, 8, 9].map((id) => ({ id, notes: "Slow", notesColor: "red" })),
   );
-  const begin = () => {
+  const startImport = () => {
     fireEvent.click(screen.getByRole("button", { name: "Import" }));
     fireEvent.click(screen.getByText("Add"));
   };
-  const reload = async () => {
+  const reloadApp = async () => {
     cleanup();
     dispatchEvent(new Event("pagehide"));
     register("TargetsProvider", new TargetsProvider());
@@ -101,16 +101,16 @@ test("reports an import interrupted by a page reload, and restores its text", as
     render(<TargetsBackupPage />);
   };
   render(<TargetsBackupPage />);
-  fireEvent.change(field(), { target: { value } });
-  begin();
+  fireEvent.change(getDataField(), { target: { value } });
+  startImport();
   await vi.waitFor(() => expect(getTarget).toHaveBeenCalledTimes(2));
-  await reload();
+  await reloadApp();
   expect(toasts).toEqual([expect.stringContaining("1 of 3 targets are in your list")]);
-  expect(field().value).toBe(value);
+  expect(getDataField().value).toBe(value);
 
   getTarget.mockImplementation(async (id) => ({ ...TargetModel.empty(), playerId: Number(id), name: id }));
-  begin();
+  startImport();
   await screen.findByText("Imported 3 new targets to the existing list!");
-  await reload();
-  expect([toasts.length, field().value]).toEqual([1, ""]);
+  await reloadApp();
+  expect([toasts.length, getDataField().value]).toEqual([1, ""]);
 });

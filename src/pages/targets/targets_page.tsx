@@ -12,7 +12,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
-import { hasActiveFilters } from "../../providers/targets/target_filters.ts";
+import { hasActiveTargetFilters } from "../../providers/targets/target_filters.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
@@ -38,10 +38,10 @@ const createPageOpener = (name: "TargetsOptionsPage" | "TargetsBackupPage") => (
 /** Lists the user's targets: players whom they attack regularly. */
 const TargetsPage = observer(() => {
   const { listSettings, list } = the("TargetsProvider");
-  const search = useNameSearch("Targets", listSettings);
+  const nameSearch = useNameSearch("Targets", listSettings);
   const [openedDialog, setOpenedDialog] = useState<OpenedDialog>("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const close = () => setOpenedDialog("");
+  const closeDialog = () => setOpenedDialog("");
   const askToRemove = (target: TargetModel) => {
     const note = the("PlayerNotesController").getNoteForPlayer(String(target.playerId));
     if (note?.note.trim()) setOpenedDialog(target);
@@ -50,11 +50,11 @@ const TargetsPage = observer(() => {
   const getActiveClass = (on: boolean) => (on ? "k-in-force" : "");
   return (
     <PageFrame
-      title={search.title}
+      title={nameSearch.title}
       scrollRef={setScroller}
       actions={
         <>
-          {search.button}
+          {nameSearch.button}
           {the("SettingsProvider").ovikTargetsEnabled && (
             <IconButton
               path={mdiSwapHorizontal}
@@ -67,7 +67,7 @@ const TargetsPage = observer(() => {
             path={mdiSortVariant}
             label="Sort and filter"
             caption="Sort"
-            className={getActiveClass(hasActiveFilters(listSettings.filters))}
+            className={getActiveClass(hasActiveTargetFilters(listSettings.filters))}
             onTap={() => setOpenedDialog("sort")}
           />
           <MenuButton
@@ -87,18 +87,18 @@ const TargetsPage = observer(() => {
       <div className="pc-head">
         <ListActions list={list} pastVerb="updated and sorted" onAdd={() => setOpenedDialog("add")} />
         <ChainWidget />
-        {search.note}
+        {nameSearch.note}
         {listSettings.colorFilterOut.length > 0 && (
           <p className="pc-note k-orange">NOTE: there is an active color filter!</p>
         )}
       </div>
       {list.isLoaded && scroller ? <TargetList scroller={scroller} onRemove={askToRemove} /> : <Loading />}
-      <SortSheet open={openedDialog === "sort"} onClose={close} />
-      {openedDialog === "add" && <AddTargetDialog onClose={close} />}
-      {openedDialog === "sync" && <SyncDialog onClose={close} />}
-      {openedDialog === "colors" && <ColorFilterDialog onClose={close} />}
-      {openedDialog === "wipe" && <WipeTargetsDialog onClose={close} />}
-      {typeof openedDialog === "object" && <RemoveTargetDialog target={openedDialog} onClose={close} />}
+      <SortSheet open={openedDialog === "sort"} onClose={closeDialog} />
+      {openedDialog === "add" && <AddTargetDialog onClose={closeDialog} />}
+      {openedDialog === "sync" && <SyncDialog onClose={closeDialog} />}
+      {openedDialog === "colors" && <ColorFilterDialog onClose={closeDialog} />}
+      {openedDialog === "wipe" && <WipeTargetsDialog onClose={closeDialog} />}
+      {typeof openedDialog === "object" && <RemoveTargetDialog target={openedDialog} onClose={closeDialog} />}
     </PageFrame>
   );
 });
@@ -110,12 +110,12 @@ interface TargetListProps {
 }
 
 const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
-  const provider = the("TargetsProvider");
-  const { enabled, hospitalTimeRange } = provider.listSettings.filters;
+  const targetsProvider = the("TargetsProvider");
+  const { enabled, hospitalTimeRange } = targetsProvider.listSettings.filters;
   // Renders every minute while hospital times are filtered, since players leaving the hospital may match the filter.
   useClockValue((now) => (enabled && hospitalTimeRange ? Math.floor(now / 60_000) : 0));
-  const filteredTargets = provider.getFilteredTargets(clock.seconds());
-  const targets = provider.targets;
+  const filteredTargets = targetsProvider.getFilteredTargets(clock.seconds());
+  const targets = targetsProvider.targets;
   if (targets.length === 0) return <EmptyMessage icon={mdiTargetAccount} text="You have no targets yet." />;
   if (filteredTargets.length === 0) {
     return (

@@ -4,7 +4,7 @@ import { DepartureReminders } from "../../providers/travel/departure_reminders.t
 import type { DelayedDeparture } from "../../services/travel/delayed_departures.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     DepartureReminders: DepartureReminders;
   }
 }
@@ -26,5 +26,5 @@ export const travel: Feature = {
     "section:travel": () => import("./travel_page.tsx"),
   },
   providers: { DepartureReminders: () => new DepartureReminders() },
-  onStarted: () => void the("DepartureReminders").followSettings(),
+  onStarted: () => void the("DepartureReminders").rescheduleOnSettingsChange(),
 };

@@ -9,18 +9,18 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 /** Edits the title and text of the landing notification. */
 export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
   const settings = the("SettingsProvider");
-  const [title, setTitle] = useState(settings.travelNotificationTitle);
-  const [body, setBody] = useState(settings.travelNotificationBody);
+  const [notificationTitle, setNotificationTitle] = useState(settings.travelNotificationTitle);
+  const [notificationBody, setNotificationBody] = useState(settings.travelNotificationBody);
   const [wasSubmitted, setWasSubmitted] = useState(false);
-  const form = useId();
+  const formId = useId();
   const isEmpty = (text: string) => text.trim() === "";
-  const submit = (event: FormEvent) => {
+  const saveTexts = (event: FormEvent) => {
     event.preventDefault();
     setWasSubmitted(true);
-    if (isEmpty(title) || isEmpty(body)) return;
+    if (isEmpty(notificationTitle) || isEmpty(notificationBody)) return;
     onClose();
-    settings.travelNotificationTitle = title;
-    settings.travelNotificationBody = body;
+    settings.travelNotificationTitle = notificationTitle;
+    settings.travelNotificationBody = notificationBody;
     showToast({ text: "Notification details changed!", color: toastColors.green, seconds: 3 });
   };
   const renderField = (label: string, text: string, maxLength: number, onChange: (text: string) => void) => (
@@ -46,16 +46,16 @@ export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       actions={
         <>
-          <Button type="submit" form={form}>
+          <Button type="submit" form={formId}>
             Change
           </Button>
           <Button onClick={onClose}>Cancel</Button>
         </>
       }
     >
-      <form id={form} noValidate onSubmit={submit}>
-        {renderField("Notification title", title, 15, setTitle)}
-        {renderField("Notification description", body, 50, setBody)}
+      <form id={formId} noValidate onSubmit={saveTexts}>
+        {renderField("Notification title", notificationTitle, 15, setNotificationTitle)}
+        {renderField("Notification description", notificationBody, 50, setNotificationBody)}
       </form>
     </KuvoDialog>
   );

@@ -2,7 +2,7 @@ import { mdiFormatText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { getAheadSetting } from "../../providers/own_status/profile_notification.ts";
+import { getAheadSettingName } from "../../providers/own_status/profile_notification.ts";
 import { analytics } from "../../services/analytics.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
@@ -12,7 +12,7 @@ import { TravelNotificationTextDialog } from "./travel_notification_text_dialog.
 
 type LeadTimeOptions = readonly (readonly [code: string, label: string])[];
 
-const longLeadTimes: LeadTimeOptions = [
+const alarmLeadTimes: LeadTimeOptions = [
   ["2", "1 minute"],
   ["3", "2 minutes"],
   ["4", "5 minutes"],
@@ -21,7 +21,7 @@ const notificationChoices: LeadTimeOptions = [
   ["exact", "On time"],
   ["0", "20 seconds"],
   ["1", "40 seconds"],
-  ...longLeadTimes,
+  ...alarmLeadTimes,
 ];
 const alarmChoices: LeadTimeOptions = [
   ["0", "Same minute"],
@@ -34,26 +34,26 @@ const timerChoices: LeadTimeOptions = [
   ["exact", "On time"],
   ["0", "30 seconds"],
   ["1", "45 seconds"],
-  ...longLeadTimes,
+  ...alarmLeadTimes,
 ];
 
-interface RowProps {
+interface LeadTimeRowProps {
   label: string;
   kind: NotificationType;
   choices: LeadTimeOptions;
 }
 
-const LeadTimeRow = observer(({ label, kind, choices }: RowProps) => {
+const LeadTimeRow = observer(({ label, kind, choices }: LeadTimeRowProps) => {
   const settings = the("SettingsProvider");
-  const setting = getAheadSetting("travel", kind);
-  const isOffered = choices.some(([code]) => code === settings[setting]);
+  const settingKey = getAheadSettingName("travel", kind);
+  const isStoredValueOffered = choices.some(([code]) => code === settings[settingKey]);
   return (
     <SelectRow
       label={label}
-      value={isOffered ? settings[setting] : "0"}
+      value={isStoredValueOffered ? settings[settingKey] : "0"}
       options={choices}
       onChange={(code) => {
-        settings[setting] = code;
+        settings[settingKey] = code;
       }}
     />
   );

@@ -16,12 +16,17 @@ let app: TestApp;
 let gameResponse: BarsStatusCooldownsModel | ApiError;
 let statusRequest: { mock: { calls: unknown[] }; mockRestore(): void };
 
-const createFlight = (destination: string, left: number, description = "") =>
+const createFlight = (destination: string, secondsLeft: number, description = "") =>
   BarsStatusCooldownsModel.fromJson(
     readJsonObject(
       JSON.stringify({
         status: { state: "Traveling", color: "blue", description },
-        travel: { destination, timestamp: clock.seconds() + left, departed: now - 600, time_left: Math.max(0, left) },
+        travel: {
+          destination,
+          timestamp: clock.seconds() + secondsLeft,
+          departed: now - 600,
+          time_left: Math.max(0, secondsLeft),
+        },
         cooldowns: {},
       }),
     ),
@@ -53,22 +58,22 @@ test("requests the status only on the ground and near a landing, while the page 
   gameResponse = createFlight("Japan", 600);
   render(<TravelPage />);
   await screen.findByText("Arriving in Japan at:");
-  const first = statusRequest.mock.calls.length;
+  const requestCountBefore = statusRequest.mock.calls.length;
   await passTime(100);
   await passTime(100);
-  expect(statusRequest.mock.calls.length).toBe(first);
+  expect(statusRequest.mock.calls.length).toBe(requestCountBefore);
   expect(screen.getByRole("button", { name: "00h 06m to Japan" })).toBeTruthy();
   await passTime(290);
   expect(screen.getByText("Approaching Japan!")).toBeTruthy();
-  expect(statusRequest.mock.calls.length).toBe(first + 1);
+  expect(statusRequest.mock.calls.length).toBe(requestCountBefore + 1);
   act(() => the("DrawerPageState").openSection("settings"));
   await passTime(100);
   await passTime(100);
-  expect(statusRequest.mock.calls.length).toBe(first + 1);
+  expect(statusRequest.mock.calls.length).toBe(requestCountBefore + 1);
   gameResponse = createFlight("Japan", -80);
   await act(async () => the("DrawerPageState").openSection("travel"));
   expect(screen.getByText("Arrived in Japan!")).toBeTruthy();
-  expect(statusRequest.mock.calls.length).toBe(first + 2);
+  expect(statusRequest.mock.calls.length).toBe(requestCountBefore + 2);
 });
 
 test("ignores four failed requests in a row, shows the fifth error, and recovers", async () => {
@@ -94,9 +99,9 @@ test("shows an error at once if nothing is loaded yet, and clears it when the AP
     the("UserController").apiKey = "";
   });
   expect(screen.getByText("Zendra API Key not found!")).toBeTruthy();
-  const asked = statusRequest.mock.calls.length;
+  const requestCountBefore = statusRequest.mock.calls.length;
   await passTime(10);
-  expect(statusRequest.mock.calls.length).toBe(asked);
+  expect(statusRequest.mock.calls.length).toBe(requestCountBefore);
 });
 
 test("shares its landing alerts with the dashboard", async () => {
@@ -105,9 +110,9 @@ test("shares its landing alerts with the dashboard", async () => {
   fireEvent.click(await screen.findByRole("button", { name: "Set notification" }));
   await screen.findByRole("button", { name: "Cancel notification" });
   const { alerts } = the("OwnStatusController");
-  expect(alerts.isPending("travel")).toBe(true);
+  expect(alerts.isAlertSet("travel")).toBe(true);
   expect(await app.notifications.pending()).toMatchObject([{ id: 201, payload: "travel", at: (now + 580) * 1000 }]);
-  await act(() => alerts.toggle("travel", "alarm"));
+  await act(() => alerts.toggleAlert("travel", "alarm"));
   fireEvent.click(screen.getByRole("button", { name: "Cancel alarm" }));
   await vi.waitFor(async () => expect(await app.alarms.pending()).toEqual([]));
   await passTime(500);
@@ -121,8 +126,8 @@ test("lets the player cancel landing alerts while the game is unavailable, even 
   await screen.findByText("Arriving in Japan at:");
   const { alerts } = the("OwnStatusController");
   await act(async () => {
-    await alerts.toggle("travel", "alarm");
-    await alerts.toggle("travel", "timer");
+    await alerts.toggleAlert("travel", "alarm");
+    await alerts.toggleAlert("travel", "timer");
   });
   gameResponse = new ApiError({ errorId: 100 });
   for (let n = 0; n < 5; n++) await act(async () => fireEvent.click(screen.getByRole("button", { name: "Refresh" })));
@@ -131,7 +136,7 @@ test("lets the player cancel landing alerts while the game is unavailable, even 
   fireEvent.click(screen.getByRole("button", { name: "Cancel alarm" }));
   await screen.findByRole("button", { name: "Set alarm" });
 
-  act(() => the("OwnStatusController").clear());
+  act(() => the("OwnStatusController").clearStatus());
   expect(screen.queryByRole("button", { name: "Set alarm" })).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: "Cancel timer" }));
   await vi.waitFor(async () => expect(await app.alarms.pending()).toEqual([]));

@@ -19,7 +19,12 @@ import { analytics } from "../../services/analytics.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import { openTappedLink } from "../../services/open_link.ts";
 import { homeCity } from "../../services/player_location.ts";
-import { approachMs, getDepartureCountry, getLandingTime, getTravelStage } from "../../services/travel/flights.ts";
+import {
+  approachDurationMs,
+  getDepartureCountry,
+  getLandingTime,
+  getTravelStage,
+} from "../../services/travel/flights.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -38,7 +43,7 @@ import { TravelReturnWidget } from "../../widgets/travel/travel_return.tsx";
 import "./travel.css";
 import { TravelPageState } from "./travel_page_state.ts";
 
-const refreshSeconds = 10;
+const refreshIntervalSeconds = 10;
 
 /** Shows the player's location and flight, with landing alerts and a link to foreign stocks. */
 const TravelPage = observer(() => {
@@ -59,20 +64,20 @@ const TravelContent = observer(() => {
   const isRefreshing = useIsPageVisible("travel") && hasKey;
   useEffect(() => {
     if (!isRefreshing) return;
-    unawaited(the("OwnStatusController").alerts.reminders.load(), "planned alerts");
-    unawaited(state.refresh, "travel");
-    return ticker.every(refreshSeconds, state.refreshIfNeeded);
+    unawaited(the("OwnStatusController").alerts.reminders.loadReminders(), "planned alerts");
+    unawaited(state.refreshStatus, "travel");
+    return ticker.every(refreshIntervalSeconds, state.refreshIfNeeded);
   }, [isRefreshing, state]);
-  const refresh = () => {
+  const refreshTravel = () => {
     showToast({ text: "Refreshing", seconds: 0.5 });
-    unawaited(state.refresh, "travel");
+    unawaited(state.refreshStatus, "travel");
   };
   return (
     <PageFrame
       title="Travel"
       actions={
         <>
-          {hasKey && <IconButton path={mdiRefresh} label="Refresh" caption onTap={refresh} />}
+          {hasKey && <IconButton path={mdiRefresh} label="Refresh" caption onTap={refreshTravel} />}
           <IconButton
             path={mdiAlarm}
             label="Travel alerts"
@@ -82,7 +87,7 @@ const TravelContent = observer(() => {
         </>
       }
     >
-      <div className="tr-page">{hasKey ? <StageView state={state} /> : <MissingKeyMessage />}</div>
+      <div className="tr-page">{hasKey ? <TravelStageView state={state} /> : <MissingKeyMessage />}</div>
     </PageFrame>
   );
 });
@@ -95,25 +100,25 @@ const MissingKeyMessage = () => (
   />
 );
 
-const StageView = observer(({ state }: Props) => {
-  const { travel, error } = state;
-  const stage = useClockValue((now) => travel && getTravelStage(travel, now));
+const TravelStageView = observer(({ state }: Props) => {
+  const { currentTravel, loadError: error } = state;
+  const travelStage = useClockValue((now) => currentTravel && getTravelStage(currentTravel, now));
   if (error) return <LoadErrorMessage state={state} />;
-  if (!travel) return <Loading />;
-  if (stage === "home") return <AtHome state={state} />;
-  if (stage === "flying") return <InFlight state={state} travel={travel} />;
-  const hasArrived = stage === "arrived";
+  if (!currentTravel) return <Loading />;
+  if (travelStage === "home") return <AtHomeView state={state} />;
+  if (travelStage === "flying") return <InFlightView state={state} travel={currentTravel} />;
+  const hasArrived = travelStage === "arrived";
   return (
     <>
       {hasArrived ? (
-        <DestinationPicture country={travel.destination ?? ""} />
+        <DestinationPicture country={currentTravel.destination ?? ""} />
       ) : (
         <Icon path={mdiAirplaneLanding} className="tr-sign" />
       )}
       <b className="tr-lead k-orange">
-        {hasArrived ? "Arrived in" : "Approaching"} {travel.destination}!
+        {hasArrived ? "Arrived in" : "Approaching"} {currentTravel.destination}!
       </b>
-      <TravelReturnWidget flight={travel} />
+      <TravelReturnWidget flight={currentTravel} />
       <GameButton icon={hasArrived ? mdiMapMarker : mdiAirport} isMain>
         {hasArrived ? "Go visit!" : "Open Zendra"}
       </GameButton>
@@ -122,7 +127,7 @@ const StageView = observer(({ state }: Props) => {
   );
 });
 
-const AtHome = ({ state }: Props) => (
+const AtHomeView = ({ state }: Props) => (
   <>
     <Icon path={mdiAirport} className="tr-sign" />
     <b className="tr-lead">NO TRAVEL DETECTED</b>
@@ -134,20 +139,20 @@ const AtHome = ({ state }: Props) => (
 
 const LoadErrorMessage = observer(({ state }: Props) => (
   <>
-    <ErrorMessage title="ERROR CONTACTING ZENDRA" text={`Error: ${state.error?.zendraErrorDetails}`}>
+    <ErrorMessage title="ERROR CONTACTING ZENDRA" text={`Error: ${state.loadError?.zendraErrorDetails}`}>
       <p>You can still try to visit the website:</p>
       <AgencyButton />
     </ErrorMessage>
-    <LandingAlerts travel={state.travel} />
+    <LandingAlerts travel={state.currentTravel} />
     <StocksButton state={state} />
   </>
 ));
 
-const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
+const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) => {
   const { statusModel } = the("OwnStatusController");
   const destination = travel.destination ?? "";
   const isHomeward = destination === homeCity;
-  const country = isHomeward ? getDepartureCountry(statusModel?.status?.description ?? "") : destination;
+  const destinationCountry = isHomeward ? getDepartureCountry(statusModel?.status?.description ?? "") : destination;
   return (
     <>
       <DestinationPicture country={destination} />
@@ -160,7 +165,7 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
           <Icon path={mdiHome} />
         </span>
         <FlightBar flight={travel} />
-        <Flag roundDiameter={32} country={country} />
+        <Flag roundDiameter={32} country={destinationCountry} />
       </div>
       <LandingAlerts travel={travel} />
       <StocksButton state={state} isMain />
@@ -170,13 +175,15 @@ const InFlight = observer(({ state, travel }: Props & { travel: Travel }) => {
 
 const LandingAlerts = observer(({ travel }: { travel: Travel | null }) => {
   const { alerts } = the("OwnStatusController");
-  const hasTime = useClockValue((now) => travel !== null && getLandingTime(travel) - now > approachMs);
-  // Alerts that are already set can be cancelled even while the flight is unknown.
-  const kinds = notificationTypes.filter((kind) => hasTime || (!travel && alerts.isPending("travel", kind)));
-  if (kinds.length === 0) return null;
+  const hasArrivalTime = useClockValue((now) => travel !== null && getLandingTime(travel) - now > approachDurationMs);
+  // Keeps the buttons of alerts that are already set, so that they can be cancelled while the flight is unknown.
+  const offeredKinds = notificationTypes.filter(
+    (kind) => hasArrivalTime || (!travel && alerts.isAlertSet("travel", kind)),
+  );
+  if (offeredKinds.length === 0) return null;
   return (
     <div className="tr-alerts">
-      {kinds.map((kind) => (
+      {offeredKinds.map((kind) => (
         <LandingAlert key={kind} kind={kind} />
       ))}
     </div>
@@ -186,7 +193,7 @@ const LandingAlerts = observer(({ travel }: { travel: Travel | null }) => {
 /** Button for a landing alert. The dashboard shows the same alerts. */
 const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
   const { alerts } = the("OwnStatusController");
-  const isSet = alerts.isPending("travel", kind);
+  const isSet = alerts.isAlertSet("travel", kind);
   const label = `${isSet ? "Cancel" : "Set"} ${kind}`;
   return (
     <AlertToggle
@@ -194,7 +201,7 @@ const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
       isSet={isSet}
       label={label}
       caption={label}
-      onTap={() => unawaited(alerts.toggle("travel", kind), "travel alert")}
+      onTap={() => unawaited(alerts.toggleAlert("travel", kind), "travel alert")}
     />
   );
 });
@@ -210,7 +217,7 @@ const DestinationPicture = ({ country }: { country: string }) =>
     </span>
   );
 
-interface ButtonProps {
+interface GameButtonProps {
   icon: string;
   /** Whether the button is highlighted as the most likely next action. */
   isMain?: boolean;
@@ -218,7 +225,7 @@ interface ButtonProps {
   children: ReactNode;
 }
 
-const GameButton = ({ icon, isMain, path = "", children }: ButtonProps) => (
+const GameButton = ({ icon, isMain, path = "", children }: GameButtonProps) => (
   <LinkButton path={path} className={`tr-button ${isMain ? "main" : ""}`}>
     <Icon path={icon} />
     {children}
@@ -233,8 +240,8 @@ const AgencyButton = () => (
 
 function StocksButton({ state, isMain }: Props & { isMain?: boolean }) {
   if (!hasPage("ForeignStockPage")) return null;
-  // The travel agency is available only at home, or while the player's location is unknown.
-  const canFly = () => !state.travel || getTravelStage(state.travel, clock.now()) === "home";
+  // Whether to offer the travel agency: only at home, or while the player's location is unknown.
+  const canFly = () => !state.currentTravel || getTravelStage(state.currentTravel, clock.now()) === "home";
   return (
     <button
       type="button"

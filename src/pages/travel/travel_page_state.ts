@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { ApiError } from "../../providers/api/api_error.ts";
-import { approachMs, getLandingTime } from "../../services/travel/flights.ts";
+import { approachDurationMs, getLandingTime } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
 
 /** Number of consecutive failed requests that are ignored before the page shows an error. */
@@ -13,40 +13,41 @@ const maxIgnoredFailures = 4;
  */
 export class TravelPageState {
   /** Error shown on the page; null if the travel status is available. */
-  error: ApiError | null = null;
+  loadError: ApiError | null = null;
   private _ignoredFailureCount = 0;
 
   constructor() {
     makeAutoObservable<this, "_ignoredFailureCount">(
       this,
-      { error: observableRef, _ignoredFailureCount: false },
+      { loadError: observableRef, _ignoredFailureCount: false },
       { autoBind: true },
     );
   }
 
-  get travel() {
+  get currentTravel() {
     return the("OwnStatusController").statusModel?.travel ?? null;
   }
 
   /** Refreshes the status unless the player is in the middle of a flight, when nothing changes. */
   async refreshIfNeeded() {
-    if (!this.travel || this.error || clock.now() > getLandingTime(this.travel) - approachMs) await this.refresh();
+    if (!this.currentTravel || this.loadError || clock.now() > getLandingTime(this.currentTravel) - approachDurationMs)
+      await this.refreshStatus();
   }
 
-  async refresh() {
+  async refreshStatus() {
     const statusController = the("OwnStatusController");
-    const response = await statusController.fetchStatus();
-    if (response) this._setError(null, 0);
+    const statusResponse = await statusController.fetchStatus();
+    if (statusResponse) this._updateError(null, 0);
     else if (statusController.lastError) this._handleFailure(statusController.lastError);
   }
 
   private _handleFailure(error: ApiError) {
-    const isIgnored = this.travel !== null && !this.error && this._ignoredFailureCount < maxIgnoredFailures;
-    this._setError(isIgnored ? null : error, isIgnored ? this._ignoredFailureCount + 1 : 0);
+    const isIgnored = this.currentTravel !== null && !this.loadError && this._ignoredFailureCount < maxIgnoredFailures;
+    this._updateError(isIgnored ? null : error, isIgnored ? this._ignoredFailureCount + 1 : 0);
   }
 
-  private _setError(error: ApiError | null, failures: number) {
-    this.error = error;
-    this._ignoredFailureCount = failures;
+  private _updateError(error: ApiError | null, failureCount: number) {
+    this.loadError = error;
+    this._ignoredFailureCount = failureCount;
   }
 }

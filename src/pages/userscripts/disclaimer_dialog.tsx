@@ -4,7 +4,7 @@ import type { ServiceName } from "../../platform/service_names.ts";
 import { openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
-interface LinkProps {
+interface ServiceLinkProps {
   /** Name of the linked service, whose URL is in the app's configuration. */
   service: ServiceName;
   /**
@@ -20,22 +20,22 @@ interface LinkProps {
   children: string;
 }
 
-function ServiceLink({ service, closeDialog, isInline, children }: LinkProps) {
+function ServiceLink({ service, closeDialog, isInline, children }: ServiceLinkProps) {
   const { clientDevice, config } = platform();
   const url = config.services[service];
   if (!url) return isInline ? children : null;
-  const open = () => {
+  const openService = () => {
     if (closeDialog) {
       closeDialog();
       openLink(url);
     } else if (clientDevice.canOpenUrl(url)) clientDevice.openExternally(url);
   };
-  const link = (
-    <button type="button" className="k-tap k-blue" style={{ textDecoration: "underline" }} onClick={open}>
+  const linkButton = (
+    <button type="button" className="k-tap k-blue" style={{ textDecoration: "underline" }} onClick={openService}>
       {children}
     </button>
   );
-  return isInline ? link : <p className="k-line u-title">{link}</p>;
+  return isInline ? linkButton : <p className="k-line u-title">{linkButton}</p>;
 }
 
 /** Explains the risks of userscripts, and what script authors need to know. */

@@ -7,7 +7,7 @@ import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_pr
 import { getStartScripts } from "../../widgets/webviews/page_scripts/start_scripts.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     ScriptUpdateNotifier: ScriptUpdateNotifier;
     UserScriptsProvider: UserScriptsProvider;
   }
@@ -39,7 +39,7 @@ export const userscripts: Feature = {
     ScriptUpdateNotifier: () => new ScriptUpdateNotifier(),
     UserScriptsProvider: () => new UserScriptsProvider(getStartScripts),
   },
-  onStarted: () => the("ScriptUpdateNotifier").check(),
-  onResumed: () => the("ScriptUpdateNotifier").check(),
+  onStarted: () => the("ScriptUpdateNotifier").checkForUpdates(),
+  onResumed: () => the("ScriptUpdateNotifier").checkForUpdates(),
   onAnotherPlayer: () => the("UserScriptsProvider").clearApiKeys(),
 };

@@ -19,7 +19,7 @@ import type { UserScriptModel, UserScriptUpdateStatus } from "../../providers/us
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import type { UserScriptsPageState } from "./user_scripts_page_state.ts";
 
-interface StatusLook {
+interface UpdateStatusAppearance {
   icon: string;
   /** Icon for the app's own example scripts, if different. */
   exampleIcon?: string;
@@ -27,7 +27,7 @@ interface StatusLook {
   label: string;
 }
 
-const statusLooks: Record<Exclude<UserScriptUpdateStatus, "updating">, StatusLook> = {
+const updateStatusAppearances: Record<Exclude<UserScriptUpdateStatus, "updating">, UpdateStatusAppearance> = {
   noRemote: { icon: mdiFileDocumentOutline, color: "var(--quiet)", label: "no updates" },
   localModified: { icon: mdiPencilCircleOutline, exampleIcon: mdiWeb, color: "var(--orange)", label: "edited" },
   upToDate: { icon: mdiCheckCircleOutline, exampleIcon: mdiWebCheck, color: "var(--green)", label: "up to date" },
@@ -61,7 +61,7 @@ export const ScriptCard = observer(({ script, state }: Props) => {
           path={mdiKey}
           color={customApiKey === "" ? "var(--orange)" : "var(--green)"}
           label={customApiKey === "" ? "Uses the app's API key" : "Has its own API key"}
-          onTap={() => state.showKeyInfo(script)}
+          onTap={() => state.showApiKeyInfo(script)}
         />
       )}
       <UpdateStatusButton script={script} state={state} />
@@ -86,7 +86,7 @@ const UpdateStatusButton = observer(({ script, state }: Props) => {
       </button>
     );
   }
-  const { icon, exampleIcon = icon, color, label } = statusLooks[updateStatus];
+  const { icon, exampleIcon = icon, color, label } = updateStatusAppearances[updateStatus];
   return (
     <IconButton path={isExample ? exampleIcon : icon} color={color} label={`Status: ${label}`} onTap={showStatus} />
   );

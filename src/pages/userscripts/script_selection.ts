@@ -13,8 +13,8 @@ export class ScriptSelection {
   }
 
   setSelected(script: UserScriptModel, on: boolean) {
-    const others = this.selectedScripts.filter((one) => one !== script);
-    this.selectedScripts = on ? [...others, script] : others;
+    const otherScripts = this.selectedScripts.filter((one) => one !== script);
+    this.selectedScripts = on ? [...otherScripts, script] : otherScripts;
   }
   selectAll() {
     this.selectedScripts = this.scripts;

@@ -15,7 +15,7 @@ interface Props {
   state: UserScriptsPageState;
 }
 
-export const ExportDialog = observer(({ selection, state }: Props) => (
+export const ExportScriptsDialog = observer(({ selection, state }: Props) => (
   <KuvoDialog
     title="Select Scripts to Export"
     maxWidth={640}
@@ -25,7 +25,7 @@ export const ExportDialog = observer(({ selection, state }: Props) => (
         <Button onClick={state.closeDialog}>Cancel</Button>
         <Button
           disabled={selection.selectedScripts.length === 0}
-          onClick={() => unawaited(state.export(selection.selectedScripts), "export scripts")}
+          onClick={() => unawaited(state.exportScripts(selection.selectedScripts), "export scripts")}
         >
           Share File
         </Button>
@@ -36,9 +36,9 @@ export const ExportDialog = observer(({ selection, state }: Props) => (
   </KuvoDialog>
 ));
 
-export const ImportDialog = observer(({ selection, state }: Props) => {
-  const [overwrite, setOverwrite] = useState(false);
-  const mode = overwrite ? <b className="k-red">Overwrite</b> : <b className="k-green">Append</b>;
+export const ImportScriptsDialog = observer(({ selection, state }: Props) => {
+  const [shouldOverwrite, setShouldOverwrite] = useState(false);
+  const importModeLabel = shouldOverwrite ? <b className="k-red">Overwrite</b> : <b className="k-green">Append</b>;
   return (
     <KuvoDialog
       title="Import Options"
@@ -48,23 +48,23 @@ export const ImportDialog = observer(({ selection, state }: Props) => {
         <>
           <Button onClick={state.closeDialog}>Cancel</Button>
           <Button
-            variant={overwrite ? "contained" : "text"}
-            color={overwrite ? "error" : "primary"}
+            variant={shouldOverwrite ? "contained" : "text"}
+            color={shouldOverwrite ? "error" : "primary"}
             disabled={selection.selectedScripts.length === 0}
-            onClick={() => unawaited(state.import(selection.selectedScripts, overwrite), "import scripts")}
+            onClick={() => unawaited(state.importScripts(selection.selectedScripts, shouldOverwrite), "import scripts")}
           >
-            {overwrite ? "Overwrite" : "Import"}
+            {shouldOverwrite ? "Overwrite" : "Import"}
           </Button>
         </>
       }
     >
-      <SwitchRow label={<>Mode: {mode}</>} value={overwrite} onChange={setOverwrite} />
-      {overwrite && (
+      <SwitchRow label={<>Mode: {importModeLabel}</>} value={shouldOverwrite} onChange={setShouldOverwrite} />
+      {shouldOverwrite && (
         <p className="k-red k-t12">
           <b>Warning: this will delete ALL your current scripts!</b>
         </p>
       )}
-      <ScriptSelectionList selection={selection} marksConflicts={!overwrite} />
+      <ScriptSelectionList selection={selection} marksConflicts={!shouldOverwrite} />
     </KuvoDialog>
   );
 });

@@ -7,7 +7,7 @@ import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { DisclaimerDialog } from "./disclaimer_dialog.tsx";
-import { ExportDialog, ImportDialog } from "./script_selection_dialogs.tsx";
+import { ExportScriptsDialog, ImportScriptsDialog } from "./script_selection_dialogs.tsx";
 import type { UserScriptsPageState } from "./user_scripts_page_state.ts";
 
 interface Props {
@@ -16,8 +16,8 @@ interface Props {
 
 /** Renders the dialog that is open on the userscripts page, if any. */
 export const ScriptsPageDialog = observer(({ state }: Props) => {
-  const { dialog, closeDialog } = state;
-  switch (dialog?.is) {
+  const { openedDialog, closeDialog } = state;
+  switch (openedDialog?.is) {
     case "caution":
       return <CautionDialog state={state} />;
     case "disclaimer":
@@ -25,16 +25,16 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
     case "examples":
       return <UserScriptsRevertDialog state={state} />;
     case "export":
-      return <ExportDialog selection={dialog.selection} state={state} />;
+      return <ExportScriptsDialog selection={openedDialog.selection} state={state} />;
     case "import":
-      return <ImportDialog selection={dialog.selection} state={state} />;
+      return <ImportScriptsDialog selection={openedDialog.selection} state={state} />;
     case "disableAll":
       return (
         <ConfirmDialog
           title="Temporarily disable all scripts and remember state?"
           confirmLabel="Proceed"
           cancelLabel="Cancel"
-          onConfirm={state.disableAll}
+          onConfirm={state.disableAllScripts}
           onCancel={closeDialog}
         >
           <p>
@@ -61,10 +61,10 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
           isDestructive
           confirmLabel="Do it!"
           cancelLabel="Oh no!"
-          onConfirm={() => state.remove(dialog.script)}
+          onConfirm={() => state.removeScript(openedDialog.script)}
           onCancel={closeDialog}
         >
-          <p style={{ overflowWrap: "anywhere" }}>Remove {dialog.script.name}?</p>
+          <p style={{ overflowWrap: "anywhere" }}>Remove {openedDialog.script.name}?</p>
         </ConfirmDialog>
       );
     case "wipe":
@@ -73,7 +73,7 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
           isDestructive
           confirmLabel="Do it!"
           cancelLabel="Oh no!"
-          onConfirm={state.wipe}
+          onConfirm={state.removeAllScripts}
           onCancel={closeDialog}
         >
           <p className="k-red">
@@ -126,7 +126,7 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
           <p style={{ overflowWrap: "anywhere" }}>
             The file could not be parsed as a valid script list.
             <br />
-            Error: {dialog.error}
+            Error: {openedDialog.error}
           </p>
         </KuvoDialog>
       );
@@ -177,7 +177,7 @@ const UserScriptsRevertDialog = observer(({ state }: Props) => {
         <>
           <Button
             color={overwriteExisting ? "error" : "primary"}
-            disabled={state.isResetting}
+            disabled={state.isResettingExamples}
             onClick={() => unawaited(state.resetExamples(overwriteExisting), "example scripts")}
           >
             {overwriteExisting ? "Reset!" : "Do it!"}

@@ -31,17 +31,17 @@ import { closeScriptsPage, UserScriptsPageState } from "./user_scripts_page_stat
 /** Lists the user's scripts, which run in the in-app browser. */
 const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScriptsPage"]) => {
   const { close } = useOpenPage();
-  const leave = () => closeScriptsPage(close, openedFromBrowser);
-  const store = the("UserScriptsProvider");
+  const leavePage = () => closeScriptsPage(close, openedFromBrowser);
+  const scriptsProvider = the("UserScriptsProvider");
   // If the scripts couldn't be loaded, shows a warning instead of an empty list.
-  const [isLocked] = useState(!store.scriptsLoadedCorrectly);
+  const [isLocked] = useState(!scriptsProvider.scriptsLoadedCorrectly);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only once, when the page opens
   useEffect(() => {
     if (!isLocked) return analytics.screen("userscripts");
-    leave();
-    unawaited(store.showSafeModeWarning(), "scripts warning");
+    leavePage();
+    unawaited(scriptsProvider.showSafeModeWarning(), "scripts warning");
   }, []);
-  return isLocked ? null : <ScriptsView leave={leave} openedFromBrowser={openedFromBrowser} />;
+  return isLocked ? null : <ScriptsView leave={leavePage} openedFromBrowser={openedFromBrowser} />;
 });
 export default UserScriptsPage;
 
@@ -118,13 +118,13 @@ const ScriptListActions = observer(({ state }: Props) => {
       <button
         type="button"
         className="k-tap"
-        disabled={isEmpty || state.isChecking}
+        disabled={isEmpty || state.isCheckingForUpdates}
         onClick={() => unawaited(state.checkForUpdates(), "script updates")}
       >
         <Icon path={mdiRefresh} />
         Update check
       </button>
-      <button type="button" className="k-tap" disabled={isEmpty} aria-pressed={isOff} onClick={state.toggleAll}>
+      <button type="button" className="k-tap" disabled={isEmpty} aria-pressed={isOff} onClick={state.toggleAllScripts}>
         <Icon path={mdiMinusCircleOutline} />
         {isOff ? "Restore all" : "Disable all"}
       </button>

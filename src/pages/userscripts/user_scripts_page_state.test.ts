@@ -8,35 +8,36 @@ import { UserScriptsPageState } from "./user_scripts_page_state.ts";
 
 let platform: TestPlatform;
 let toasts: string[];
-let store: UserScriptsProvider;
-const leave = vi.fn();
+let scriptsProvider: UserScriptsProvider;
+const leavePage = vi.fn();
 
 beforeEach(async () => {
   platform = await testPlatform();
   provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, settleMs: 0 }));
-  store = the("UserScriptsProvider");
-  await store.loadPreferencesAndScripts();
+  scriptsProvider = the("UserScriptsProvider");
+  await scriptsProvider.loadPreferencesAndScripts();
   toasts = recordToasts(({ text }) => text);
-  leave.mockClear();
+  leavePage.mockClear();
 });
 afterEach(async () => {
-  // Saves run in order, so this last one waits for all saves of the test.
-  await store.importScriptsFromList(false, []);
+  // Waits for all saves of the test: saves run in order, and this one is the last.
+  await scriptsProvider.importScriptsFromList(false, []);
   await platform.end();
 });
 
-const getScriptNames = () => store.userScriptList.map(({ name }) => name);
+const getScriptNames = () => scriptsProvider.userScriptList.map(({ name }) => name);
 function addScript(name: string, options: object = {}) {
-  const source = `// ==UserScript==\n// @name ${name}\n// ==/UserScript==`;
-  store.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source), options));
+  const scriptSource = `// ==UserScript==\n// @name ${name}\n// ==/UserScript==`;
+  scriptsProvider.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(scriptSource), options));
 }
 function openAcceptedPage() {
-  store.changeScriptsFirstTime(false);
-  return new UserScriptsPageState(leave);
+  scriptsProvider.changeScriptsFirstTime(false);
+  return new UserScriptsPageState(leavePage);
 }
-function getSelection({ dialog }: UserScriptsPageState) {
-  if (dialog?.is !== "export" && dialog?.is !== "import") throw new Error("There is nothing to choose from");
-  return dialog.selection;
+function getSelection({ openedDialog }: UserScriptsPageState) {
+  if (openedDialog?.is !== "export" && openedDialog?.is !== "import")
+    throw new Error("There is nothing to choose from");
+  return openedDialog.selection;
 }
 const mockPickedFile = (text: string) =>
   vi
@@ -52,15 +53,15 @@ const mockScriptVersion = (version: string) =>
 
 test("shows the caution until it is accepted, then adds example scripts to an empty list", async () => {
   mockScriptVersion("1.0");
-  const first = new UserScriptsPageState(leave);
-  expect(first.dialog).toEqual({ is: "caution" });
-  first.refuseCaution();
-  expect(leave).toBeCalledTimes(1);
-  const second = new UserScriptsPageState(leave);
-  expect(second.dialog).toEqual({ is: "caution" });
-  second.acceptCaution();
+  const firstState = new UserScriptsPageState(leavePage);
+  expect(firstState.openedDialog).toEqual({ is: "caution" });
+  firstState.refuseCaution();
+  expect(leavePage).toBeCalledTimes(1);
+  const secondState = new UserScriptsPageState(leavePage);
+  expect(secondState.openedDialog).toEqual({ is: "caution" });
+  secondState.acceptCaution();
   await vi.waitFor(() => expect(getScriptNames()).toHaveLength(5));
-  expect(new UserScriptsPageState(leave).dialog).toBe(null);
+  expect(new UserScriptsPageState(leavePage).openedDialog).toBe(null);
 });
 
 test("exports scripts without their API keys, and renames scripts on import if their name is taken", async () => {
@@ -68,18 +69,18 @@ test("exports scripts without their API keys, and renames scripts on import if t
   addScript("Two");
   const state = openAcceptedPage();
   state.openExportSelection();
-  const selection = getSelection(state);
-  selection.setSelected(selection.scripts[0]!, false);
-  selection.setSelected(selection.scripts[0]!, true);
-  expect(selection.selectedScripts.map(({ name }) => name)).toEqual(["Two", "One"]);
-  const share = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue("success");
-  await state.export(selection.selectedScripts);
-  const file = String(share.mock.calls[0]![1]);
-  expect(file).not.toContain("secret-key");
+  const exportSelection = getSelection(state);
+  exportSelection.setSelected(exportSelection.scripts[0]!, false);
+  exportSelection.setSelected(exportSelection.scripts[0]!, true);
+  expect(exportSelection.selectedScripts.map(({ name }) => name)).toEqual(["Two", "One"]);
+  const shareFile = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue("success");
+  await state.exportScripts(exportSelection.selectedScripts);
+  const sharedFile = String(shareFile.mock.calls[0]![1]);
+  expect(sharedFile).not.toContain("secret-key");
 
-  mockPickedFile(file);
+  mockPickedFile(sharedFile);
   await state.pickImportFile();
-  await state.import(getSelection(state).selectedScripts, false);
+  await state.importScripts(getSelection(state).selectedScripts, false);
   expect(toasts).toEqual(["Scripts imported successfully!"]);
   expect(getScriptNames()).toEqual(["One", "One (1)", "Two", "Two (1)"]);
 });
@@ -93,16 +94,16 @@ test.each([
   const state = openAcceptedPage();
   mockPickedFile(text);
   await state.pickImportFile();
-  expect(state.dialog).toEqual({ is: "invalidFile", error: expect.stringContaining(error) });
+  expect(state.openedDialog).toEqual({ is: "invalidFile", error: expect.stringContaining(error) });
   expect(getScriptNames()).toEqual(["Mine"]);
 });
 
 test("reports an unreadable file, but not a cancelled file selection", async () => {
   const state = openAcceptedPage();
-  const pick = vi.spyOn(platform.clientDevice, "pickFiles").mockResolvedValueOnce([]);
+  const pickFiles = vi.spyOn(platform.clientDevice, "pickFiles").mockResolvedValueOnce([]);
   await state.pickImportFile();
   expect(toasts).toEqual([]);
-  pick.mockRejectedValueOnce(new Error("gone"));
+  pickFiles.mockRejectedValueOnce(new Error("gone"));
   await state.pickImportFile();
   expect(toasts).toEqual(["Error picking file: gone"]);
 });
@@ -118,7 +119,7 @@ test("reports the number of available updates and of reset example scripts", asy
   state.openDialog({ is: "examples" });
   await state.resetExamples(false);
   vi.spyOn(platform.http, "request").mockRejectedValue(new Error("gone"));
-  store.removeUserScript(store.userScriptList.find(({ isExample }) => isExample)!);
+  scriptsProvider.removeUserScript(scriptsProvider.userScriptList.find(({ isExample }) => isExample)!);
   await state.resetExamples(true);
   expect(toasts).toEqual([
     "No updates found",
@@ -127,33 +128,33 @@ test("reports the number of available updates and of reset example scripts", asy
     "0 scripts removed\n5 scripts added\n\n0 scripts failed to load",
     "0 scripts removed\n0 scripts added\n\n5 scripts failed to load",
   ]);
-  expect(state.dialog).toBe(null);
+  expect(state.openedDialog).toBe(null);
 });
 
 test(`explains "Disable all" first, but restores scripts immediately`, () => {
   addScript("One");
   const state = openAcceptedPage();
-  state.toggleAll();
-  expect(state.dialog).toEqual({ is: "disableAll" });
-  state.disableAll();
-  expect(store.userScriptList[0]!.enabled).toBe(false);
-  state.toggleAll();
-  expect(state.dialog).toBe(null);
-  expect(store.userScriptList[0]!.enabled).toBe(true);
+  state.toggleAllScripts();
+  expect(state.openedDialog).toEqual({ is: "disableAll" });
+  state.disableAllScripts();
+  expect(scriptsProvider.userScriptList[0]!.enabled).toBe(false);
+  state.toggleAllScripts();
+  expect(state.openedDialog).toBe(null);
+  expect(scriptsProvider.userScriptList[0]!.enabled).toBe(true);
 });
 
 test("masks a script's API key except for its last four characters", () => {
   addScript("One", { customApiKey: "abcdefgh1234" });
-  openAcceptedPage().showKeyInfo(store.userScriptList[0]!);
+  openAcceptedPage().showApiKeyInfo(scriptsProvider.userScriptList[0]!);
   expect(toasts[0]).toContain("\n\n********1234\n\n");
 });
 
 test("distinguishes scripts without an update URL from those added by hand", () => {
   addScript("One");
   addScript("Two", { url: "https://a.test/Two" });
-  // Script authors write "none" if there are no updates.
+  // Adds a script without updates, which authors mark by the URL "none".
   addScript("Three", { url: "none" });
   const state = openAcceptedPage();
-  for (const script of store.userScriptList) state.showUpdateStatus(script);
+  for (const script of scriptsProvider.userScriptList) state.showUpdateStatus(script);
   expect(toasts.map((text) => text.includes("without an update URL"))).toEqual([true, true, false]);
 });

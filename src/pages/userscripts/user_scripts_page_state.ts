@@ -9,7 +9,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ScriptSelection } from "./script_selection.ts";
 
-type ScriptsDialog =
+type OpenedScriptsDialog =
   | { is: "caution" | "disclaimer" | "wipe" | "disableAll" | "examples" | "aboutExport" | "aboutImport" }
   | { is: "remove"; script: UserScriptModel }
   | { is: "export" | "import"; selection: ScriptSelection }
@@ -20,50 +20,54 @@ const showErrorToast = (text: string, error: unknown) =>
   void showToast({ text: `${text}: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
 
 const formatScriptCount = (count: number, stateText: string) => `${formatCount(count, "script")} ${stateText}`;
-const maskKey = (key: string) => key.slice(-4).padStart(key.length, "*");
+const maskApiKey = (key: string) => key.slice(-4).padStart(key.length, "*");
 
 /** State and actions of the userscripts page. */
 export class UserScriptsPageState {
-  dialog: ScriptsDialog | null = null;
-  isChecking = false;
-  isResetting = false;
-  private readonly _leave: () => void;
+  openedDialog: OpenedScriptsDialog | null = null;
+  isCheckingForUpdates = false;
+  isResettingExamples = false;
+  private readonly _leavePage: () => void;
 
-  constructor(leave: () => void) {
-    this._leave = leave;
-    if (the("UserScriptsProvider").scriptsFirstTime) this.dialog = { is: "caution" };
-    makeAutoObservable<this, "_leave">(this, { dialog: observableRef, _leave: false }, { autoBind: true });
+  constructor(leavePage: () => void) {
+    this._leavePage = leavePage;
+    if (the("UserScriptsProvider").scriptsFirstTime) this.openedDialog = { is: "caution" };
+    makeAutoObservable<this, "_leavePage">(
+      this,
+      { openedDialog: observableRef, _leavePage: false },
+      { autoBind: true },
+    );
   }
 
-  openDialog(dialog: ScriptsDialog) {
-    this.dialog = dialog;
+  openDialog(dialog: OpenedScriptsDialog) {
+    this.openedDialog = dialog;
   }
   closeDialog() {
-    this.dialog = null;
+    this.openedDialog = null;
   }
 
   // First visit
 
   acceptCaution() {
-    const store = the("UserScriptsProvider");
-    store.changeScriptsFirstTime(false);
-    if (store.userScriptList.length === 0) unawaited(store.addDefaultScripts(), "example scripts");
-    this.dialog = null;
+    const scriptsProvider = the("UserScriptsProvider");
+    scriptsProvider.changeScriptsFirstTime(false);
+    if (scriptsProvider.userScriptList.length === 0) unawaited(scriptsProvider.addDefaultScripts(), "example scripts");
+    this.openedDialog = null;
   }
   refuseCaution() {
     showToast({ text: "Returning...!", color: toastColors.orange });
-    this.dialog = null;
-    this._leave();
+    this.openedDialog = null;
+    this._leavePage();
   }
 
   // Actions for all scripts
 
   async checkForUpdates() {
-    if (this.isChecking) return;
-    this.isChecking = true;
+    if (this.isCheckingForUpdates) return;
+    this.isCheckingForUpdates = true;
     const updateCount = await the("UserScriptsProvider")
       .checkForUpdates()
-      .finally(() => runInAction(() => (this.isChecking = false)));
+      .finally(() => runInAction(() => (this.isCheckingForUpdates = false)));
     const failedScripts = the("UserScriptsProvider").userScriptList.filter(
       ({ updateStatus }) => updateStatus === "error",
     );
@@ -77,21 +81,21 @@ export class UserScriptsPageState {
   }
 
   /** Restores disabled scripts immediately, or shows an explanation before disabling all scripts. */
-  toggleAll() {
+  toggleAllScripts() {
     if (the("UserScriptsProvider").globalDisableState) the("UserScriptsProvider").toggleGlobalDisable();
-    else this.dialog = { is: "disableAll" };
+    else this.openedDialog = { is: "disableAll" };
   }
-  disableAll() {
+  disableAllScripts() {
     the("UserScriptsProvider").toggleGlobalDisable();
-    this.dialog = null;
+    this.openedDialog = null;
   }
-  wipe() {
+  removeAllScripts() {
     the("UserScriptsProvider").wipe();
-    this.dialog = null;
+    this.openedDialog = null;
   }
 
   async resetExamples(overwriteExisting: boolean) {
-    this.isResetting = true;
+    this.isResettingExamples = true;
     try {
       const { removed, added, failed } = await the("UserScriptsProvider").addDefaultScripts(overwriteExisting);
       showInfoToast(
@@ -99,8 +103,8 @@ export class UserScriptsPageState {
       );
     } finally {
       runInAction(() => {
-        this.isResetting = false;
-        if (this.dialog?.is === "examples") this.dialog = null;
+        this.isResettingExamples = false;
+        if (this.openedDialog?.is === "examples") this.openedDialog = null;
       });
     }
   }
@@ -113,16 +117,16 @@ export class UserScriptsPageState {
   openEditDialog(script: UserScriptModel) {
     unawaited(the("Navigation").openDialog("UserScriptsAddDialog", { script }), "edit script");
   }
-  remove(script: UserScriptModel) {
+  removeScript(script: UserScriptModel) {
     the("UserScriptsProvider").removeUserScript(script);
-    this.dialog = null;
+    this.openedDialog = null;
   }
 
-  showKeyInfo({ customApiKey }: UserScriptModel) {
+  showApiKeyInfo({ customApiKey }: UserScriptModel) {
     const text =
       customApiKey === ""
         ? "This script does not have a dedicated API key.\n\nIt will use the default Zendra Kuvo API key.\n\nIf you want to use a dedicated API key, please edit the script and add it there."
-        : `This script  has a dedicated API key:\n\n${maskKey(customApiKey)}\n\nThis key will be used instead of the default Zendra Kuvo API key.`;
+        : `This script  has a dedicated API key:\n\n${maskApiKey(customApiKey)}\n\nThis key will be used instead of the default Zendra Kuvo API key.`;
     showInfoToast(text, 10);
   }
 
@@ -161,11 +165,11 @@ export class UserScriptsPageState {
   // Export and import
 
   openExportSelection() {
-    this.dialog = { is: "export", selection: new ScriptSelection(the("UserScriptsProvider").userScriptList) };
+    this.openedDialog = { is: "export", selection: new ScriptSelection(the("UserScriptsProvider").userScriptList) };
   }
 
-  async export(scripts: readonly UserScriptModel[]) {
-    this.dialog = null;
+  async exportScripts(scripts: readonly UserScriptModel[]) {
+    this.openedDialog = null;
     try {
       await shareScripts(scripts);
     } catch (error) {
@@ -174,7 +178,7 @@ export class UserScriptsPageState {
   }
 
   async pickImportFile() {
-    this.dialog = null;
+    this.openedDialog = null;
     let text: string | null;
     try {
       text = await pickScriptFile();
@@ -190,17 +194,17 @@ export class UserScriptsPageState {
     try {
       scripts = parseScripts(text);
     } catch (error) {
-      this.dialog = { is: "invalidFile", error: errorText(error) };
+      this.openedDialog = { is: "invalidFile", error: errorText(error) };
       return;
     }
     if (scripts.length === 0) showInfoToast("No scripts found in file.");
-    else this.dialog = { is: "import", selection: new ScriptSelection(scripts) };
+    else this.openedDialog = { is: "import", selection: new ScriptSelection(scripts) };
   }
 
-  async import(scripts: readonly UserScriptModel[], overwrite: boolean) {
-    this.dialog = null;
+  async importScripts(scripts: readonly UserScriptModel[], shouldOverwrite: boolean) {
+    this.openedDialog = null;
     try {
-      await the("UserScriptsProvider").importScriptsFromList(overwrite, scripts);
+      await the("UserScriptsProvider").importScriptsFromList(shouldOverwrite, scripts);
       showToast({ text: "Scripts imported successfully!", color: toastColors.green });
     } catch (error) {
       showErrorToast("Error importing scripts", error);
@@ -209,8 +213,8 @@ export class UserScriptsPageState {
 }
 
 /** Closes the userscripts page, and returns to the in-app browser if it was opened from there. */
-export function closeScriptsPage(close: () => void, openedFromBrowser: boolean) {
-  close();
+export function closeScriptsPage(closePage: () => void, openedFromBrowser: boolean) {
+  closePage();
   const browser = find("WebViewProvider");
   if (openedFromBrowser && browser) browser.browserShowInForeground = true;
 }

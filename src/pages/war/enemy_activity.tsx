@@ -18,7 +18,7 @@ import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activi
 const maxRequestedMembers = 15;
 const maxShownMembers = 8;
 
-const legend: readonly (readonly [Tone, icon: string, text: string])[] = [
+const activityLegend: readonly (readonly [Tone, icon: string, text: string])[] = [
   ["green", mdiChartBar, "rarely"],
   ["orange", mdiChartBar, "sometimes"],
   ["red", mdiChartBar, "usually"],
@@ -28,8 +28,8 @@ const legend: readonly (readonly [Tone, icon: string, text: string])[] = [
 /** Shows at which hours enemy factions are usually online, according to FFScouter. Collapsed at first. */
 export const EnemyActivity = observer(() => {
   const [isOpen, setIsOpen] = useState(false);
-  const factions = the("WarController").factions.filter(({ hidden }) => !hidden);
-  if (factions.length === 0 || !canUseFFScouter()) return null;
+  const visibleFactions = the("WarController").factions.filter(({ hidden }) => !hidden);
+  if (visibleFactions.length === 0 || !canUseFFScouter()) return null;
   return (
     <section className="w-activity">
       <button type="button" className="k-tap" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
@@ -41,7 +41,7 @@ export const EnemyActivity = observer(() => {
         <div>
           <p className="k-t12 k-quiet">Likely online right now (from their usual daily pattern)</p>
           <p className="w-legend">
-            {legend.map(([tone, icon, text]) => (
+            {activityLegend.map(([tone, icon, text]) => (
               <span key={text} className="k-line" style={{ gap: 4 }}>
                 <Badge tone={tone}>
                   <Icon path={icon} />
@@ -50,7 +50,7 @@ export const EnemyActivity = observer(() => {
               </span>
             ))}
           </p>
-          {factions.map((faction) => (
+          {visibleFactions.map((faction) => (
             <section key={faction.ID}>
               <h3>{HtmlParser.fix(faction.name ?? "") || `Faction ${faction.ID}`}</h3>
               <FactionActivity factionId={faction.ID!} />
@@ -78,8 +78,8 @@ const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
   const [isLoaded, setIsLoaded] = useState(false);
   useEffect(() => {
     let isMounted = true;
-    const requests = strongestMembers.map(({ member }) => players.fetch(member.memberId));
-    void Promise.allSettled(requests).then(() => isMounted && setIsLoaded(true));
+    const activityRequests = strongestMembers.map(({ member }) => players.fetch(member.memberId));
+    void Promise.allSettled(activityRequests).then(() => isMounted && setIsLoaded(true));
     return () => {
       isMounted = false;
     };

@@ -31,10 +31,11 @@ interface AddFactionProps {
 /** Adds enemy factions to the war roster, and hides or removes them. */
 export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClose }: AddFactionProps) => {
   const idField = usePlayerIdField();
-  const [isBusy, run] = useRequestWithToast();
-  const submit = async () => {
-    const id = idField.read();
-    if (id !== null && (await run(() => addById(usesPlayerId ? "warByPlayer" : "war", id)))) idField.clear(id);
+  const [isBusy, runRequest] = useRequestWithToast();
+  const addFaction = async () => {
+    const id = idField.readValidId();
+    if (id !== null && (await runRequest(() => addById(usesPlayerId ? "warByPlayer" : "war", id))))
+      idField.clearHandledId(id);
   };
   const { factions } = the("WarController");
   return (
@@ -45,7 +46,7 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
       onClose={onClose}
       actions={
         <>
-          <Button loading={isBusy} onClick={() => unawaited(submit, "new enemy")}>
+          <Button loading={isBusy} onClick={() => unawaited(addFaction, "new enemy")}>
             Add
           </Button>
           <Button onClick={onClose}>Close</Button>
@@ -57,8 +58,8 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
         <PlayerIdField
           autoFocus
           label={usesPlayerId ? "Insert user ID" : "Insert faction ID"}
-          {...idField.field}
-          onSubmit={() => !isBusy && unawaited(submit, "new enemy")}
+          {...idField.fieldProps}
+          onSubmit={() => !isBusy && unawaited(addFaction, "new enemy")}
         />
         <IconButton
           path={usesPlayerId ? mdiShieldAccount : mdiAccount}

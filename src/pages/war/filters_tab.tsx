@@ -7,7 +7,7 @@ import { estimateBands } from "../../providers/strength/strength.ts";
 import {
   type BattleStatRange,
   battleStatRanges,
-  countUnknown,
+  countMembersHiddenAsUnknown,
   getHighestValue,
 } from "../../providers/war/war_filters.ts";
 import { formatCount } from "../../utils/numbers.ts";
@@ -18,7 +18,7 @@ import { hospitalScale, RangeRow, type RangeScale } from "../../widgets/list_she
 import { RangeDialog } from "./range_dialog.tsx";
 import { formatCompact } from "./score_texts.ts";
 
-const basicRanges: readonly [WarRange, string, RangeScale][] = [
+const basicRangeFilters: readonly [WarRange, string, RangeScale][] = [
   ["levelRange", "Level (max: 100)", { min: 1, max: 100, step: 1, format: formatCompact }],
   ["lifeRange", "Life (max: 10.0k)", { min: 0, max: 10_000, step: 100, format: formatCompact }],
   ["fairFightRange", "Fair Fight (max: 3)", { min: 1, max: 3, step: 0.02, format: formatCompact }],
@@ -59,7 +59,7 @@ export const FiltersTab = observer(() => {
           <p className="k-t12 k-quiet ls-hint">
             Filter targets based on specific ranges. The list shows {visibleMembers.length} of {allMemberData.length}.
           </p>
-          {basicRanges.map(([name, label, scale]) => (
+          {basicRangeFilters.map(([name, label, scale]) => (
             <RangeFilterRow key={name} name={name} label={label} scale={scale} />
           ))}
           <CollapsibleSection title="Stats Filter" isActive={isActive}>
@@ -82,7 +82,7 @@ export const FiltersTab = observer(() => {
 
 const RangeFilterRow = observer(({ name, label, scale }: { name: WarRange; label: string; scale: RangeScale }) => {
   const { warSettings, changeSettings, allMemberData } = the("WarController");
-  const unknownCount = warSettings[name] ? countUnknown(name, allMemberData) : 0;
+  const unknownCount = warSettings[name] ? countMembersHiddenAsUnknown(name, allMemberData) : 0;
   return (
     <RangeRow
       label={label}
@@ -99,16 +99,16 @@ const StatFilterRow = observer(({ name }: { name: BattleStatRange }) => {
   const { warSettings, changeSettings, allMemberData } = the("WarController");
   const [isRangeDialogOpen, setIsRangeDialogOpen] = useState(false);
   const label = statLabels[name];
-  const max = Math.round(getHighestValue(name, allMemberData) * 1.1);
-  const maxText = max > 0 ? `max ${formatCompact(max)}` : "no spy data";
-  const help = name === "statsRange" ? `Spied/FFS · ${maxText}` : maxText.replace("no", "No");
-  const range = warSettings[name];
-  const change = (next: typeof range) => changeSettings({ [name]: next });
+  const maxValue = Math.round(getHighestValue(name, allMemberData) * 1.1);
+  const maxText = maxValue > 0 ? `max ${formatCompact(maxValue)}` : "no spy data";
+  const helpText = name === "statsRange" ? `Spied/FFS · ${maxText}` : maxText.replace("no", "No");
+  const currentRange = warSettings[name];
+  const changeRange = (next: typeof currentRange) => changeSettings({ [name]: next });
   return (
     <>
       <RangeRow
         label={label}
-        help={help}
+        help={helpText}
         labelButtons={
           <IconButton
             isSmall
@@ -117,16 +117,16 @@ const StatFilterRow = observer(({ name }: { name: BattleStatRange }) => {
             onTap={() => setIsRangeDialogOpen(true)}
           />
         }
-        scale={{ min: 0, max, step: max / 100, format: formatCompact }}
-        range={range}
-        onChange={change}
+        scale={{ min: 0, max: maxValue, step: maxValue / 100, format: formatCompact }}
+        range={currentRange}
+        onChange={changeRange}
       />
       {isRangeDialogOpen && (
         <RangeDialog
           label={label}
-          range={range}
-          max={max}
-          onApply={change}
+          range={currentRange}
+          max={maxValue}
+          onApply={changeRange}
           onClose={() => setIsRangeDialogOpen(false)}
         />
       )}

@@ -8,14 +8,14 @@ import { useRequest } from "../../widgets/stats/use_request.ts";
 
 /** Shows an enemy member's full profile, loaded from the game each time. */
 const MemberDetailsPage = ({ playerId }: { playerId: number }) => {
-  const [player, retry] = useRequest(() => ApiCallsV1.getTarget(String(playerId)));
+  const [player, retryRequest] = useRequest(() => ApiCallsV1.getTarget(String(playerId)));
   return (
     <PageFrame title="">
       {player === undefined ? (
         <Loading />
       ) : player instanceof ApiError || player.playerId !== playerId ? (
         <ErrorMessage text="There was a problem getting this member's profile, please try again later!">
-          <Button variant="outlined" onClick={retry}>
+          <Button variant="outlined" onClick={retryRequest}>
             Try again
           </Button>
         </ErrorMessage>

@@ -16,22 +16,24 @@ import type { WarPageState } from "./war_page_state.ts";
 
 /** Filter switches above the war roster. The two switches in a group exclude each other. */
 export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
-  const war = the("WarController");
+  const warController = the("WarController");
   const createToggle = (
     currentValue: FilterChoice,
     toggleValue: FilterChoice,
     setFilter: (value: FilterChoice) => void,
   ) => ({
     on: currentValue === toggleValue,
-    change: () => page.applyFilter(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
+    toggleFilter: () => page.applyFilter(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
   });
   const createOnlineToggle = (toggleValue: FilterChoice) =>
-    createToggle(war.onlineFilterStatus, toggleValue, war.setOnlineFilter);
+    createToggle(warController.onlineFilterStatus, toggleValue, warController.setOnlineFilter);
   const createStateToggle = (toggleValue: FilterChoice) =>
-    createToggle(war.okayRedFilterStatus, toggleValue, war.setOkayRedFilter);
+    createToggle(warController.okayRedFilterStatus, toggleValue, warController.setOkayRedFilter);
   const createTravelToggle = (toggleValue: FilterChoice) =>
-    createToggle(war.travelingFilterStatus, toggleValue, war.setTravelingFilterStatus);
-  const countryToggle = createToggle(war.countryFilterActive ? 1 : 0, 1, (on) => war.setCountryFilterActive(on === 1));
+    createToggle(warController.travelingFilterStatus, toggleValue, warController.setTravelingFilterStatus);
+  const countryToggle = createToggle(warController.countryFilterActive ? 1 : 0, 1, (on) =>
+    warController.setCountryFilterActive(on === 1),
+  );
   return (
     <div className="w-filters">
       <span>
@@ -58,8 +60,8 @@ export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
         <FilterSwitch
           path={mdiLinkVariant}
           label="Show the chain"
-          on={war.showChainWidget}
-          change={war.toggleChainWidget}
+          on={warController.showChainWidget}
+          toggleFilter={warController.toggleChainWidget}
         />
       </span>
     </div>
@@ -71,10 +73,10 @@ interface FilterSwitchProps {
   tone?: string;
   label: string;
   on: boolean;
-  change(): void;
+  toggleFilter(): void;
 }
 
-const FilterSwitch = ({ path, tone, label, on, change }: FilterSwitchProps) => (
+const FilterSwitch = ({ path, tone, label, on, toggleFilter: change }: FilterSwitchProps) => (
   <button type="button" className="k-tap" aria-pressed={on} aria-label={label} title={label} onClick={change}>
     <Icon path={path} size={path === mdiCircle || path === mdiMinusCircle ? "s" : undefined} className={tone} />
   </button>

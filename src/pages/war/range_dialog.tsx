@@ -16,13 +16,15 @@ interface Props {
 
 /** Dialog for typing a filter's minimum and maximum, which a slider can't set exactly. */
 export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
-  const [bounds, setBounds] = useState(() => [range?.start ?? 0, range?.end ?? max].map((one) => one.toFixed(0)));
-  const apply = () => {
-    const [start, end] = bounds.map((text) => Math.min(max, Number(text))).sort((one, other) => one - other);
+  const [boundTexts, setBoundTexts] = useState(() =>
+    [range?.start ?? 0, range?.end ?? max].map((one) => one.toFixed(0)),
+  );
+  const applyRange = () => {
+    const [start, end] = boundTexts.map((text) => Math.min(max, Number(text))).sort((one, other) => one - other);
     onApply({ start: start!, end: end! });
     onClose();
   };
-  const isComplete = bounds.every((text) => text !== "");
+  const isComplete = boundTexts.every((text) => text !== "");
   return (
     <KuvoDialog
       title={`${label} Range`}
@@ -30,7 +32,7 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button disabled={!isComplete} onClick={apply}>
+          <Button disabled={!isComplete} onClick={applyRange}>
             Apply
           </Button>
         </>
@@ -43,13 +45,13 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
           fullWidth
           margin="normal"
           label={name}
-          value={bounds[index]}
-          helperText={Number(bounds[index]) >= 1000 ? `= ${formatCompact(Number(bounds[index]))}` : " "}
+          value={boundTexts[index]}
+          helperText={Number(boundTexts[index]) >= 1000 ? `= ${formatCompact(Number(boundTexts[index]))}` : " "}
           onChange={({ target }) => {
-            const digits = target.value.replace(/\D/g, "").slice(0, max.toFixed(0).length);
-            setBounds(bounds.with(index, digits));
+            const typedDigits = target.value.replace(/\D/g, "").slice(0, max.toFixed(0).length);
+            setBoundTexts(boundTexts.with(index, typedDigits));
           }}
-          onKeyDown={onEnter(() => isComplete && apply())}
+          onKeyDown={onEnter(() => isComplete && applyRange())}
           slotProps={{ htmlInput: { inputMode: "numeric", autoComplete: "off" } }}
         />
       ))}

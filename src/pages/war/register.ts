@@ -1,11 +1,11 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
-import { pendingAttackedMembers } from "../../providers/war/war_updates.ts";
+import { pendingAttackedMemberIds } from "../../providers/war/war_updates.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     WarController: WarController;
   }
 }
@@ -29,11 +29,11 @@ export const war: Feature = {
   controllers: { WarController: () => new WarController() },
   async onStarted() {
     const { updates } = the("WarController");
-    const attacked = pendingAttackedMembers.left();
-    if (attacked.length > 0) unawaited(updates.updateAfterAttacks(attacked), "attacked members");
+    const attackedMembers = pendingAttackedMemberIds.left();
+    if (attackedMembers.length > 0) unawaited(updates.updateAfterAttacks(attackedMembers), "attacked members");
     await updates.checkMembership();
   },
   onResumed: () => the("WarController").updates.checkMembership(),
-  onPlayerChanged: () => the("WarController").updates.reset(),
-  onAnotherPlayer: () => the("WarController").clearFights(),
+  onPlayerChanged: () => the("WarController").updates.resetUpdates(),
+  onAnotherPlayer: () => the("WarController").clearFightResults(),
 };

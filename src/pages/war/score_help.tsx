@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { useState } from "react";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
-const sections = [
+const helpSections = [
   [
     "Importance vs. value",
     "Each slider sets two things at once. Its side says what you want: low values to the left, such as a short time in hospital, high values to the right, such as high stats. The distance from the centre says how much that weighs against the others.",
@@ -17,7 +17,7 @@ const sections = [
   ],
 ] as const;
 
-const technicalDetails = [
+const technicalDetailSections = [
   [
     "Dynamic relative scoring",
     "Stats are compared by their order of magnitude, so that targets compare well however far apart they are.",
@@ -45,12 +45,12 @@ export function ScoreHelp({ onClose }: { onClose(): void }) {
       }
     >
       <div className="w-help">
-        {sections.map(renderSection)}
+        {helpSections.map(renderHelpSection)}
         {showsDetails && (
           <>
             <hr />
             <h3>Technical details</h3>
-            {technicalDetails.map(renderSection)}
+            {technicalDetailSections.map(renderHelpSection)}
           </>
         )}
       </div>
@@ -58,7 +58,7 @@ export function ScoreHelp({ onClose }: { onClose(): void }) {
   );
 }
 
-const renderSection = ([title, text]: readonly [string, string]) => (
+const renderHelpSection = ([title, text]: readonly [string, string]) => (
   <section key={title}>
     <b>{title}</b>
     <p>{text}</p>

@@ -43,12 +43,14 @@ export const ScorePreview = observer(() => {
       </p>
       <p className="k-t12 k-quiet">Values show score contribution from each factor.</p>
       {okayTargetsAtTop && isHospitalSort(currentSort) && secondarySortForOkay === "smartScore" && (
-        <Warning icon={mdiAlert}>
+        <PreviewWarning icon={mdiAlert}>
           List might be modified by 'Okay at top' setting (smart score is used as the secondary sort method). Targets in
           hospital will appear at the bottom.
-        </Warning>
+        </PreviewWarning>
       )}
-      {isFiltered && filtersEnabled && <Warning icon={mdiFilter}>List might be modified by active filters!</Warning>}
+      {isFiltered && filtersEnabled && (
+        <PreviewWarning icon={mdiFilter}>List might be modified by active filters!</PreviewWarning>
+      )}
       <ScoreRanking members={allMemberData} settings={settings} ranges={attributeRanges} isFiltered={isFiltered} />
       <p className="k-t11 k-quiet w-note">
         Note: External factors like hidden targets, main page exclusions, or other global settings are not reflected in
@@ -68,14 +70,16 @@ interface ScoreRankingProps {
 const ScoreRanking = memo(({ members, settings, ranges, isFiltered }: ScoreRankingProps) => {
   const now = clock.seconds();
   // Ignores the fair-fight filter for members without a known value. Otherwise the preview would be nearly empty.
-  const filters = removeUselessFilters(settings, members);
-  const filtersWithoutFairFight = { ...filters, fairFightRange: null };
-  const candidates = isFiltered
-    ? members.filter((one) => passesRangeFilters(one, one.fairFight > 0 ? filters : filtersWithoutFairFight, now))
+  const usefulFilters = removeUselessFilters(settings, members);
+  const filtersWithoutFairFight = { ...usefulFilters, fairFightRange: null };
+  const rankedCandidates = isFiltered
+    ? members.filter((one) => passesRangeFilters(one, one.fairFight > 0 ? usefulFilters : filtersWithoutFairFight, now))
     : members;
-  const scores = new Map(candidates.map((one) => [one, calculateSmartScore(one, settings, { ranges, now })]));
-  const topMembers = sortMembers(candidates, "smartScore", settings, {
-    score: (one) => scores.get(one)!.total,
+  const scoresByMember = new Map(
+    rankedCandidates.map((one) => [one, calculateSmartScore(one, settings, { ranges, now })]),
+  );
+  const topMembers = sortMembers(rankedCandidates, "smartScore", settings, {
+    score: (one) => scoresByMember.get(one)!.total,
     now,
   }).slice(0, maxShownMembers);
   const weightedParts = scoreParts.filter((part) => settings[getWeightName(part)] !== 0);
@@ -86,15 +90,15 @@ const ScoreRanking = memo(({ members, settings, ranges, isFiltered }: ScoreRanki
           #{index + 1} {one.member.name ?? "Unknown"}
         </b>
         <span>
-          Score: <b className="w-score">{formatPoints(scores.get(one)!.total)}</b>
+          Score: <b className="w-score">{formatScorePoints(scoresByMember.get(one)!.total)}</b>
         </span>
       </p>
-      <ScoreFactors figures={getScoreFactors(one, weightedParts, now)} score={scores.get(one)!} />
+      <ScoreFactors figures={getScoreFactors(one, weightedParts, now)} score={scoresByMember.get(one)!} />
     </article>
   ));
 });
 
-const formatPoints = (part: number) => (part * 100).toFixed(0);
+const formatScorePoints = (part: number) => (part * 100).toFixed(0);
 
 function ScoreFactors({ figures: factors, score }: { figures: readonly ScoreFactor[]; score: SmartScore }) {
   if (factors.length === 0) return <p className="k-t12 k-quiet">No smart scores selected (sorted by name)</p>;
@@ -106,7 +110,7 @@ function ScoreFactors({ figures: factors, score }: { figures: readonly ScoreFact
           .toSorted((one, other) => scoreParts.indexOf(one.part) - scoreParts.indexOf(other.part))
           .map(({ part, isKnown }) => (
             <span key={part}>
-              {part}: <b>{isKnown ? formatPoints(score[part]) : "Unk"}</b>
+              {part}: <b>{isKnown ? formatScorePoints(score[part]) : "Unk"}</b>
             </span>
           ))}
       </p>
@@ -114,7 +118,7 @@ function ScoreFactors({ figures: factors, score }: { figures: readonly ScoreFact
   );
 }
 
-const Warning = ({ icon, children }: { icon: string; children: ReactNode }) => (
+const PreviewWarning = ({ icon, children }: { icon: string; children: ReactNode }) => (
   <p className="k-line k-t12 k-orange w-note">
     <Icon path={icon} size="s" />
     <span>{children}</span>

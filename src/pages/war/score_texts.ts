@@ -10,28 +10,30 @@ export const formatCompact = (value: number): string => formatBigNumbers(value).
 export const formatPercent = (weight: number): string => `${Math.round(weight * 100)}%`;
 
 export function getImportanceLabel(weight: number): string {
-  const importance = Math.abs(weight);
-  return importance < 0.25 ? "Low" : importance < 0.5 ? "Moderate" : importance < 0.75 ? "High" : "Extreme";
+  const absoluteWeight = Math.abs(weight);
+  return absoluteWeight < 0.25 ? "Low" : absoluteWeight < 0.5 ? "Moderate" : absoluteWeight < 0.75 ? "High" : "Extreme";
 }
 
-const unknownText = "Unk";
-const formatIfKnown = (value = 0) => (value > 0 ? formatCompact(value) : unknownText);
+const unknownValueText = "Unk";
+const formatIfKnown = (value = 0) => (value > 0 ? formatCompact(value) : unknownValueText);
 
 /** For each part of the smart score: its name, its label, and a function that formats the member's value. */
-const factorFormatters: readonly [ScorePart, string, (one: MemberData, now: number) => string][] = [
+const factorFormatters: readonly [ScorePart, string, (memberData: MemberData, now: number) => string][] = [
   [
     "Life",
     "Life",
-    ({ member: { lifeCurrent, lifeMaximum } }) => (lifeMaximum >= 1 ? `${lifeCurrent}/${lifeMaximum}` : unknownText),
+    ({ member: { lifeCurrent, lifeMaximum } }) =>
+      lifeMaximum >= 1 ? `${lifeCurrent}/${lifeMaximum}` : unknownValueText,
   ],
   ["Hospital", "Hosp", ({ member }, now) => formatMinutes(Math.floor(getHospitalSecondsLeft(member, now) / 60))],
-  ["Fair Fight", "FF", ({ fairFight }) => (fairFight < 0 ? unknownText : fairFight.toFixed(2))],
-  ["Level", "Lvl", ({ member: { level } }) => String(level ?? unknownText)],
+  ["Fair Fight", "FF", ({ fairFight }) => (fairFight < 0 ? unknownValueText : fairFight.toFixed(2))],
+  ["Level", "Lvl", ({ member: { level } }) => String(level ?? unknownValueText)],
   ["Stats", "Stats", ({ totalStats }) => formatIfKnown(totalStats)],
   [
     "Estimated Stats",
     "Est",
-    ({ member: { statsEstimated: band }, estimatedStats }) => (/\d/.test(band) ? band : formatIfKnown(estimatedStats)),
+    ({ member: { statsEstimated: estimateBand }, estimatedStats }) =>
+      /\d/.test(estimateBand) ? estimateBand : formatIfKnown(estimatedStats),
   ],
   ["Str", "Str", ({ spy }) => formatIfKnown(spy?.strength.value)],
   ["Def", "Def", ({ spy }) => formatIfKnown(spy?.defense.value)],
@@ -47,10 +49,14 @@ export interface ScoreFactor {
 }
 
 /** Returns a member's values for all parts of the smart score that have a weight. */
-export const getScoreFactors = (one: MemberData, weighted: readonly ScorePart[], now: number): ScoreFactor[] =>
+export const getScoreFactors = (
+  memberData: MemberData,
+  weightedParts: readonly ScorePart[],
+  now: number,
+): ScoreFactor[] =>
   factorFormatters
-    .filter(([part]) => weighted.includes(part))
+    .filter(([part]) => weightedParts.includes(part))
     .map(([part, name, formatValue]) => {
-      const value = formatValue(one, now);
-      return { part, text: `${name}: ${value}`, isKnown: value !== unknownText };
+      const value = formatValue(memberData, now);
+      return { part, text: `${name}: ${value}`, isKnown: value !== unknownValueText };
     });

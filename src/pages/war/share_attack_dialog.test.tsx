@@ -8,15 +8,15 @@ import { clock } from "../../utils/clock.ts";
 import ShareAttackDialog from "./share_attack_dialog.tsx";
 
 const now = 1_900_000_000;
-const copy = vi.fn(async () => undefined);
-const request = vi.fn();
+const copyText = vi.fn(async () => undefined);
+const sendRequest = vi.fn();
 let platform: TestPlatform;
 let settings: SettingsProvider;
 beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(now * 1000);
-  platform.clientDevice.copyText = copy;
-  platform.http.request = request;
+  platform.clientDevice.copyText = copyText;
+  platform.http.request = sendRequest;
   settings = register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
 });
@@ -27,18 +27,24 @@ afterEach(async () => {
 });
 
 test("includes the selected details, and sends no request to services that aren't enabled", async () => {
-  const none = { value: -1 };
-  const spy = { total: { value: 1_500_000 }, strength: none, speed: none, defense: none, dexterity: none };
-  register("SpiesController", { find: () => ({ ...spy, updatedAt: now - 45 * 86_400 }) } as never);
+  const unknownStat = { value: -1 };
+  const spy = {
+    total: { value: 1_500_000 },
+    strength: unknownStat,
+    speed: unknownStat,
+    defense: unknownStat,
+    dexterity: unknownStat,
+  };
+  register("SpiesController", { findSpy: () => ({ ...spy, updatedAt: now - 45 * 86_400 }) } as never);
   settings.shareOptions(["ffscouter", "estimates"]);
   render(<ShareAttackDialog playerId={7} name="Otter" estimate="2M - 25M" />);
   fireEvent.click(screen.getByLabelText("Spied: 1.5M (1 month ago)"));
   fireEvent.click(screen.getByRole("button", { name: "Copy" }));
-  await vi.waitFor(() => expect(copy).toHaveBeenCalled());
-  expect(copy.mock.lastCall).toEqual([
+  await vi.waitFor(() => expect(copyText).toHaveBeenCalled());
+  expect(copyText.mock.lastCall).toEqual([
     expect.stringMatching(
       /^Target: Otter \[7\]\nEstimated: 2M - 25M\nSpied: 1.5M \(1 month ago\)\nURL: \S+page\.php\?sid=attack&user2ID=7\n$/,
     ),
   ]);
-  expect([settings.shareAttackOptions, request.mock.calls]).toEqual([["ffscouter", "estimates", "spies"], []]);
+  expect([settings.shareAttackOptions, sendRequest.mock.calls]).toEqual([["ffscouter", "estimates", "spies"], []]);
 });

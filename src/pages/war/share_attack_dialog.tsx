@@ -23,24 +23,24 @@ import { FFScouterStatsState } from "../../widgets/ffscouter/ffscouter_stats_sta
 type ShareOption = "estimates" | "spies" | "ffscouter";
 
 /** Formats the age of data from epoch seconds, e.g. " (12 days ago)". Returns "" if the time is unknown. */
-function formatAge(seconds: number | null): string {
+function formatDataAge(seconds: number | null): string {
   if (!seconds) return "";
   const days = Math.max(0, Math.floor((clock.seconds() - seconds) / 86_400));
   return ` (${days > 30 ? formatCount(Math.floor(days / 30), "month") : formatCount(days, "day")} ago)`;
 }
 
 function getSpiedText(playerId: number, name: string): string {
-  const spy = find("SpiesController")?.find(String(playerId), name);
-  const total = spy ? getSpiedTotal(spy) : 0;
-  return total > 0 ? `Spied: ${formatBigNumbers(total)}${formatAge(spy!.updatedAt)}` : "";
+  const spy = find("SpiesController")?.findSpy(String(playerId), name);
+  const spiedTotal = spy ? getSpiedTotal(spy) : 0;
+  return spiedTotal > 0 ? `Spied: ${formatBigNumbers(spiedTotal)}${formatDataAge(spy!.updatedAt)}` : "";
 }
 
 function formatFFScouterStats({ bsEstimate, fairFight, lastUpdated }: FFScouterPlayerStats): string {
-  const parts = [
+  const statTexts = [
     ...(bsEstimate ? [`BS Est ${formatBigNumbers(bsEstimate)}`] : []),
     ...(fairFight === null ? [] : [`FF ${fairFight.toFixed(2)}`]),
   ];
-  return parts.length > 0 ? `FFScouter: ${parts.join(", ")}${formatAge(lastUpdated)}` : "";
+  return statTexts.length > 0 ? `FFScouter: ${statTexts.join(", ")}${formatDataAge(lastUpdated)}` : "";
 }
 
 /** Shares an attack target as text, with a link to the attack page. */
@@ -48,30 +48,30 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
   const { close } = useOpenPage();
   const settings = the("SettingsProvider");
   const [{ outcome }] = useState(() => new FFScouterStatsState(playerId));
-  const lines: readonly (readonly [ShareOption, string])[] = [
+  const optionalLines: readonly (readonly [ShareOption, string])[] = [
     ["estimates", estimate === "" || estimate === "unk" ? "" : `Estimated: ${estimate}`],
     ["spies", getSpiedText(playerId, name)],
     ["ffscouter", outcome.is === "stats" ? formatFFScouterStats(outcome.stats) : ""],
   ];
-  const availableLines = lines.filter(([, text]) => text !== "");
+  const availableLines = optionalLines.filter(([, text]) => text !== "");
   const { shareAttackOptions } = settings;
   const setOption = (one: ShareOption, on: boolean) => {
     settings.shareOptions([...shareAttackOptions.filter((other) => other !== one), ...(on ? [one] : [])]);
   };
   const createMessage = () => {
-    const target = `Target: ${name} [${playerId}]`;
-    const chosen = availableLines.filter(([one]) => shareAttackOptions.includes(one)).map(([, text]) => text);
-    const url = `URL: ${attackUrl(playerId)}`;
-    return `${[target, ...chosen, url].join("\n")}\n`;
+    const targetLine = `Target: ${name} [${playerId}]`;
+    const chosenLines = availableLines.filter(([one]) => shareAttackOptions.includes(one)).map(([, text]) => text);
+    const urlLine = `URL: ${attackUrl(playerId)}`;
+    return `${[targetLine, ...chosenLines, urlLine].join("\n")}\n`;
   };
-  const copy = async () => {
+  const copyMessage = async () => {
     if (await copyText(createMessage(), { text: "Copied to the clipboard!", color: toastColors.green })) close();
   };
   const { factionId } = the("UserController");
-  const chat = find("SendbirdController");
+  const factionChat = find("SendbirdController");
   const sendToFactionChat = async () => {
     close();
-    if (await chat!.sendMessage(`faction-${factionId}`, createMessage())) {
+    if (await factionChat!.sendMessage(`faction-${factionId}`, createMessage())) {
       showToast({ text: "Sent to your faction's chat!", color: toastColors.green });
     }
   };
@@ -85,11 +85,11 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
           <Button
             variant="contained"
             startIcon={<Icon path={mdiContentCopy} />}
-            onClick={() => unawaited(copy, "copy")}
+            onClick={() => unawaited(copyMessage, "copy")}
           >
             Copy
           </Button>
-          {chat?.isConfigured && factionId !== 0 && (
+          {factionChat?.isConfigured && factionId !== 0 && (
             <Button
               variant="contained"
               startIcon={<Icon path={mdiForum} />}

@@ -22,20 +22,20 @@ test("waits for pending battle scores before sharing", async () => {
   register("SettingsProvider", new SettingsProvider()).ffScouterEnabledStatus = 1;
   const user = register("UserController", new UserController());
   runInAction(() => Object.assign(user, { apiKey: "key" }));
-  const arrived = Promise.withResolvers<number>();
-  const stored = { lastUpdatedByFfscouter: null };
-  let score: object | undefined;
-  register("FFScouterCacheController", { get: () => score, ensureFresh: () => arrived.promise } as never);
+  const scoresResponse = Promise.withResolvers<number>();
+  const storedScore = { lastUpdatedByFfscouter: null };
+  let loadedScore: object | undefined;
+  register("FFScouterCacheController", { get: () => loadedScore, ensureFresh: () => scoresResponse.promise } as never);
   await prefs.setWarFactions(['{"ID":7,"name":"Foes","members":{"11":{"name":"Ann","last_action":{},"status":{}}}}']);
-  await register("WarController", new WarController()).loaded;
+  await register("WarController", new WarController()).whenLoaded;
 
   render(<ShareStatsDialog />);
-  const share = screen.getByRole<HTMLButtonElement>("button", { name: "Share" });
-  expect(share.disabled).toBe(true);
-  score = { displayText: "12.5M", stored };
-  arrived.resolve(1);
-  await vi.waitFor(() => expect(share.disabled).toBe(false));
-  fireEvent.click(share);
+  const shareButton = screen.getByRole<HTMLButtonElement>("button", { name: "Share" });
+  expect(shareButton.disabled).toBe(true);
+  loadedScore = { displayText: "12.5M", stored: storedScore };
+  scoresResponse.resolve(1);
+  await vi.waitFor(() => expect(shareButton.disabled).toBe(false));
+  fireEvent.click(shareButton);
   await vi.waitFor(() =>
     expect(platform.deviceCalls.shared).toEqual(["Ann [11] - Foes\nFFScouter battle score: ~12.5M\n\n"]),
   );

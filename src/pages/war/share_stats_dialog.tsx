@@ -23,7 +23,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 
 /** Maximum wait for missing battle scores. Later ones aren't shared. */
-const maxWaitMs = 5_000;
+const maxScoresWaitMs = 5_000;
 
 const getMembers = () => the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
@@ -33,11 +33,11 @@ const shareStats = (members: readonly SharedMember[]) =>
     color: toastColors.green,
   });
 
-async function shareTable(members: readonly SharedMember[]) {
+async function shareStatsTable(members: readonly SharedMember[]) {
   const { clientDevice } = platform();
-  const file = ["stats.csv", writeCsv(createStatsTable(members, the("SettingsProvider"))), "text/csv"] as const;
-  if ((await clientDevice.shareFile(...file, "War targets stats")) === "unavailable")
-    await clientDevice.saveFile(...file);
+  const csvFile = ["stats.csv", writeCsv(createStatsTable(members, the("SettingsProvider"))), "text/csv"] as const;
+  if ((await clientDevice.shareFile(...csvFile, "War targets stats")) === "unavailable")
+    await clientDevice.saveFile(...csvFile);
 }
 
 /** Returns a tap handler that shares the members' known stats, or shows a message if there are none. */
@@ -54,10 +54,12 @@ const ShareStatsDialog = observer(() => {
   const [isWaiting, setIsWaiting] = useState(canUseFFScouter);
   useEffect(() => {
     // Loads missing battle scores before the tap: browsers allow sharing only shortly after one.
-    const ids = the("WarController").members.map(({ memberId }) => memberId);
-    const scores = Promise.resolve(find("FFScouterCacheController")?.ensureFresh(ids));
-    const wait = withTimeout(scores, maxWaitMs, new Error("late")).finally(() => setIsWaiting(false));
-    unawaited(wait, "battle scores to share");
+    const memberIds = the("WarController").members.map(({ memberId }) => memberId);
+    const scoresRequest = Promise.resolve(find("FFScouterCacheController")?.ensureFresh(memberIds));
+    const scoresWait = withTimeout(scoresRequest, maxScoresWaitMs, new Error("late")).finally(() =>
+      setIsWaiting(false),
+    );
+    unawaited(scoresWait, "battle scores to share");
   }, []);
   return (
     <KuvoDialog title="Share stats" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
@@ -74,7 +76,7 @@ const ShareStatsDialog = observer(() => {
           variant="outlined"
           startIcon={<Icon path={mdiTable} />}
           loading={isWaiting}
-          onClick={() => unawaited(createShareHandler(shareTable), "share stats")}
+          onClick={() => unawaited(createShareHandler(shareStatsTable), "share stats")}
         >
           Generate CSV
         </Button>

@@ -16,39 +16,39 @@ import { formatCompact, formatPercent, getImportanceLabel } from "./score_texts.
 import "./smart_score.css";
 
 interface ScoreFactorRow {
-  weight: WarWeight;
+  weightKey: WarWeight;
   label: string;
-  noun: string;
+  attributeNoun: string;
   attribute?: RangedAttribute;
   /** Text shown while no member has a known value. */
   help?: string;
 }
 
 const basicFactorRows: readonly ScoreFactorRow[] = [
-  { weight: "weightHospitalTime", label: "Hospital time", noun: "time", attribute: "Hospital" },
-  { weight: "weightLife", label: "Life", noun: "life" },
-  { weight: "weightFairFight", label: "Fair Fight", noun: "FF" },
-  { weight: "weightLevel", label: "Level", noun: "level" },
+  { weightKey: "weightHospitalTime", label: "Hospital time", attributeNoun: "time", attribute: "Hospital" },
+  { weightKey: "weightLife", label: "Life", attributeNoun: "life" },
+  { weightKey: "weightFairFight", label: "Fair Fight", attributeNoun: "FF" },
+  { weightKey: "weightLevel", label: "Level", attributeNoun: "level" },
 ];
 const statFactorRows: readonly ScoreFactorRow[] = [
   {
-    weight: "weightEstimatedStats",
+    weightKey: "weightEstimatedStats",
     label: "Estimated stats",
-    noun: "stats",
+    attributeNoun: "stats",
     attribute: "Estimated",
     help: "Uses estimated stats",
   },
   {
-    weight: "weightStats",
+    weightKey: "weightStats",
     label: "Total stats (spied/FFS)",
-    noun: "stats",
+    attributeNoun: "stats",
     attribute: "Stats",
     help: "Uses spied stats or FFScouter estimate",
   },
-  { weight: "weightStrength", label: "Strength", noun: "stats", attribute: "Str" },
-  { weight: "weightDefense", label: "Defense", noun: "stats", attribute: "Def" },
-  { weight: "weightSpeed", label: "Speed", noun: "stats", attribute: "Spd" },
-  { weight: "weightDexterity", label: "Dexterity", noun: "stats", attribute: "Dex" },
+  { weightKey: "weightStrength", label: "Strength", attributeNoun: "stats", attribute: "Str" },
+  { weightKey: "weightDefense", label: "Defense", attributeNoun: "stats", attribute: "Def" },
+  { weightKey: "weightSpeed", label: "Speed", attributeNoun: "stats", attribute: "Spd" },
+  { weightKey: "weightDexterity", label: "Dexterity", attributeNoun: "stats", attribute: "Dex" },
 ];
 
 /** Sets the weights of the smart score, which ranks targets, and previews the ranking. */
@@ -72,14 +72,14 @@ export const SmartScoreTab = observer(() => {
         attributes.
       </p>
       {basicFactorRows.map((row) => (
-        <WeightSlider key={row.weight} row={row} />
+        <WeightSlider key={row.weightKey} row={row} />
       ))}
       <CollapsibleSection
         title="Stats weights"
-        isActive={statFactorRows.some(({ weight }) => warSettings[weight] !== 0)}
+        isActive={statFactorRows.some(({ weightKey }) => warSettings[weightKey] !== 0)}
       >
         {statFactorRows.map((row) => (
-          <WeightSlider key={row.weight} row={row} />
+          <WeightSlider key={row.weightKey} row={row} />
         ))}
       </CollapsibleSection>
       <hr />
@@ -110,47 +110,51 @@ const ActivationNotice = observer(() => {
   );
 });
 
-const WeightSlider = observer(({ row: { weight, label, noun, attribute, help } }: { row: ScoreFactorRow }) => {
-  const { changeSettings } = the("WarController");
-  // Observes only this weight, so that moving one slider doesn't render the others.
-  const [computedWeight] = useState(() => computed(() => the("WarController").warSettings[weight]));
-  const value = computedWeight.get();
-  const tone = value > 0 ? "green" : value < 0 ? "red" : "quiet";
-  const valueFraction = (value + 1) / 2;
-  const style = {
-    "--tone": `var(--${tone})`,
-    "--from": `${Math.min(0.5, valueFraction) * 100}%`,
-    "--to": `${Math.max(0.5, valueFraction) * 100}%`,
-  } as CSSProperties;
-  return (
-    <section className="w-weight" style={style}>
-      <h3 className="k-line">
-        <span>
-          {label}: <b className={`k-${tone}`}>{value === 0 ? "Ignored (0%)" : formatPercent(value)}</b>
+const WeightSlider = observer(
+  ({ row: { weightKey, label, attributeNoun, attribute, help } }: { row: ScoreFactorRow }) => {
+    const { changeSettings } = the("WarController");
+    // Observes only this weight, so that moving one slider doesn't render the others.
+    const [computedWeight] = useState(() => computed(() => the("WarController").warSettings[weightKey]));
+    const value = computedWeight.get();
+    const valueColor = value > 0 ? "green" : value < 0 ? "red" : "quiet";
+    const valueFraction = (value + 1) / 2;
+    const style = {
+      "--tone": `var(--${valueColor})`,
+      "--from": `${Math.min(0.5, valueFraction) * 100}%`,
+      "--to": `${Math.max(0.5, valueFraction) * 100}%`,
+    } as CSSProperties;
+    return (
+      <section className="w-weight" style={style}>
+        <h3 className="k-line">
+          <span>
+            {label}: <b className={`k-${valueColor}`}>{value === 0 ? "Ignored (0%)" : formatPercent(value)}</b>
+          </span>
+          {value !== 0 && (
+            <Icon path={value > 0 ? mdiArrowUpBold : mdiArrowDownBold} size="s" className={`k-${valueColor}`} />
+          )}
+        </h3>
+        {value !== 0 && (
+          <p className={`k-t12 k-${valueColor}`}>
+            Target: {value > 0 ? "High" : "Low"} {attributeNoun} • Importance: {getImportanceLabel(value)}
+          </p>
+        )}
+        {attribute && <AttributeRange attribute={attribute} help={help} />}
+        <span className="ls-slider">
+          <Slider
+            track={false}
+            value={value}
+            min={-1}
+            max={1}
+            step={0.1}
+            aria-label={label}
+            getAriaValueText={formatPercent}
+            onChange={(_, next) => changeSettings({ [weightKey]: next })}
+          />
         </span>
-        {value !== 0 && <Icon path={value > 0 ? mdiArrowUpBold : mdiArrowDownBold} size="s" className={`k-${tone}`} />}
-      </h3>
-      {value !== 0 && (
-        <p className={`k-t12 k-${tone}`}>
-          Target: {value > 0 ? "High" : "Low"} {noun} • Importance: {getImportanceLabel(value)}
-        </p>
-      )}
-      {attribute && <AttributeRange attribute={attribute} help={help} />}
-      <span className="ls-slider">
-        <Slider
-          track={false}
-          value={value}
-          min={-1}
-          max={1}
-          step={0.1}
-          aria-label={label}
-          getAriaValueText={formatPercent}
-          onChange={(_, next) => changeSettings({ [weight]: next })}
-        />
-      </span>
-    </section>
-  );
-});
+      </section>
+    );
+  },
+);
 
 /** Shows the lowest and highest value among the members in the war roster. */
 const AttributeRange = observer(({ attribute, help }: { attribute: RangedAttribute; help?: string }) => {

@@ -4,26 +4,26 @@ import { type WarSortType, warSortTypes } from "../../models/chaining/war_settin
 import { warSorts } from "../../providers/war/war_order.ts";
 import { OkayPlayersOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
-const statsHelp = (direction: string) => `Spied/FFS ${direction}, then estimates ${direction}, then unknown`;
-const sortHelp = { statsDes: statsHelp("high to low"), statsAsc: statsHelp("low to high") };
+const formatStatsSortHelp = (direction: string) => `Spied/FFS ${direction}, then estimates ${direction}, then unknown`;
+const sortHelpTexts = { statsDes: formatStatsSortHelp("high to low"), statsAsc: formatStatsSortHelp("low to high") };
 
 /** Returns the name under which a sort order is stored in the favorites. */
-const toStoredSort = (sort: WarSortType) => `WarSortType.${sort}`;
+const getStoredSortName = (sort: WarSortType) => `WarSortType.${sort}`;
 
 export const SortingTab = observer(() => {
   const { currentSort, sortTargets, warSettings, changeSettings } = the("WarController");
   const { favoriteSorts, okayTargetsAtTop, secondarySortForOkay } = warSettings;
   const toggleFavorite = (sort: WarSortType) => {
-    const others = favoriteSorts.filter((one) => one !== toStoredSort(sort));
-    const isFavorite = others.length < favoriteSorts.length;
-    changeSettings({ favoriteSorts: isFavorite ? others : [...others, toStoredSort(sort)] });
+    const otherFavorites = favoriteSorts.filter((one) => one !== getStoredSortName(sort));
+    const isFavorite = otherFavorites.length < favoriteSorts.length;
+    changeSettings({ favoriteSorts: isFavorite ? otherFavorites : [...otherFavorites, getStoredSortName(sort)] });
   };
   return (
     <SortOptions
       sorts={warSorts}
       selectedSort={currentSort}
-      favoriteSorts={warSortTypes.filter((sort) => favoriteSorts.includes(toStoredSort(sort)))}
-      help={sortHelp}
+      favoriteSorts={warSortTypes.filter((sort) => favoriteSorts.includes(getStoredSortName(sort)))}
+      help={sortHelpTexts}
       onChoose={sortTargets}
       onFavorite={toggleFavorite}
       hospitalOptions={

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { getFairFight, getStrength } from "../../providers/strength/strength.ts";
-import { toPublicFigures } from "../../providers/war/member_data.ts";
+import { getKnownPublicFigures } from "../../providers/war/member_data.ts";
 import { getReleaseTime } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -41,30 +41,30 @@ interface Props {
 
 /** Card of an enemy member: status, strength, last attack and notes. */
 export const WarCard = observer(({ member, positionText, showsFaction }: Props) => {
-  const war = the("WarController");
+  const warController = the("WarController");
   const { memberId: playerId, status, level, factionName, pinned, bounty, respectGain } = member;
   const name = member.name ?? `[${playerId}]`;
-  const refreshResult = war.refresh.getStatus(playerId);
-  const known = { playerId, playerName: member.name };
+  const refreshResult = warController.pacedRefresh.getStatus(playerId);
+  const knownPlayer = { playerId, playerName: member.name };
   const leaderRole = getLeaderRole(member);
 
-  const start = [createHideAction(playerId, name), createPinAction(playerId, pinned)];
-  const end = getPanicTargetActions({ id: playerId, name, level, factionName });
-  const refresh = async () => {
-    const isDone = await war.updates.updateMember(playerId);
+  const startActions = [createHideAction(playerId, name), createPinAction(playerId, pinned)];
+  const endActions = getPanicTargetActions({ id: playerId, name, level, factionName });
+  const refreshMember = async () => {
+    const isDone = await warController.updates.updateMember(playerId);
     const [text, color] = isDone
       ? [`Updated ${name}!`, toastColors.green]
       : [`Error updating ${name}!`, toastColors.orange];
     showToast({ text, color, subject: `refresh of ${playerId}` });
   };
   return (
-    <SwipeCard name={name} startActions={start} endActions={end}>
+    <SwipeCard name={name} startActions={startActions} endActions={endActions}>
       <PlayerCard name={name} refreshResult={refreshResult} isPinned={pinned} isPanicTarget={isPanicTarget(playerId)}>
         <CardRow position="first">
           <AttackNameButton
             name={name}
             state={status.state}
-            onAttack={(tap) => unawaited(startAttackSeriesAt(playerId, name, tap), "attack")}
+            onAttack={(tap) => unawaited(startAttackSeriesFrom(playerId, name, tap), "attack")}
           />
           {(showsFaction || leaderRole) && (
             <FactionNameButton
@@ -84,8 +84,8 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
             <ProfileCheckAddButton isOnCard playerId={playerId} playerName={name} />
             <RefreshButton
               name={name}
-              isRunning={refreshResult === "running"}
-              onTap={() => unawaited(refresh, "member")}
+              isRefreshing={refreshResult === "running"}
+              onTap={() => unawaited(refreshMember, "member")}
             />
           </span>
         </CardRow>
@@ -103,12 +103,16 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}
             hasOnlyStatus={!member.overrideEasyLife}
             alertButton={
-              <ReminderButton reminders={war.releaseReminders} eventId={playerId} eventName={`release of ${name}`} />
+              <ReminderButton
+                reminders={warController.releaseReminders}
+                eventId={playerId}
+                eventName={`release of ${name}`}
+              />
             }
           />
         </CardRow>
         <CardRow>
-          <StatsLine knownPlayer={known} figures={toPublicFigures(member)} />
+          <StatsLine knownPlayer={knownPlayer} figures={getKnownPublicFigures(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
             <LocationMark status={status} />
@@ -121,7 +125,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
               <FFScouterActivityBadge
                 playerId={playerId}
                 name={name}
-                isStronger={getStrength(known).value > UserHelper.totalStats}
+                isStronger={getStrength(knownPlayer).totalStats > UserHelper.totalStats}
               />
             </span>
             <DataAge isBrief at={member.lastUpdated} />
@@ -147,7 +151,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
               }
             />
             <span className="k-t11 k-brown">{positionText}</span>
-            <CardMenu name={name} actions={[...start, ...end]} />
+            <CardMenu name={name} actions={[...startActions, ...endActions]} />
           </span>
         </CardRow>
       </PlayerCard>
@@ -162,28 +166,28 @@ function getLeaderRole({ memberId, factionLeader, factionColeader }: Member) {
 
 function createHideAction(playerId: number, name: string): CardAction {
   const { hideMember } = the("WarController");
-  const run = () => {
+  const hideTappedMember = () => {
     hideMember(playerId, true);
-    const undo = () => hideMember(playerId, false);
-    showToast({ text: `${name} is hidden`, seconds: 5, action: { text: "Undo", run: undo } });
+    const showMemberAgain = () => hideMember(playerId, false);
+    showToast({ text: `${name} is hidden`, seconds: 5, action: { text: "Undo", run: showMemberAgain } });
   };
-  return { path: mdiEyeOffOutline, label: "Hide", color: "#616161", run };
+  return { path: mdiEyeOffOutline, label: "Hide", color: "#616161", run: hideTappedMember };
 }
 
 function createPinAction(playerId: number, isPinned: boolean): CardAction {
-  const run = () => the("WarController").pinMember(playerId, !isPinned);
-  return { path: isPinned ? mdiPinOff : mdiPin, label: isPinned ? "Unpin" : "Pin", color: "#2E7D32", run };
+  const togglePin = () => the("WarController").pinMember(playerId, !isPinned);
+  return { path: isPinned ? mdiPinOff : mdiPin, label: isPinned ? "Unpin" : "Pin", color: "#2E7D32", run: togglePin };
 }
 
 /** Starts an attack series with this player and all visible members below in the roster. */
-function startAttackSeriesAt(playerId: number, name: string, tap: "chainShort" | "chainLong") {
+function startAttackSeriesFrom(playerId: number, name: string, tapKind: "chainShort" | "chainLong") {
   const visiblePlayers = the("WarController").visibleMembers.map(({ member }) => ({
     playerId: member.memberId,
     name: member.name ?? "",
   }));
   const startIndex = visiblePlayers.findIndex((one) => one.playerId === playerId);
   return startAttackSeries(startIndex === -1 ? [{ playerId, name }] : visiblePlayers.slice(startIndex), {
-    tap,
+    tapKind,
     warMembers: true,
   });
 }

@@ -32,7 +32,7 @@ import { WarPageState } from "./war_page_state.ts";
 import { WarRoster } from "./war_roster.tsx";
 import { WarSettingsSheet } from "./war_settings_sheet.tsx";
 
-const tourSteps: readonly TourStep[] = [
+const warTourSteps: readonly TourStep[] = [
   {
     id: "war",
     target: "#war-add",
@@ -46,13 +46,13 @@ const tourSteps: readonly TourStep[] = [
     text: "There are a couple of ways to update war targets.\n\nWith a short tap, you can perform a quick update with minimal target information (some stats and life information won't be available).\n\nA long-press will start a slower but full update of all targets.\n\nAlternatively, you can update targets individually.",
   },
 ];
-const tourDelayMs = 1000;
+const warTourDelayMs = 1000;
 
 type OpenedDialog = "" | "add" | "hidden" | "sheet";
 
 /** Lists the members of enemy factions, with filters and updates. */
 const WarPage = observer(() => {
-  const war = the("WarController");
+  const warController = the("WarController");
   const [page] = useState(() => new WarPageState());
   const [openedDialog, setOpenedDialog] = useState<OpenedDialog>("");
   const [usesPlayerId, setUsesPlayerId] = useState(false);
@@ -61,22 +61,22 @@ const WarPage = observer(() => {
   useEffect(() => {
     if (!isTabVisible) return;
     const stopAutoRefresh = page.startAutoRefresh();
-    const timer = window.setTimeout(() => startGuidedTour(tourSteps), tourDelayMs);
+    const timer = window.setTimeout(() => startGuidedTour(warTourSteps), warTourDelayMs);
     return () => {
       stopAutoRefresh();
       window.clearTimeout(timer);
     };
   }, [isTabVisible, page]);
-  useOnLeaveTab(war.updates.stop);
-  const close = () => setOpenedDialog("");
-  const { lastError } = war.updates;
+  useOnLeaveTab(warController.updates.stopUpdates);
+  const closeDialog = () => setOpenedDialog("");
+  const { lastError } = warController.updates;
   return (
     <PageFrame
       title="War"
       scrollRef={setScroller}
       fixedContent={
         lastError &&
-        war.factions.length > 0 && (
+        warController.factions.length > 0 && (
           <StaleNotice text={`Some data may be out of date: ${lastError.zendraErrorDetails}`} />
         )
       }
@@ -92,7 +92,9 @@ const WarPage = observer(() => {
             path={mdiSortVariant}
             label="Sort and filter"
             caption="Sort"
-            className={hasActiveSettings(war.effectiveSettings, war.currentSort) ? "k-in-force" : ""}
+            className={
+              hasActiveSettings(warController.effectiveSettings, warController.currentSort) ? "k-in-force" : ""
+            }
             onTap={() => setOpenedDialog(openedDialog === "sheet" ? "" : "sheet")}
           />
           <OptionsMenu page={page} open={setOpenedDialog} />
@@ -106,25 +108,25 @@ const WarPage = observer(() => {
       }
     >
       <div className="pc-head">
-        {war.showChainWidget && <ChainWidget />}
+        {warController.showChainWidget && <ChainWidget />}
         <QuickFilters page={page} />
       </div>
       <EnemyActivity />
-      <HiddenCounts />
-      {war.initialised && scroller ? (
+      <HiddenMembersNotice />
+      {warController.initialised && scroller ? (
         <WarRoster
           scroller={scroller}
           onAddFaction={() => setOpenedDialog("add")}
-          onShowAll={() => page.applyFilter(war.showAll)}
+          onShowAll={() => page.applyFilter(warController.turnOffFilters)}
         />
       ) : (
         <Loading />
       )}
-      <WarSettingsSheet open={openedDialog === "sheet"} onClose={close} />
+      <WarSettingsSheet open={openedDialog === "sheet"} onClose={closeDialog} />
       {openedDialog === "add" && (
-        <AddFactionDialog usesPlayerId={usesPlayerId} setUsesPlayerId={setUsesPlayerId} onClose={close} />
+        <AddFactionDialog usesPlayerId={usesPlayerId} setUsesPlayerId={setUsesPlayerId} onClose={closeDialog} />
       )}
-      {openedDialog === "hidden" && <HiddenMembersDialog onClose={close} />}
+      {openedDialog === "hidden" && <HiddenMembersDialog onClose={closeDialog} />}
     </PageFrame>
   );
 });
@@ -132,11 +134,11 @@ export default WarPage;
 
 /** Updates the roster: a tap does a quick update, a long press a full one. A tap during a full update stops it. */
 const UpdateButton = observer(({ page }: { page: WarPageState }) => {
-  const { currentRun, isQuickRunning, stop } = the("WarController").updates;
+  const { currentRefreshRun: currentRun, isQuickUpdateRunning, stopUpdates } = the("WarController").updates;
   if (currentRun) {
     return (
       <span className="k-counted">
-        <IconButton path={mdiStop} label="Stop updating" caption="Stop" className="k-in-force" onTap={stop} />
+        <IconButton path={mdiStop} label="Stop updating" caption="Stop" className="k-in-force" onTap={stopUpdates} />
         <span className="k-counter">
           {currentRun.doneCount}/{currentRun.totalCount}
         </span>
@@ -148,8 +150,8 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
       path={mdiRefresh}
       label="Update"
       caption
-      className={isQuickRunning ? "pc-busy" : ""}
-      onTap={() => !isQuickRunning && unawaited(page.updateQuickly, "war roster")}
+      className={isQuickUpdateRunning ? "pc-busy" : ""}
+      onTap={() => !isQuickUpdateRunning && unawaited(page.updateQuickly, "war roster")}
       onLongPress={() => unawaited(page.updateFully, "war roster")}
     />
   );
@@ -157,9 +159,9 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
 
 const OptionsMenu = observer(({ page, open }: { page: WarPageState; open(dialog: OpenedDialog): void }) => {
   const { hiddenMembers, updates } = the("WarController");
-  const actions: MenuAction[] = [
+  const menuActions: MenuAction[] = [
     manageSpiesAction,
-    ...(updates.currentRun
+    ...(updates.currentRefreshRun
       ? []
       : [{ path: mdiUpdate, label: "Full update", run: () => unawaited(page.updateFully, "war roster") }]),
     {
@@ -170,11 +172,11 @@ const OptionsMenu = observer(({ page, open }: { page: WarPageState; open(dialog:
     ...(hiddenMembers.length > 0 ? [{ path: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
     ...getReviveActions(null),
   ];
-  return <MenuButton path={mdiCog} label="Options" caption actions={actions} />;
+  return <MenuButton path={mdiCog} label="Options" caption actions={menuActions} />;
 });
 
 /** Shows how many factions and members the player has hidden. */
-const HiddenCounts = observer(() => {
+const HiddenMembersNotice = observer(() => {
   const { factions, hiddenMembers } = the("WarController");
   const hiddenFactionCount = factions.filter(({ hidden }) => hidden).length;
   const hiddenMemberCount = hiddenMembers.length;

@@ -8,16 +8,16 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** Returning to the page refreshes the roster only after this time. Also the pause after an incomplete update. */
+/** Minimum time between refreshes when the user returns to the page, or after an incomplete update. */
 const minRefreshIntervalSeconds = 30;
 /** How often a visible roster is refreshed automatically. */
 const autoRefreshIntervalSeconds = 60;
 /** Minimum time between refreshes caused by filter changes. Protects the game's limit of requests per minute. */
 const filterRefreshIntervalSeconds = 10;
-/** With more members, a full update takes over half a minute, so a message announces that. */
+/** Number of members above which a message announces that a full update takes over half a minute. */
 const slowUpdateMemberCount = 60;
 /** Groups the toasts about roster updates, so that a new toast replaces the previous one. */
-const toastSubject = "war update";
+const updateToastSubject = "war update";
 /** Sort orders that need data from a full update. */
 const fullUpdateSortLabels: Partial<Record<WarSortType, string>> = {
   lifeDes: "Life Descending",
@@ -48,14 +48,14 @@ export class WarPageState {
 
   /** Refreshes the roster when the page becomes visible, unless the last update is recent. */
   async refreshOnShow() {
-    const isFirst = this._updatedAt === 0;
+    const isFirstUpdate = this._updatedAt === 0;
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
-    the("WarController").updates.fetchScores();
+    the("WarController").updates.fetchBattleScores();
     if (this._secondsSinceUpdate < minRefreshIntervalSeconds) return;
     await this._updateInBackground();
-    const hint = getFullUpdateHint();
-    if (isFirst && hint !== "" && the("WarController").members.length > 0)
-      showToast({ text: `Your ${hint}`, color: toastColors.orange, seconds: 5 });
+    const fullUpdateHint = getFullUpdateHint();
+    if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
+      showToast({ text: `Your ${fullUpdateHint}`, color: toastColors.orange, seconds: 5 });
   }
 
   /** Refreshes the roster regularly until the returned function is called. */
@@ -72,61 +72,71 @@ export class WarPageState {
   }
 
   async updateQuickly() {
-    showToast({ text: "Fetching information, please wait...", subject: toastSubject, isAboutWorkInProgress: true });
+    showToast({
+      text: "Fetching information, please wait...",
+      subject: updateToastSubject,
+      isAboutWorkInProgress: true,
+    });
     const isSamePlayer = createSamePlayerCheck();
-    const { updatedCount: updated, error } = await this._update(the("WarController").updates.updateQuickly);
+    const { updatedCount, error } = await this._runUpdate(the("WarController").updates.updateQuickly);
     if (!isSamePlayer()) return;
-    if (updated === 0) {
+    if (updatedCount === 0) {
       const text = error
         ? "There was a problem getting information from the API, please try again later!"
         : "No targets to update!";
-      showToast({ text, subject: toastSubject, color: toastColors.orange, seconds: 5 });
+      showToast({ text, subject: updateToastSubject, color: toastColors.orange, seconds: 5 });
       return;
     }
-    const [result, color] = error
-      ? [`Updated ${updated} war targets, but some data couldn't be loaded!`, toastColors.orange]
-      : [`Successfully updated ${updated} war targets!`, toastColors.green];
-    const hint = getFullUpdateHint();
-    const text = `${result}\n\nA quick update was performed (only stats, state and online status).`;
-    showToast({ text: hint ? `${text}\n\nNOTE: your ${hint}` : text, subject: toastSubject, color, seconds: 5 });
+    const [resultText, color] = error
+      ? [`Updated ${updatedCount} war targets, but some data couldn't be loaded!`, toastColors.orange]
+      : [`Successfully updated ${updatedCount} war targets!`, toastColors.green];
+    const fullUpdateHint = getFullUpdateHint();
+    const text = `${resultText}\n\nA quick update was performed (only stats, state and online status).`;
+    showToast({
+      text: fullUpdateHint ? `${text}\n\nNOTE: your ${fullUpdateHint}` : text,
+      subject: updateToastSubject,
+      color,
+      seconds: 5,
+    });
   }
 
   /** Runs a full update. Calls during an update share its result, so that only one message appears. */
   updateFully(): Promise<void> {
-    this._fullUpdatePromise ??= this._updateFully().finally(() => {
+    this._fullUpdatePromise ??= this._runFullUpdate().finally(() => {
       this._fullUpdatePromise = null;
     });
     return this._fullUpdatePromise;
   }
 
-  private async _updateFully() {
-    const war = the("WarController");
-    const count = war.visibleMembers.length;
-    if (count === 0) {
-      showToast({ text: "No targets to update!", subject: toastSubject, color: toastColors.orange });
+  private async _runFullUpdate() {
+    const warController = the("WarController");
+    const memberCount = warController.visibleMembers.length;
+    if (memberCount === 0) {
+      showToast({ text: "No targets to update!", subject: updateToastSubject, color: toastColors.orange });
       return;
     }
-    if (count > slowUpdateMemberCount) {
-      const text = `Updating ${count} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
-      showToast({ text, subject: toastSubject, color: toastColors.green, isAboutWorkInProgress: true });
+    if (memberCount > slowUpdateMemberCount) {
+      const text = `Updating ${memberCount} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
+      showToast({ text, subject: updateToastSubject, color: toastColors.green, isAboutWorkInProgress: true });
     }
     this._updatedAt = clock.seconds();
-    const { updatedCount, failedCount, totalCount, doneCount, isStopped } = await war.updates.updateFully();
+    const { updatedCount, failedCount, totalCount, doneCount, isStopped } = await warController.updates.updateFully();
     const [text, color] = isStopped
       ? [`Stopped after ${doneCount} of ${totalCount} war targets`, toastColors.grey]
       : failedCount > 0
         ? [`Updated ${updatedCount} war targets, but ${failedCount} failed!`, toastColors.orange]
         : [`Successfully updated ${updatedCount} war targets!`, toastColors.green];
-    showToast({ text, subject: toastSubject, color });
+    showToast({ text, subject: updateToastSubject, color });
   }
 
   /** Changes a filter immediately, then refreshes the roster in the background. */
-  applyFilter(change: () => void) {
-    change();
+  applyFilter(changeFilter: () => void) {
+    changeFilter();
     const { activeFilters, effectiveSettings } = the("WarController");
     // Names the sheet's range filters if no switch is active: they may still hide members.
-    const filters = activeFilters.length === 0 && hasActiveRangeFilters(effectiveSettings) ? ["ranges"] : activeFilters;
-    const text = filters.length === 0 ? "Showing all targets" : `Filters: ${filters.join(", ")}`;
+    const filterNames =
+      activeFilters.length === 0 && hasActiveRangeFilters(effectiveSettings) ? ["ranges"] : activeFilters;
+    const text = filterNames.length === 0 ? "Showing all targets" : `Filters: ${filterNames.join(", ")}`;
     this._closeFilterToast();
     this._closeFilterToast = showToast({ text });
     if (this._secondsSinceUpdate >= filterRefreshIntervalSeconds) unawaited(this._updateInBackground(), "war roster");
@@ -139,11 +149,11 @@ export class WarPageState {
 
   /** Runs a quick update, even during a long full update, unless that is blocked by the game's request limit. */
   private async _updateInBackground() {
-    const { currentRun, updateInBackground } = the("WarController").updates;
-    if (!currentRun?.isBlocked) await this._update(updateInBackground);
+    const { currentRefreshRun: currentRun, updateInBackground } = the("WarController").updates;
+    if (!currentRun?.isBlocked) await this._runUpdate(updateInBackground);
   }
 
-  private _update(runUpdate: WarUpdates["updateQuickly"]) {
+  private _runUpdate(runUpdate: WarUpdates["updateQuickly"]) {
     this._updatedAt = clock.seconds();
     return runUpdate();
   }

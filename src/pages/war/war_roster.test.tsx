@@ -23,7 +23,7 @@ import { WarRoster } from "./war_roster.tsx";
 const now = 1_900_000_000;
 const openBrowserPreference = vi.fn();
 let platform: TestPlatform;
-let war: WarController;
+let warController: WarController;
 let toasts: string[];
 
 const createMember = (name: string, level: number, state: string) => ({
@@ -48,8 +48,8 @@ beforeEach(async () => {
     ["14", createMember("Di", 20, "Okay")],
   ]);
   await prefs.setWarFactions([writeJson({ ID: 5, name: "Fox &amp; Thistle", leader: 13, members })]);
-  war = register("WarController", new WarController());
-  await war.loaded;
+  warController = register("WarController", new WarController());
+  await warController.whenLoaded;
   toasts = recordToasts(({ text }) => text);
   openBrowserPreference.mockReset();
 });
@@ -63,18 +63,18 @@ afterEach(async () => {
 const getCardNames = () => screen.queryAllByRole("article").map((card) => card.getAttribute("aria-label"));
 
 test("applies filters before the game answers, and attacks only visible members", async () => {
-  const never = new Promise<never>(() => undefined);
-  for (const call of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
-    vi.spyOn(ApiCallsV1, call).mockReturnValue(never);
+  const pendingForever = new Promise<never>(() => undefined);
+  for (const apiCall of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
+    vi.spyOn(ApiCallsV1, apiCall).mockReturnValue(pendingForever);
   render(
     <>
       <QuickFilters page={new WarPageState()} />
-      <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />
+      <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={warController.turnOffFilters} />
     </>,
   );
   expect(getCardNames()).toEqual(["Ada", "Bo", "Cy", "Di"]);
-  const okay = screen.getByRole("button", { name: "Only who is okay" });
-  fireEvent.click(okay);
+  const okaySwitch = screen.getByRole("button", { name: "Only who is okay" });
+  fireEvent.click(okaySwitch);
   expect([getCardNames(), toasts]).toEqual([["Ada", "Cy", "Di"], ["Filters: okay"]]);
 
   fireEvent.click(screen.getByText("Cy"));
@@ -84,67 +84,78 @@ test("applies filters before the game answers, and attacks only visible members"
     warMembers: true,
   });
 
-  fireEvent.click(okay);
+  fireEvent.click(okaySwitch);
   expect([getCardNames().length, toasts.at(-1)]).toEqual([4, "Showing all targets"]);
 
-  act(() => war.changeSettings({ filtersEnabled: true, levelRange: { start: 99, end: 100 } }));
-  fireEvent.click(okay);
-  fireEvent.click(okay);
+  act(() => warController.changeSettings({ filtersEnabled: true, levelRange: { start: 99, end: 100 } }));
+  fireEvent.click(okaySwitch);
+  fireEvent.click(okaySwitch);
   expect([getCardNames(), toasts.at(-1)]).toEqual([[], "Filters: ranges"]);
 });
 
 test("shows pinned members above the others, and hides members until the player restores them", async () => {
-  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
+  render(
+    <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={warController.turnOffFilters} />,
+  );
   fireEvent.click(screen.getAllByText("Pin")[2]!);
   expect(getCardNames()).toEqual(["Cy", "Ada", "Bo", "Di"]);
   screen.getByText("UNPINNED");
   fireEvent.click(screen.getAllByText("Hide")[1]!);
   expect([getCardNames(), toasts]).toEqual([["Cy", "Bo", "Di"], ["Ada is hidden"]]);
-  expect(war.hiddenMembers.map(({ name }) => name)).toEqual(["Ada"]);
+  expect(warController.hiddenMembers.map(({ name }) => name)).toEqual(["Ada"]);
 });
 
 test("keeps the card's layout when data is missing, and shows the faction's name only if there are several", async () => {
-  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
-  const card = () => within(screen.getByRole("article", { name: "Ada" }));
+  render(
+    <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={warController.turnOffFilters} />,
+  );
+  const getAdaCard = () => within(screen.getByRole("article", { name: "Ada" }));
   const rows = () => [...screen.getByRole("article", { name: "Ada" }).querySelectorAll(".pc-row:not(button)")];
-  const bare = rows().length;
+  const rowCountBefore = rows().length;
   expect(rows()[1]!.textContent).toContain("R: unk / FF: unk");
-  card().getByText("unk stats");
-  act(() => war.changeMember(11, (ada) => ({ ...ada, statsEstimated: "2M - 25M", respectGain: 2, fairFight: 3 })));
-  card().getByText(/2M - 25M/);
-  expect([rows()[1]!.textContent, rows().length]).toEqual([expect.stringContaining("R: 2.00 / FF: 3.00"), bare]);
-  expect(card().queryByText("Fox & Thistle")).toBeNull();
-  const other = { ...war.factions[0]!, ID: 6, members: new Map() };
-  act(() => runInAction(() => Object.assign(war, { factions: [...war.factions, other] })));
-  card().getByText("Fox & Thistle");
-  await act(() => war.filterFaction(6));
-  expect(card().queryByText("Fox & Thistle")).toBeNull();
+  getAdaCard().getByText("unk stats");
+  act(() =>
+    warController.changeMember(11, (ada) => ({ ...ada, statsEstimated: "2M - 25M", respectGain: 2, fairFight: 3 })),
+  );
+  getAdaCard().getByText(/2M - 25M/);
+  expect([rows()[1]!.textContent, rows().length]).toEqual([
+    expect.stringContaining("R: 2.00 / FF: 3.00"),
+    rowCountBefore,
+  ]);
+  expect(getAdaCard().queryByText("Fox & Thistle")).toBeNull();
+  const otherFaction = { ...warController.factions[0]!, ID: 6, members: new Map() };
+  act(() => runInAction(() => Object.assign(warController, { factions: [...warController.factions, otherFaction] })));
+  getAdaCard().getByText("Fox & Thistle");
+  await act(() => warController.filterFaction(6));
+  expect(getAdaCard().queryByText("Fox & Thistle")).toBeNull();
 });
 
 test("refreshes a visible roster every minute, and sooner after an incomplete update", async () => {
-  const asked = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(war.factions[0]!);
+  const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(warController.factions[0]!);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ status: { state: "Okay" } } as never);
   const page = new WarPageState();
-  const leave = page.startAutoRefresh();
-  const advance = async (seconds: number) => {
+  const stopAutoRefresh = page.startAutoRefresh();
+  const advanceClock = async (seconds: number) => {
     clock.step(seconds * 1000);
     ticker.tick();
-    await vi.waitFor(() => expect(war.updates.isQuickRunning).toBe(false));
-    return asked.mock.calls.length;
+    await vi.waitFor(() => expect(warController.updates.isQuickUpdateRunning).toBe(false));
+    return getFaction.mock.calls.length;
   };
-  expect([await advance(0), await advance(59), await advance(1)]).toEqual([1, 1, 2]);
-  // The first response of the game may correct the clock.
-  expect([await advance(-3600), await advance(59), await advance(1)]).toEqual([3, 3, 4]);
-  asked.mockResolvedValueOnce(new ApiError());
-  expect([await advance(60), await advance(29), await advance(1), await advance(30)]).toEqual([5, 5, 6, 6]);
-  leave();
-  expect(await advance(60)).toBe(6);
+  expect([await advanceClock(0), await advanceClock(59), await advanceClock(1)]).toEqual([1, 1, 2]);
+  // Simulates a correction of the clock by the game's first response.
+  expect([await advanceClock(-3600), await advanceClock(59), await advanceClock(1)]).toEqual([3, 3, 4]);
+  getFaction.mockResolvedValueOnce(new ApiError());
+  expect([await advanceClock(60), await advanceClock(29), await advanceClock(1), await advanceClock(30)]).toEqual([
+    5, 5, 6, 6,
+  ]);
+  stopAutoRefresh();
+  expect(await advanceClock(60)).toBe(6);
 });
 
 test("loads battle scores on return to the roster after the player has enabled them", async () => {
-  for (const call of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
-    vi.spyOn(ApiCallsV1, call).mockResolvedValue(new ApiError());
+  for (const apiCall of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
+    vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
   const ensureFresh = vi.fn(async () => 0);
   standIn("FFScouterCacheController", { ensureFresh, get: () => undefined });
   const page = new WarPageState();
@@ -156,70 +167,74 @@ test("loads battle scores on return to the roster after the player has enabled t
 });
 
 test("keeps refreshing the roster during a long full update", async () => {
-  const asked = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(war.factions[0]!);
-  for (const call of ["getAttacks", "getOwnProfileBasic", "getOwnPersonalStats"] as const)
-    vi.spyOn(ApiCallsV1, call).mockResolvedValue(new ApiError());
+  const getFaction = vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(warController.factions[0]!);
+  for (const apiCall of ["getAttacks", "getOwnProfileBasic", "getOwnPersonalStats"] as const)
+    vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockReturnValue(new Promise(() => undefined));
   const page = new WarPageState();
   void page.updateFully();
-  const leave = page.startAutoRefresh();
-  await vi.waitFor(() => expect(war.updates.currentRun).not.toBeNull());
+  const stopAutoRefresh = page.startAutoRefresh();
+  await vi.waitFor(() => expect(warController.updates.currentRefreshRun).not.toBeNull());
   clock.step(60_000);
   ticker.tick();
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
-  leave();
-  expect(war.updates.currentRun).toMatchObject({ isStopped: false });
-  war.updates.stop();
+  await vi.waitFor(() => expect(getFaction).toHaveBeenCalledTimes(2));
+  stopAutoRefresh();
+  expect(warController.updates.currentRefreshRun).toMatchObject({ isStopped: false });
+  warController.updates.stopUpdates();
 });
 
 test("explains on the first visit and on quick updates that the sort order needs a full update", async () => {
-  war.sortTargets("bounty");
-  vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(war.factions[0]!);
+  warController.sortTargets("bounty");
+  vi.spyOn(ApiCallsV1, "getFaction").mockResolvedValue(warController.factions[0]!);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ status: { state: "Okay" } } as never);
   const page = new WarPageState();
   await page.refreshOnShow();
-  const hint =
+  const expectedHint =
     "our current SORT selection (Bounty Amount) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!";
-  expect(toasts).toEqual([`Y${hint}`]);
+  expect(toasts).toEqual([`Y${expectedHint}`]);
   await page.updateQuickly();
   expect(toasts[1]).toBe("Fetching information, please wait...");
   expect(toasts[2]!.split("\n\n")).toEqual([
     "Successfully updated 4 war targets!",
     "A quick update was performed (only stats, state and online status).",
-    `NOTE: y${hint}`,
+    `NOTE: y${expectedHint}`,
   ]);
 });
 
 test("shows all members again with one tap when filters hide everybody", async () => {
-  war.setOnlineFilter(2);
-  war.changeSettings({ filtersEnabled: true, levelRange: { start: 90, end: 100 } });
-  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
+  warController.setOnlineFilter(2);
+  warController.changeSettings({ filtersEnabled: true, levelRange: { start: 90, end: 100 } });
+  render(
+    <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={warController.turnOffFilters} />,
+  );
   screen.getByText("None of 4 members passes your filters.");
   fireEvent.click(screen.getByRole("button", { name: "Show all" }));
   expect(getCardNames()).toHaveLength(4);
-  // The player's location isn't known yet, so this filter has no effect.
-  act(() => war.setCountryFilterActive(true));
+  // Switches on a filter that has no effect, because the player's location isn't known yet.
+  act(() => warController.setCountryFilterActive(true));
   expect(getCardNames()).toHaveLength(4);
-  await act(() => war.filterFaction(5));
+  await act(() => warController.filterFaction(5));
   expect(getCardNames()).toHaveLength(0);
   fireEvent.click(screen.getByRole("button", { name: "Show them" }));
   await vi.waitFor(() => expect(getCardNames()).toHaveLength(4));
 });
 
 test("treats members as available once their hospital time is over, before the game reports it", () => {
-  war.setOkayRedFilter(1);
-  render(<WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={war.showAll} />);
-  const advance = (seconds: number) => {
+  warController.setOkayRedFilter(1);
+  render(
+    <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={warController.turnOffFilters} />,
+  );
+  const advanceClock = (seconds: number) => {
     clock.step(seconds * 1000);
     act(() => ticker.tick());
     return getCardNames();
   };
-  expect([advance(94), advance(1)]).toEqual([
+  expect([advanceClock(94), advanceClock(1)]).toEqual([
     ["Ada", "Cy", "Di"],
     ["Ada", "Bo", "Cy", "Di"],
   ]);
   screen.getByText("OUT");
-  // The clock is set back.
-  expect(advance(-50)).toEqual(["Ada", "Cy", "Di"]);
+  // Simulates a clock that is set back.
+  expect(advanceClock(-50)).toEqual(["Ada", "Cy", "Di"]);
 });

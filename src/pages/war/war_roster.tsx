@@ -21,27 +21,27 @@ const NoEnemyMessage = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) 
   const [rankedWars] = useState(() => new RankedWarsState());
   const isTabVisible = useIsTabVisible();
   useEffect(() => {
-    if (isTabVisible) unawaited(rankedWars.load, "ranked wars");
+    if (isTabVisible) unawaited(rankedWars.fetchWars, "ranked wars");
   }, [rankedWars, isTabVisible]);
-  useRetries(isTabVisible && rankedWars.error !== null, rankedWars.load);
-  const enemy = rankedWars.findEnemyFaction(the("UserController").factionId, clock.seconds());
+  useRetries(isTabVisible && rankedWars.lastError !== null, rankedWars.fetchWars);
+  const enemyFaction = rankedWars.findEnemyFaction(the("UserController").factionId, clock.seconds());
   return (
     <EmptyMessage icon={mdiShieldPlus} text="You have no enemy faction yet.">
       <Button
-        variant={enemy ? "outlined" : "contained"}
+        variant={enemyFaction ? "outlined" : "contained"}
         startIcon={<Icon path={mdiShieldPlus} />}
         onClick={onAddFaction}
       >
         Add faction
       </Button>
-      {enemy && <AddRankedEnemyButton {...enemy} />}
+      {enemyFaction && <AddRankedEnemyButton {...enemyFaction} />}
     </EmptyMessage>
   );
 });
 
 function AddRankedEnemyButton({ id, name }: { id: string; name: string }) {
   const [isBusy, setIsBusy] = useState(false);
-  const add = async () => {
+  const addEnemyFaction = async () => {
     setIsBusy(true);
     try {
       showToast(await addById("war", id));
@@ -54,7 +54,7 @@ function AddRankedEnemyButton({ id, name }: { id: string; name: string }) {
       variant="contained"
       startIcon={<Icon path={mdiSwordCross} />}
       loading={isBusy}
-      onClick={() => unawaited(add, "new enemy")}
+      onClick={() => unawaited(addEnemyFaction, "new enemy")}
     >
       Add {name} from your ranked war
     </Button>
@@ -69,14 +69,14 @@ interface Props {
 
 /** Lists the members whom the player can attack, filtered and sorted. */
 export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props) => {
-  const war = the("WarController");
-  const { factions, members, visibleMembers, activeFilters, warSettings } = war;
+  const warController = the("WarController");
+  const { factions, members, visibleMembers, activeFilters, warSettings } = warController;
   // Defers the list, so that sliders and switches respond immediately.
   const deferredMembers = useDeferredValue(visibleMembers);
   if (factions.length === 0) return <NoEnemyMessage onAddFaction={onAddFaction} />;
   const shownFactionCount = factions.filter(({ hidden }) => !hidden).length;
   if (shownFactionCount === 0) {
-    const showAllFactions = () => Promise.all(factions.map(({ ID: id }) => war.filterFaction(id!)));
+    const showAllFactions = () => Promise.all(factions.map(({ ID: id }) => warController.filterFaction(id!)));
     return (
       <EmptyMessage icon={mdiEyeOffOutline} text="You have hidden all enemy factions.">
         <Button onClick={() => unawaited(showAllFactions, "hidden factions")}>Show them</Button>

@@ -8,13 +8,13 @@ import { FiltersTab } from "./filters_tab.tsx";
 import { SmartScoreTab } from "./smart_score_tab.tsx";
 import { SortingTab } from "./sorting_tab.tsx";
 
-const tabs = [
+const settingsTabs = [
   ["sorting", "Sorting"],
   ["score", "Smart Score"],
   ["filters", "Filters"],
 ] as const;
 /** Tab names in the order in which the last open tab is stored by index. */
-const tabNames = tabs.map(([name]) => name);
+const tabNames = settingsTabs.map(([name]) => name);
 const tabViews = { sorting: SortingTab, score: SmartScoreTab, filters: FiltersTab };
 
 /**
@@ -28,16 +28,16 @@ export const WarSettingsSheet = ({ open, onClose }: { open: boolean; onClose(): 
 
 const SettingsTabs = observer(() => {
   const { initialised, warSettings, changeSettings } = the("WarController");
-  const [tab] = tabs[warSettings.lastSettingsTabIndex] ?? tabs[0];
+  const [tab] = settingsTabs[warSettings.lastSettingsTabIndex] ?? settingsTabs[0];
   const selectTab = (next: typeof tab) => changeSettings({ lastSettingsTabIndex: tabNames.indexOf(next) });
-  const swipe = useTabSwipe(tabNames, tab, selectTab);
+  const swipeHandlers = useTabSwipe(tabNames, tab, selectTab);
   if (!initialised) return <Loading />;
-  const Pane = tabViews[tab];
+  const TabContent = tabViews[tab];
   return (
     <>
-      <SheetTabs value={tab} tabs={tabs} onChange={selectTab} />
-      <div key={tab} className="ls-pane" {...swipe}>
-        <Pane />
+      <SheetTabs value={tab} tabs={settingsTabs} onChange={selectTab} />
+      <div key={tab} className="ls-pane" {...swipeHandlers}>
+        <TabContent />
       </div>
     </>
   );

@@ -21,7 +21,7 @@ const maxCallsPerMinute = 95;
  * at meanwhile.
  */
 const maxBulkCallsPerMinute = 75;
-const windowSeconds = 60;
+const rateWindowSeconds = 60;
 const minWarningIntervalMs = 30_000;
 const maxLoggedErrors = 30;
 
@@ -48,8 +48,8 @@ interface ApiCallRequest {
 /** Times of the last minute's calls. Kept over a reload, as the game still counts them. */
 const lastCallTimes = createTabValue<number[]>("kuvo_lastCalls");
 
-const emptyQueue: QueueStats = { queueLength: 0, avgTime: 0 };
-const secondsSince = (moment: number, now: number) => Math.trunc((now - moment) / 1000);
+const emptyQueueStats: QueueStats = { queueLength: 0, avgTime: 0 };
+const getSecondsBetween = (moment: number, now: number) => Math.trunc((now - moment) / 1000);
 
 /**
  * Sends every call to the game's API. The registered instance counts all calls and can delay them. Background work uses
@@ -58,7 +58,7 @@ const secondsSince = (moment: number, now: number) => Math.trunc((now - moment) 
 export class ApiCallerController {
   /** Number of calls in the last minute. Not updated while calls are queued. */
   readonly callCountStream = new ValueStream(0);
-  readonly queueStatsStream = new ValueStream(emptyQueue);
+  readonly queueStatsStream = new ValueStream(emptyQueueStats);
   /** The latest failed calls, oldest first. */
   readonly apiErrorLog = new ValueStream<readonly ApiErrorEntry[]>([]);
   /**
@@ -72,27 +72,27 @@ export class ApiCallerController {
   });
   private _callTimestamps: number[] = [];
   private readonly _callQueue: ApiCallRequest[] = [];
-  private _lastRateWarning = 0;
-  private _stopTicking: (() => void) | undefined;
+  private _lastRateWarningAt = 0;
+  private _stopQueueTimer: (() => void) | undefined;
 
   onInit() {
     this._callTimestamps = lastCallTimes.get() ?? [];
-    this._forgetOldCalls(clock.now());
+    this._dropOldCallTimestamps(clock.now());
     this.callCountStream.set(this._callTimestamps.length);
     // Saved only when the page closes: saving at each call would take the browser longer than the call itself.
     onClientLeave(() => lastCallTimes.set(this._callTimestamps));
-    this._stopTicking = ticker.every(1, () => this._checkQueue());
-    const load = async () => {
+    this._stopQueueTimer = ticker.every(1, () => this._startNextQueuedCall());
+    const loadApiSettings = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();
       const showApiMaxCallWarning = await prefs.getShowApiMaxCallWarning();
       const delayCalls = await prefs.getDelayApiCalls();
       this.apiSettings.set({ delayCalls, showApiMaxCallWarning, showApiRateInDrawer });
     };
-    unawaited(load(), "API settings");
+    unawaited(loadApiSettings(), "API settings");
   }
 
   onClose() {
-    this._stopTicking?.();
+    this._stopQueueTimer?.();
   }
 
   /** Whether calls wait in the queue when the limit per minute is reached. */
@@ -127,9 +127,9 @@ export class ApiCallerController {
   enqueueApiCall(call: ApiCall_v1): Promise<JsonValue | ApiError>;
   enqueueApiCall<T>(call: ApiCall_v2<T>): Promise<T | null | ApiError>;
   async enqueueApiCall(call: ApiCall_v1 | ApiCall_v2<unknown>): Promise<unknown> {
-    const launch = () => this._launch(call);
+    const launch = () => this._launchCall(call);
     const now = clock.now();
-    this._forgetOldCalls(now);
+    this._dropOldCallTimestamps(now);
     this._callTimestamps.push(now);
     if (this.delayCalls && this._callTimestamps.length >= maxCallsPerMinute)
       return this._queueApiCall(launch, call.isUrgent);
@@ -142,20 +142,22 @@ export class ApiCallerController {
    * for what the player looks at.
    */
   get hasRoomForBulkCalls(): boolean {
-    this._forgetOldCalls(clock.now());
+    this._dropOldCallTimestamps(clock.now());
     return this._callTimestamps.length < maxBulkCallsPerMinute;
   }
   /**
    * Returns the minimum number of seconds that an update of many players needs for this many more calls. At the limit,
    * a call can only start once an earlier one is a minute old.
    */
-  getMinSecondsForBulkCalls(calls: number): number {
+  getMinSecondsForBulkCalls(callCount: number): number {
     const now = clock.now();
-    this._forgetOldCalls(now);
-    const callIndex = this._callTimestamps.length + calls - maxBulkCallsPerMinute - 1;
+    this._dropOldCallTimestamps(now);
+    const callIndex = this._callTimestamps.length + callCount - maxBulkCallsPerMinute - 1;
     if (callIndex < 0) return 0;
     const earlierCallAt = this._callTimestamps[callIndex % maxBulkCallsPerMinute] ?? now;
-    return (Math.floor(callIndex / maxBulkCallsPerMinute) + 1) * windowSeconds - secondsSince(earlierCallAt, now);
+    return (
+      (Math.floor(callIndex / maxBulkCallsPerMinute) + 1) * rateWindowSeconds - getSecondsBetween(earlierCallAt, now)
+    );
   }
 
   recordApiError(title: string, details: string, apiVersion: "V1" | "V2") {
@@ -163,7 +165,7 @@ export class ApiCallerController {
     this.apiErrorLog.set([...this.apiErrorLog.value, errorEntry].slice(-maxLoggedErrors));
   }
 
-  private async _launch(call: ApiCall_v1 | ApiCall_v2<unknown>) {
+  private async _launchCall(call: ApiCall_v1 | ApiCall_v2<unknown>) {
     const playerKey = find("UserController")?.apiKey ?? "";
     try {
       return await ("apiCall" in call
@@ -187,37 +189,43 @@ export class ApiCallerController {
   private _updateQueueStats(): QueueStats {
     const now = clock.now();
     const queueLength = this._callQueue.length;
-    const totalWaitSeconds = this._callQueue.reduce((sum, { queuedAt }) => sum + secondsSince(queuedAt, now), 0);
-    const stats = queueLength === 0 ? emptyQueue : { queueLength, avgTime: totalWaitSeconds / queueLength };
+    const totalWaitSeconds = this._callQueue.reduce((sum, { queuedAt }) => sum + getSecondsBetween(queuedAt, now), 0);
+    const stats = queueLength === 0 ? emptyQueueStats : { queueLength, avgTime: totalWaitSeconds / queueLength };
     this.queueStatsStream.set(stats);
     return stats;
   }
 
-  private _checkQueue() {
+  private _startNextQueuedCall() {
     const now = clock.now();
-    this._forgetOldCalls(now);
+    this._dropOldCallTimestamps(now);
     if (this._callTimestamps.length < maxCallsPerMinute) {
-      const next = this._callQueue.shift();
-      if (next) {
+      const nextCall = this._callQueue.shift();
+      if (nextCall) {
         // The call was also counted when it was queued. Counting it twice keeps the app safely below the game's limit.
         this._callTimestamps.push(now);
-        next.launch().then(next.resolve, next.reject);
+        nextCall.launch().then(nextCall.resolve, nextCall.reject);
       }
     }
     if (this._updateQueueStats().queueLength === 0) this.callCountStream.set(this._callTimestamps.length);
   }
 
-  private _forgetOldCalls(now: number) {
+  private _dropOldCallTimestamps(now: number) {
     // After the clock was set back, old calls seem to lie in the future. They are dropped as well.
-    this._callTimestamps = this._callTimestamps.filter((at) => Math.abs(secondsSince(at, now)) < windowSeconds);
+    this._callTimestamps = this._callTimestamps.filter(
+      (at) => Math.abs(getSecondsBetween(at, now)) < rateWindowSeconds,
+    );
   }
 
   private _warnOfHighRate() {
     const now = clock.now();
-    const count = this._callTimestamps.length;
-    if (!this.showApiMaxCallWarning || count < maxCallsPerMinute || now - this._lastRateWarning <= minWarningIntervalMs)
+    const callCount = this._callTimestamps.length;
+    if (
+      !this.showApiMaxCallWarning ||
+      callCount < maxCallsPerMinute ||
+      now - this._lastRateWarningAt <= minWarningIntervalMs
+    )
       return;
-    this._lastRateWarning = now;
-    showToast({ text: `API rate (${count} calls)!`, color: toastColors.orange });
+    this._lastRateWarningAt = now;
+    showToast({ text: `API rate (${callCount} calls)!`, color: toastColors.orange });
   }
 }

@@ -27,7 +27,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { runFlags } from "../../utils/run_flags.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
 import { ApiError } from "./api_error.ts";
-import { describeError, requireKey } from "./failures.ts";
+import { getErrorTextAndTrace, requireResponseField } from "./failures.ts";
 import type { ApiCall_v1 } from "./launch_v1.ts";
 
 type ResponseParser<T> = (reply: JsonObject) => T;
@@ -37,15 +37,15 @@ type ResponseParser<T> = (reply: JsonObject) => T;
  * an error report has to start the cloud services first.
  */
 async function fetchRecord<T>(call: ApiCall_v1, parse: ResponseParser<T>, inBackground = false): Promise<T | ApiError> {
-  const controller = inBackground ? new ApiCallerController() : the("ApiCallerController");
-  const reply = await controller.enqueueApiCall(call);
+  const apiCaller = inBackground ? new ApiCallerController() : the("ApiCallerController");
+  const reply = await apiCaller.enqueueApiCall(call);
   if (reply instanceof ApiError) return reply;
   try {
     if (!(reply instanceof JsonObject)) throw new Error("The reply is not an object");
     return parse(reply);
   } catch (error) {
     if (inBackground) await startCloudServices();
-    const { text, trace } = describeError(error);
+    const { text, trace } = getErrorTextAndTrace(error);
     logErrorToCrashlytics("A reply of the game can't be read", error);
     return new ApiError({ errorId: 101, kuvoErrorDetails: `${text}\n${trace}` });
   }
@@ -62,9 +62,9 @@ async function startCloudServices() {
 
 /** Rejects a profile without a player id. Such an empty profile must never replace the player's stored one. */
 const requirePlayerId =
-  <T extends { playerId: number | null }>(read: ResponseParser<T>): ResponseParser<T> =>
+  <T extends { playerId: number | null }>(parseProfile: ResponseParser<T>): ResponseParser<T> =>
   (reply) => {
-    const profile = read(reply);
+    const profile = parseProfile(reply);
     if (profile.playerId === null) throw new Error("The profile has no player");
     return profile;
   };
@@ -89,16 +89,22 @@ export const ApiCallsV1 = {
   /** Returns the events since `from` (Unix time in seconds), or the newest events if `from` is null. */
   getEvents: (from: number | null = null) => fetchRecord({ apiSelection: "events", from }, parseEvents),
   getOwnPersonalStats: () =>
-    fetchRecord({ apiSelection: "ownPersonalStats" }, requireKey("personalstats", OwnPersonalStatsModel.fromJson)),
+    fetchRecord(
+      { apiSelection: "ownPersonalStats" },
+      requireResponseField("personalstats", OwnPersonalStatsModel.fromJson),
+    ),
   getOtherProfileBasic: (playerId: string) =>
     fetchRecord({ apiSelection: "basicProfile", prefix: playerId }, BasicProfileModel.fromJson),
   getTarget: (playerId: string) =>
-    fetchRecord({ apiSelection: "target", prefix: playerId }, requireKey("player_id", TargetModel.fromJson)),
+    fetchRecord({ apiSelection: "target", prefix: playerId }, requireResponseField("player_id", TargetModel.fromJson)),
   getFriends: (playerId: string) => fetchRecord({ apiSelection: "friends", prefix: playerId }, FriendModel.fromJson),
-  getAttacks: () => fetchRecord({ apiSelection: "attacks" }, requireKey("attacks", AttackModel.fromJson)),
+  getAttacks: () => fetchRecord({ apiSelection: "attacks" }, requireResponseField("attacks", AttackModel.fromJson)),
   getChainStatus: () => fetchRecord({ apiSelection: "chainStatus", isUrgent: true }, ChainModel.fromJson),
   getBarsAndPlayerStatus: () =>
-    fetchRecord({ apiSelection: "barsAndPlayerStatus" }, requireKey("status", BarsStatusCooldownsModel.fromJson)),
+    fetchRecord(
+      { apiSelection: "barsAndPlayerStatus" },
+      requireResponseField("status", BarsStatusCooldownsModel.fromJson),
+    ),
   getTravel: () => fetchRecord({ apiSelection: "travel" }, TravelModel.fromJson),
   getItems: () => fetchRecord({ apiSelection: "items" }, ItemsModel.fromJson),
   getEducation: () => fetchRecord({ apiSelection: "education" }, ZendraEducationModel.fromJson),
@@ -110,22 +116,29 @@ export const ApiCallsV1 = {
   getFactionCrimes: () =>
     fetchRecord(
       { apiSelection: "factionCrimes" },
-      requireKey("crimes", (reply) => {
+      requireResponseField("crimes", (reply) => {
         const record = FactionCrimesModel.fromJson(reply);
         return record.crimes && record;
       }),
     ),
   getFactionAttacks: () =>
-    fetchRecord({ apiSelection: "factionAttacks" }, requireKey("attacks", FactionAttacksModel.fromJson)),
+    fetchRecord({ apiSelection: "factionAttacks" }, requireResponseField("attacks", FactionAttacksModel.fromJson)),
   getCompanyEmployees: () => fetchRecord({ apiSelection: "companyEmployees" }, CompanyEmployees.fromJson),
   getUserPerks: () => fetchRecord({ apiSelection: "perks" }, UserPerksModel.fromJson),
-  getUserStocks: () => fetchRecord({ apiSelection: "userStocks" }, requireKey("stocks", StockMarketUserModel.fromJson)),
-  getAllStocks: () => fetchRecord({ apiSelection: "zendraStocks" }, requireKey("stocks", StockMarketModel.fromJson)),
-  getRankedWars: () => fetchRecord({ apiSelection: "rankedWars" }, requireKey("rankedwars", RankedWarsModel.fromJson)),
+  getUserStocks: () =>
+    fetchRecord({ apiSelection: "userStocks" }, requireResponseField("stocks", StockMarketUserModel.fromJson)),
+  getAllStocks: () =>
+    fetchRecord({ apiSelection: "zendraStocks" }, requireResponseField("stocks", StockMarketModel.fromJson)),
+  getRankedWars: () =>
+    fetchRecord({ apiSelection: "rankedWars" }, requireResponseField("rankedwars", RankedWarsModel.fromJson)),
 
   /** For the home-screen widgets. Works without an open page, never waits in the queue, and needs an API key. */
   getAppWidgetInfo: (forcedApiKey: string) =>
     fetchRecord({ apiSelection: "appWidget", limit: 0, forcedApiKey }, AppWidgetApiModel.fromJson, true),
   getAppWidgetRankedWars: (forcedApiKey: string) =>
-    fetchRecord({ apiSelection: "rankedWars", forcedApiKey }, requireKey("rankedwars", RankedWarsModel.fromJson), true),
+    fetchRecord(
+      { apiSelection: "rankedWars", forcedApiKey },
+      requireResponseField("rankedwars", RankedWarsModel.fromJson),
+      true,
+    ),
 };

@@ -4,28 +4,28 @@ import { OtherProfileAdapter, type OtherProfileKuvo } from "../../models/profile
 import { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import { log } from "../../utils/log.ts";
 import { ApiError, unusableResponseError } from "./api_error.ts";
-import { describeError, requireKey } from "./failures.ts";
+import { getErrorTextAndTrace, requireResponseField } from "./failures.ts";
 import type { ZendraResponse, ZendraV2 } from "./zendra_v2.ts";
 
 const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>, isUrgent = false) =>
   the("ApiCallerController").enqueueApiCall({ apiCall, isUrgent });
 
-const createUnexplainedError = () => new ApiError({ zendraErrorDetails: unusableResponseError });
+const createUnusableResponseError = () => new ApiError({ zendraErrorDetails: unusableResponseError });
 
 /** Returns the parsed value, or null if parsing fails. */
 function parseOrNull<T>(name: string, parse: () => T): T | null {
   try {
     return parse();
   } catch (error) {
-    const { text, trace } = describeError(error);
+    const { text, trace } = getErrorTextAndTrace(error);
     log(`Error converting V2 ${name}: ${text}, ${trace}`);
     return null;
   }
 }
 
-function dataOrNull<T>(response: T | null | ApiError, missing: string): T | null {
+function getDataOrNull<T>(response: T | null | ApiError, noDataMessage: string): T | null {
   if (response !== null && !(response instanceof ApiError)) return response;
-  log(missing);
+  log(noDataMessage);
   return null;
 }
 
@@ -34,9 +34,9 @@ export const ApiCallsV2 = {
   async getUserProfileMisc_v2(): Promise<OwnProfileMisc | ApiError> {
     const selections = "money,education,workstats,battlestats,jobpoints,properties,skills,bazaar,itemmarket";
     const reply = await sendRequest((client) => client.userGet({ selections }));
-    if (reply === null || reply instanceof ApiError) return reply ?? createUnexplainedError();
+    if (reply === null || reply instanceof ApiError) return reply ?? createUnusableResponseError();
     return (
-      parseOrNull("OwnProfileMisc", () => requireKey("education", OwnProfileMisc.fromJson)(reply)) ??
+      parseOrNull("OwnProfileMisc", () => requireResponseField("education", OwnProfileMisc.fromJson)(reply)) ??
       new ApiError({ errorId: 101 })
     );
   },
@@ -50,14 +50,14 @@ export const ApiCallsV2 = {
   }): Promise<OtherProfileKuvo | ApiError> {
     const selections = "profile,personalstats,bazaar,faction,job,icons";
     const reply = await sendRequest((client) => client.userGet({ selections, id, cat: "all" }), isUrgent);
-    if (reply === null || reply instanceof ApiError) return reply ?? createUnexplainedError();
+    if (reply === null || reply instanceof ApiError) return reply ?? createUnusableResponseError();
     return parseOrNull("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },
 
   /** Null: the player isn't programming a virus. */
   async getUserVirus_v2(): Promise<UserVirus | ApiError | null> {
     const reply = await sendRequest((client) => client.userVirusGet());
-    if (reply === null || reply instanceof ApiError) return reply ?? createUnexplainedError();
+    if (reply === null || reply instanceof ApiError) return reply ?? createUnusableResponseError();
     if (reply.virus === null) return null;
     return parseOrNull("UserVirus", () => UserVirus.read(reply.virus)) ?? new ApiError({ errorId: 101 });
   },
@@ -70,9 +70,9 @@ export const ApiCallsV2 = {
 
   /** The next three requests return null after any failure. */
   getUserOC2Crime_v2: async () =>
-    dataOrNull(await sendRequest((client) => client.userOrganizedcrimeGet()), "No OC2 crime found"),
+    getDataOrNull(await sendRequest((client) => client.userOrganizedcrimeGet()), "No OC2 crime found"),
   getUserCalendar_v2: async () =>
-    dataOrNull(await sendRequest((client) => client.userCalendarGet()), "Error converting V2 UserCalendarResponse"),
+    getDataOrNull(await sendRequest((client) => client.userCalendarGet()), "Error converting V2 UserCalendarResponse"),
   getZendraCalendar_v2: async () =>
-    dataOrNull(await sendRequest((client) => client.zendraCalendarGet()), "Error converting V2 ZendraCalendarModel"),
+    getDataOrNull(await sendRequest((client) => client.zendraCalendarGet()), "Error converting V2 ZendraCalendarModel"),
 };

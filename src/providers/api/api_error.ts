@@ -24,7 +24,7 @@ const errorTexts: Record<number, string> = {
 };
 
 /** Codes of errors that concern the API key or the game itself, so that every other request would fail, too. */
-const generalErrorIds = [1, 2, 8, 9, 10, 13, 14, 16, 18, 999];
+const errorIdsAffectingAllRequests = [1, 2, 8, 9, 10, 13, 14, 16, 18, 999];
 
 /** Error text for an unusable response. Tells players that their own connection works. */
 export const unusableResponseError = "the game gave no usable answer";
@@ -49,7 +49,7 @@ export class ApiError {
 
   /** Whether the same request for any other player would fail now, too. */
   get affectsAllRequests(): boolean {
-    return generalErrorIds.includes(this.errorId);
+    return errorIdsAffectingAllRequests.includes(this.errorId);
   }
 
   constructor({ errorId = 0, kuvoErrorDetails = "", zendraErrorDetails = "" } = {}) {

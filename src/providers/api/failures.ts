@@ -12,7 +12,7 @@ export type ErrorRecorder = (title: string, details: string) => void;
  * Returns an error's message and stack trace without secrets. Secrets have to be removed before a text is cut, as half
  * an API key wouldn't be recognised.
  */
-export function describeError(error: unknown) {
+export function getErrorTextAndTrace(error: unknown) {
   return {
     text: redactSecrets(errorText(error)),
     trace: redactSecrets((error instanceof Error && error.stack) || ""),
@@ -23,7 +23,7 @@ export function describeError(error: unknown) {
  * Returns a parser that throws if the response lacks this key. During an update of the game, responses lack the
  * requested data, which must not be mistaken for "there is none".
  */
-export const requireKey =
+export const requireResponseField =
   <T>(key: string, read: (reply: JsonObject) => T) =>
   (reply: JsonObject): T => {
     if (reply.get(key) === undefined) throw new Error(`The reply says nothing of "${key}"`);
@@ -31,7 +31,7 @@ export const requireKey =
   };
 
 /** Cuts a text to the maximum length of an analytics value. */
-export const cutForAnalytics = (text: string) => text.slice(0, 99);
-export const cutForErrorLog = (text: string) => text.slice(0, 300);
+export const truncateForAnalytics = (text: string) => text.slice(0, 99);
+export const truncateForErrorLog = (text: string) => text.slice(0, 300);
 
 export const getAppVersion = () => `${platform().config.version}a`;

@@ -6,12 +6,12 @@ import { JsonObject, type JsonValue, readJson, writeJson } from "../../utils/exa
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
 import { ApiError, unusableResponseError } from "./api_error.ts";
 import {
-  cutForAnalytics,
-  cutForErrorLog,
-  describeError,
   type ErrorRecorder,
   getAppVersion,
+  getErrorTextAndTrace,
   requestTimeoutMs,
+  truncateForAnalytics,
+  truncateForErrorLog,
 } from "./failures.ts";
 import { type ApiSelection_v1, selectionsV1 } from "./selections.ts";
 
@@ -28,8 +28,8 @@ export interface ApiCall_v1 {
 
 function createRequestUrl({ apiSelection, prefix = "", limit = 100, from = null }: ApiCall_v1, key: string) {
   const query = selectionsV1[apiSelection].replace("#", prefix);
-  const start = from === null ? "" : `&from=${from}`;
-  return `${platform().config.gameApi}/${query}&key=${encodeURIComponent(key)}&comment=Kuvo-App&limit=${limit}${start}`;
+  const fromParameter = from === null ? "" : `&from=${from}`;
+  return `${platform().config.gameApi}/${query}&key=${encodeURIComponent(key)}&comment=Kuvo-App&limit=${limit}${fromParameter}`;
 }
 
 /**
@@ -39,7 +39,7 @@ function createRequestUrl({ apiSelection, prefix = "", limit = 100, from = null 
 export async function launchApiCall_v1(
   call: ApiCall_v1,
   playerKey: string,
-  record: ErrorRecorder,
+  recordError: ErrorRecorder,
 ): Promise<JsonValue | ApiError> {
   const key = (call.forcedApiKey || playerKey).trim();
   if (key === "") return new ApiError({ errorId: 999 });
@@ -59,27 +59,27 @@ export async function launchApiCall_v1(
     try {
       value = readJson(text);
     } catch (error) {
-      return createUnreadableResponseError(error, redactSecrets(text), record);
+      return createUnreadableResponseError(error, redactSecrets(text), recordError);
     }
     if (isEmptyJson(value) || reply.status !== 200) {
-      return createStatusError(reply.status, redactSecrets(text), redactSecrets(writeJson(value)), record);
+      return createStatusError(reply.status, redactSecrets(text), redactSecrets(writeJson(value)), recordError);
     }
     if (!(value instanceof JsonObject && value.has("error"))) return value;
     const error = value.object("error");
     const errorId = error.int("code");
     const zendraErrorDetails = redactSecrets(error.text("error"));
-    record(`Zendra Error Code: ${errorId}`, zendraErrorDetails);
+    recordError(`Zendra Error Code: ${errorId}`, zendraErrorDetails);
     return new ApiError({ errorId, zendraErrorDetails });
   } catch (error) {
     if (isFailure(error, "timeout")) {
-      record("Zendra Timed Out", "Connection Timed Out");
+      recordError("Zendra Timed Out", "Connection Timed Out");
       return new ApiError({ errorId: 100 });
     }
-    const { text } = describeError(error);
+    const { text } = getErrorTextAndTrace(error);
     log(`API CALL ERROR: [${text}]`);
-    analytics.event("api_call_error", { error: `${getAppVersion()}: ${cutForAnalytics(text)}` });
-    record("HTTP Connection Crash", cutForErrorLog(text));
-    return new ApiError({ kuvoErrorDetails: `API CALL ERROR\n[${cutForErrorLog(text)}]` });
+    analytics.event("api_call_error", { error: `${getAppVersion()}: ${truncateForAnalytics(text)}` });
+    recordError("HTTP Connection Crash", truncateForErrorLog(text));
+    return new ApiError({ kuvoErrorDetails: `API CALL ERROR\n[${truncateForErrorLog(text)}]` });
   }
 }
 
@@ -89,25 +89,25 @@ function isEmptyJson(value: JsonValue): boolean {
   throw new Error("The reply is neither an object nor a list nor a text");
 }
 
-function createStatusError(status: number, body: string, value: string, record: ErrorRecorder): ApiError {
+function createStatusError(status: number, body: string, value: string, recordError: ErrorRecorder): ApiError {
   log(`Api code ${status}: ${body}`);
-  analytics.event("api_status_error", { status_code: status, response_body: cutForAnalytics(value) });
+  analytics.event("api_status_error", { status_code: status, response_body: truncateForAnalytics(value) });
   const code = /"code":\s*([^,}]*)/.exec(body)?.[1]?.trim() ?? "";
-  record(`HTTP Error Code: ${status}`, cutForErrorLog(body));
+  recordError(`HTTP Error Code: ${status}`, truncateForErrorLog(body));
   return new ApiError({
     errorId: /^-?\d+$/.test(code) ? Number(code) : 0,
     zendraErrorDetails: unusableResponseError,
-    kuvoErrorDetails: `API STATUS ERROR\n[${status}: ${cutForErrorLog(body)}]`,
+    kuvoErrorDetails: `API STATUS ERROR\n[${status}: ${truncateForErrorLog(body)}]`,
   });
 }
 
-function createUnreadableResponseError(error: unknown, body: string, record: ErrorRecorder): ApiError {
-  const { text, trace } = describeError(error);
+function createUnreadableResponseError(error: unknown, body: string, recordError: ErrorRecorder): ApiError {
+  const { text, trace } = getErrorTextAndTrace(error);
   log(`API REPLY ERROR [${text}]`);
-  analytics.event("api_reply_error", { error: `${getAppVersion()} ${cutForAnalytics(text)}` });
-  record(text, trace);
+  analytics.event("api_reply_error", { error: `${getAppVersion()} ${truncateForAnalytics(text)}` });
+  recordError(text, trace);
   const errorDetails =
-    cutForErrorLog(body) ||
+    truncateForErrorLog(body) ||
     "Zendra API is returning empty information, please try again in a while. You can check if there are issues with " +
       `the API directly in Zendra, by visiting ${platform().config.gameApi} and trying a request with your API key`;
   return new ApiError({

@@ -3,7 +3,13 @@ import { analytics } from "../../services/analytics.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
 import { ApiError, unusableResponseError } from "./api_error.ts";
-import { cutForAnalytics, cutForErrorLog, describeError, type ErrorRecorder, getAppVersion } from "./failures.ts";
+import {
+  type ErrorRecorder,
+  getAppVersion,
+  getErrorTextAndTrace,
+  truncateForAnalytics,
+  truncateForErrorLog,
+} from "./failures.ts";
 import { type ZendraResponse, ZendraV2 } from "./zendra_v2.ts";
 
 export interface ApiCall_v2<T> {
@@ -19,7 +25,7 @@ export interface ApiCall_v2<T> {
 export async function launchApiCall_v2<T>(
   { apiCall }: ApiCall_v2<T>,
   key: string,
-  record: ErrorRecorder,
+  recordError: ErrorRecorder,
 ): Promise<T | null | ApiError> {
   if (key === "") return new ApiError({ errorId: 999 });
   keepOutOfLogs(key.trim());
@@ -30,32 +36,35 @@ export async function launchApiCall_v2<T>(
     const json = readJsonObject(reply.text);
     if (json.has("error")) {
       const error = json.object("error");
-      return createGameError(error.int("code", 0), redactSecrets(error.text("error")), status, record);
+      return createGameError(error.int("code", 0), redactSecrets(error.text("error")), status, recordError);
     }
-    return status >= 200 && status < 300 ? reply.read(json) : null;
+    return status >= 200 && status < 300 ? reply.parseRecord(json) : null;
   } catch (error) {
-    return createRequestError(error, status, record);
+    return createRequestError(error, status, recordError);
   }
 }
 
-function createGameError(errorId: number, gameMessage: string, status: number, record: ErrorRecorder): ApiError {
+function createGameError(errorId: number, gameMessage: string, status: number, recordError: ErrorRecorder): ApiError {
   log(`ZENDRA API v2 ERROR: [${gameMessage}]`);
   analytics.event("api_status_error", { status_code: status, response_body: gameMessage });
-  record(`Zendra Api Error: ${errorId}`, cutForErrorLog(gameMessage));
-  const kuvoErrorDetails = `ZENDRA API ERROR\n[${cutForErrorLog(gameMessage)}]`;
+  recordError(`Zendra Api Error: ${errorId}`, truncateForErrorLog(gameMessage));
+  const kuvoErrorDetails = `ZENDRA API ERROR\n[${truncateForErrorLog(gameMessage)}]`;
   return new ApiError({ errorId, zendraErrorDetails: gameMessage, kuvoErrorDetails });
 }
 
-function createRequestError(error: unknown, status: number | undefined, record: ErrorRecorder): ApiError {
-  const { text, trace } = describeError(error);
+function createRequestError(error: unknown, status: number | undefined, recordError: ErrorRecorder): ApiError {
+  const { text, trace } = getErrorTextAndTrace(error);
   if (isFailure(error, "timeout")) {
     log(`ZENDRA API v2 TIMED OUT: ${text}, trace: ${trace}`);
-    record(`Zendra Timed Out: ${text}`, trace);
+    recordError(`Zendra Timed Out: ${text}`, trace);
     return new ApiError({ errorId: 100 });
   }
   log(`API v2 Kuvo CALL ERROR: [${text}], trace: ${trace}`);
-  analytics.event("api_v2_call_error", { error: `${getAppVersion()}: ${cutForAnalytics(text)}` });
-  record(`HTTP Connection Crash: ${status === undefined ? "no reply" : `status ${status}`}`, cutForErrorLog(text));
+  analytics.event("api_v2_call_error", { error: `${getAppVersion()}: ${truncateForAnalytics(text)}` });
+  recordError(
+    `HTTP Connection Crash: ${status === undefined ? "no reply" : `status ${status}`}`,
+    truncateForErrorLog(text),
+  );
   const zendraErrorDetails = status === undefined ? "" : unusableResponseError;
-  return new ApiError({ zendraErrorDetails, kuvoErrorDetails: `API CALL ERROR\n[${cutForErrorLog(text)}]` });
+  return new ApiError({ zendraErrorDetails, kuvoErrorDetails: `API CALL ERROR\n[${truncateForErrorLog(text)}]` });
 }

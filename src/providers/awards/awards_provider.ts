@@ -8,17 +8,17 @@ import { pauseUntilNoticed } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Maximum number of pinned awards that the awards website accepts. */
-export const maxPinned = 3;
+export const maxPinnedAwards = 3;
 
 /** The awards that the player has pinned on the awards website. */
 export class AwardsProvider {
   pinnedList: readonly Award[] = [];
-  private readonly _changingPins = observable.set<string>();
+  private readonly _awardsWithChangingPin = observable.set<string>();
 
   constructor() {
-    makeAutoObservable<this, "_changingPins">(
+    makeAutoObservable<this, "_awardsWithChangingPin">(
       this,
-      { pinnedList: observableRef, _changingPins: false },
+      { pinnedList: observableRef, _awardsWithChangingPin: false },
       { autoBind: true },
     );
   }
@@ -32,7 +32,7 @@ export class AwardsProvider {
    * change.
    */
   isChangingPin({ name }: Award) {
-    return this._changingPins.has(name);
+    return this._awardsWithChangingPin.has(name);
   }
 
   setPinned(awards: readonly Award[]) {
@@ -41,8 +41,8 @@ export class AwardsProvider {
 
   /** Pins an award on the website. Returns false if that failed. */
   async addPinned(award: Award): Promise<boolean> {
-    const pinned = await this._togglePin(award);
-    if (!pinned?.includes(award.id)) return false;
+    const pinnedIds = await this._togglePin(award);
+    if (!pinnedIds?.includes(award.id)) return false;
     runInAction(() => {
       if (!this.isPinned(award)) this.pinnedList = [...this.pinnedList, award];
     });
@@ -50,8 +50,8 @@ export class AwardsProvider {
   }
 
   async removePinned(award: Award): Promise<boolean> {
-    const pinned = await this._togglePin(award);
-    if (!pinned || pinned.includes(award.id)) return false;
+    const pinnedIds = await this._togglePin(award);
+    if (!pinnedIds || pinnedIds.includes(award.id)) return false;
     runInAction(() => {
       this.pinnedList = this.pinnedList.filter(({ name }) => name !== award.name);
     });
@@ -64,7 +64,7 @@ export class AwardsProvider {
    */
   private async _togglePin({ id, name }: Award): Promise<readonly string[] | null> {
     const { playerId, alternativeOvikKey } = the("UserController");
-    this._changingPins.add(name);
+    this._awardsWithChangingPin.add(name);
     try {
       const response = readJsonObject(await platform().awards.togglePin(alternativeOvikKey, id));
       return playerId === the("UserController").playerId ? response.list("pinnedAwards").map(String) : null;
@@ -74,7 +74,7 @@ export class AwardsProvider {
     } finally {
       // Accepts taps again only once the player has seen the change. An earlier tap would undo it.
       unawaited(
-        pauseUntilNoticed().then(() => runInAction(() => this._changingPins.delete(name))),
+        pauseUntilNoticed().then(() => runInAction(() => this._awardsWithChangingPin.delete(name))),
         "award's pin",
       );
     }

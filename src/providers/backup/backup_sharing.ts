@@ -16,50 +16,50 @@ export const getPasswordProblems = (password: string): string[] =>
 
 /** Which groups of their online backup the player shares with others, as chosen in the dialog. */
 export class BackupSharing {
-  isShared = false;
+  isSharingEnabled = false;
   password = "";
-  groups: readonly BackupPrefs[] = [];
+  sharedGroups: readonly BackupPrefs[] = [];
   private _savedState = "";
 
   constructor() {
-    makeAutoObservable(this, { groups: observableRef }, { autoBind: true });
-    this._savedState = this._serialized;
+    makeAutoObservable(this, { sharedGroups: observableRef }, { autoBind: true });
+    this._savedState = this._serializedState;
   }
 
   /** Takes over the sharing settings that the cloud has stored. */
   loadFromCloud(configuration: JsonObject) {
-    const shared = configuration.texts("ownSharePrefs", null);
-    this.isShared = configuration.bool("ownShareEnabled", false);
+    const storedGroups = configuration.texts("ownSharePrefs", null);
+    this.isSharingEnabled = configuration.bool("ownShareEnabled", false);
     this.password = configuration.text("ownSharePassword", "");
-    if (shared) this.groups = backupGroups.filter((group) => shared.includes(group));
-    this._savedState = this._serialized;
+    if (storedGroups) this.sharedGroups = backupGroups.filter((group) => storedGroups.includes(group));
+    this._savedState = this._serializedState;
   }
-  setShared(isShared: boolean) {
-    this.isShared = isShared;
+  setSharingEnabled(isShared: boolean) {
+    this.isSharingEnabled = isShared;
   }
   setPassword(password: string) {
     this.password = password;
   }
-  setChosen(group: BackupPrefs, isChosen: boolean) {
-    this.groups = backupGroups.filter((one) => (one === group ? isChosen : this.groups.includes(one)));
+  setGroupShared(group: BackupPrefs, isChosen: boolean) {
+    this.sharedGroups = backupGroups.filter((one) => (one === group ? isChosen : this.sharedGroups.includes(one)));
   }
 
   /**
-   * Saves the current choices. `send` returns whether the cloud has stored them. They count as saved unless the cloud
+   * Saves the current choices. `sendToCloud` returns whether the cloud has stored them. They count as saved unless the cloud
    * refuses them, so that closing the dialog meanwhile causes no warning.
    */
-  async save(send: () => Promise<boolean>) {
-    const before = this._savedState;
-    this._savedState = this._serialized;
-    if (!(await send())) this._setSaved(before);
+  async saveChanges(sendToCloud: () => Promise<boolean>) {
+    const previousState = this._savedState;
+    this._savedState = this._serializedState;
+    if (!(await sendToCloud())) this._setSavedState(previousState);
   }
-  private _setSaved(written: string) {
-    this._savedState = written;
+  private _setSavedState(savedState: string) {
+    this._savedState = savedState;
   }
-  get isSaved() {
-    return this._savedState === this._serialized;
+  get areChangesSaved() {
+    return this._savedState === this._serializedState;
   }
-  get _serialized() {
-    return [this.isShared, this.password.trim(), ...this.groups].join("\n");
+  get _serializedState() {
+    return [this.isSharingEnabled, this.password.trim(), ...this.sharedGroups].join("\n");
   }
 }

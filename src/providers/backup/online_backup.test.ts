@@ -11,7 +11,7 @@ import { ApiError } from "../api/api_error.ts";
 import { UserScriptModel } from "../userscripts/user_script_model.ts";
 import { BackupSharing, getPasswordProblems } from "./backup_sharing.ts";
 import { ChosenGroups, OnlineBackup } from "./online_backup.ts";
-import { restoreGroups } from "./online_backup_groups.ts";
+import { restoreSettings } from "./online_backup_groups.ts";
 
 let app: TestApp;
 let toasts: string[] = [];
@@ -40,7 +40,7 @@ const getScripts = () =>
 const getNote = () => the("PlayerNotesController").getNoteForPlayer("7")?.note;
 async function createFetchedBackup() {
   const backup = new OnlineBackup();
-  await backup.fetch();
+  await backup.fetchOwnBackup();
   return backup;
 }
 
@@ -69,14 +69,14 @@ test("imports another player's userscripts disabled and without API keys, even i
   const list = writeJson([createScript("Mine", "Theirs"), createScript("Bad", "Theirs")]);
   const copy = new JsonObject([["kuvo_userScriptsList", list]]);
   const chosen = new ChosenGroups(["userscripts", "targets"]);
-  chosen.setOverwritten("userscripts", false);
-  await backup.importShared(copy, chosen);
+  chosen.setGroupOverwritten("userscripts", false);
+  await backup.importSharedSettings(copy, chosen);
   expect(getScripts()).toEqual([
     ["Bad", false, ""],
     ["Mine", true, "SecretKey"],
   ]);
-  chosen.setOverwritten("userscripts", true);
-  await backup.importShared(copy, chosen);
+  chosen.setGroupOverwritten("userscripts", true);
+  await backup.importSharedSettings(copy, chosen);
   expect(getScripts()).toEqual([
     ["Bad", false, ""],
     ["Mine", false, ""],
@@ -90,9 +90,9 @@ test("imports another player's targets without fight results, but restores the p
   const fights = { respectGain: 5.5, fairFight: 3, userWonOrDefended: false };
   const target = writeJson(TargetModel.toJson({ ...TargetModel.empty(), playerId: 8, ...fights }));
   const copy = new JsonObject([["kuvo_targetsList", [target]]]);
-  await backup.importShared(copy, new ChosenGroups(["targets"]));
+  await backup.importSharedSettings(copy, new ChosenGroups(["targets"]));
   expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...unknownFightResults }]);
-  await restoreGroups(copy, ["targets"], ["targets"], false);
+  await restoreSettings(copy, ["targets"], ["targets"], false);
   expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...fights }]);
 });
 
@@ -106,7 +106,7 @@ test("never uploads unreadable lists, and reports a failed restore", async () =>
   vi.spyOn(app.settings, "all").mockRejectedValue(new Error("broken"));
   await backup.upload(["targets"]);
   expect(call).not.toHaveBeenCalled();
-  await backup.importShared(new JsonObject([["kuvo_userScriptsList", "{}"]]), new ChosenGroups());
+  await backup.importSharedSettings(new JsonObject([["kuvo_userScriptsList", "{}"]]), new ChosenGroups());
   expect(toasts).toEqual([
     "Error: Your user scripts can't be read",
     "Error: broken",
@@ -129,7 +129,7 @@ test("reports an API key that belongs to another player", async () => {
 
 test("restores nothing if the player closes the dialog while the cloud is slow", async () => {
   const backup = await createFetchedBackup();
-  const end = backup.open();
+  const end = backup.markDialogOpen();
   await backup.upload(["targets"]);
   await the("TargetsProvider").wipeAllTargets();
   const run = backup.restore(new ChosenGroups());
@@ -149,18 +149,18 @@ test("treats sharing choices as saved unless the cloud refuses them, and rejects
   expect(getPasswordProblems("Secret.1")).toEqual([]);
   const share = new BackupSharing();
   share.loadFromCloud(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
-  expect([share.groups, share.isSaved]).toEqual([["targets"], true]);
-  share.setChosen("shortcuts", true);
-  expect(share.isSaved).toBe(false);
+  expect([share.sharedGroups, share.areChangesSaved]).toEqual([["targets"], true]);
+  share.setGroupShared("shortcuts", true);
+  expect(share.areChangesSaved).toBe(false);
   const answer = Promise.withResolvers<boolean>();
-  const saving = share.save(() => answer.promise);
+  const saving = share.saveChanges(() => answer.promise);
   // The choices count as saved while the request is running, so that closing the dialog causes no warning.
-  expect(share.isSaved).toBe(true);
-  share.setChosen("shortcuts", false);
-  expect(share.isSaved).toBe(false);
+  expect(share.areChangesSaved).toBe(true);
+  share.setGroupShared("shortcuts", false);
+  expect(share.areChangesSaved).toBe(false);
   answer.resolve(false);
   await saving;
-  expect(share.isSaved).toBe(true);
-  share.setChosen("shortcuts", true);
-  expect(share.isSaved).toBe(false);
+  expect(share.areChangesSaved).toBe(true);
+  share.setGroupShared("shortcuts", true);
+  expect(share.areChangesSaved).toBe(false);
 });

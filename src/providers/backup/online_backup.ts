@@ -6,7 +6,7 @@ import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { firebaseFunctions } from "../cloud/firebase_functions.ts";
-import { type BackupPrefs, backupGroups, collectGroups, restoreGroups } from "./online_backup_groups.ts";
+import { type BackupPrefs, backupGroups, collectSettings, restoreSettings } from "./online_backup_groups.ts";
 
 const showBackupToast = (text: string, color: number, seconds: number) =>
   void showToast({ text, color, seconds, subject: "backup" });
@@ -20,7 +20,7 @@ function showCloudMessage(reply: JsonObject, seconds: number): boolean {
 
 const connectionError = "Could not connect to server";
 
-async function fetchCopy(key: string, id: number) {
+async function fetchBackup(key: string, id: number) {
   const reply = await firebaseFunctions.getUserPrefs(key, id);
   if (reply.get("success") !== true) return { loadError: asText(reply.get("message")) || connectionError };
   const emptyObject = new JsonObject();
@@ -34,28 +34,28 @@ async function fetchCopy(key: string, id: number) {
  * Resolves once all uploads and deletions are done. A dialog that is opened earlier has to wait, as it would show the
  * old copy.
  */
-let runningChanges: Promise<unknown> = Promise.resolve();
-function trackChange(work: Promise<void>) {
-  runningChanges = Promise.all([runningChanges, work]);
-  return work;
+let pendingBackupChanges: Promise<unknown> = Promise.resolve();
+function trackBackupChange(backupChange: Promise<void>) {
+  pendingBackupChanges = Promise.all([pendingBackupChanges, backupChange]);
+  return backupChange;
 }
 
 /** The groups of settings that the player ticks, in the order of ticking. */
 export class ChosenGroups {
   groups: readonly BackupPrefs[];
   /** Groups whose current list is replaced by the restored one. The lists of all other groups are merged. */
-  overwritten: readonly BackupPrefs[] = backupGroups;
+  overwrittenGroups: readonly BackupPrefs[] = backupGroups;
 
   constructor(groups: readonly BackupPrefs[] = backupGroups) {
     this.groups = groups;
-    makeAutoObservable(this, { groups: observableRef, overwritten: observableRef }, { autoBind: true });
+    makeAutoObservable(this, { groups: observableRef, overwrittenGroups: observableRef }, { autoBind: true });
   }
-  setChosen(group: BackupPrefs, isChosen: boolean) {
+  setGroupChosen(group: BackupPrefs, isChosen: boolean) {
     this.groups = isChosen ? [...this.groups, group] : this.groups.filter((one) => one !== group);
   }
-  setOverwritten(group: BackupPrefs, isOverwritten: boolean) {
-    const others = this.overwritten.filter((one) => one !== group);
-    this.overwritten = isOverwritten ? [...others, group] : others;
+  setGroupOverwritten(group: BackupPrefs, isOverwritten: boolean) {
+    const others = this.overwrittenGroups.filter((one) => one !== group);
+    this.overwrittenGroups = isOverwritten ? [...others, group] : others;
   }
 }
 
@@ -68,69 +68,75 @@ export class OnlineBackup {
   /** Which parts of the backup the player shares, as the cloud has stored it. */
   sharingSettings = new JsonObject();
   isBusy = false;
-  private readonly _key: string;
-  private readonly _id: number;
-  private _isOpen = true;
+  private readonly _apiKey: string;
+  private readonly _playerId: number;
+  private _isDialogOpen = true;
 
   constructor() {
     const { apiKey, playerId } = the("UserController");
-    this._key = apiKey;
-    this._id = playerId;
-    makeAutoObservable<this, "_key" | "_id" | "_isOpen">(
+    this._apiKey = apiKey;
+    this._playerId = playerId;
+    makeAutoObservable<this, "_apiKey" | "_playerId" | "_isDialogOpen">(
       this,
-      { settingsCopy: observableRef, sharingSettings: observableRef, _key: false, _id: false, _isOpen: false },
+      {
+        settingsCopy: observableRef,
+        sharingSettings: observableRef,
+        _apiKey: false,
+        _playerId: false,
+        _isDialogOpen: false,
+      },
       { autoBind: true },
     );
   }
 
   /** Marks the dialog as open. Returns a function that marks it as closed. */
-  open() {
-    this._isOpen = true;
+  markDialogOpen() {
+    this._isDialogOpen = true;
     return () => {
-      this._isOpen = false;
+      this._isDialogOpen = false;
     };
   }
 
-  async fetch() {
-    await runningChanges;
-    const fetchResult = await fetchCopy(this._key, this._id).catch(() => ({ loadError: connectionError }));
+  async fetchOwnBackup() {
+    await pendingBackupChanges;
+    const fetchResult = await fetchBackup(this._apiKey, this._playerId).catch(() => ({ loadError: connectionError }));
     runInAction(() => Object.assign(this, fetchResult, { isFetched: true }));
   }
 
   upload(groups: readonly BackupPrefs[]) {
     const upload = this._runExclusively("Send Online Backup", async () => {
-      const prefs = await collectGroups(groups);
-      showCloudMessage(await firebaseFunctions.saveUserPrefs(this._key, prefs, this._id), 10);
+      const prefs = await collectSettings(groups);
+      showCloudMessage(await firebaseFunctions.saveUserPrefs(this._apiKey, prefs, this._playerId), 10);
     });
-    return trackChange(upload);
+    return trackBackupChange(upload);
   }
 
-  restore({ groups, overwritten }: ChosenGroups) {
+  restore({ groups, overwrittenGroups }: ChosenGroups) {
     return this._runExclusively("Restoring Online Backup", async () => {
-      const reply = await firebaseFunctions.getUserPrefs(this._key, this._id);
+      const reply = await firebaseFunctions.getUserPrefs(this._apiKey, this._playerId);
       // The player closed the dialog during the request and no longer expects a restore.
-      if (!this._isOpen) return;
+      if (!this._isDialogOpen) return;
       if (reply.bool("success"))
-        await restoreGroups(reply.object("prefs", new JsonObject()), groups, overwritten, false);
+        await restoreSettings(reply.object("prefs", new JsonObject()), groups, overwrittenGroups, false);
       showCloudMessage(reply, 10);
     });
   }
 
   delete() {
     const deletion = this._runExclusively("Deleting Online Backup", async () => {
-      showCloudMessage(await firebaseFunctions.deleteUserPrefs(this._key, this._id), 4);
+      showCloudMessage(await firebaseFunctions.deleteUserPrefs(this._apiKey, this._playerId), 4);
     });
-    return trackChange(deletion);
+    return trackBackupChange(deletion);
   }
 
   /** Saves whether and what the player shares. Returns true if the cloud has stored it. */
-  async share(isShared: boolean, password: string, groups: readonly BackupPrefs[]): Promise<boolean> {
+  async saveSharingSettings(isShared: boolean, password: string, groups: readonly BackupPrefs[]): Promise<boolean> {
     let isSaved = false;
     const sharing = this._runExclusively("Sharing Online Backup", async () => {
-      const share = firebaseFunctions.saveOwnBackupShare(this._key, isShared, password, [...groups], this._id);
+      const share = firebaseFunctions.saveOwnBackupShare(this._apiKey, isShared, password, [...groups], this._playerId);
       isSaved = showCloudMessage(await share, 4);
     });
-    await trackChange(sharing);
+    await trackBackupChange(sharing);
     return isSaved;
   }
 
@@ -138,7 +144,7 @@ export class OnlineBackup {
    * Fetches the settings that another player shares under this password. Returns null after telling the player that
    * there are none.
    */
-  async fetchShared(id: number, password: string): Promise<JsonObject | null> {
+  async fetchSharedSettings(id: number, password: string): Promise<JsonObject | null> {
     let found: JsonObject | null = null;
     await this._runExclusively("Fetching Shared Backup", async () => {
       const reply = await firebaseFunctions.getImportShare(id, password);
@@ -154,23 +160,27 @@ export class OnlineBackup {
     return found;
   }
 
-  importShared(copy: JsonObject, { groups, overwritten }: ChosenGroups) {
+  importSharedSettings(copy: JsonObject, { groups, overwrittenGroups }: ChosenGroups) {
     return this._runExclusively("Importing Other User Settings", async () => {
-      await restoreGroups(copy, groups, overwritten, true);
+      await restoreSettings(copy, groups, overwrittenGroups, true);
       showBackupToast("Settings imported successfully!", toastColors.green, 3);
     });
   }
 
   /** Runs one operation at a time, and shows its errors to the player. */
-  private async _runExclusively(what: string, work: () => Promise<void>) {
+  private async _runExclusively(operationName: string, operation: () => Promise<void>) {
     if (this.isBusy) return;
     this._setBusy(true);
     try {
-      await work();
+      await operation();
     } catch (error) {
       showBackupToast(`Error: ${errorText(error)}`, toastColors.red, 10);
-      logErrorToCrashlytics(`Kuvo Crash at ${what}`, `Kuvo Error: ${errorText(error)}`, (error as Error).stack);
-      logToUser(`Kuvo Crash at ${what}: ${errorText(error)}`);
+      logErrorToCrashlytics(
+        `Kuvo Crash at ${operationName}`,
+        `Kuvo Error: ${errorText(error)}`,
+        (error as Error).stack,
+      );
+      logToUser(`Kuvo Crash at ${operationName}: ${errorText(error)}`);
     } finally {
       this._setBusy(false);
     }

@@ -9,26 +9,27 @@ import { toExportText } from "../userscripts/script_files.ts";
  * The groups of settings that an online backup can contain, with their store keys. The first key of each group is its
  * list.
  */
-const keysByGroup = {
+const storageKeysByGroup = {
   shortcuts: ["kuvo_activeShortcutsList", "kuvo_shortcutMenu", "kuvo_shortcutTile"],
   userscripts: ["kuvo_userScriptsList"],
   targets: ["kuvo_targetsList"],
 } as const;
 
-export type BackupPrefs = keyof typeof keysByGroup;
-export const backupGroups = Object.keys(keysByGroup) as BackupPrefs[];
+export type BackupPrefs = keyof typeof storageKeysByGroup;
+export const backupGroups = Object.keys(storageKeysByGroup) as BackupPrefs[];
 
 /** Whether the backup contains any setting of this group. */
 export const assessIncoming = (copy: JsonObject, group: BackupPrefs): boolean =>
-  keysByGroup[group].some((key) => copy.has(key));
+  storageKeysByGroup[group].some((key) => copy.has(key));
 /** Whether the backup contains this group's list, without which it can't be restored. */
-export const canRestore = (copy: JsonObject, group: BackupPrefs): boolean => copy.has(keysByGroup[group][0]);
+export const canRestoreGroup = (copy: JsonObject, group: BackupPrefs): boolean =>
+  copy.has(storageKeysByGroup[group][0]);
 
 /**
  * Collects the settings of each group for an upload. Throws if a list can't be read, as an empty list would replace the
  * good backup.
  */
-const collectByGroup: Record<BackupPrefs, () => Promise<Record<string, JsonWritable>>> = {
+const settingsCollectorsByGroup: Record<BackupPrefs, () => Promise<Record<string, JsonWritable>>> = {
   async shortcuts() {
     const stored = new Map(await platform().settings.all());
     const shortcuts = stored.get("kuvo_activeShortcutsList") ?? [];
@@ -48,54 +49,56 @@ const collectByGroup: Record<BackupPrefs, () => Promise<Record<string, JsonWrita
   async targets() {
     const stored = new Map(await platform().settings.all()).get("kuvo_targetsList") ?? [];
     const targets = the("TargetsProvider");
-    await Promise.all([targets.loaded, the("PlayerNotesController").loaded]);
-    const isLost = !Array.isArray(stored) || (stored.length > 0 && targets.targets.length === 0);
-    if (isLost) throw new Error("Your targets can't be read");
+    await Promise.all([targets.whenLoaded, the("PlayerNotesController").whenLoaded]);
+    const areTargetsUnreadable = !Array.isArray(stored) || (stored.length > 0 && targets.targets.length === 0);
+    if (areTargetsUnreadable) throw new Error("Your targets can't be read");
     return { kuvo_targetsList: targets.targets.map((target) => writeJson(TargetModel.toJson(withNote(target)))) };
   },
 };
 
 /** Returns how many entries of this group can't be read on this device. They will be missing in the backup. */
-export const countUnreadable = (group: BackupPrefs): number =>
+export const countUnreadableEntries = (group: BackupPrefs): number =>
   group === "targets" ? the("TargetsProvider").list.unreadableCount : 0;
 
 /** Returns the settings of these groups for an upload, without any API keys. */
-export async function collectGroups(groups: readonly BackupPrefs[]): Promise<Record<string, JsonWritable>> {
-  const all = await Promise.all(
-    backupGroups.filter((group) => groups.includes(group)).map((group) => collectByGroup[group]()),
+export async function collectSettings(groups: readonly BackupPrefs[]): Promise<Record<string, JsonWritable>> {
+  const settingsByGroup = await Promise.all(
+    backupGroups.filter((group) => groups.includes(group)).map((group) => settingsCollectorsByGroup[group]()),
   );
-  return Object.assign({}, ...all);
+  return Object.assign({}, ...settingsByGroup);
 }
 
 const getTextList = (copy: JsonObject, key: string) => (asList(copy.get(key)) ?? []).map((one) => asText(one) ?? "");
 
-const restoreByGroup: Record<BackupPrefs, (copy: JsonObject, overwrites: boolean, isOthers: boolean) => Promise<void>> =
-  {
-    shortcuts: (copy, overwriteShortcuts) =>
-      the("ShortcutsProvider").restoreShortcutsFromServerSave({
-        overwriteShortcuts,
-        shortcutMenu: asText(copy.get("kuvo_shortcutMenu")) ?? null,
-        shortcutTile: asText(copy.get("kuvo_shortcutTile")) ?? null,
-        shortcuts: getTextList(copy, "kuvo_activeShortcutsList"),
-      }),
-    userscripts: (copy, overwrites, isOthers) =>
-      the("UserScriptsProvider").restoreScriptsFromServerSave(overwrites, copy.text("kuvo_userScriptsList"), isOthers),
-    targets: (copy, overwrites, isOthers) =>
-      the("TargetsProvider").restoreTargetsFromServerSave(getTextList(copy, "kuvo_targetsList"), overwrites, isOthers),
-  };
+const settingsRestorersByGroup: Record<
+  BackupPrefs,
+  (copy: JsonObject, overwrites: boolean, isOthers: boolean) => Promise<void>
+> = {
+  shortcuts: (copy, overwriteShortcuts) =>
+    the("ShortcutsProvider").restoreShortcutsFromServerSave({
+      overwriteShortcuts,
+      shortcutMenu: asText(copy.get("kuvo_shortcutMenu")) ?? null,
+      shortcutTile: asText(copy.get("kuvo_shortcutTile")) ?? null,
+      shortcuts: getTextList(copy, "kuvo_activeShortcutsList"),
+    }),
+  userscripts: (copy, overwrites, isOthers) =>
+    the("UserScriptsProvider").restoreScriptsFromServerSave(overwrites, copy.text("kuvo_userScriptsList"), isOthers),
+  targets: (copy, overwrites, isOthers) =>
+    the("TargetsProvider").restoreTargetsFromServerSave(getTextList(copy, "kuvo_targetsList"), overwrites, isOthers),
+};
 
 /**
- * Restores groups of settings from a backup. A group in `overwritten` replaces the current list; others are merged into
+ * Restores groups of settings from a backup. A group in `overwrittenGroups` replaces the current list; others are merged into
  * it. Resolves once everything is stored. Another player's userscripts are added disabled.
  */
-export async function restoreGroups(
+export async function restoreSettings(
   copy: JsonObject,
   groups: readonly BackupPrefs[],
-  overwritten: readonly BackupPrefs[],
-  isOthers: boolean,
+  overwrittenGroups: readonly BackupPrefs[],
+  isFromOtherPlayer: boolean,
 ) {
   for (const group of backupGroups) {
-    if (groups.includes(group) && canRestore(copy, group))
-      await restoreByGroup[group](copy, overwritten.includes(group), isOthers);
+    if (groups.includes(group) && canRestoreGroup(copy, group))
+      await settingsRestorersByGroup[group](copy, overwrittenGroups.includes(group), isFromOtherPlayer);
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { AlertBands, type BandName, bandNames } from "./alert_bands.ts";
+import { type AlertBandName, AlertBands, alertBandNames } from "./alert_bands.ts";
 
-type Step = ["activate" | "deactivate", BandName] | ["setRange", BandName, number, number];
+type Step = ["enableBand" | "disableBand", AlertBandName] | ["setBandRange", AlertBandName, number, number];
 
 /**
  * Applies these steps to the default bands. Returns the ranges from the top, such as "120-150 90-120 60-90 30-60 0-30",
@@ -10,56 +10,64 @@ type Step = ["activate" | "deactivate", BandName] | ["setRange", BandName, numbe
 function applySteps(...steps: Step[]): string {
   const bands = new AlertBands();
   for (const [what, ...given] of steps) (bands[what] as (...given: unknown[]) => void)(...given);
-  return bandNames
-    .map((name) => bands.get(name))
+  return alertBandNames
+    .map((name) => bands.getBand(name))
     .map(({ enabled, min, max }) => (enabled ? `${min}-${max}` : "-"))
     .join(" ");
 }
 
 test.each<[string, Step[], string]>([
-  ["shrinks the band below", [["setRange", "orange1", 80, 120]], "120-150 80-120 60-80 30-60 0-30"],
-  ["keeps the band below at least 20 s wide", [["setRange", "orange1", 70, 120]], "120-150 80-120 60-80 30-60 0-30"],
-  ["keeps the band above at least 20 s wide", [["setRange", "orange1", 90, 140]], "130-150 90-130 60-90 30-60 0-30"],
+  ["shrinks the band below", [["setBandRange", "orange1", 80, 120]], "120-150 80-120 60-80 30-60 0-30"],
+  [
+    "keeps the band below at least 20 s wide",
+    [["setBandRange", "orange1", 70, 120]],
+    "120-150 80-120 60-80 30-60 0-30",
+  ],
+  [
+    "keeps the band above at least 20 s wide",
+    [["setBandRange", "orange1", 90, 140]],
+    "130-150 90-130 60-90 30-60 0-30",
+  ],
   [
     "doesn't shrink the band below the top one too far",
-    [["setRange", "green2", 100, 150]],
+    [["setBandRange", "green2", 100, 150]],
     "110-150 90-110 60-90 30-60 0-30",
   ],
-  ["keeps the start of the lowest band at 0", [["setRange", "red2", 10, 50]], "120-150 90-120 60-90 40-60 0-40"],
-  ["keeps a dragged band at least 20 s wide", [["setRange", "red1", 30, 45]], "120-150 90-120 50-90 30-50 0-30"],
-  ["extends the band below over a disabled one", [["deactivate", "orange2"]], "120-150 90-120 - 30-90 0-30"],
+  ["keeps the start of the lowest band at 0", [["setBandRange", "red2", 10, 50]], "120-150 90-120 60-90 40-60 0-40"],
+  ["keeps a dragged band at least 20 s wide", [["setBandRange", "red1", 30, 45]], "120-150 90-120 50-90 30-50 0-30"],
+  ["extends the band below over a disabled one", [["disableBand", "orange2"]], "120-150 90-120 - 30-90 0-30"],
   [
     "gives an enabled band 20 s of the band below",
     [
-      ["deactivate", "orange2"],
-      ["activate", "orange2"],
+      ["disableBand", "orange2"],
+      ["enableBand", "orange2"],
     ],
     "120-150 90-120 70-90 30-70 0-30",
   ],
   [
     "extends the top band upwards if no band below can shrink",
     [
-      ["deactivate", "green2"],
-      ["activate", "green2"],
+      ["disableBand", "green2"],
+      ["enableBand", "green2"],
     ],
     "120-180 90-120 60-90 30-60 0-30",
   ],
   [
     "replaces the lowest band by the one above, and makes room for it again",
     [
-      ["deactivate", "red2"],
-      ["activate", "red2"],
+      ["disableBand", "red2"],
+      ["enableBand", "red2"],
     ],
     "120-150 90-120 60-90 20-60 0-20",
   ],
   [
     "moves the bands above up when an enabled band is enabled again",
-    [["activate", "orange1"]],
+    [["enableBand", "orange1"]],
     "140-170 90-140 60-90 30-60 0-30",
   ],
   [
     "places a band above the only enabled one",
-    [...bandNames.map((name): Step => ["deactivate", name]), ["activate", "red1"], ["activate", "orange1"]],
+    [...alertBandNames.map((name): Step => ["disableBand", name]), ["enableBand", "red1"], ["enableBand", "orange1"]],
     "- 40-60 - 0-40 -",
   ],
 ])("%s", (_, steps, expected) => expect(applySteps(...steps)).toBe(expected));
@@ -72,12 +80,12 @@ test("keeps enabled bands wide enough and without gaps, whatever the player does
   };
   const bands = new AlertBands();
   for (let step = 0; step < 3000; step++) {
-    const name = bandNames[random(5)]!;
-    const { enabled, min, max } = bands.get(name);
-    if (random(4) === 0) enabled ? bands.deactivate(name) : bands.activate(name);
-    else if (enabled && random(2)) bands.setRange(name, Math.min(random(28) * 10, max), max);
-    else if (enabled) bands.setRange(name, min, Math.max(random(28) * 10, min));
-    const stack = bandNames.map((one) => bands.get(one)).filter((band) => band.enabled);
+    const name = alertBandNames[random(5)]!;
+    const { enabled, min, max } = bands.getBand(name);
+    if (random(4) === 0) enabled ? bands.disableBand(name) : bands.enableBand(name);
+    else if (enabled && random(2)) bands.setBandRange(name, Math.min(random(28) * 10, max), max);
+    else if (enabled) bands.setBandRange(name, min, Math.max(random(28) * 10, min));
+    const stack = alertBandNames.map((one) => bands.getBand(one)).filter((band) => band.enabled);
     const faults = stack.filter((band, at) => band.min !== (stack[at + 1]?.max ?? 0) || band.max - band.min < 20);
     expect({ step, name, faults, top: (stack[0]?.max ?? 0) <= 270 }).toEqual({ step, name, faults: [], top: true });
   }

@@ -16,7 +16,7 @@ interface AttackSeriesOptions extends Partial<Omit<ChainingPayload, `attack${str
    * The tap that started the attacks: short or long. Each kind has its own setting for opening the browser in full
    * screen.
    */
-  tap?: "chainShort" | "chainLong";
+  tapKind?: "chainShort" | "chainLong";
 }
 
 /**
@@ -25,7 +25,7 @@ interface AttackSeriesOptions extends Partial<Omit<ChainingPayload, `attack${str
  */
 export async function startAttackSeries(
   opponents: readonly Opponent[],
-  { tap = "chainShort", ...rest }: AttackSeriesOptions = {},
+  { tapKind = "chainShort", ...browserOptions }: AttackSeriesOptions = {},
 ) {
   const {
     showTargetsNotes: showNotes,
@@ -41,10 +41,10 @@ export async function startAttackSeries(
     showNotes,
     showBlankNotes,
     showOnlineFactionWarning,
-    ...rest,
+    ...browserOptions,
   };
   const url = attackUrl(chainingPayload.attackIdList[0]!);
-  await the("WebViewProvider").openBrowserPreference(tap, url, { isChainingBrowser: true, chainingPayload });
+  await the("WebViewProvider").openBrowserPreference(tapKind, url, { isChainingBrowser: true, chainingPayload });
 }
 
 /**

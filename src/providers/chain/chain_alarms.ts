@@ -2,27 +2,31 @@ import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { shouldDeviceSignal } from "../notifications/alert_signals.ts";
-import type { LevelLook } from "./watch_levels.ts";
+import { shouldDevicePlaySound } from "../notifications/alert_signals.ts";
+import type { AlertLevelStyle } from "./watch_levels.ts";
 
-type AlarmSignals = Record<"sound" | "vibration" | "notifications", boolean>;
+type EnabledAlarmSignals = Record<"sound" | "vibration" | "notifications", boolean>;
 
 /** Three vibrations of 500 ms: pauses and vibrations in turn, in milliseconds. */
-const vibrationPattern = [0, 500, 1000, 500, 1000, 500];
+const alarmVibrationPattern = [0, 500, 1000, 500, 1000, 500];
 
 /** Raises an alarm in every way that the player has enabled, as the alarm may have to wake them. */
-export function raiseAlarm({ sound, title }: NonNullable<LevelLook["alarm"]>, body: string, signals: AlarmSignals) {
+export function raiseAlarm(
+  { sound, title }: NonNullable<AlertLevelStyle["alarm"]>,
+  body: string,
+  signals: EnabledAlarmSignals,
+) {
   if (signals.sound) the("AudioController").play(sound);
-  if (signals.vibration && platform().clientDevice.canVibrate()) platform().clientDevice.vibrate(vibrationPattern);
+  if (signals.vibration && platform().clientDevice.canVibrate()) platform().clientDevice.vibrate(alarmVibrationPattern);
   if (signals.notifications) unawaited(showChainNotification(title, body, signals), "chain notification");
 }
 
 /** Shows the chain notification, which replaces the previous one. */
-export async function showChainNotification(title: string, body: string, { sound, vibration }: AlarmSignals) {
+export async function showChainNotification(title: string, body: string, { sound, vibration }: EnabledAlarmSignals) {
   const baseChannel = getChannel("Manual chain", await getNotificationChannelsModifiers());
   // The page itself plays the alarm's sound, which a notification's sound would cut short. The notification only makes
   // a sound if the page can't.
-  const isSilent = !shouldDeviceSignal(the("DeviceNotifications"), platform().clientDevice) || !(sound || vibration);
+  const isSilent = !shouldDevicePlaySound(the("DeviceNotifications"), platform().clientDevice) || !(sound || vibration);
   const silentFields = {
     id: `${baseChannel.id} silent`,
     name: `${baseChannel.name} silent`,

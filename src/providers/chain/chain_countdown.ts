@@ -1,9 +1,9 @@
 import type { ChainDetails } from "../../models/chaining/chain_model.ts";
 import { clock } from "../../utils/clock.ts";
 
-type Phase = "none" | "chain" | "cooldown";
+type ChainPhase = "none" | "chain" | "cooldown";
 
-function readPhase({ current, timeout, cooldown }: ChainDetails): { phase: Phase; seconds: number } {
+function getChainPhase({ current, timeout, cooldown }: ChainDetails): { phase: ChainPhase; seconds: number } {
   if (cooldown) return { phase: "cooldown", seconds: cooldown };
   return current && timeout ? { phase: "chain", seconds: timeout } : { phase: "none", seconds: 0 };
 }
@@ -13,9 +13,9 @@ function readPhase({ current, timeout, cooldown }: ChainDetails): { phase: Phase
  * browser don't matter.
  */
 export class ChainCountdown {
-  private _phase: Phase = "none";
+  private _phase: ChainPhase = "none";
   private _chainStart: number | null = null;
-  private _hits = 0;
+  private _hitCount = 0;
   private _endsAt = 0;
 
   /** The seconds left, rounded, as ticks come slightly before or after the full second. */
@@ -28,19 +28,19 @@ export class ChainCountdown {
    * other response can only shorten it. Responses from before the last hit are ignored.
    */
   update(chain: ChainDetails) {
-    const { phase, seconds } = readPhase(chain);
+    const { phase, seconds } = getChainPhase(chain);
     const hits = chain.current ?? 0;
     const isSameChain = phase === this._phase && chain.start === this._chainStart;
-    if (isSameChain && hits < this._hits) return;
+    if (isSameChain && hits < this._hitCount) return;
     const end = clock.now() + seconds * 1000;
-    this._endsAt = isSameChain && hits === this._hits ? Math.min(end, this._endsAt) : end;
+    this._endsAt = isSameChain && hits === this._hitCount ? Math.min(end, this._endsAt) : end;
     this._phase = phase;
     this._chainStart = chain.start;
-    this._hits = hits;
+    this._hitCount = hits;
   }
 
   /** Accepts the next response as it is. Needed after the clock was set or for another faction's chain. */
-  reset() {
+  acceptNextResponse() {
     this._phase = "none";
   }
 }

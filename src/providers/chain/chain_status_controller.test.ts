@@ -75,7 +75,7 @@ beforeEach(async () => {
   provide("DeviceNotifications", () => ({ isOn: false, pageIsHidden: false }) as never);
   provide("DrawerPageState", () => ({ bringAppForward: () => bringForwardCount++ }) as never);
   chain = createController();
-  await chain.choices.loaded;
+  await chain.watcherSettings.loaded;
 });
 afterEach(async () => {
   chain.deactivateWatcher();
@@ -414,23 +414,23 @@ test("takes the chain watcher back from another device, unless it was switched o
 });
 
 test("stores the player's choices, and skips only unreadable entries", async () => {
-  chain.choices.change({ vibration: false, apiFailurePanic: false });
+  chain.watcherSettings.changeSettings({ vibration: false, apiFailurePanic: false });
   chain.enablePanicMode(true);
-  chain.choices.changeBands((bands) => bands.setRange("red2", 0, 50));
+  chain.watcherSettings.changeBands((bands) => bands.setBandRange("red2", 0, 50));
   for (const id of [1, 2, 3]) chain.addPanicTarget({ ...PanicTargetModel.empty(), id });
-  chain.choices.reorderPanicTarget(0, 2);
+  chain.watcherSettings.reorderPanicTarget(0, 2);
   await vi.waitFor(async () => expect(await prefs.getChainWatcherPanicTargets()).toHaveLength(3));
   await prefs.setChainWatcherPanicTargets(["{", ...(await prefs.getChainWatcherPanicTargets())]);
 
-  const { choices } = createController();
+  const { watcherSettings: choices } = createController();
   // Changes the list before the stored targets are loaded.
   choices.addPanicTarget({ ...PanicTargetModel.empty(), id: 4 });
   await vi.waitFor(() => expect(choices.panicTargets.map(({ id }) => id)).toEqual([2, 3, 1, 4]));
   expect(choices).toMatchObject({ sound: true, vibration: false, apiFailurePanic: false, panicModeEnabled: true });
-  expect(choices.bands.get("red1")).toEqual({ enabled: true, min: 40, max: 60 });
+  expect(choices.bands.getBand("red1")).toEqual({ enabled: true, min: 40, max: 60 });
 
   await prefs.setChainWatcherSettings("no settings");
-  const { choices: standard } = createController();
+  const { watcherSettings: standard } = createController();
   await vi.waitFor(() => expect(standard.panicTargets).toHaveLength(4));
-  expect(standard.bands.get("red1")).toEqual({ enabled: true, min: 30, max: 60 });
+  expect(standard.bands.getBand("red1")).toEqual({ enabled: true, min: 30, max: 60 });
 });

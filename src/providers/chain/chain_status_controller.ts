@@ -16,8 +16,8 @@ import { showToastWhileSilent } from "../notifications/alert_signals.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
 import { openPanicAttack } from "./panic_attack.ts";
-import { levelLooks, panicArmedColor, tickSound, watcherSounds } from "./watch_levels.ts";
-import { WatcherChoices } from "./watcher_choices.ts";
+import { alertLevelStyles, panicArmedColor, tickSound, watcherSounds } from "./watch_levels.ts";
+import { WatcherSettings } from "./watcher_settings.ts";
 
 /**
  * Seconds between two requests for the chain: while it is running, while the player's status is displayed, and
@@ -25,7 +25,7 @@ import { WatcherChoices } from "./watcher_choices.ts";
  */
 const pollSecondsWithChain = 10;
 const pollSecondsWithStatus = 20;
-const pollSecondsOtherwise = 30;
+const defaultPollSeconds = 30;
 /** Number of failed requests in a row that are ignored. The next failure counts as an outage. */
 const maxIgnoredFailures = 2;
 /**
@@ -46,7 +46,7 @@ const minHitsOfChain = 10;
  * the app, and raises an alarm for each alert band of the time left.
  */
 export class ChainStatusController {
-  readonly choices = new WatcherChoices();
+  readonly watcherSettings = new WatcherSettings();
   chainModel: ChainModel | null = null;
   secondsLeft = 0;
   /**
@@ -61,11 +61,11 @@ export class ChainStatusController {
   watchDefcon: WatchDefcon = "off";
   /** Whether the second of the alert level's two alternating colours is shown. */
   private _showsSecondColor = false;
-  private readonly _countdown = new ChainCountdown();
+  private readonly _chainCountdown = new ChainCountdown();
   /** Whether panic mode has attacked since the chain was last out of danger. */
-  private _hasAttacked = false;
+  private _hasPanicModeAttacked = false;
   /** Number of failed requests in a row. */
-  private _failureCount = 0;
+  private _failedRequestCount = 0;
   private _lastRequestNumber = 0;
   private _lastResponseNumber = 0;
   /** Time of the last request; 0: the next tick sends a request. */
@@ -77,73 +77,73 @@ export class ChainStatusController {
    * End of the time in which the chain's time left is unconfirmed and raises no alarm. Compared with
    * `performance.now()`; 0: the game has confirmed it.
    */
-  private _unconfirmedUntil = 0;
-  private _stopTicking: (() => void) | undefined;
+  private _timeLeftUnconfirmedUntil = 0;
+  private _stopTimer: (() => void) | undefined;
 
   constructor() {
-    type Unseen =
-      | "_countdown"
+    type UnobservedField =
+      | "_chainCountdown"
       | "_lastRequestNumber"
       | "_lastResponseNumber"
       | "_lastPolledAt"
       | "_chainBarCount"
       | "_lastTickAt"
-      | "_unconfirmedUntil";
-    makeAutoObservable<this, Unseen | "_stopTicking">(
+      | "_timeLeftUnconfirmedUntil";
+    makeAutoObservable<this, UnobservedField | "_stopTimer">(
       this,
       {
-        choices: false,
+        watcherSettings: false,
         chainModel: observableRef,
-        _countdown: false,
+        _chainCountdown: false,
         _lastRequestNumber: false,
         _lastResponseNumber: false,
         _lastPolledAt: false,
         _chainBarCount: false,
         _lastTickAt: false,
-        _unconfirmedUntil: false,
-        _stopTicking: false,
+        _timeLeftUnconfirmedUntil: false,
+        _stopTimer: false,
       },
       { autoBind: true },
     );
   }
 
   onInit() {
-    clock.onChanged(this._requestAgain);
+    clock.onChanged(this._requestChainAtNextTick);
     // Requests the chain again when the player's faction changes or becomes known, which after a reload is later than
     // the start of the chain watcher.
-    reaction(() => the("UserController").factionId, this._requestAgain);
+    reaction(() => the("UserController").factionId, this._requestChainAtNextTick);
   }
 
   get panicTargets(): readonly PanicTargetModel[] {
-    return this.choices.panicTargets;
+    return this.watcherSettings.panicTargets;
   }
   addPanicTarget(target: PanicTargetModel) {
-    this.choices.addPanicTarget(target);
+    this.watcherSettings.addPanicTarget(target);
   }
   removePanicTargetById(id: number | null) {
-    this.choices.removePanicTarget(id);
+    this.watcherSettings.removePanicTarget(id);
   }
 
   /** Whether there is no usable response from the game: before the first one, or after several failures in a row. */
   get apiFailed(): boolean {
-    return this.chainModel === null || this._failureCount > maxIgnoredFailures;
+    return this.chainModel === null || this._failedRequestCount > maxIgnoredFailures;
   }
 
   /** Whether the first response is still on its way. */
-  get isLoading(): boolean {
-    return this.chainModel === null && this._failureCount === 0;
+  get isChainLoading(): boolean {
+    return this.chainModel === null && this._failedRequestCount === 0;
   }
 
   /** Current colour of the border around the app and of the light beside the chain bar. */
   get pulseColor(): string {
-    if (this.watchDefcon === "green1" && this.panicModeActive && this._isRunning) return panicArmedColor;
-    const [color, other = color] = levelLooks[this.watchDefcon].colors;
+    if (this.watchDefcon === "green1" && this.panicModeActive && this._isChainRunning) return panicArmedColor;
+    const [color, other = color] = alertLevelStyles[this.watchDefcon].colors;
     return this._showsSecondColor ? other : color;
   }
 
   /** Whether the chain bar offers panic mode. */
   get offersPanicMode(): boolean {
-    return this.choices.panicModeEnabled && hasPage("WebViewPanic");
+    return this.watcherSettings.panicModeEnabled && hasPage("WebViewPanic");
   }
 
   /** Keeps the chain up to date for a chain bar, until the returned function is called. */
@@ -188,12 +188,12 @@ export class ChainStatusController {
 
   /** Switches the chain watcher on again after a reload. */
   async resumeWatcher(inPanicMode: boolean) {
-    await this.choices.loaded;
+    await this.watcherSettings.loaded;
     if (inPanicMode) this.activatePanicMode();
     unawaited(this.activateWatcher(), "chain watcher");
     const text = "The chain watcher is still on, but your browser keeps its alarms silent until you tap the page";
     const action = { text: "Tap for sound", run: () => the("AudioController").play(tickSound) };
-    showToastWhileSilent({ text, seconds: null, action }, () => this.watcherActive && this.choices.sound);
+    showToastWhileSilent({ text, seconds: null, action }, () => this.watcherActive && this.watcherSettings.sound);
   }
 
   /** Switches the chain watcher off, and panic mode with it. */
@@ -215,41 +215,41 @@ export class ChainStatusController {
   /** Sets whether the chain bar offers panic mode. */
   enablePanicMode(panicModeEnabled: boolean) {
     if (!panicModeEnabled) this.panicModeActive = false;
-    this.choices.change({ panicModeEnabled });
+    this.watcherSettings.changeSettings({ panicModeEnabled });
   }
 
-  private get _isRunning(): boolean {
+  private get _isChainRunning(): boolean {
     return (this.chainModel?.chain.current ?? 0) >= minHitsOfChain && this.secondsLeft >= 2;
   }
 
   private _startPolling() {
     if (this.statusTimersActive) return;
     this.statusTimersActive = true;
-    this._stopTicking = ticker.every(1, this._tick);
-    this._requestAgain();
+    this._stopTimer = ticker.every(1, this._updateEverySecond);
+    this._requestChainAtNextTick();
     this._lastTickAt = Number.NaN;
     this._updateTimeLeft();
     // The last known time left is outdated, as other players may have hit since. An empty text is shown instead of
     // "00:00" until the game responds.
     if (this.secondsLeft === 0 && this.chainModel?.chain.timeout) this.clockText = "";
-    this._unconfirmedUntil = performance.now() + maxConfirmationWaitMs;
-    this._tick();
+    this._timeLeftUnconfirmedUntil = performance.now() + maxConfirmationWaitMs;
+    this._updateEverySecond();
   }
 
   private _stopPollingIfUnused() {
     if (this._chainBarCount > 0 || this.watcherActive) return;
-    this._stopTicking?.();
+    this._stopTimer?.();
     this.statusTimersActive = false;
   }
 
-  private _tick() {
+  private _updateEverySecond() {
     this._checkForClockJump();
-    if (performance.now() >= this._unconfirmedUntil) {
+    if (performance.now() >= this._timeLeftUnconfirmedUntil) {
       this._updateTimeLeft();
       if (this.watcherActive) this._updateAlertLevel();
     }
     // A tick may come slightly early.
-    if (clock.since(this._lastPolledAt) >= this._pollSeconds * 1000 - 500) this._poll();
+    if (clock.getElapsedMs(this._lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500) this._requestStatus();
   }
 
   /** Asks the game for the time left after the clock has jumped. A clock that was set must not raise an alarm. */
@@ -260,24 +260,25 @@ export class ChainStatusController {
     if (!hasClockJumped) return;
     // Keeps a running deadline. Otherwise alarms would be postponed forever if all ticks come late and the game doesn't
     // respond.
-    if (this._unconfirmedUntil === 0) this._unconfirmedUntil = performance.now() + maxConfirmationWaitMs;
-    this._requestAgain();
+    if (this._timeLeftUnconfirmedUntil === 0)
+      this._timeLeftUnconfirmedUntil = performance.now() + maxConfirmationWaitMs;
+    this._requestChainAtNextTick();
   }
 
-  private get _pollSeconds(): number {
+  private get _pollIntervalSeconds(): number {
     const { current, cooldown } = this.chainModel?.chain ?? {};
     // Polls as often as with a chain if the first request has failed, because a chain may be running.
-    const mayHaveChain = this.chainModel === null && this._failureCount > 0;
+    const mayHaveChain = this.chainModel === null && this._failedRequestCount > 0;
     if (mayHaveChain || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWithChain;
-    return the("OwnStatusController").statusColorWidgetEnabled ? pollSecondsWithStatus : pollSecondsOtherwise;
+    return the("OwnStatusController").statusColorWidgetEnabled ? pollSecondsWithStatus : defaultPollSeconds;
   }
 
   private _updateTimeLeft() {
-    this.secondsLeft = this._countdown.secondsLeft;
+    this.secondsLeft = this._chainCountdown.secondsLeft;
     if (!this.apiFailed) this.clockText = formatTimeLeft(this.secondsLeft, Boolean(this.chainModel?.chain.cooldown));
   }
 
-  private _poll() {
+  private _requestStatus() {
     this._lastPolledAt = clock.now();
     unawaited(this.getChainStatus(), "chain");
     unawaited(the("OwnStatusController").getOrSetStatus(), "own status");
@@ -295,15 +296,15 @@ export class ChainStatusController {
 
   private _handleResponse(response: ChainModel | ApiError) {
     if (response instanceof ApiError) {
-      this._failureCount++;
+      this._failedRequestCount++;
       return;
     }
-    this._failureCount = 0;
+    this._failedRequestCount = 0;
     this.chainModel = response;
-    this._countdown.update(response.chain);
+    this._chainCountdown.update(response.chain);
     this._updateTimeLeft();
-    if (this._unconfirmedUntil === 0) return;
-    this._unconfirmedUntil = 0;
+    if (this._timeLeftUnconfirmedUntil === 0) return;
+    this._timeLeftUnconfirmedUntil = 0;
     if (this.watcherActive) this._updateAlertLevel();
   }
 
@@ -313,25 +314,25 @@ export class ChainStatusController {
     this._showsSecondColor = level === this.watchDefcon && !this._showsSecondColor;
     if (level === this.watchDefcon) return;
     this.watchDefcon = level;
-    const { alarm } = levelLooks[level];
-    const hasFailed = level === "apiFail";
-    if (alarm) raiseAlarm(alarm, this._alarmText(hasFailed), this.choices);
-    if (level === "panic" || (hasFailed && this.panicModeActive && this.choices.apiFailurePanic)) {
-      unawaited(openPanicAttack(this.panicTargets, this._hasAttacked), "panic attack");
-      this._hasAttacked = true;
-    } else if (!this.apiFailed) this._hasAttacked = false;
+    const { alarm } = alertLevelStyles[level];
+    const isApiFailure = level === "apiFail";
+    if (alarm) raiseAlarm(alarm, this._getAlarmText(isApiFailure), this.watcherSettings);
+    if (level === "panic" || (isApiFailure && this.panicModeActive && this.watcherSettings.apiFailurePanic)) {
+      unawaited(openPanicAttack(this.panicTargets, this._hasPanicModeAttacked), "panic attack");
+      this._hasPanicModeAttacked = true;
+    } else if (!this.apiFailed) this._hasPanicModeAttacked = false;
   }
 
-  private _alarmText(hasFailed: boolean): string {
-    if (!hasFailed) return `Less than ${this.clockText} remaining!`;
+  private _getAlarmText(isApiFailure: boolean): string {
+    if (!isApiFailure) return `Less than ${this.clockText} remaining!`;
     return this.clockText ? `Last positive check was at ${this.clockText} remaining!` : "The time left is unknown!";
   }
 
   private _getAlertLevel(): WatchDefcon {
-    const { apiFailureAlert, panicValue, bands } = this.choices;
-    if (this.apiFailed) return apiFailureAlert && this._failureCount > maxIgnoredFailures ? "apiFail" : "off";
+    const { apiFailureAlert, panicValue, bands } = this.watcherSettings;
+    if (this.apiFailed) return apiFailureAlert && this._failedRequestCount > maxIgnoredFailures ? "apiFail" : "off";
     if (this.chainModel?.chain.cooldown) return "cooldown";
-    if (!this._isRunning) return "green1";
+    if (!this._isChainRunning) return "green1";
     if (this.panicModeActive) return this.secondsLeft > panicValue ? "green1" : "panic";
     return bands.findBandAt(this.secondsLeft) ?? "green1";
   }
@@ -340,17 +341,17 @@ export class ChainStatusController {
   resetChain() {
     this.chainModel = null;
     this.clockText = "";
-    this._failureCount = 0;
+    this._failedRequestCount = 0;
     this._lastResponseNumber = this._lastRequestNumber + 1;
-    this._requestAgain();
+    this._requestChainAtNextTick();
   }
 
   /**
    * Requests the chain at the next tick and accepts the response as it is. Used after a change of the clock or the
    * faction, or when nobody has followed the chain for a while.
    */
-  private _requestAgain() {
-    this._countdown.reset();
+  private _requestChainAtNextTick() {
+    this._chainCountdown.acceptNextResponse();
     this._lastPolledAt = 0;
   }
 }

@@ -4,7 +4,7 @@ import { platform } from "../../platform/platform.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const watchStorageKey = "kuvo_watch";
+const watcherStateStorageKey = "kuvo_watch";
 /** Interval at which a page with an active chain watcher stores a heartbeat. */
 const heartbeatSeconds = 15;
 /** Maximum age of the last heartbeat. If it is older, the page is gone and its chain watcher has ended. */
@@ -15,39 +15,40 @@ const maxHeartbeatAgeMs = 3 * heartbeatSeconds * 1000;
  * background, and the player may be asleep and rely on the alarms.
  */
 export async function resumeChainWatcher() {
-  const chain = find("ChainStatusController");
-  if (!chain) return;
-  const getActiveWatch = () => (chain.panicModeActive ? "panic" : chain.watcherActive ? "chain" : "");
-  /** Stores the state of the chain watcher for this tab. `nextPageWatch` is the state for the next page, which may differ. */
-  const storeWatch = (nextPageWatch = getActiveWatch()) => {
+  const chainController = find("ChainStatusController");
+  if (!chainController) return;
+  const getWatcherState = () =>
+    chainController.panicModeActive ? "panic" : chainController.watcherActive ? "chain" : "";
+  /** Stores the state of the chain watcher for this tab. `nextPageState` is the state for the next page, which may differ. */
+  const storeWatcherState = (nextPageState = getWatcherState()) => {
     const now = String(clock.now());
-    sessionStorage.setItem(watchStorageKey, `${now} ${getActiveWatch()}`);
-    unawaited(platform().keyValue.set(watchStorageKey, [nextPageWatch, now]), "chain watcher");
+    sessionStorage.setItem(watcherStateStorageKey, `${now} ${getWatcherState()}`);
+    unawaited(platform().keyValue.set(watcherStateStorageKey, [nextPageState, now]), "chain watcher");
   };
-  const previousWatch = await getPreviousWatch(sessionStorage.getItem(watchStorageKey) ?? "");
-  if (previousWatch) {
-    await chain.resumeWatcher(previousWatch === "panic");
-    storeWatch();
+  const previousState = await getPreviousWatcherState(sessionStorage.getItem(watcherStateStorageKey) ?? "");
+  if (previousState) {
+    await chainController.resumeWatcher(previousState === "panic");
+    storeWatcherState();
   }
-  reaction(getActiveWatch, () => storeWatch());
+  reaction(getWatcherState, () => storeWatcherState());
   const connectionState = find("HostConnection")?.state;
-  let lastBeatAt = clock.now();
+  let lastHeartbeatAt = clock.now();
   ticker.every(heartbeatSeconds, () => {
     // While this page slept, another device may have ended the chain watcher. That newer state must not be overwritten.
-    const hasSlept = clock.since(lastBeatAt) > maxHeartbeatAgeMs;
-    lastBeatAt = clock.now();
-    if (!hasSlept && getActiveWatch() !== "" && connectionState?.value === "open") storeWatch();
+    const hasPageSlept = clock.getElapsedMs(lastHeartbeatAt) > maxHeartbeatAgeMs;
+    lastHeartbeatAt = clock.now();
+    if (!hasPageSlept && getWatcherState() !== "" && connectionState?.value === "open") storeWatcherState();
   });
   // Closing the app switches the chain watcher off for the next page. A page that was reloaded or unloaded by the phone
   // still has its own state in the tab.
   globalThis.addEventListener?.("pagehide", () => {
-    if (getActiveWatch() && connectionState?.value === "open") storeWatch("");
+    if (getWatcherState() && connectionState?.value === "open") storeWatcherState("");
   });
   connectionState?.listen((state) => {
-    if (state !== "elsewhere" || getActiveWatch() === "") return;
-    chain.deactivateWatcher();
+    if (state !== "elsewhere" || getWatcherState() === "") return;
+    chainController.deactivateWatcher();
     // Deletes this tab's own state. If the player comes back soon, the state of the other device counts.
-    sessionStorage.removeItem(watchStorageKey);
+    sessionStorage.removeItem(watcherStateStorageKey);
   });
 }
 
@@ -55,11 +56,11 @@ export async function resumeChainWatcher() {
  * Returns the previous page's chain watcher state if that page was open moments ago. `tabState` is the time and state that
  * this tab has stored.
  */
-async function getPreviousWatch(tabState: string): Promise<string | undefined> {
-  const [at, watch] = tabState.split(" ");
-  const hostState = await platform().keyValue.get(watchStorageKey);
+async function getPreviousWatcherState(tabState: string): Promise<string | undefined> {
+  const [at, watcherState] = tabState.split(" ");
+  const hostState = await platform().keyValue.get(watcherStateStorageKey);
   // The tab's state is newer if the host missed the last change. A newer state from the host comes from another device,
   // where the chain watcher may have ended.
-  if (!Array.isArray(hostState) || Number(hostState[1]) <= Number(at)) return watch;
+  if (!Array.isArray(hostState) || Number(hostState[1]) <= Number(at)) return watcherState;
   return Math.abs(clock.now() - Number(hostState[1])) < maxHeartbeatAgeMs ? hostState[0] : undefined;
 }

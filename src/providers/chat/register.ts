@@ -5,7 +5,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { SendbirdController } from "./sendbird_controller.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     SendbirdController: SendbirdController;
   }
 }
@@ -15,18 +15,18 @@ export const chat: Feature = {
   controllers: { SendbirdController: () => new SendbirdController() },
   async onStarted() {
     const controller = the("SendbirdController");
-    if (the("UserController").playerId !== 0) await controller.register();
+    if (the("UserController").playerId !== 0) await controller.registerDevice();
     // Some browsers provide a push token only after the player has allowed notifications.
-    find("DeviceNotifications")?.state.listen(() => unawaited(controller.resumed, "chat"));
+    find("DeviceNotifications")?.state.listen(() => unawaited(controller.onAppResumed, "chat"));
   },
-  onResumed: () => the("SendbirdController").resumed(),
+  onResumed: () => the("SendbirdController").onAppResumed(),
   onConfigured(values) {
     const canPush = parseBoolean(values.sendbird_android_notifications_enabled, true);
     the("SendbirdController").sendBirdPushAndroidRemoteConfigEnabled = canPush;
   },
-  onPlayerChanged: (id) => the("SendbirdController").playerChanged(id),
-  onKeyRemoved: () => the("SendbirdController").keyRemoved(),
-  onAnotherPlayer: () => the("SendbirdController").anotherPlayer(),
+  onPlayerChanged: (id) => the("SendbirdController").onPlayerChanged(id),
+  onKeyRemoved: () => the("SendbirdController").onKeyRemoved(),
+  onAnotherPlayer: () => the("SendbirdController").onAnotherPlayer(),
   onAnotherFaction: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),
   onAnotherCompany: () => the("SendbirdController").updatePushPreferencesAfterCompanyChange(),
 };

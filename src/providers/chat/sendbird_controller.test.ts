@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { startBackground } from "../../../host/background.ts";
+import { startBackgroundWork } from "../../../host/background.ts";
 import { getSecureStore } from "../../../host/services/secure_store.ts";
 import { the } from "../../config/registry.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
@@ -73,7 +73,7 @@ beforeEach(async () => {
   toasts = recordToasts((toast) => toast);
   await signIn(app.game.key);
   chat = the("SendbirdController");
-  await chat.register();
+  await chat.registerDevice();
   const intake = new PushReceiver();
   closePage = app.handleRequest("push", async (push) => {
     await intake.handlePush(push);
@@ -89,7 +89,7 @@ afterEach(async () => {
 
 test("shows a message only once if it arrives during a reload", async () => {
   await chat.sendBirdNotificationsToggle(true);
-  startBackground(app.context, app, () => undefined);
+  startBackgroundWork(app.context, app, () => undefined);
   closePage();
   const intake = new PushReceiver();
   closePage = app.handleRequest("push", async (push) => {
@@ -118,7 +118,7 @@ test("shows messages of other players with a way to reply, but no own messages a
   await tray.start();
   const message = tray.notifications.find(isMessage);
   const sent = vi.spyOn(app.chat, "send");
-  const answers = [1, 2].map(() => tray.runAction(message!, replyAction, "Yes & soon"));
+  const answers = [1, 2].map(() => tray.runNotificationAction(message!, replyAction, "Yes & soon"));
   // Expects a single message for two taps, sent at once in case the page closes.
   expect(sent).toHaveBeenCalledOnce();
   await Promise.all(answers);
@@ -127,7 +127,7 @@ test("shows messages of other players with a way to reply, but no own messages a
     [],
   ]);
 
-  standIn("WebViewProvider", { isOnScreen: true });
+  standIn("WebViewProvider", { isBrowserOnScreen: true });
   await writeMessage("OdetteMarsh", "seen in the browser");
   await waitForWork();
   expect(await getShownMessages()).toEqual([]);
@@ -135,7 +135,7 @@ test("shows messages of other players with a way to reply, but no own messages a
 
 test("shows messages without an open page, with the name of their chat and without excluded chats", async () => {
   closePage();
-  startBackground(app.context, app, () => undefined);
+  startBackgroundWork(app.context, app, () => undefined);
   await chat.sendBirdNotificationsToggle(true);
   await prefs.setSendbirdExcludeEliminationMessages(true);
   await writeMessage("InesCalloway", "one");
@@ -158,7 +158,7 @@ test("excludes the event's chat even if the player closes the app right afterwar
 test("keeps choices that are made during the sign-in to the chat, even if the page closes then", async () => {
   await chat.sendBirdNotificationsToggle(true);
   vi.spyOn(app.chat, "connect").mockReturnValue(new Promise(() => undefined));
-  void chat.register();
+  void chat.registerDevice();
   chat.excludeFactionMessages = true;
   void chat.sendBirdNotificationsToggle(false);
   endLeaveWaits();
@@ -204,13 +204,13 @@ test("delivers messages after an outage of the chat service, unless the player h
     await the("UserController").removeKey();
     await callControl("fault", { on: "chat/v3/users", answer: "502", times: failures });
     await signIn(app.game.key);
-    await vi.waitFor(() => expect(chat.isRetrying).toBe(true));
+    await vi.waitFor(() => expect(chat.isRetryingRegistration).toBe(true));
   };
   await chat.sendBirdNotificationsToggle(true);
   await signInDuringOutage(2);
   await vi.waitFor(() => {
     passTenMinutes();
-    expect(chat.isRetrying).toBe(false);
+    expect(chat.isRetryingRegistration).toBe(false);
   });
   await writeMessage("OdetteMarsh", "back again");
   await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): back again"]));
@@ -229,7 +229,7 @@ test("delivers messages after an outage of the chat service, unless the player h
 });
 
 test("never shows an unsent message to the next player", async () => {
-  await chat.register();
+  await chat.registerDevice();
   await callControl("fault", { on: "chat/v3/group", answer: "refuse", seconds: 0.5 });
   const sent = chat.sendMessage("faction-41207", "Target: Otter");
   await waitForWork();
@@ -256,7 +256,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(zone);
   clock.step(Date.UTC(2030, 0, 1, 14) - clock.now());
   expect(await chat.setDoNotDisturbSettings(true, "22:30", "07:05")).toBe(true);
-  chat.playerChanged(0);
+  chat.onPlayerChanged(0);
   expect(await chat.getDoNotDisturbSettings()).toBe(true);
   expect([chat.doNotDisturbEnabled, chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual([true, "22:30", "07:05"]);
   zone.timeZone = "Europe/London";
@@ -292,7 +292,7 @@ test("keeps the last of several quick taps, and leaves the next player's chats u
   chat.excludeFactionMessages = true;
   await signIn("KuvoLocalPlayer5");
   delayedResponse.resolve();
-  await chat.register();
+  await chat.registerDevice();
   expect(setChannelPush).toHaveBeenCalledOnce();
 });
 
@@ -308,7 +308,7 @@ test("keeps several exclusions while the chat service still returns the old ones
   expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([true, true]);
 
   response.resolve();
-  await chat.register();
+  await chat.registerDevice();
   await chat.updateFactionAndCompanyPreferences();
   // Takes over the chat service's value for the faction, because the service never received the player's choice.
   expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([false, true]);
@@ -332,7 +332,7 @@ test("doesn't apply one player's exclusions to the next player's new faction", a
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
 
   await signIn("KuvoLocalPlayer4");
-  await chat.register();
+  await chat.registerDevice();
   await chat.updateFactionAndCompanyPreferences();
   expect(chat.excludeFactionMessages).toBe(false);
   await callControl("player", { player: "PietNovice", faction: 41207 });
@@ -351,10 +351,10 @@ test("doesn't apply one player's exclusions to the next player's new faction", a
 
 test("keeps a session for seven days and for one player, and stores it only in the host's secret store", async () => {
   clock.step(6.9 * 86_400_000);
-  await chat.register();
+  await chat.registerDevice();
   expect(await countSessions()).toBe(1);
   clock.step(0.2 * 86_400_000);
-  await chat.register();
+  await chat.registerDevice();
   expect(await countSessions()).toBe(2);
   await chat.sendBirdNotificationsToggle(true);
   const readStoredSession = async () =>
@@ -363,7 +363,7 @@ test("keeps a session for seven days and for one player, and stores it only in t
 
   await signIn("KuvoLocalPlayer5");
   await the("UserController").previousPlayerSignedOut;
-  await chat.register();
+  await chat.registerDevice();
   const now = await readStoredSession();
   expect([now.player, now.session === session]).toEqual([the("UserController").playerId, false]);
   await writeMessage("MaraQuill", "welcome");

@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { find, findCreated, the } from "../../config/registry.ts";
+import { find, findCreatedInstance, the } from "../../config/registry.ts";
 import type { Chat } from "../../platform/cloud.ts";
 import { platform } from "../../platform/platform.ts";
 import {
@@ -35,12 +35,12 @@ function getMinutesOfDay(timeZone: string, moment: Date): number {
 }
 
 /**
- * Returns by how many minutes clocks in the time zone `here` are ahead of those in `there`; 0 if the browser doesn't
+ * Returns by how many minutes clocks in the time zone `localTimeZone` are ahead of those in `otherTimeZone`; 0 if the browser doesn't
  * know a time zone's name.
  */
-function getZoneOffsetMinutes(here: string, there: string, moment: Date): number {
+function getZoneOffsetMinutes(localTimeZone: string, otherTimeZone: string, moment: Date): number {
   try {
-    return getMinutesOfDay(here, moment) - getMinutesOfDay(there, moment);
+    return getMinutesOfDay(localTimeZone, moment) - getMinutesOfDay(otherTimeZone, moment);
   } catch {
     return 0;
   }
@@ -56,24 +56,24 @@ export class SendbirdController {
   /** Whether the player wants notifications for chat messages and the chat service sends them to this device. */
   sendBirdNotificationsEnabled = false;
   /** Whether the player has just switched notifications on or off and the chat service hasn't responded yet. */
-  isSwitching = false;
+  isSwitchingNotifications = false;
   /** Whether the last registration with the chat service failed. It is repeated until it succeeds. */
-  isRetrying = false;
+  isRetryingRegistration = false;
   doNotDisturbEnabled = false;
   /** Times of day such as "22:30", in the player's time zone. */
   doNotDisturbStart = "00:00";
   doNotDisturbEnd = "00:00";
-  private _excluded: Record<ChatKind, boolean> = { Faction: false, Company: false, Elimination: false };
+  private _excludedChats: Record<ChatKind, boolean> = { Faction: false, Company: false, Elimination: false };
   /** The exclusions that the chat service has stored. A choice that the service refuses is reset to these. */
-  private _excludedByService = this._excluded;
+  private _chatsExcludedByService = this._excludedChats;
   private _isPushAllowed = true;
   /** Number of choices per chat. A response to a request from before the latest choice is ignored. */
-  private readonly _choiceCounts: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
+  private readonly _exclusionChoiceCounts: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
   /**
    * Number of choices per chat that are still being sent. Until they have arrived, the service's own values are
    * outdated.
    */
-  private readonly _pendingChoices: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
+  private readonly _pendingExclusionCounts: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
   private _initialisation: Promise<void> | undefined;
   /** Chats whose exclusion isn't known yet because another player has signed in. */
   private readonly _unknownExclusions = new Set<ChatKind>();
@@ -84,38 +84,38 @@ export class SendbirdController {
   private _eliminationChannel: string | undefined;
   /** The push token under which the chat service knows this device. */
   private _registeredToken: string | null = null;
-  private _lastTask: Promise<unknown> = Promise.resolve();
-  private readonly _retries = new Retries(() => this.register());
+  private _lastChatTask: Promise<unknown> = Promise.resolve();
+  private readonly _registrationRetries = new Retries(() => this.registerDevice());
   /** Closes the toast that reports a failed activation. */
   private _closeErrorToast: () => void = () => undefined;
 
   constructor() {
     makeAutoObservable<
       this,
-      | "_excluded"
-      | "_excludedByService"
-      | "_choiceCounts"
-      | "_pendingChoices"
+      | "_excludedChats"
+      | "_chatsExcludedByService"
+      | "_exclusionChoiceCounts"
+      | "_pendingExclusionCounts"
       | "_initialisation"
       | "_unknownExclusions"
       | "_eliminationChannel"
       | "_registeredToken"
-      | "_lastTask"
-      | "_retries"
+      | "_lastChatTask"
+      | "_registrationRetries"
       | "_closeErrorToast"
     >(
       this,
       {
-        _excluded: observableRef,
-        _excludedByService: false,
-        _choiceCounts: false,
-        _pendingChoices: false,
+        _excludedChats: observableRef,
+        _chatsExcludedByService: false,
+        _exclusionChoiceCounts: false,
+        _pendingExclusionCounts: false,
         _initialisation: false,
         _unknownExclusions: false,
         _eliminationChannel: false,
         _registeredToken: false,
-        _lastTask: false,
-        _retries: false,
+        _lastChatTask: false,
+        _registrationRetries: false,
         _closeErrorToast: false,
       },
       { autoBind: true },
@@ -129,14 +129,14 @@ export class SendbirdController {
   /** Loads the player's stored choices once. */
   init(): Promise<void> {
     this._initialisation ??= (async () => {
-      const isOn = await prefs.getSendbirdNotificationsEnabled();
+      const areNotificationsEnabled = await prefs.getSendbirdNotificationsEnabled();
       const [Faction, Company, Elimination] = await Promise.all(
         chatKinds.map((kind) => prefs[`getSendbirdExclude${kind}Messages`]()),
       );
       runInAction(() => {
-        this.sendBirdNotificationsEnabled = isOn;
-        this._excluded = { Faction: Faction!, Company: Company!, Elimination: Elimination! };
-        this._excludedByService = this._excluded;
+        this.sendBirdNotificationsEnabled = areNotificationsEnabled;
+        this._excludedChats = { Faction: Faction!, Company: Company!, Elimination: Elimination! };
+        this._chatsExcludedByService = this._excludedChats;
       });
     })();
     return this._initialisation;
@@ -149,26 +149,28 @@ export class SendbirdController {
 
   /** Whether the player is looking at the game's pages, which show the chat themselves. */
   get browserInForeground(): boolean {
-    return findCreated("WebViewProvider")?.isOnScreen === true && !find("DeviceNotifications")?.isClientHidden;
+    return (
+      findCreatedInstance("WebViewProvider")?.isBrowserOnScreen === true && !find("DeviceNotifications")?.isClientHidden
+    );
   }
 
   /** Whether remote configuration allows chat notifications for all players. */
   get sendBirdPushAndroidRemoteConfigEnabled(): boolean {
     return this._isPushAllowed;
   }
-  set sendBirdPushAndroidRemoteConfigEnabled(can: boolean) {
-    if (can === this._isPushAllowed) return;
-    this._isPushAllowed = can;
-    if (this.connected) unawaited(this.register(), "chat");
+  set sendBirdPushAndroidRemoteConfigEnabled(isAllowed: boolean) {
+    if (isAllowed === this._isPushAllowed) return;
+    this._isPushAllowed = isAllowed;
+    if (this.connected) unawaited(this.registerDevice(), "chat");
   }
 
   /**
    * Runs tasks one after the other, so that the chat service ends up with the player's latest choice. When the page
    * closes, waiting tasks start at once.
    */
-  private _runInOrder<T>(work: () => Promise<T>): Promise<T> {
-    const task = untilClientLeaves(this._lastTask).then(work, work);
-    this._lastTask = task;
+  private _runTasksInOrder<T>(startTask: () => Promise<T>): Promise<T> {
+    const task = untilClientLeaves(this._lastChatTask).then(startTask, startTask);
+    this._lastChatTask = task;
     return task;
   }
 
@@ -176,10 +178,10 @@ export class SendbirdController {
    * Signs the player in to the chat service. Then registers this device for chat messages, or removes it if the player
    * doesn't want them.
    */
-  register(): Promise<boolean> {
-    return this.isConfigured ? this._runInOrder(this._register) : Promise.resolve(false);
+  registerDevice(): Promise<boolean> {
+    return this.isConfigured ? this._runTasksInOrder(this._registerNow) : Promise.resolve(false);
   }
-  private async _register(): Promise<boolean> {
+  private async _registerNow(): Promise<boolean> {
     try {
       await this.init();
       // Signing out the previous player deletes that player's push token, which must not be used again.
@@ -205,42 +207,42 @@ export class SendbirdController {
   }
 
   private _scheduleRetry() {
-    this.isRetrying = true;
-    this._retries.schedule();
+    this.isRetryingRegistration = true;
+    this._registrationRetries.schedule();
   }
   private _stopRetries() {
-    this.isRetrying = false;
-    this._retries.stop();
+    this.isRetryingRegistration = false;
+    this._registrationRetries.stop();
   }
 
   /**
    * Registers again when the player returns to the app, if the last registration failed or the push token has changed.
    */
-  async resumed() {
+  async onAppResumed() {
     if (!this.isConfigured || the("UserController").playerId === 0) return;
     const hasNewPushToken =
       this.sendBirdNotificationsEnabled && (await platform().push.token()) !== this._registeredToken;
-    if (!this.connected || hasNewPushToken) await this.register();
+    if (!this.connected || hasNewPushToken) await this.registerDevice();
   }
 
   /** Discards the previous player's chat state and registers the new player, if there is one. */
-  playerChanged(id: number) {
+  onPlayerChanged(id: number) {
     this._stopRetries();
     this.connected = false;
     this.doNotDisturbEnabled = false;
     this._eliminationChannel = undefined;
-    for (const kind of chatKinds) this._choiceCounts[kind]++;
-    if (id !== 0) unawaited(this.register(), "chat");
+    for (const kind of chatKinds) this._exclusionChoiceCounts[kind]++;
+    if (id !== 0) unawaited(this.registerDevice(), "chat");
   }
-  async anotherPlayer() {
+  async onAnotherPlayer() {
     for (const kind of chatKinds) this._unknownExclusions.add(kind);
     await this.init();
     runInAction(() => {
-      for (const kind of this._unknownExclusions) this._excluded = { ...this._excluded, [kind]: false };
-      this._excludedByService = this._excluded;
+      for (const kind of this._unknownExclusions) this._excludedChats = { ...this._excludedChats, [kind]: false };
+      this._chatsExcludedByService = this._excludedChats;
     });
   }
-  async keyRemoved() {
+  async onKeyRemoved() {
     const isSignedOut = the("UserController").playerId === 0;
     const { chat, notifications } = platform();
     await notifications.cancel(chatPurpose);
@@ -287,8 +289,8 @@ export class SendbirdController {
   /** Switches chat notifications on or off. They only count as on once the chat service has confirmed it. */
   sendBirdNotificationsToggle(enabled: boolean): Promise<void> {
     this._closeErrorToast();
-    this.isSwitching = true;
-    return this._runInOrder(() => this._switchNotifications(enabled));
+    this.isSwitchingNotifications = true;
+    return this._runTasksInOrder(() => this._switchNotifications(enabled));
   }
   private async _switchNotifications(enabled: boolean) {
     try {
@@ -314,25 +316,25 @@ export class SendbirdController {
       this._closeErrorToast = showToast({ text, color: toastColors.red, subject: toastSubject });
     } finally {
       runInAction(() => {
-        this.isSwitching = false;
+        this.isSwitchingNotifications = false;
       });
     }
   }
 
   get excludeFactionMessages(): boolean {
-    return this._excluded.Faction;
+    return this._excludedChats.Faction;
   }
   set excludeFactionMessages(exclude: boolean) {
     this._chooseExclusion("Faction", exclude);
   }
   get excludeCompanyMessages(): boolean {
-    return this._excluded.Company;
+    return this._excludedChats.Company;
   }
   set excludeCompanyMessages(exclude: boolean) {
     this._chooseExclusion("Company", exclude);
   }
   get excludeEliminationMessages(): boolean {
-    return this._excluded.Elimination;
+    return this._excludedChats.Elimination;
   }
   set excludeEliminationMessages(exclude: boolean) {
     this._chooseExclusion("Elimination", exclude);
@@ -345,41 +347,41 @@ export class SendbirdController {
       this._storeExclusion(kind, false);
       return;
     }
-    const choiceNumber = ++this._choiceCounts[kind];
+    const choiceNumber = ++this._exclusionChoiceCounts[kind];
     this._unknownExclusions.delete(kind);
     this._storeExclusion(kind, exclude);
     const sendChoice = async () => {
       // Sends nothing if the player has changed the choice since, which has queued another task, or if another player
       // has signed in.
-      if (choiceNumber !== this._choiceCounts[kind]) return;
+      if (choiceNumber !== this._exclusionChoiceCounts[kind]) return;
       try {
         await this._sendExclusion(kind, exclude);
-        this._excludedByService = { ...this._excludedByService, [kind]: exclude };
+        this._chatsExcludedByService = { ...this._chatsExcludedByService, [kind]: exclude };
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
-        if (choiceNumber !== this._choiceCounts[kind]) return;
-        this._storeExclusion(kind, this._excludedByService[kind]);
+        if (choiceNumber !== this._exclusionChoiceCounts[kind]) return;
+        this._storeExclusion(kind, this._chatsExcludedByService[kind]);
         const text = "The chat service didn't take this. Please try again later.";
         showToast({ text, color: toastColors.red, subject: toastSubject });
       }
     };
     // Sends the choices one after the other, so that the last one wins.
-    unawaited(this._countAsPending(kind, this._runInOrder(sendChoice)), "chat preference");
+    unawaited(this._countAsPendingChoice(kind, this._runTasksInOrder(sendChoice)), "chat preference");
   }
 
   /** Counts a choice as pending until it has been sent. */
-  private async _countAsPending(kind: ChatKind, sending: Promise<void>) {
-    this._pendingChoices[kind]++;
+  private async _countAsPendingChoice(kind: ChatKind, sending: Promise<void>) {
+    this._pendingExclusionCounts[kind]++;
     try {
       await sending;
     } finally {
-      this._pendingChoices[kind]--;
+      this._pendingExclusionCounts[kind]--;
     }
   }
 
   private _storeExclusion(kind: ChatKind, exclude: boolean) {
     runInAction(() => {
-      this._excluded = { ...this._excluded, [kind]: exclude };
+      this._excludedChats = { ...this._excludedChats, [kind]: exclude };
     });
     unawaited(prefs[`setSendbirdExclude${kind}Messages`](exclude), "chat preference");
   }
@@ -391,8 +393,8 @@ export class SendbirdController {
 
   private async _findChannel(kind: ChatKind): Promise<string | undefined> {
     if (kind === "Elimination") {
-      const all = await this._callAsCurrentPlayer((chat) => chat.channels());
-      this._eliminationChannel = all.find((channelUrl) => channelUrl.startsWith("elimination-"));
+      const channelUrls = await this._callAsCurrentPlayer((chat) => chat.channels());
+      this._eliminationChannel = channelUrls.find((channelUrl) => channelUrl.startsWith("elimination-"));
       return this._eliminationChannel;
     }
     const id = this._getGroupId(kind);
@@ -408,15 +410,15 @@ export class SendbirdController {
   async updateFactionAndCompanyPreferences() {
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled) return;
     for (const kind of chatKinds) {
-      if (this._pendingChoices[kind] > 0) continue;
-      const change = this._choiceCounts[kind];
+      if (this._pendingExclusionCounts[kind] > 0) continue;
+      const choiceCount = this._exclusionChoiceCounts[kind];
       try {
         const channel = await this._findChannel(kind);
         if (!channel) continue;
         const isExcluded = (await this._callAsCurrentPlayer((chat) => chat.getChannelPush(channel))) === "off";
-        if (change !== this._choiceCounts[kind]) continue;
-        this._excludedByService = { ...this._excludedByService, [kind]: isExcluded };
-        if (isExcluded !== this._excluded[kind]) this._storeExclusion(kind, isExcluded);
+        if (choiceCount !== this._exclusionChoiceCounts[kind]) continue;
+        this._chatsExcludedByService = { ...this._chatsExcludedByService, [kind]: isExcluded };
+        if (isExcluded !== this._excludedChats[kind]) this._storeExclusion(kind, isExcluded);
         this._unknownExclusions.delete(kind);
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
@@ -434,8 +436,8 @@ export class SendbirdController {
   private async _applyExclusionToNewChat(kind: "Faction" | "Company") {
     await this.init();
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._unknownExclusions.has(kind)) return;
-    this._choiceCounts[kind]++;
-    await this._countAsPending(kind, this._sendExclusion(kind, this._excluded[kind]));
+    this._exclusionChoiceCounts[kind]++;
+    await this._countAsPendingChoice(kind, this._sendExclusion(kind, this._excludedChats[kind]));
   }
 
   getLocalTimeZone(): string {
@@ -447,11 +449,11 @@ export class SendbirdController {
     try {
       const quietHours = await this._callAsCurrentPlayer((chat) => chat.getDoNotDisturb());
       const { on, timezone } = quietHours;
-      const [here, now] = [this.getLocalTimeZone(), clock.date()];
+      const [localTimeZone, now] = [this.getLocalTimeZone(), clock.date()];
       // Quiet hours that were set in another time zone still follow the clocks there, so they are converted to local
       // time.
-      const isOtherTimeZone = on && timezone !== "" && timezone !== here;
-      const shiftMinutes = isOtherTimeZone ? getZoneOffsetMinutes(here, timezone, now) : 0;
+      const isOtherTimeZone = on && timezone !== "" && timezone !== localTimeZone;
+      const shiftMinutes = isOtherTimeZone ? getZoneOffsetMinutes(localTimeZone, timezone, now) : 0;
       const formatLocalTime = (hour: number, minute: number) => {
         const minutes = (hour * 60 + minute + shiftMinutes + dayMinutes) % dayMinutes;
         return `${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
@@ -511,7 +513,7 @@ export class SendbirdController {
         action: {
           text: "Send again",
           run: () => {
-            if (isSamePlayer()) unawaited(this._sendAgain(channelUrl, text), "chat");
+            if (isSamePlayer()) unawaited(this._resendMessage(channelUrl, text), "chat");
           },
         },
       });
@@ -519,7 +521,7 @@ export class SendbirdController {
     }
   }
 
-  private async _sendAgain(channelUrl: string, text: string) {
+  private async _resendMessage(channelUrl: string, text: string) {
     if (await this.sendMessage(channelUrl, text)) {
       showToast({ text: "Your message was sent!", color: toastColors.green });
     }

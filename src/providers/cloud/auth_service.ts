@@ -7,15 +7,15 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 
 const logAuthStep = (text: string) => log(`🔒 FirebaseAuth: ${text}`, "AUTH CHECKS");
-const pauseMs = (ms: number) => new Promise((done) => setTimeout(done, ms));
-const maxAttemptMs = 15_000;
+const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const maxSignInMs = 15_000;
 
 /** Whether trying again at once can't help or would make the problem worse. */
 const isRetryPointless = (error: unknown) =>
   /network-request-failed|too-many-requests/.test(errorText(error)) || isFailure(error, "notConfigured");
 
-const signInWithinLimit = (): Promise<CloudUser | null> =>
-  withTimeout(platform().cloud.signInAnonymously(), maxAttemptMs, new Error("No answer within 15 s"));
+const signInWithTimeout = (): Promise<CloudUser | null> =>
+  withTimeout(platform().cloud.signInAnonymously(), maxSignInMs, new Error("No answer within 15 s"));
 
 /**
  * Signs in the player's anonymous cloud user. That user's id is the name of the cloud document with the player's
@@ -31,10 +31,10 @@ export class AuthService {
       logAuthStep(`Signing in anonymously (attempt ${i}/${maxRetries}, app_update: ${isAppUpdate})`);
       if (isAppUpdate && i > 1) {
         logAuthStep(`App update detected, adding ${i * 1000}ms delay before attempt ${i}`);
-        await pauseMs(i * 1000);
+        await sleep(i * 1000);
       }
       try {
-        const user = await signInWithinLimit();
+        const user = await signInWithTimeout();
         if (user) {
           logAuthStep(`Anonymous sign-in successful on attempt ${i}. UID: ${user.uid}`);
           return user;
@@ -56,7 +56,7 @@ export class AuthService {
           logAuthStep(`Critical error detected, not retrying: ${errorText(error)}`);
           return null;
         }
-        if (i < maxRetries) await pauseMs(i * 500);
+        if (i < maxRetries) await sleep(i * 500);
       }
     }
     return null;

@@ -5,7 +5,7 @@ import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
 import { standIn } from "../../testing.ts";
 import { toPlainValue, writeJson } from "../../utils/exact_json.ts";
-import { type AttackAssist, firebaseFunctions } from "./firebase_functions.ts";
+import { type AttackAssistRequest, firebaseFunctions } from "./firebase_functions.ts";
 import { FirestoreHelper } from "./firestore_helper.ts";
 
 let cloud: TestCloud;
@@ -69,7 +69,7 @@ test("sends a call for help to faction members who want such alerts, whatever fa
   await new FirestoreHelper().toggleFactionAssistMessage(false);
   expect(await firebaseFunctions.sendAlertsTroubleshootingTest()).toBe(true);
   const own = await signInOnNewDevice(1);
-  const help = { attackId: "9", attackName: "Bob", attackLevel: "5", xanax: "unk" } as AttackAssist;
+  const help = { attackId: "9", attackName: "Bob", attackLevel: "5", xanax: "unk" } as AttackAssistRequest;
   expect(await firebaseFunctions.sendAttackAssistMessage(help)).toBe(1);
   await vi.waitFor(() => expect(notificationTexts).toHaveLength(2));
   expect(notificationTexts).toEqual([
@@ -106,7 +106,7 @@ test("rejects responses of the wrong type, except for the lookup, which returns 
     device.cloud.call = async () => answer;
     await expect(firebaseFunctions.getUserPrefs(key, 1)).rejects.toThrow();
     await expect(firebaseFunctions.sendAlertsTroubleshootingTest()).rejects.toThrow();
-    await expect(firebaseFunctions.sendAttackAssistMessage({} as AttackAssist)).rejects.toThrow();
+    await expect(firebaseFunctions.sendAttackAssistMessage({} as AttackAssistRequest)).rejects.toThrow();
   }
   device.cloud.call = async () => ["uid"];
   expect(await firebaseFunctions.lookupUserByApiKey("k", "u")).toBeNull();

@@ -7,7 +7,7 @@ import { errorText, log } from "../../utils/log.ts";
  * Data about an opponent against whom the player asks their faction for help. All values are strings: "" or "unk" for
  * data that the player left out.
  */
-export type AttackAssist = Record<
+export type AttackAssistRequest = Record<
   | "attackId"
   | "attackName"
   | "attackLevel"
@@ -24,8 +24,8 @@ export type AttackAssist = Record<
 >;
 
 /** Calls one of the cloud's backup functions, which receive and return JSON as text. */
-async function callBackupFunction(name: string, sent: JsonWritable): Promise<JsonObject> {
-  const reply = await platform().cloud.call(`prefsBackup-${name}`, writeJson(sent));
+async function callBackupFunction(name: string, requestData: JsonWritable): Promise<JsonObject> {
+  const reply = await platform().cloud.call(`prefsBackup-${name}`, writeJson(requestData));
   if (typeof reply !== "string") throw new Error("The cloud's answer is no text");
   return readJsonObject(reply);
 }
@@ -80,7 +80,7 @@ class _FirebaseFunctions {
    * Asks the player's faction for help with an attack. Returns the number of members who were notified, or -2 if the
    * player's faction wasn't found.
    */
-  async sendAttackAssistMessage(attack: AttackAssist): Promise<number> {
+  async sendAttackAssistMessage(attack: AttackAssistRequest): Promise<number> {
     const notifiedCount = await platform().cloud.call("factionAssist-sendAssistMessage", attack);
     if (typeof notifiedCount !== "number" || !Number.isInteger(notifiedCount))
       throw new Error("The cloud's answer is no whole number");

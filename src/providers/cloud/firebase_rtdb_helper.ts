@@ -3,7 +3,7 @@ import { isPlainObject } from "../../utils/is_plain_object.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { readAsUser } from "./read_as_user.ts";
 
-const readRealtime = (path: string) => readAsUser(() => platform().cloud.readRealtime(path));
+const readRealtimeValue = (path: string) => readAsUser(() => platform().cloud.readRealtime(path));
 
 /** Reads data that all players share from the cloud's realtime database. */
 export const FirebaseRtdbHelper = {
@@ -24,7 +24,7 @@ export const FirebaseRtdbHelper = {
 
   /** Returns the ids of the NPCs who can be attacked for loot, in the server's order. Rejects if there is no list. */
   async getLootNpcs(): Promise<string[]> {
-    const npcList = await readRealtime("loot/npcs");
+    const npcList = await readRealtimeValue("loot/npcs");
     if (typeof npcList !== "string") throw new Error("there is no list of NPCs");
     return npcList.replace(/\s/g, "").split(",").filter(Boolean);
   },
@@ -33,14 +33,16 @@ export const FirebaseRtdbHelper = {
    * Returns the NPCs' ids, the Unix time in seconds at which each leaves hospital, and whether players attack them by a
    * schedule.
    */
-  async getLoot() {
+  async getLootSchedule() {
     const [npcs, hospital, isActive] = await Promise.all([
       FirebaseRtdbHelper.getLootNpcs(),
-      readRealtime("loot/hospital"),
-      readRealtime("loot/lootRangersActive"),
+      readRealtimeValue("loot/hospital"),
+      readRealtimeValue("loot/lootRangersActive"),
     ]);
     if (typeof hospital !== "object" || hospital === null) throw new Error("there are no hospital times");
-    const times = Object.entries(hospital).filter((entry): entry is [string, number] => Number.isInteger(entry[1]));
-    return { npcs, releases: new Map(times), isScheduleActive: isActive === true };
+    const releaseTimes = Object.entries(hospital).filter((entry): entry is [string, number] =>
+      Number.isInteger(entry[1]),
+    );
+    return { npcs, releases: new Map(releaseTimes), isScheduleActive: isActive === true };
   },
 };

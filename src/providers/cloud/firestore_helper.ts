@@ -379,7 +379,7 @@ export class FirestoreHelper {
    * lack what the player chose on another device.
    */
   private _changeLatest(fields: DocumentChange["fields"], how: DocumentChange["how"] = "update") {
-    const isFresh = this.isFromCloud && this._isReadyForChanges && clock.since(this._readAt) < maxDocumentAgeMs;
+    const isFresh = this.isFromCloud && this._isReadyForChanges && clock.getElapsedMs(this._readAt) < maxDocumentAgeMs;
     if (!isFresh) this._readBeforeChanges();
     return this._sendChange({ fields, how });
   }

@@ -46,7 +46,7 @@ export class FFScouterCacheEntry {
     return (this.stored.bsEstimate ?? 0) > 0;
   }
   get isFresh() {
-    return clock.since(this.stored.cachedAt * 1000) < daySeconds * 1000;
+    return clock.getElapsedMs(this.stored.cachedAt * 1000) < daySeconds * 1000;
   }
   /** The estimate as text, such as "12.5M". */
   get displayText(): string {
@@ -87,7 +87,7 @@ export class FFScouterCacheController {
   /**
    * Loads the stored estimates when the first card needs one, not at start-up: thousands of them take a phone a moment.
    */
-  get loaded(): Promise<void> {
+  get whenLoaded(): Promise<void> {
     this._loading ??= this._load().catch((error) => log(`The battle scores can't be read: ${errorText(error)}`));
     return this._loading;
   }
@@ -95,7 +95,7 @@ export class FFScouterCacheController {
   /** Returns the last estimate, however old. Undefined: there is none, or the service is switched off. */
   get(playerId: number): FFScouterCacheEntry | undefined {
     if (!this._canUseFFScouter.get()) return undefined;
-    void this.loaded;
+    void this.whenLoaded;
     const entry = this._entries.get(playerId);
     return entry?.hasEstimate ? entry : undefined;
   }
@@ -111,7 +111,7 @@ export class FFScouterCacheController {
    */
   async ensureFresh(playerIds: readonly number[]): Promise<number> {
     if (!canUseFFScouter()) return 0;
-    await this.loaded;
+    await this.whenLoaded;
     const staleIds = new Set(playerIds.filter((id) => Number.isSafeInteger(id) && id > 0 && !this.hasFresh(id)));
     const requests = [...staleIds].map((id) => {
       const request = this._requestedPlayers.get(id) ?? Promise.withResolvers<boolean>();
@@ -123,7 +123,7 @@ export class FFScouterCacheController {
   }
 
   async clearCache() {
-    await this.loaded;
+    await this.whenLoaded;
     runInAction(() => this._entries.clear());
     await this._save();
   }

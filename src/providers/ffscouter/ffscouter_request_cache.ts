@@ -39,7 +39,9 @@ export class FFScouterRequestCache<T> {
   get(id: number): T | null {
     if (!this._canUseFFScouter.get()) return null;
     const cachedEntry = this._responses.get(id);
-    return cachedEntry && clock.since(cachedEntry.atMs) <= this._maxAgeSeconds * 1000 ? cachedEntry.response : null;
+    return cachedEntry && clock.getElapsedMs(cachedEntry.atMs) <= this._maxAgeSeconds * 1000
+      ? cachedEntry.response
+      : null;
   }
 
   /** Returns the cached response or fetches a new one. Null: the service sent none; the next call tries again. */
@@ -59,7 +61,10 @@ export class FFScouterRequestCache<T> {
     try {
       // The player may have switched the service off while this request was waiting.
       const accessId = getFFScouterAccessId();
-      if (!accessId || (accessId === this._lastRefusal.asker && clock.since(this._lastRefusal.atMs) < refusalPauseMs))
+      if (
+        !accessId ||
+        (accessId === this._lastRefusal.asker && clock.getElapsedMs(this._lastRefusal.atMs) < refusalPauseMs)
+      )
         return null;
       const result = await this._sendRequest(the("UserController").alternativeFFScouterKey, id);
       if (!result.success) {

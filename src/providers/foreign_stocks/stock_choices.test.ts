@@ -15,7 +15,7 @@ const tea = { ...inMexico, itemType: "DRUG" } as PricedStock;
 const inCanada: PricedStock = { ...tea, countryCode: "can", country: "CANADA" };
 async function createLoadedChoices() {
   const choices = new StockChoices();
-  await choices.loaded;
+  await choices.whenLoaded;
   return choices;
 }
 
@@ -71,7 +71,7 @@ test("adds a choice to the stored ones if these are still loading", async () => 
   await prefs.setStockTypeFilter(["0", "1", "1", "1", "1"]);
   const choices = new StockChoices();
   choices.showKind("Drugs", false);
-  await choices.loaded;
+  await choices.whenLoaded;
   await vi.waitFor(async () => expect((await prefs.getStockTypeFilter()).join("")).toBe("01011"));
   expect(choices.isShown({ ...tea, itemType: "TOOL" })).toBe(true);
   choices.showKind("OC Items", false);

@@ -55,7 +55,7 @@ export class StockChoices {
   hiddenStocks: readonly ForeignStock[] = [];
   /** Ids of items that are hidden in all countries. */
   hiddenItemIds: readonly number[] = [];
-  readonly loaded: Promise<void>;
+  readonly whenLoaded: Promise<void>;
   private readonly _onceLoaded: (change: () => void) => void;
 
   constructor() {
@@ -66,13 +66,13 @@ export class StockChoices {
         hiddenKinds: observableRef,
         hiddenStocks: observableRef,
         hiddenItemIds: observableRef,
-        loaded: false,
+        whenLoaded: false,
         _onceLoaded: false,
       },
       { autoBind: true },
     );
-    this.loaded = this._load();
-    this._onceLoaded = onceLoaded(this.loaded, "choices of the foreign market");
+    this.whenLoaded = this._load();
+    this._onceLoaded = onceLoaded(this.whenLoaded, "choices of the foreign market");
   }
 
   get countries(): readonly CountryName[] {

@@ -83,7 +83,7 @@ export class FactionImport {
     const name = faction.name ?? "";
     const members = [...(faction.members?.keys() ?? [])];
     if (members.length === 0) return this._createResult("No members found for this faction!", id, name);
-    await this._friends.loaded;
+    await this._friends.whenLoaded;
     this._setProgress({ memberCount: members.length });
     for (const member of members) {
       if (this.isCancelled) break;

@@ -34,7 +34,7 @@ afterEach(async () => {
 async function loadFriends(...texts: string[]) {
   await prefs.setFriendsList(texts);
   const friends = the("FriendsProvider");
-  await friends.list.loaded;
+  await friends.list.whenLoaded;
   return friends;
 }
 const getStoredIds = async () => (await prefs.getFriendsList()).map((text) => JSON.parse(text).player_id);

@@ -76,7 +76,7 @@ export class FriendsProvider {
   }
 
   async sortTargets(sort: FriendSortType) {
-    await this.list.loaded;
+    await this.list.whenLoaded;
     runInAction(() => {
       this.currentSort = sort;
     });

@@ -5,7 +5,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 export const getPendingImportIds = (listName: string) => createPendingIds(`kuvo_import_${listName}`);
 
 interface LoadedList {
-  readonly loaded: Promise<void>;
+  readonly whenLoaded: Promise<void>;
   get(playerId: number): unknown;
 }
 
@@ -18,7 +18,7 @@ export async function reportInterruptedImport(listName: string, getList: () => L
   if (ids.length === 0) return;
   getPendingImportIds(listName).forget();
   const list = getList();
-  await list.loaded;
+  await list.whenLoaded;
   const added = ids.filter((id) => list.get(Number(id))).length;
   showToast({
     text: `Import stopped because the app reloaded: ${added} of ${ids.length} ${listName} are in your list. Start the import again to finish it.`,

@@ -103,9 +103,9 @@ export class KeptPlayers<P extends { name: string | null }> {
   runningUpdate: RefreshRun | null = null;
   /** The running import. */
   runningImport: RefreshRun | null = null;
-  readonly refresh = new PacedRefresh();
+  readonly pacedRefresh = new PacedRefresh();
   /** Resolves once the stored list is loaded. Changes wait for this. */
-  readonly loaded: Promise<void>;
+  readonly whenLoaded: Promise<void>;
   private readonly _options: KeptPlayersOptions<P>;
   private _currentImport: Promise<RefreshRun | ApiError> | null = null;
   /** Number of times that the list was wiped. A player who was requested before a wipe isn't added after it. */
@@ -121,8 +121,8 @@ export class KeptPlayers<P extends { name: string | null }> {
         players: observableRef,
         runningUpdate: observableRef,
         runningImport: observableRef,
-        refresh: false,
-        loaded: false,
+        pacedRefresh: false,
+        whenLoaded: false,
         _options: false,
         _currentImport: false,
         _wipeCount: false,
@@ -130,7 +130,7 @@ export class KeptPlayers<P extends { name: string | null }> {
       },
       { autoBind: true },
     );
-    this.loaded = this._load();
+    this.whenLoaded = this._load();
   }
 
   get name(): string {
@@ -156,7 +156,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     const id = Number(playerId);
     const isAlreadyAdded = () => !replaces && this.get(id) !== undefined;
     const wipes = this._wipeCount;
-    await this.loaded;
+    await this.whenLoaded;
     if (isAlreadyAdded()) return createRefusal(this._options.alreadyAddedError);
     const createRecord = await this._fetchPlayer(id, fetchPlayer);
     cancelled?.throwIfAborted();
@@ -204,7 +204,7 @@ export class KeptPlayers<P extends { name: string | null }> {
 
   /** Puts a removed player back into the list with the same record. */
   async restorePlayer(player: P, place = this.players.length) {
-    await this.loaded;
+    await this.whenLoaded;
     if (this.get(this.getId(player))) return;
     this._setPlayers(this._sorted(this.players.toSpliced(place, 0, player)));
     await this.save();
@@ -215,7 +215,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   async wipe() {
-    await this.loaded;
+    await this.whenLoaded;
     this._wipeCount++;
     this.stopRefreshing();
     await this.change(() => []);
@@ -223,14 +223,14 @@ export class KeptPlayers<P extends { name: string | null }> {
 
   /** Replaces the list by the result of `getNewList`, which receives the current list. */
   async change(getNewList: (players: readonly P[]) => readonly P[]) {
-    await this.loaded;
+    await this.whenLoaded;
     this._setPlayers(this._withoutDuplicates(getNewList(this.players)));
     await this.save();
   }
 
   /** Sorts the whole list again, if it has a fixed order. */
   async sortAgain() {
-    await this.loaded;
+    await this.whenLoaded;
     this._setPlayers(this._sorted(this.players));
     await this.save();
   }
@@ -260,7 +260,7 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   update(playerId: number): Promise<boolean> {
-    return this.refresh.refreshOne(playerId, this._createRefresh([playerId]));
+    return this.pacedRefresh.refreshOne(playerId, this._createRefresh([playerId]));
   }
 
   /**
@@ -268,13 +268,13 @@ export class KeptPlayers<P extends { name: string | null }> {
    * time.
    */
   async updateAll(): Promise<RefreshRun> {
-    await this.loaded;
+    await this.whenLoaded;
     if (this.runningUpdate) return this.runningUpdate;
     const run = this.updateSome(this.players.map(this.getId), this._options.maxUnpacedPlayers);
     runInAction(() => {
       this.runningUpdate = run;
     });
-    await run.finished;
+    await run.whenFinished;
     runInAction(() => {
       this.runningUpdate = null;
     });
@@ -283,7 +283,11 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   updateSome(playerIds: readonly number[], maxUnpaced: number): RefreshRun {
-    return this.refresh.refreshAll(playerIds, this._createRefresh(playerIds), getPace(playerIds.length, maxUnpaced));
+    return this.pacedRefresh.refreshAll(
+      playerIds,
+      this._createRefresh(playerIds),
+      getPace(playerIds.length, maxUnpaced),
+    );
   }
 
   save(): Promise<void> {
@@ -307,7 +311,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     startFetching: () => Promise<FetchPlayer<P> | ApiError>,
     { replacesAll = false, keepsKnown = false }: ImportOptions,
   ): Promise<RefreshRun | ApiError> {
-    await this.loaded;
+    await this.whenLoaded;
     const wipes = this._wipeCount;
     const isSamePlayer = createSamePlayerCheck();
     const ask = await startFetching();
@@ -325,7 +329,7 @@ export class KeptPlayers<P extends { name: string | null }> {
       const added = await this.add(String(id), ask, { ...getNote(id), refetchesKnown: true, hasMoreToFollow: true });
       return added.success ? null : (added.error ?? new ApiError({ zendraErrorDetails: added.errorReason }));
     };
-    const run = this.refresh.refreshAll(ids, add, {
+    const run = this.pacedRefresh.refreshAll(ids, add, {
       ...getPace(ids.length, maxUnpacedImports),
       shouldAlwaysSend: true,
     });
@@ -334,7 +338,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     runInAction(() => {
       this.runningImport = run;
     });
-    await run.finished;
+    await run.whenFinished;
     runInAction(() => {
       this.runningImport = null;
     });
@@ -380,7 +384,7 @@ export class KeptPlayers<P extends { name: string | null }> {
     const readable = await this._parseReadable(texts, `${name}_unreadable`);
     const read = this._withoutDuplicates(readable);
     // Waits for the notes, which an older version stored in these records. They are copied from there first.
-    await find("PlayerNotesController")?.loaded;
+    await find("PlayerNotesController")?.whenLoaded;
     const players = first ? await first(read) : read;
     runInAction(() => {
       this.players = players;

@@ -7,7 +7,7 @@ import { chooseRacingUpdate } from "./racing_update.ts";
 import { chooseTravelUpdate } from "./travel_update.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     LiveActivityTravelController: LiveActivityController;
     LiveActivityRacingController: LiveActivityController;
   }

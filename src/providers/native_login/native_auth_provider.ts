@@ -35,7 +35,7 @@ const isTransientError = (error: unknown) =>
 export class NativeAuthProvider extends createHolderClass(loginSettingFields) {
   /** Number of refused logins in a row. */
   authErrorCount = 0;
-  readonly loaded = this._load();
+  readonly whenLoaded = this._load();
 
   /** Logs in with email and password. Rejects if the game didn't respond, as that isn't a refusal. */
   requestZendraFirstStandardLoginAuth(email: string, password: string) {

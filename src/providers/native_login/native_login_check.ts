@@ -17,7 +17,7 @@ export const hasNativeLogin = () => find("NativeUserProvider")?.isLoggedIn ?? fa
  * hours.
  */
 export async function assessNativeAuth(url: string) {
-  await find("NativeUserProvider")?.loaded;
+  await find("NativeUserProvider")?.whenLoaded;
   if (!hasNativeLogin()) {
     log("No native user enabled, skipping auth!");
     return;
@@ -25,11 +25,11 @@ export async function assessNativeAuth(url: string) {
   // Skips the check on attack pages, where an error message would distract the player.
   if (!isOnGameSite(url) || url.includes("page.php?sid=attack&user")) return;
   const [auth, user] = [the("NativeAuthProvider"), the("NativeUserProvider")];
-  await auth.loaded;
+  await auth.whenLoaded;
   const lastLoginAt = auth.lastAuthRedirect;
   // Skips the check within seven hours of the last login. 0 means that the web page logs the player in by itself when
   // it loads.
-  if (lastLoginAt === 0 || Math.floor(clock.since(lastLoginAt) / hourMs) <= 6) return;
+  if (lastLoginAt === 0 || Math.floor(clock.getElapsedMs(lastLoginAt) / hourMs) <= 6) return;
   log("Entering auth process!");
   const now = clock.now();
   auth.lastAuthRedirect = now;

@@ -10,12 +10,12 @@ export class NativeUserProvider {
   /** Whether the game's website refused this login when it was last used. */
   isRefused = false;
   /** Resolves once the host has sent the login data. */
-  loaded: Promise<void> = Promise.resolve();
+  whenLoaded: Promise<void> = Promise.resolve();
   /** Number of changes. A response that was requested before the latest change is ignored. */
   private _changeCount = 0;
 
   constructor() {
-    makeAutoObservable<this, "_changeCount">(this, { loaded: false, _changeCount: false }, { autoBind: true });
+    makeAutoObservable<this, "_changeCount">(this, { whenLoaded: false, _changeCount: false }, { autoBind: true });
   }
 
   get isLoggedIn() {
@@ -23,8 +23,8 @@ export class NativeUserProvider {
   }
 
   loadPreferences(): Promise<void> {
-    this.loaded = this._load();
-    return this.loaded;
+    this.whenLoaded = this._load();
+    return this.whenLoaded;
   }
 
   private async _load() {

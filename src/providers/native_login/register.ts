@@ -6,7 +6,7 @@ import { NativeAuthProvider } from "./native_auth_provider.ts";
 import { NativeUserProvider } from "./native_user_provider.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     NativeAuthProvider: NativeAuthProvider;
     NativeUserProvider: NativeUserProvider;
   }

@@ -46,19 +46,19 @@ const ovikResponse = { members: { 7: { nnb: 37, nnb_share: 1 }, 8: { nnb: 50, nn
 
 test("reads natural nerve from a site, and caches it for two hours for the same player and faction", async () => {
   siteResponse = ovikResponse;
-  const ask = () => fetchNaturalNerves("ovik");
-  expect(await ask()).toEqual({ 7: 37 });
+  const fetchNerve = () => fetchNaturalNerves("ovik");
+  expect(await fetchNerve()).toEqual({ 7: 37 });
   clock.step(119 * minuteMs);
   siteResponse = { members: { 7: { nnb: 38, nnb_share: 1 } } };
-  expect([await ask(), requestCount]).toEqual([{ 7: 37 }, 1]);
+  expect([await fetchNerve(), requestCount]).toEqual([{ 7: 37 }, 1]);
   clock.step(minuteMs);
-  expect([await ask(), requestCount]).toEqual([{ 7: 38 }, 2]);
+  expect([await fetchNerve(), requestCount]).toEqual([{ 7: 38 }, 2]);
   for (const [player, faction] of [
     [8, 5],
     [8, 6],
   ] as const) {
     await signInAs(player, faction);
-    await ask();
+    await fetchNerve();
   }
   expect(requestCount).toBe(4);
 
@@ -74,10 +74,10 @@ test.each([
   ["zendraStats", new PlatformError("network", "x"), "it can't be reached"],
 ] as const)(
   "%s responds %j: the error hides the API key, and the next call sends a new request",
-  async (site, said, words) => {
-    siteResponse = said;
-    await expect(fetchNaturalNerves(site)).rejects.toThrow(words);
-    await expect(fetchNaturalNerves(site)).rejects.toThrow(words);
+  async (site, siteReply, errorMessage) => {
+    siteResponse = siteReply;
+    await expect(fetchNaturalNerves(site)).rejects.toThrow(errorMessage);
+    await expect(fetchNaturalNerves(site)).rejects.toThrow(errorMessage);
     expect(requestCount).toBe(2);
   },
 );

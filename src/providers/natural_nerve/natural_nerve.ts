@@ -28,23 +28,24 @@ const ZendraStatsReply = record({
   members: withDefault(mapOf(record({ natural_nerve: nullable(int) })), () => new Map()),
 });
 
-interface Site {
+interface NerveSite {
   /** Name of the site in the app's configuration. */
   service: ServiceName;
   /** Path of the request below the site's address. It contains the user's API key. */
-  path(): string;
-  parse(reply: string): [id: string, nerve: number | null][];
+  getRequestPath(): string;
+  parseReply(reply: string): [id: string, nerve: number | null][];
   loadReply(): Promise<string>;
   saveReply(reply: string): Promise<void>;
   getSavedAt(): Promise<number>;
   setSavedAt(ms: number): Promise<void>;
 }
 
-const sites: Record<NerveSource, Site> = {
+const nerveSites: Record<NerveSource, NerveSite> = {
   ovik: {
     service: "ovik",
-    path: () => `/api/v1/faction/members/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
-    parse(reply) {
+    getRequestPath: () =>
+      `/api/v1/faction/members/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
+    parseReply(reply) {
       const json = readJsonObject(reply);
       const errorReply = json.has("members") ? undefined : parseErrorReply(json);
       if (errorReply) throw new SiteError(errorReply.error);
@@ -58,8 +59,9 @@ const sites: Record<NerveSource, Site> = {
   },
   zendraStats: {
     service: "zendrastats",
-    path: () => `/api/v2/${encodeURIComponent(the("UserController").alternativeZendraStatsKey)}/faction/crimes`,
-    parse(reply) {
+    getRequestPath: () =>
+      `/api/v2/${encodeURIComponent(the("UserController").alternativeZendraStatsKey)}/faction/crimes`,
+    parseReply(reply) {
       const { status, message, members } = ZendraStatsReply.fromJson(readJsonObject(reply));
       if (!status) throw new SiteError(message || "it gives no reason");
       return Array.from(members, ([id, { naturalNerve }]) => [id, naturalNerve]);
@@ -71,34 +73,35 @@ const sites: Record<NerveSource, Site> = {
   },
 };
 
-const cacheMs = 2 * 3_600_000;
+const replyCacheMs = 2 * 3_600_000;
 const requestTimeoutMs = 15_000;
 
 const toNaturalNerves = (members: [string, number | null][]): NaturalNerves =>
   Object.fromEntries(members.flatMap(([id, nerve]) => (nerve === null ? [] : [[id, nerve]])));
 
 /** Returns whether this installation has an address for the site. */
-export const isNerveSourceConfigured = (source: NerveSource): boolean => isServiceConfigured(sites[source].service);
+export const isNerveSourceConfigured = (source: NerveSource): boolean =>
+  isServiceConfigured(nerveSites[source].service);
 
 /**
  * Returns the values from the chosen site, or from a response that is less than two hours old. Rejects with a message
  * for the user.
  */
 export async function fetchNaturalNerves(source: NerveSource): Promise<NaturalNerves> {
-  const { service, path, parse, loadReply, saveReply, getSavedAt, setSavedAt } = sites[source];
-  if (clock.since(await getSavedAt()) < cacheMs) {
+  const { service, getRequestPath, parseReply, loadReply, saveReply, getSavedAt, setSavedAt } = nerveSites[source];
+  if (clock.getElapsedMs(await getSavedAt()) < replyCacheMs) {
     try {
-      return toNaturalNerves(parse(await loadReply()));
+      return toNaturalNerves(parseReply(await loadReply()));
     } catch {
-      // The saved response is damaged. A new request replaces it.
+      // Ignores a damaged saved response. The next request replaces it.
     }
   }
-  const requestPath = path();
+  const requestPath = getRequestPath();
   try {
     const { text: reply } = await requestService(service, requestPath, { totalMs: requestTimeoutMs });
-    const members = parse(reply);
+    const members = parseReply(reply);
     // Saves the response only if the user's API key hasn't changed during the request.
-    if (requestPath === path()) {
+    if (requestPath === getRequestPath()) {
       await saveReply(reply);
       await setSavedAt(clock.now());
     }
@@ -117,5 +120,5 @@ function describeError(error: unknown): string {
 
 /** Deletes all saved responses, because they belong to the former player or faction. */
 export async function clearNaturalNerves() {
-  await Promise.all(Object.values(sites).flatMap(({ saveReply, setSavedAt }) => [setSavedAt(0), saveReply("")]));
+  await Promise.all(Object.values(nerveSites).flatMap(({ saveReply, setSavedAt }) => [setSavedAt(0), saveReply("")]));
 }

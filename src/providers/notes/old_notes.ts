@@ -16,33 +16,37 @@ function parseOldNote(json: JsonObject, idKey: string, noteKey = "personalNote")
   const playerId = text(idKey) || String(asInt(json.get(idKey)));
   return { playerId, note: text(noteKey), color: text("personalNoteColor"), playerName: text("name") };
 }
-const readMembers = (faction: JsonObject) =>
+const parseMembers = (faction: JsonObject) =>
   [...(asObject(faction.get("members")) ?? [])].flatMap(([, member]) => asObject(member) ?? []);
 
 /**
  * The stored lists whose records once held notes. If several lists have a note on the same player, the first list's
  * note is used.
  */
-const oldNoteLists: [what: string, list: () => Promise<string[]>, notesIn: (json: JsonObject) => OldNote[]][] = [
+const oldNoteLists: [
+  listName: string,
+  loadRecords: () => Promise<string[]>,
+  parseNotes: (json: JsonObject) => OldNote[],
+][] = [
   ["target", prefs.getTargetsList, (json) => [parseOldNote(json, "player_id")]],
   ["friend", prefs.getFriendsList, (json) => [parseOldNote(json, "player_id")]],
   ["stakeout", prefs.getStakeouts, (json) => [parseOldNote(json, "id")]],
   [
     "faction",
     prefs.getWarFactions,
-    (json) => readMembers(json).map((member) => parseOldNote(member, "memberId", "personalNotes")),
+    (json) => parseMembers(json).map((member) => parseOldNote(member, "memberId", "personalNotes")),
   ],
 ];
 
 /** Loads notes that old versions of the app stored inside the lists of players. */
-export async function readOldNotes(): Promise<OldNote[]> {
+export async function loadOldNotes(): Promise<OldNote[]> {
   const notes: OldNote[] = [];
-  for (const [what, list, notesIn] of oldNoteLists) {
-    for (const text of await list()) {
+  for (const [listName, loadRecords, parseNotes] of oldNoteLists) {
+    for (const text of await loadRecords()) {
       try {
-        notes.push(...notesIn(readJsonObject(text)));
+        notes.push(...parseNotes(readJsonObject(text)));
       } catch (error) {
-        log(`Error parsing ${what} JSON: ${errorText(error)}`);
+        log(`Error parsing ${listName} JSON: ${errorText(error)}`);
       }
     }
   }

@@ -11,7 +11,7 @@ import {
 import { clock } from "../../utils/clock.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 
-const playerId: ValueType<string> = {
+const playerIdType: ValueType<string> = {
   ...text,
   typeName: "a player's id",
   read: (value) => (typeof value === "string" && isPlayerId(value) ? value : undefined),
@@ -20,14 +20,14 @@ const playerId: ValueType<string> = {
 /** Stored colour code of a note without a colour. */
 export const noColorCode = "z";
 /** Reads the empty text in older records as "no colour". */
-const color: ValueType<string> = { ...text, read: (value) => (value === "" ? noColorCode : text.read(value)) };
+const colorType: ValueType<string> = { ...text, read: (value) => (value === "" ? noColorCode : text.read(value)) };
 const getCurrentDate = () => clock.date();
 
 /** The user's note on a player. Records are immutable: every change creates a new one. */
 export const PlayerNote = record({
-  playerId: required(playerId),
+  playerId: required(playerIdType),
   note: required(text),
-  color: withDefault(color, noColorCode),
+  color: withDefault(colorType, noColorCode),
   playerName: nullable(text),
   createdAt: withDefault(epochMilliseconds, getCurrentDate),
   updatedAt: withDefault(epochMilliseconds, getCurrentDate),
@@ -46,5 +46,5 @@ export type NoteColor = keyof typeof noteColors;
 export const getNoteColor = (code: string) =>
   Object.hasOwn(noteColors, code) ? noteColors[code as NoteColor] : undefined;
 
-export const getDisplayName = ({ playerName, playerId }: PlayerNote): string =>
+export const getPlayerDisplayName = ({ playerName, playerId }: PlayerNote): string =>
   playerName?.trim() ? playerName : `Player ${playerId}`;

@@ -38,16 +38,16 @@ test("keeps a note's creation time and player name, and removes a note without t
 
 test("restores a removed note, unless a newer note was written meanwhile", async () => {
   const notes = await createController();
-  const textOf = () => notes.getNoteForPlayer("7")?.note;
+  const getNoteText = () => notes.getNoteForPlayer("7")?.note;
   await notes.setPlayerNote("7", "hits back", null);
-  const removed = notes.getNoteForPlayer("7")!;
+  const removedNote = notes.getNoteForPlayer("7")!;
   await notes.removePlayerNote("7");
-  await notes.restoreNote(removed);
-  expect(textOf()).toBe("hits back");
+  await notes.restoreNote(removedNote);
+  expect(getNoteText()).toBe("hits back");
   await notes.removePlayerNote("7");
   await notes.setPlayerNote("7", "sleeps", null);
-  await notes.restoreNote(removed);
-  expect(textOf()).toBe("sleeps");
+  await notes.restoreNote(removedNote);
+  expect(getNoteText()).toBe("sleeps");
 });
 
 test("adds a note written during loading to the stored notes, and sets unreadable notes aside", async () => {
@@ -67,24 +67,31 @@ test("adds a note written during loading to the stored notes, and sets unreadabl
 });
 
 test("migrates notes from the old lists once: the first list's note wins, and damaged records are skipped", async () => {
-  const old = (id: number, personalNote: string) => ({ player_id: id, name: `P${id}`, personalNote });
-  const member = (id: number, personalNotes: string) => ({ memberId: id, personalNotes, personalNoteColor: "green" });
-  const faction = { members: { 3: member(3, "of war"), 4: { memberId: 4 }, 1: member(1, "no") } };
+  const createOldNote = (id: number, personalNote: string) => ({ player_id: id, name: `P${id}`, personalNote });
+  const createMember = (id: number, personalNotes: string) => ({
+    memberId: id,
+    personalNotes,
+    personalNoteColor: "green",
+  });
+  const faction = { members: { 3: createMember(3, "of war"), 4: { memberId: 4 }, 1: createMember(1, "no") } };
   await platform.settings.putAll([
-    ["kuvo_targetsList", ["{damaged", JSON.stringify(old(1, "target")), JSON.stringify(old(9, ""))]],
-    ["kuvo_friendsList", [JSON.stringify(old(1, "friend")), JSON.stringify(old(2, "friend"))]],
+    [
+      "kuvo_targetsList",
+      ["{damaged", JSON.stringify(createOldNote(1, "target")), JSON.stringify(createOldNote(9, ""))],
+    ],
+    ["kuvo_friendsList", [JSON.stringify(createOldNote(1, "friend")), JSON.stringify(createOldNote(2, "friend"))]],
     ["kuvo_stakeouts", [JSON.stringify({ personalNote: "nobody's" })]],
     ["kuvo_warFactions", [JSON.stringify(faction)]],
   ]);
-  const first = new PlayerNotesController();
-  await first.loaded;
-  expect([...first.notes.values()].map(({ playerId, note, color }) => [playerId, note, color])).toEqual([
+  const firstController = new PlayerNotesController();
+  await firstController.whenLoaded;
+  expect([...firstController.notes.values()].map(({ playerId, note, color }) => [playerId, note, color])).toEqual([
     ["1", "target", "z"],
     ["2", "friend", "z"],
     ["3", "of war", "green"],
   ]);
-  await first.removePlayerNote("1");
-  const second = new PlayerNotesController();
-  await second.loaded;
-  expect([...second.notes.keys()]).toEqual(["2", "3"]);
+  await firstController.removePlayerNote("1");
+  const secondController = new PlayerNotesController();
+  await secondController.whenLoaded;
+  expect([...secondController.notes.keys()]).toEqual(["2", "3"]);
 });

@@ -6,7 +6,7 @@ import { writeJson } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { readOldNotes } from "./old_notes.ts";
+import { loadOldNotes } from "./old_notes.ts";
 import { noColorCode, PlayerNote } from "./player_note.ts";
 
 const serializeNotes = (notes: Iterable<PlayerNote>) => writeJson([...notes].map(PlayerNote.toJson));
@@ -19,18 +19,18 @@ interface NoteInput {
   playerName?: string;
 }
 
-const isEmpty = ({ note, color }: NoteInput) => note === "" && (color || noColorCode) === noColorCode;
+const isEmptyNote = ({ note, color }: NoteInput) => note === "" && (color || noColorCode) === noColorCode;
 
 /** The user's notes on other players: one text and one colour for each player, shared by all lists of players. */
 export class PlayerNotesController {
   /** Notes by player id, oldest first. */
   notes = new Map<string, PlayerNote>();
   /** Resolves when the stored notes are loaded. Every change waits for that. */
-  readonly loaded: Promise<void>;
+  readonly whenLoaded: Promise<void>;
 
   constructor() {
-    makeAutoObservable(this, { notes: observableShallow, loaded: false }, { autoBind: true });
-    this.loaded = this._load();
+    makeAutoObservable(this, { notes: observableShallow, whenLoaded: false }, { autoBind: true });
+    this.whenLoaded = this._loadNotes();
   }
 
   getNoteForPlayer(playerId: string): PlayerNote | undefined {
@@ -45,15 +45,15 @@ export class PlayerNotesController {
   /** Changes several notes, then saves all notes once. */
   async setPlayerNotes(newNotes: readonly NoteInput[]) {
     if (!newNotes.every(({ playerId }) => isPlayerId(playerId))) throw new Error("A note needs a player's id");
-    await this.loaded;
-    const changes = newNotes.filter((note) => !isEmpty(note) || this.notes.has(note.playerId));
-    if (changes.length === 0) return;
+    await this.whenLoaded;
+    const changedNotes = newNotes.filter((note) => !isEmptyNote(note) || this.notes.has(note.playerId));
+    if (changedNotes.length === 0) return;
     const now = clock.date();
     runInAction(() => {
-      for (const change of changes) {
-        const { playerId, note, color, playerName = "" } = change;
+      for (const changedNote of changedNotes) {
+        const { playerId, note, color, playerName = "" } = changedNote;
         const knownNote = this.notes.get(playerId);
-        if (isEmpty(change)) this.notes.delete(playerId);
+        if (isEmptyNote(changedNote)) this.notes.delete(playerId);
         else
           this.notes.set(playerId, {
             playerId,
@@ -65,41 +65,41 @@ export class PlayerNotesController {
           });
       }
     });
-    await this._save();
+    await this._saveNotes();
   }
 
   /** Restores a note that was just removed, unless the user has written a new one since. */
   async restoreNote(note: PlayerNote) {
-    await this.loaded;
+    await this.whenLoaded;
     if (this.notes.has(note.playerId)) return;
     runInAction(() => this.notes.set(note.playerId, note));
-    await this._save();
+    await this._saveNotes();
   }
 
   async removePlayerNote(playerId: string) {
-    await this.loaded;
+    await this.whenLoaded;
     runInAction(() => this.notes.delete(playerId));
-    await this._save();
+    await this._saveNotes();
   }
 
-  private async _load() {
-    const stored = await prefs.getPlayerNotes();
+  private async _loadNotes() {
+    const storedText = await prefs.getPlayerNotes();
     const isMigrated = await prefs.getPlayerNotesMigrationCompleted();
     const notes = new Map<string, PlayerNote>();
-    for (const note of await readStoredList("player_notes_unreadable", stored, PlayerNote)) {
+    for (const note of await readStoredList("player_notes_unreadable", storedText, PlayerNote)) {
       notes.set(note.playerId, note);
     }
     if (!isMigrated) await addOldNotes(notes);
     runInAction(() => {
       for (const [playerId, note] of notes) this.notes.set(playerId, note);
     });
-    const text = serializeNotes(notes.values());
-    if (!isMigrated) unawaited(prefs.setMigratedPlayerNotes(text), "old notes");
+    const newText = serializeNotes(notes.values());
+    if (!isMigrated) unawaited(prefs.setMigratedPlayerNotes(newText), "old notes");
     // Saves the default values that replaced missing fields in older records.
-    else if (stored !== "" && text !== stored) unawaited(prefs.setPlayerNotes(text), "repaired notes");
+    else if (storedText !== "" && newText !== storedText) unawaited(prefs.setPlayerNotes(newText), "repaired notes");
   }
 
-  private _save() {
+  private _saveNotes() {
     return prefs.setPlayerNotes(serializeNotes(this.notes.values()));
   }
 }
@@ -108,11 +108,11 @@ export class PlayerNotesController {
 async function addOldNotes(notes: Map<string, PlayerNote>) {
   const countBefore = notes.size;
   const now = clock.date();
-  for (const old of await readOldNotes()) {
-    if (notes.has(old.playerId)) continue;
-    const color = old.color || noColorCode;
-    const playerName = old.playerName.trim() || null;
-    notes.set(old.playerId, { ...old, color, playerName, createdAt: now, updatedAt: now });
+  for (const oldNote of await loadOldNotes()) {
+    if (notes.has(oldNote.playerId)) continue;
+    const color = oldNote.color || noColorCode;
+    const playerName = oldNote.playerName.trim() || null;
+    notes.set(oldNote.playerId, { ...oldNote, color, playerName, createdAt: now, updatedAt: now });
   }
   log(`Player notes migration completed. Migrated ${notes.size - countBefore} notes.`);
 }

@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import { PlayerNotesController } from "./player_notes_controller.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     PlayerNotesController: PlayerNotesController;
   }
 }

@@ -9,19 +9,19 @@ import { showToast, type ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { findRingingAlarm } from "./ringing_alarms.ts";
 
-const standardSound = "alerts/slow_spring_board.wav";
+const defaultAlertSound = "alerts/slow_spring_board.wav";
 
 /**
  * Shows a toast while the browser blocks sound, which ends with the user's first tap in the app. Closes it earlier if
- * `isNeeded` returns false.
+ * `isStillNeeded` returns false.
  */
-export function showToastWhileSilent(toast: ToastRequest, isNeeded = () => true) {
-  const isSilenced = () => isNeeded() && !platform().clientDevice.canPlaySound();
-  if (!isSilenced()) return;
-  const close = showToast(toast);
+export function showToastWhileSilent(toast: ToastRequest, isStillNeeded = () => true) {
+  const isToastNeeded = () => isStillNeeded() && !platform().clientDevice.canPlaySound();
+  if (!isToastNeeded()) return;
+  const closeToast = showToast(toast);
   const stopChecking = ticker.every(1, () => {
-    if (isSilenced()) return;
-    close();
+    if (isToastNeeded()) return;
+    closeToast();
     stopChecking();
   });
 }
@@ -42,14 +42,14 @@ function showSoundHint(sound: string) {
 /** Shows a notification as a toast, because the device doesn't show it and the in-app browser hides the tray. */
 function showNotificationToast(notification: ShownNotification) {
   const { purpose, id, title, payload } = notification;
-  const open = () => unawaited(the("NotificationTray").handleDeviceTap({ purpose, id }), "notification");
+  const openNotification = () => unawaited(the("NotificationTray").handleDeviceTap({ purpose, id }), "notification");
   showToast({
     title: `${title || "Zendra Kuvo"}\n`,
     text: addLatenessToBody(notification),
     seconds: 6,
     // A newer version of the same notification replaces the toast.
     subject: `notification ${purpose} ${id}`,
-    action: payload ? { text: findReplyAction(notification)?.title ?? "Open", run: open } : undefined,
+    action: payload ? { text: findReplyAction(notification)?.title ?? "Open", run: openNotification } : undefined,
   });
 }
 
@@ -57,7 +57,7 @@ function showNotificationToast(notification: ShownNotification) {
  * Returns whether the device's own notification should make the sound. Browsers allow no vibration while the client is
  * hidden, and no sound before the user's first tap.
  */
-export const shouldDeviceSignal = (
+export const shouldDevicePlaySound = (
   { isOn, isClientHidden }: DeviceNotifications,
   { canPlaySound: soundAllowed, canVibrate }: ClientDevice,
 ) => isOn && (!soundAllowed() || (isClientHidden && canVibrate()));
@@ -65,25 +65,30 @@ export const shouldDeviceSignal = (
 /** Shows a new notification, with sound and vibration as its channel demands. */
 export function showNewNotification(notification: ShownNotification) {
   const { clientDevice } = platform();
-  const device = the("DeviceNotifications");
-  // The notification arrived while the client was asleep, and the device has shown it already.
-  if (device.state.value.is === "on" && clock.now() - notification.shownAt > clientTimeoutMs) return;
+  const deviceNotifications = the("DeviceNotifications");
+  // Ignores a notification that arrived while the client was asleep, because the device has already shown it.
+  if (deviceNotifications.state.value.is === "on" && clock.now() - notification.shownAt > clientTimeoutMs) return;
   const { sound = true, vibration = [], importance } = notification.channel;
-  const isQuiet = importance === "min" || importance === "low";
-  const file = sound === true ? standardSound : sound;
-  const isLeftToDevice = shouldDeviceSignal(device, clientDevice);
-  if (device.isOn)
+  const isQuietChannel = importance === "min" || importance === "low";
+  const soundFile = sound === true ? defaultAlertSound : sound;
+  const isSoundLeftToDevice = shouldDevicePlaySound(deviceNotifications, clientDevice);
+  if (deviceNotifications.isOn)
     unawaited(
-      device.show({ ...notification, body: addLatenessToBody(notification) }, isQuiet || !file || !isLeftToDevice),
+      deviceNotifications.show(
+        { ...notification, body: addLatenessToBody(notification) },
+        isQuietChannel || !soundFile || !isSoundLeftToDevice,
+      ),
       "device notification",
     );
-  if (isQuiet || isLeftToDevice) return;
+  if (isQuietChannel || isSoundLeftToDevice) return;
   // Shows no toast for alarms, which have their own dialog, or for ongoing notifications, which are updated all the
   // time.
-  const isSeen = device.isOn || device.isClientHidden || find("NotificationTray")?.isOpen;
-  if (!isSeen && !notification.ongoing && !findRingingAlarm(notification)) showNotificationToast(notification);
+  const isShownElsewhere =
+    deviceNotifications.isOn || deviceNotifications.isClientHidden || find("NotificationTray")?.isTrayOpen;
+  if (!isShownElsewhere && !notification.ongoing && !findRingingAlarm(notification))
+    showNotificationToast(notification);
   if (clientDevice.canVibrate() && vibration.some((ms) => ms > 0)) clientDevice.vibrate(vibration);
-  if (!file) return;
-  if (clientDevice.canPlaySound()) clientDevice.playSound(file);
-  else showSoundHint(file);
+  if (!soundFile) return;
+  if (clientDevice.canPlaySound()) clientDevice.playSound(soundFile);
+  else showSoundHint(soundFile);
 }

@@ -15,24 +15,24 @@ import { unawaited } from "../../utils/unawaited.ts";
 const seenStorageKey = "kuvo_seenNotifications";
 
 type NotificationRef = Pick<ShownNotification, "purpose" | "id">;
-const isOtherNotificationThan = (one: NotificationRef) => (other: NotificationRef) =>
+const createOtherNotificationFilter = (one: NotificationRef) => (other: NotificationRef) =>
   other.purpose !== one.purpose || other.id !== one.id;
-const getSeenMark = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
+const getNotificationKey = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
 
 /** The app's list of received notifications, copied from the host, with a note of which the user has seen. */
 export class NotificationTray {
   /** Notifications in the tray, newest first. */
   notifications: readonly ShownNotification[] = [];
-  isOpen = false;
+  isTrayOpen = false;
   /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
   replyField: { notificationTag: string; action: NotificationAction } | null = null;
-  private _seenMarks: readonly string[] = [];
+  private _seenKeys: readonly string[] = [];
   private _whenStarted: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_seenMarks" | "_whenStarted">(
+    makeAutoObservable<this, "_seenKeys" | "_whenStarted">(
       this,
-      { notifications: observableRef, replyField: observableRef, _seenMarks: observableRef, _whenStarted: false },
+      { notifications: observableRef, replyField: observableRef, _seenKeys: observableRef, _whenStarted: false },
       { autoBind: true },
     );
   }
@@ -40,51 +40,56 @@ export class NotificationTray {
   /** Number of notifications that the user hasn't seen yet. */
   get unseenCount(): number {
     return this.notifications.filter(
-      (notification) => !notification.live && !this._seenMarks.includes(getSeenMark(notification)),
+      (notification) => !notification.live && !this._seenKeys.includes(getNotificationKey(notification)),
     ).length;
   }
 
   start(): Promise<void> {
-    this._whenStarted = this._start();
+    this._whenStarted = this._loadNotifications();
     return this._whenStarted;
   }
-  private async _start() {
+  private async _loadNotifications() {
     platform().on("notification.response", (response) => {
       if (response.toAnswer) unawaited(this.openReplyField(response), "notification");
     });
     platform().on("notification.shown", (newNotification) =>
-      this._setNotifications([newNotification, ...this.notifications.filter(isOtherNotificationThan(newNotification))]),
+      this._setNotifications([
+        newNotification,
+        ...this.notifications.filter(createOtherNotificationFilter(newNotification)),
+      ]),
     );
     platform().on("notification.gone", (removed) => {
-      if (!this.notifications.every(isOtherNotificationThan(removed)))
-        this._setNotifications(this.notifications.filter(isOtherNotificationThan(removed)));
+      if (!this.notifications.every(createOtherNotificationFilter(removed)))
+        this._setNotifications(this.notifications.filter(createOtherNotificationFilter(removed)));
     });
     const { notifications, keyValue } = platform();
-    const [hostNotifications, seenMarks] = await Promise.all([notifications.shown(), keyValue.get(seenStorageKey)]);
-    const early = this.notifications;
+    const [hostNotifications, seenKeys] = await Promise.all([notifications.shown(), keyValue.get(seenStorageKey)]);
+    const earlyNotifications = this.notifications;
     runInAction(() => {
-      if (Array.isArray(seenMarks)) this._seenMarks = seenMarks;
+      if (Array.isArray(seenKeys)) this._seenKeys = seenKeys;
       this.notifications = [
-        ...early,
-        ...hostNotifications.reverse().filter((notification) => early.every(isOtherNotificationThan(notification))),
+        ...earlyNotifications,
+        ...hostNotifications
+          .reverse()
+          .filter((notification) => earlyNotifications.every(createOtherNotificationFilter(notification))),
       ];
     });
     // Closes device notifications that were cancelled while no client was open.
     unawaited(
       () =>
         find("DeviceNotifications")?.closeUnless(
-          (notification) => !this.notifications.every(isOtherNotificationThan(notification)),
+          (notification) => !this.notifications.every(createOtherNotificationFilter(notification)),
         ),
       "device notifications",
     );
   }
 
   open() {
-    this.isOpen = true;
+    this.isTrayOpen = true;
     this._markAllSeen();
   }
   close() {
-    this.isOpen = false;
+    this.isTrayOpen = false;
     this.replyField = null;
   }
 
@@ -99,7 +104,7 @@ export class NotificationTray {
    */
   async openReplyField(notification: NotificationRef): Promise<boolean> {
     await this._whenStarted;
-    const fullNotification = this.notifications.find((other) => !isOtherNotificationThan(notification)(other));
+    const fullNotification = this.notifications.find((other) => !createOtherNotificationFilter(notification)(other));
     const action = fullNotification && findReplyAction(fullNotification);
     if (!action) return false;
     runInAction(() => {
@@ -123,7 +128,7 @@ export class NotificationTray {
     this.close();
     await platform().notifications.respond({ purpose, id });
   }
-  async runAction(notification: ShownNotification, actionId: string, input?: string) {
+  async runNotificationAction(notification: ShownNotification, actionId: string, input?: string) {
     const { purpose, id, payload } = notification;
     const { notifications } = platform();
     if (purpose !== chatPurpose || !input) {
@@ -131,21 +136,21 @@ export class NotificationTray {
       return;
     }
     // Ignores a second tap on "Send" before the host has removed the notification.
-    if (this.notifications.every(isOtherNotificationThan(notification))) return;
-    this._setNotifications(this.notifications.filter(isOtherNotificationThan(notification)));
+    if (this.notifications.every(createOtherNotificationFilter(notification))) return;
+    this._setNotifications(this.notifications.filter(createOtherNotificationFilter(notification)));
     // Sends the message and the dismissal at once, because the client may close at any moment.
-    const sent = the("SendbirdController").sendMessage(getChatUrl(payload), input);
-    await Promise.all([sent, notifications.dismiss(purpose, id)]);
+    const sendingMessage = the("SendbirdController").sendMessage(getChatUrl(payload), input);
+    await Promise.all([sendingMessage, notifications.dismiss(purpose, id)]);
   }
-  async dismiss({ purpose, id }: NotificationRef) {
+  async dismissNotification({ purpose, id }: NotificationRef) {
     await platform().notifications.dismiss(purpose, id);
   }
   async dismissAll() {
-    const newest = Math.max(...this.notifications.map(({ shownAt }) => shownAt));
+    const newestShownAt = Math.max(...this.notifications.map(({ shownAt }) => shownAt));
     // Empties the tray at once, because the host reports each removed notification separately, which is slow.
     this._setNotifications(this.notifications.filter(({ ongoing }) => ongoing));
     // Keeps notifications that arrive before the host handles the request.
-    await platform().notifications.cancelShown(newest);
+    await platform().notifications.cancelShown(newestShownAt);
   }
 
   /**
@@ -154,33 +159,33 @@ export class NotificationTray {
    */
   async dismissSeen() {
     unawaited(() => find("DeviceNotifications")?.closeAll(), "device notifications");
-    // The user came back by tapping a notification. It must stay until its page is open.
+    // Keeps all notifications if the user came back by tapping one, which must stay until its page is open.
     if (await find("DeviceNotifications")?.hasPendingTap()) return;
     // Changes nothing while the user reads the tray or types a reply.
-    if (this.isOpen) return;
-    const old = this.notifications.filter(
-      (notification) => !notification.ongoing && this._seenMarks.includes(getSeenMark(notification)),
+    if (this.isTrayOpen) return;
+    const seenNotifications = this.notifications.filter(
+      (notification) => !notification.ongoing && this._seenKeys.includes(getNotificationKey(notification)),
     );
-    await Promise.all(old.map(this.dismiss));
+    await Promise.all(seenNotifications.map(this.dismissNotification));
   }
 
-  private _setNotifications(shown: readonly ShownNotification[]) {
-    let count = 0;
+  private _setNotifications(newNotifications: readonly ShownNotification[]) {
+    let keptCount = 0;
     // Drops the oldest notifications, which the host has deleted too. A notification stays while the user is replying
     // to it.
     const shouldKeep = (notification: ShownNotification) =>
       notification.ongoing ||
-      count++ < maxShownNotifications ||
+      keptCount++ < maxShownNotifications ||
       getNotificationTag(notification) === this.replyField?.notificationTag;
-    this.notifications = shown.filter(shouldKeep);
-    if (this.isOpen) this._markAllSeen();
+    this.notifications = newNotifications.filter(shouldKeep);
+    if (this.isTrayOpen) this._markAllSeen();
   }
 
   private _markAllSeen() {
-    const seenMarks = this.notifications.map(getSeenMark);
-    if (seenMarks.every((mark) => this._seenMarks.includes(mark)) && seenMarks.length === this._seenMarks.length)
+    const newSeenKeys = this.notifications.map(getNotificationKey);
+    if (newSeenKeys.every((mark) => this._seenKeys.includes(mark)) && newSeenKeys.length === this._seenKeys.length)
       return;
-    this._seenMarks = seenMarks;
-    unawaited(platform().keyValue.set(seenStorageKey, seenMarks), "seen notifications");
+    this._seenKeys = newSeenKeys;
+    unawaited(platform().keyValue.set(seenStorageKey, newSeenKeys), "seen notifications");
   }
 }

@@ -46,66 +46,70 @@ const createAlertPush = (body: string, title = "Energy") => ({
 const getShownBodies = async () => (await platform.notifications.shown()).map(({ id, body }) => `${id} ${body}`);
 
 test("spreads out pushes that arrive together, drops repeats, and lets the host do the waiting", async () => {
-  const intake = new PushReceiver();
-  await intake.handlePush(createAlertPush("one"));
+  const pushReceiver = new PushReceiver();
+  await pushReceiver.handlePush(createAlertPush("one"));
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one"]));
   clock.step(1500);
-  await intake.handlePush(createAlertPush("one"));
-  await intake.handlePush(createAlertPush("two"));
-  await intake.handlePush(createAlertPush("two", "Nerve"));
-  await intake.handlePush({ data: { "google.c.a.c_id": "7" }, notification: { title: "T", body: "three" } });
-  const waiting = (await platform.notifications.pending()).map(({ id, body, at }) => [id, body, at - clock.now()]);
-  expect(waiting).toEqual([
+  await pushReceiver.handlePush(createAlertPush("one"));
+  await pushReceiver.handlePush(createAlertPush("two"));
+  await pushReceiver.handlePush(createAlertPush("two", "Nerve"));
+  await pushReceiver.handlePush({ data: { "google.c.a.c_id": "7" }, notification: { title: "T", body: "three" } });
+  const pendingNotifications = (await platform.notifications.pending()).map(({ id, body, at }) => [
+    id,
+    body,
+    at - clock.now(),
+  ]);
+  expect(pendingNotifications).toEqual([
     [902, "two", 8000],
     [903, "two", 16_000],
     [904, "three", 24_000],
   ]);
   clock.step(2000);
-  await intake.handlePush(createAlertPush("one"));
+  await pushReceiver.handlePush(createAlertPush("one"));
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one", "905 one"]));
 });
 
 test("shows two test notifications in a row without delay", async () => {
-  const intake = new PushReceiver();
+  const pushReceiver = new PushReceiver();
   const push = { data: { channelId: "Alerts test medium", title: "Test notification", body: "Here" } };
-  await intake.handlePush(push);
-  await intake.handlePush(push);
+  await pushReceiver.handlePush(push);
+  await pushReceiver.handlePush(push);
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Here", "902 Here"]));
 });
 
 test("gives two alerts that arrive right after loading different ids", async () => {
-  const intake = new PushReceiver();
-  await Promise.all([intake.handlePush(createAlertPush("one")), intake.handlePush(createAlertPush("two"))]);
+  const pushReceiver = new PushReceiver();
+  await Promise.all([pushReceiver.handlePush(createAlertPush("one")), pushReceiver.handlePush(createAlertPush("two"))]);
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one"]));
   expect((await platform.notifications.pending()).map(({ id, body }) => [id, body])).toEqual([[902, "two"]]);
 });
 
 test("ignores a push that the host has already shown while the client slept", async () => {
-  new PushReceiver().start();
-  const ask = (until: number) => platform.requestFromClient("push", [createAlertPush("Full"), until], 0, false);
-  expect([await ask(startTime), await ask(startTime + 5000)]).toEqual([false, true]);
+  new PushReceiver().startReceiving();
+  const sendPush = (until: number) => platform.requestFromClient("push", [createAlertPush("Full"), until], 0, false);
+  expect([await sendPush(startTime), await sendPush(startTime + 5000)]).toEqual([false, true]);
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Full"]));
 });
 
 test("opens the reply field after a tap on a notification that takes a reply, and keeps it open", async () => {
   listenForAlerts(device as unknown as DeviceNotifications);
   const tray = find("NotificationTray")!;
-  const [tap] = device.onTap.mock.lastCall as [
+  const [tapNotification] = device.onTap.mock.lastCall as [
     DeviceNotifications["onTap"] extends (answer: infer A) => void ? A : never,
   ];
-  const reply = { id: "reply", title: "Reply", inputLabel: "Your words" };
-  await platform.notifications.show({ ...createNotification(), id: 1, actions: [reply] });
+  const replyAction = { id: "reply", title: "Reply", inputLabel: "Your words" };
+  await platform.notifications.show({ ...createNotification(), id: 1, actions: [replyAction] });
   await platform.notifications.show({ ...createNotification(), id: 2 });
-  await tap({ purpose: "alert", id: 2 });
-  expect(tray.isOpen).toBe(false);
-  await tap({ purpose: "alert", id: 1 });
+  await tapNotification({ purpose: "alert", id: 2 });
+  expect(tray.isTrayOpen).toBe(false);
+  await tapNotification({ purpose: "alert", id: 1 });
   await tray.dismissSeen();
-  expect([tray.isOpen, tray.replyField]).toEqual([true, { notificationTag: "alert 1", action: reply }]);
+  expect([tray.isTrayOpen, tray.replyField]).toEqual([true, { notificationTag: "alert 1", action: replyAction }]);
   expect(await platform.notifications.shown()).toMatchObject([{ id: 1 }]);
 });
 
 test("continues notification ids after a reload, and starts again after 990", async () => {
-  const post = (id: number) =>
+  const showNotification = (id: number) =>
     platform.notifications.show({
       purpose: "alert",
       id,
@@ -113,10 +117,10 @@ test("continues notification ids after a reload, and starts again after 990", as
       body: "old",
       channel: { id: "c", name: "", description: "" },
     });
-  await post(989);
-  const intake = new PushReceiver();
+  await showNotification(989);
+  const pushReceiver = new PushReceiver();
   for (const body of ["a", "b", "c"]) {
-    await intake.handlePush(createAlertPush(body));
+    await pushReceiver.handlePush(createAlertPush(body));
     clock.step(5000);
   }
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["989 old", "990 a", "900 b", "901 c"]));
@@ -148,22 +152,27 @@ test.each([
   ["with a silent notification of the device", {}, { isOn: true }, true, ["alerts/car_start.wav"], [[0, 400]], true],
   ["by the device while the page is hidden", {}, { isOn: true, isClientHidden: true }, true, [], [], false],
   ["by the device before the first tap", {}, { isOn: true }, false, [], [], false],
-] as const)("signals an alert %s", (_, own, state, allowed, played, vibrated, silent) => {
-  Object.assign(device, state);
-  platform.clientDevice.canPlaySound = () => allowed;
-  showNewNotification(createNotification(own as Partial<Channel>));
-  expect(platform.deviceCalls).toMatchObject({ played, vibrated });
-  expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(silent === undefined ? [] : [silent]);
-});
+] as const)(
+  "signals an alert %s",
+  (_, channelOptions, deviceState, canPlaySound, playedSounds, vibrations, isDeviceSilent) => {
+    Object.assign(device, deviceState);
+    platform.clientDevice.canPlaySound = () => canPlaySound;
+    showNewNotification(createNotification(channelOptions as Partial<Channel>));
+    expect(platform.deviceCalls).toMatchObject({ played: playedSounds, vibrated: vibrations });
+    expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(
+      isDeviceSilent === undefined ? [] : [isDeviceSilent],
+    );
+  },
+);
 
 test("explains once that the browser blocks sound, until a tap allows it", () => {
-  const closed: unknown[] = [];
+  const closedToasts: unknown[] = [];
   const toasts = recordToasts(
     ({ action }) => {
       action?.run();
       return action?.text;
     },
-    (text) => closed.push(text),
+    (text) => closedToasts.push(text),
   );
   platform.clientDevice.canPlaySound = () => false;
   showNewNotification(createNotification());
@@ -173,7 +182,7 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
   platform.clientDevice.canPlaySound = () => true;
   clock.step(1000);
   ticker.tick();
-  expect(closed).toEqual(["Tap for sound"]);
+  expect(closedToasts).toEqual(["Tap for sound"]);
 });
 
 test("shows a toast for a notification that the device doesn't show, and opens its page after a tap", async () => {
@@ -181,67 +190,67 @@ test("shows a toast for a notification that the device doesn't show, and opens i
   listenForAlerts(device as unknown as DeviceNotifications);
   const responses: unknown[] = [];
   platform.on("notification.response", ({ payload }) => responses.push(payload));
-  const post = (more = {}) =>
+  const showNotification = (more = {}) =>
     platform.notifications.show({ purpose: "alert", id: 1, title: "T", body: "B", channel: createChannel(), ...more });
-  await post({ ongoing: true });
+  await showNotification({ ongoing: true });
   await setAlarm("energy");
-  await vi.waitFor(() => expect(find("RingingAlarms")!.ringing).toHaveLength(1));
+  await vi.waitFor(() => expect(find("RingingAlarms")!.ringingAlarms).toHaveLength(1));
   device.isOn = true;
-  await post();
+  await showNotification();
   device.isOn = false;
   expect(toasts).toEqual([]);
-  await post({ payload: "energy" });
+  await showNotification({ payload: "energy" });
   expect(toasts).toMatchObject([{ title: "T\n", text: "B" }]);
   toasts[0]!.action!.run();
   await vi.waitFor(() => expect(responses).toEqual(["energy"]));
 });
 
 test("removes only seen notifications when the user returns to the app", async () => {
-  const post = (id: number, ongoing = false) =>
+  const showNotification = (id: number, ongoing = false) =>
     platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: createChannel(), ongoing });
-  await post(1);
-  await post(2, true);
+  await showNotification(1);
+  await showNotification(2, true);
   const tray = new NotificationTray();
   await tray.start();
   expect(tray.unseenCount).toBe(2);
   tray.open();
   tray.close();
-  await post(3);
-  const next = new NotificationTray();
-  await next.start();
-  expect(next.unseenCount).toBe(1);
-  // The user returned by tapping a device notification, whose page isn't open yet.
+  await showNotification(3);
+  const reloadedTray = new NotificationTray();
+  await reloadedTray.start();
+  expect(reloadedTray.unseenCount).toBe(1);
+  // Simulates a return to the app by tapping a device notification whose page isn't open yet.
   device.hasPendingTap.mockResolvedValueOnce(true);
-  await next.dismissSeen();
-  expect(next.notifications).toHaveLength(3);
-  await next.dismissSeen();
-  expect(next.notifications.map(({ id }) => id)).toEqual([3, 2]);
+  await reloadedTray.dismissSeen();
+  expect(reloadedTray.notifications).toHaveLength(3);
+  await reloadedTray.dismissSeen();
+  expect(reloadedTray.notifications.map(({ id }) => id)).toEqual([3, 2]);
   expect(device.closeAll).toHaveBeenCalled();
 });
 
 test("keeps as many notifications as the host, and the one being replied to", async () => {
   const tray = new NotificationTray();
   await tray.start();
-  const post = (id: number) => platform.notifications.show({ ...createNotification(), id });
-  await Promise.all(Array.from({ length: 102 }, (_, id) => post(id)));
-  const held = (await platform.notifications.shown()).map(({ id }) => id);
-  expect(tray.notifications.map(({ id }) => id)).toEqual(held.reverse());
-  const oldest = tray.notifications.at(-1)!;
-  tray.toggleReplyField(oldest, { id: "reply", title: "Reply", inputLabel: "Your words" });
-  await post(102);
-  expect(tray.notifications.at(-1)).toBe(oldest);
+  const showNotification = (id: number) => platform.notifications.show({ ...createNotification(), id });
+  await Promise.all(Array.from({ length: 102 }, (_, id) => showNotification(id)));
+  const hostNotificationIds = (await platform.notifications.shown()).map(({ id }) => id);
+  expect(tray.notifications.map(({ id }) => id)).toEqual(hostNotificationIds.reverse());
+  const oldestNotification = tray.notifications.at(-1)!;
+  tray.toggleReplyField(oldestNotification, { id: "reply", title: "Reply", inputLabel: "Your words" });
+  await showNotification(102);
+  expect(tray.notifications.at(-1)).toBe(oldestNotification);
 });
 
 test("keeps an alert that arrives while the user dismisses all others", async () => {
-  const post = (id: number) =>
+  const showNotification = (id: number) =>
     platform.notifications.show({ purpose: "alert", id, title: "", body: "", channel: createChannel() });
   const tray = new NotificationTray();
   await tray.start();
-  await post(1);
+  await showNotification(1);
   clock.step(100);
   const { cancelShown } = platform.notifications;
   platform.notifications.cancelShown = async (until) => {
-    await post(2);
+    await showNotification(2);
     await cancelShown.call(platform.notifications, until);
   };
   await tray.dismissAll();
@@ -263,17 +272,17 @@ test("rings alarms until they are stopped or their notification is gone", async 
   const alarms = find("RingingAlarms")!;
   await setAlarm("energy");
   await setAlarm("travel", { silent: true });
-  await vi.waitFor(() => expect(alarms.ringing).toHaveLength(2));
+  await vi.waitFor(() => expect(alarms.ringingAlarms).toHaveLength(2));
   expect(await platform.notifications.shown()).toHaveLength(2);
   expect(find("Navigation")!.dialogs).toHaveLength(1);
   expect(countSoundsInTwoSeconds()).toBe(1);
   await platform.notifications.dismiss("alarm energy", 0);
-  expect(alarms.ringing.map(({ id }) => id)).toEqual(["travel"]);
+  expect(alarms.ringingAlarms.map(({ id }) => id)).toEqual(["travel"]);
   expect(countSoundsInTwoSeconds()).toBe(0);
   await setAlarm("energy");
-  await vi.waitFor(() => expect(alarms.ringing).toHaveLength(2));
+  await vi.waitFor(() => expect(alarms.ringingAlarms).toHaveLength(2));
   expect(countSoundsInTwoSeconds()).toBe(1);
-  alarms.stop();
+  alarms.stopAllAlarms();
   expect(countSoundsInTwoSeconds()).toBe(0);
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toEqual([]));
 });
@@ -282,40 +291,40 @@ test("rings an alarm that came due during a reload, unless that was long ago", a
   await setAlarm("energy");
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toHaveLength(1));
   const alarms = find("RingingAlarms")!;
-  alarms.start();
-  await vi.waitFor(() => expect(alarms.ringing.map(({ id }) => id)).toEqual(["energy"]));
+  alarms.listenForAlarms();
+  await vi.waitFor(() => expect(alarms.ringingAlarms.map(({ id }) => id)).toEqual(["energy"]));
   expect(countSoundsInTwoSeconds()).toBe(1);
-  alarms.stop();
-  // The host was down when the alarm came due. Hours later the alarm is only a notification.
+  alarms.stopAllAlarms();
+  // Simulates an alarm that came due while the host was down. Hours later, such an alarm is only a notification.
   await setAlarm("late", { at: clock.now() + 1000 });
   clock.step(3_600_000);
   await vi.waitFor(async () => expect(await platform.notifications.shown()).toMatchObject([{ rings: { id: "late" } }]));
-  expect(alarms.ringing).toEqual([]);
+  expect(alarms.ringingAlarms).toEqual([]);
 });
 
 test.each(["elsewhere", "refused"] as const)(
   "moves a ringing alarm from a client that is %s to the next client",
-  async (lost) => {
+  async (lostState) => {
     const state = new ValueStream<ConnectionState>("open");
     standIn("HostConnection", { state });
     listenForAlerts(device as unknown as DeviceNotifications);
-    const before = find("RingingAlarms")!;
+    const firstAlarms = find("RingingAlarms")!;
     await setAlarm("energy");
     await setAlarm("travel");
-    await vi.waitFor(() => expect(before.ringing).toHaveLength(2));
-    state.set(lost);
-    expect([before.ringing, countSoundsInTwoSeconds()]).toEqual([[], 0]);
+    await vi.waitFor(() => expect(firstAlarms.ringingAlarms).toHaveLength(2));
+    state.set(lostState);
+    expect([firstAlarms.ringingAlarms, countSoundsInTwoSeconds()]).toEqual([[], 0]);
     await platform.notifications.dismiss("alarm travel", 0);
     state.set("open");
-    const next = new RingingAlarms();
-    next.start();
-    await vi.waitFor(() => expect(next.ringing.map(({ id }) => id)).toEqual(["energy"]));
+    const nextAlarms = new RingingAlarms();
+    nextAlarms.listenForAlarms();
+    await vi.waitFor(() => expect(nextAlarms.ringingAlarms.map(({ id }) => id)).toEqual(["energy"]));
     expect(countSoundsInTwoSeconds()).toBe(1);
     clock.step(3_600_000);
-    const muchLater = new RingingAlarms();
-    muchLater.start();
+    const alarmsAfterAnHour = new RingingAlarms();
+    alarmsAfterAnHour.listenForAlarms();
     await platform.notifications.shown();
-    expect(muchLater.ringing).toEqual([]);
-    next.stop();
+    expect(alarmsAfterAnHour.ringingAlarms).toEqual([]);
+    nextAlarms.stopAllAlarms();
   },
 );

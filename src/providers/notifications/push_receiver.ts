@@ -17,17 +17,17 @@ const maxNotificationId = 990;
 export class PushReceiver {
   private _lastPush: { text: string; receivedAt: number } | undefined;
   private _burstLength = 0;
-  private _lastId: number | undefined;
+  private _lastNotificationId: number | undefined;
   /**
    * The highest notification id from before this client was loaded. The host is asked only once, so that simultaneous
    * messages get different ids.
    */
-  private _lastIdBeforeLoad: Promise<number> | undefined;
+  private _lastNotificationIdBeforeLoad: Promise<number> | undefined;
 
-  start() {
-    platform().handleRequest("push", async (push, until) => {
-      // The host has already shown this message, because the client was asleep.
-      if (clock.now() >= until) return false;
+  startReceiving() {
+    platform().handleRequest("push", async (push, expiresAt) => {
+      // Ignores a message that the host has already shown because the client was asleep.
+      if (clock.now() >= expiresAt) return false;
       await this.handlePush(push);
       return true;
     });
@@ -45,46 +45,46 @@ export class PushReceiver {
       return;
     }
     const { title = "", body = "" } = notification ?? {};
-    // Messages sent by hand from the cloud's console have their text only in `notification`, and `data` holds unrelated
-    // fields.
+    // Takes the text from `notification` if `data` has none, as in messages sent by hand from the cloud's console.
     const content = { title, body, ...data };
     // Compares title and body, because discreet alerts for energy and nerve both have the body "Full".
-    const text = content.body ? `${content.title}\n${content.body}` : "";
+    const messageText = content.body ? `${content.title}\n${content.body}` : "";
     const lastPush = this._lastPush;
     const now = clock.now();
-    this._lastPush = { text, receivedAt: now };
+    this._lastPush = { text: messageText, receivedAt: now };
     // Test notifications are never dropped or delayed, because the user waits for them.
-    const isTest = data.channelId?.includes("Alerts test");
-    const isClose = !isTest && lastPush !== undefined && Math.abs(now - lastPush.receivedAt) < maxBurstGapMs;
-    if (isClose && text !== "" && text === lastPush.text) return;
-    const burst = isClose ? this._burstLength + 1 : 0;
-    this._burstLength = burst;
-    const id = await this._getNextId();
-    if (burst === 0) {
+    const isTestNotification = data.channelId?.includes("Alerts test");
+    const isPartOfBurst =
+      !isTestNotification && lastPush !== undefined && Math.abs(now - lastPush.receivedAt) < maxBurstGapMs;
+    if (isPartOfBurst && messageText !== "" && messageText === lastPush.text) return;
+    const burstLength = isPartOfBurst ? this._burstLength + 1 : 0;
+    this._burstLength = burstLength;
+    const id = await this._getNextNotificationId();
+    if (burstLength === 0) {
       await showNotificationBoth(content, id, push.id);
       return;
     }
-    // The host delays the notification, because the user may close the client before its time.
-    const later = await createNotification(content, id, push.id);
-    await platform().notifications.schedule({ ...later, at: now + burst * burstSpacingMs });
+    // Lets the host delay the notification, because the user may close the client before its time.
+    const delayedNotification = await createNotification(content, id, push.id);
+    await platform().notifications.schedule({ ...delayedNotification, at: now + burstLength * burstSpacingMs });
   }
 
   /**
    * Returns the next notification id. Continues after the ids from before a reload, so that new alerts don't replace
    * unread ones.
    */
-  private async _getNextId() {
-    this._lastIdBeforeLoad ??= this._loadLastId().catch((error) => {
-      this._lastIdBeforeLoad = undefined;
+  private async _getNextNotificationId() {
+    this._lastNotificationIdBeforeLoad ??= this._loadLastNotificationId().catch((error) => {
+      this._lastNotificationIdBeforeLoad = undefined;
       throw error;
     });
-    const lastIdBeforeLoad = await this._lastIdBeforeLoad;
-    const lastId = this._lastId ?? lastIdBeforeLoad;
-    this._lastId = lastId >= maxNotificationId ? minNotificationId : lastId + 1;
-    return this._lastId;
+    const lastNotificationIdBeforeLoad = await this._lastNotificationIdBeforeLoad;
+    const lastNotificationId = this._lastNotificationId ?? lastNotificationIdBeforeLoad;
+    this._lastNotificationId = lastNotificationId >= maxNotificationId ? minNotificationId : lastNotificationId + 1;
+    return this._lastNotificationId;
   }
 
-  private async _loadLastId() {
+  private async _loadLastNotificationId() {
     const { notifications } = platform();
     const knownNotifications = [...(await notifications.shown()), ...(await notifications.pending())];
     return knownNotifications.findLast(({ purpose }) => purpose === pushPurpose)?.id ?? minNotificationId;

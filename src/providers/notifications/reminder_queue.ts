@@ -8,7 +8,7 @@ import { createTabValue } from "../../utils/tab_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createTimeFormatter } from "../create_time_formatter.ts";
-import { showAlertSetToast } from "./alert_toasts.ts";
+import { showAlertConfirmationToast } from "./alert_toasts.ts";
 
 /** A reminder in the form in which the host stores it. */
 export type HostReminder = ScheduledNotification | Alarm;
@@ -23,45 +23,46 @@ interface QueuedReminder {
   isWanted: boolean;
 }
 
-const queue = createTabValue<QueuedReminder[]>("kuvo_heldReminders");
-const getQueuedReminders = () => queue.get() ?? [];
+const reminderQueue = createTabValue<QueuedReminder[]>("kuvo_heldReminders");
+const getQueuedReminders = () => reminderQueue.get() ?? [];
 
-const getReminderKey = (reminder: HostReminder) =>
+const getHostReminderKey = (reminder: HostReminder) =>
   "kind" in reminder ? reminder.id : `${reminder.purpose} ${reminder.id}`;
 
-export const setReminder = (reminder: HostReminder) =>
+export const setHostReminder = (reminder: HostReminder) =>
   "kind" in reminder ? platform().alarms.set(reminder) : platform().notifications.schedule(reminder);
 
-const cancelReminder = (reminder: HostReminder) =>
+const cancelHostReminder = (reminder: HostReminder) =>
   "kind" in reminder
     ? platform().alarms.cancel(reminder.id)
     : platform().notifications.cancel(reminder.purpose, reminder.id);
 
-const applyReminder = ({ made, isWanted }: QueuedReminder) => (isWanted ? setReminder(made) : cancelReminder(made));
+const setOrCancelReminder = ({ made, isWanted }: QueuedReminder) =>
+  isWanted ? setHostReminder(made) : cancelHostReminder(made);
 
-function addToQueue(queued: QueuedReminder) {
-  queue.set([
-    ...getQueuedReminders().filter(({ made }) => getReminderKey(made) !== getReminderKey(queued.made)),
-    queued,
+function addToQueue(queuedReminder: QueuedReminder) {
+  reminderQueue.set([
+    ...getQueuedReminders().filter(({ made }) => getHostReminderKey(made) !== getHostReminderKey(queuedReminder.made)),
+    queuedReminder,
   ]);
 }
 
 /** Removes a reminder from the queue, unless the user has changed it since. */
-function removeFromQueue(queued: QueuedReminder) {
-  const queuedJson = JSON.stringify(queued);
-  queue.set(getQueuedReminders().filter((other) => JSON.stringify(other) !== queuedJson));
+function removeFromQueue(queuedReminder: QueuedReminder) {
+  const queuedJson = JSON.stringify(queuedReminder);
+  reminderQueue.set(getQueuedReminders().filter((other) => JSON.stringify(other) !== queuedJson));
 }
 
 /**
  * Sends a reminder to the host. Keeps it in the queue until the host has confirmed it, so that it is sent again after a
  * reload if the client closes first.
  */
-export async function sendReminder(queued: QueuedReminder) {
-  addToQueue(queued);
+export async function sendReminderChange(queuedReminder: QueuedReminder) {
+  addToQueue(queuedReminder);
   try {
-    await applyReminder(queued);
+    await setOrCancelReminder(queuedReminder);
   } finally {
-    removeFromQueue(queued);
+    removeFromQueue(queuedReminder);
   }
 }
 
@@ -72,12 +73,12 @@ export const isConnectionLost = () => find("HostConnection")?.state.value === "l
  * Queues a reminder that the user sets or cancels while the connection to the host is lost. The queue survives a
  * reload.
  */
-export function queueReminder(queued: QueuedReminder) {
-  addToQueue(queued);
-  const actionText = queued.isWanted ? "set" : "cancelled";
+export function queueReminderChange(queuedReminder: QueuedReminder) {
+  addToQueue(queuedReminder);
+  const actionText = queuedReminder.isWanted ? "set" : "cancelled";
   showToast({
-    text: `${queued.name} will be ${actionText} once your computer answers`,
-    subject: queued.name,
+    text: `${queuedReminder.name} will be ${actionText} once your computer answers`,
+    subject: queuedReminder.name,
     seconds: 5,
   });
 }
@@ -86,29 +87,33 @@ export function queueReminder(queued: QueuedReminder) {
 export function startSendingQueuedReminders() {
   find("HostConnection")?.state.listen((state) => {
     if (state === "open" || state === "restarted")
-      for (const queued of getQueuedReminders()) unawaited(sendQueuedReminder(queued), "queued reminder");
+      for (const queuedReminder of getQueuedReminders())
+        unawaited(sendQueuedReminder(queuedReminder), "queued reminder");
   });
 }
 
-async function sendQueuedReminder(queued: QueuedReminder) {
-  const { name, made, isWanted } = queued;
+async function sendQueuedReminder(queuedReminder: QueuedReminder) {
+  const { name, made, isWanted } = queuedReminder;
   const belongsToUser = made.reminder?.player === the("UserController").playerId;
   const time = createTimeFormatter(made.at).formatHourWithDaysElapsed();
   let errorReason = isWanted && made.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
   try {
-    if (belongsToUser && errorReason === null) await applyReminder(queued);
+    if (belongsToUser && errorReason === null) await setOrCancelReminder(queuedReminder);
   } catch (error) {
-    // The connection is lost again, so the reminder stays queued.
+    // Keeps the reminder queued if the connection is lost again.
     if (isFailure(error, "timeout") || isFailure(error, "gone")) return;
     errorReason = errorText(error);
   }
-  // Removed only after the response, because the client may close before that.
-  removeFromQueue(queued);
+  // Removes the reminder only after the response, because the client may close before that.
+  removeFromQueue(queuedReminder);
   if (!belongsToUser) return;
   const createToast = (text: string, color: number) => ({ text: `${name} ${text}`, subject: name, color, seconds: 6 });
   if (errorReason !== null)
     showToast(createToast(`not ${isWanted ? "set" : "cancelled"}: ${errorReason}`, toastColors.red));
   else if (!isWanted) showToast(createToast("cancelled!", toastColors.orange));
   else
-    showAlertSetToast("kind" in made ? made.kind : "notification", createToast(`set for ${time}`, toastColors.green));
+    showAlertConfirmationToast(
+      "kind" in made ? made.kind : "notification",
+      createToast(`set for ${time}`, toastColors.green),
+    );
 }

@@ -56,8 +56,8 @@ const getPendingReminders = async () =>
   );
 
 test("moves a reminder with its event, keeps it while the time is unknown, and cancels it when the event is over", async () => {
-  await reminders.toggle(123);
-  expect([reminders.isSet(123), reminders.isSet(124), await getPendingReminders()]).toEqual([
+  await reminders.toggleReminder(123);
+  expect([reminders.isReminderSet(123), reminders.isReminderSet(124), await getPendingReminders()]).toEqual([
     true,
     false,
     ["123 in 30: 123 leaves hospital"],
@@ -68,27 +68,27 @@ test("moves a reminder with its event, keeps it while the time is unknown, and c
   // Simulates a newly started client, which doesn't know the release time yet and must keep the reminder.
   releaseTimes.delete(123);
   await reminders.syncWithEvents();
-  expect(reminders.isSet(123)).toBe(true);
+  expect(reminders.isReminderSet(123)).toBe(true);
   releaseTimes.set(123, null);
   await reminders.syncWithEvents();
-  expect([reminders.isSet(123), await getPendingReminders()]).toEqual([false, []]);
+  expect([reminders.isReminderSet(123), await getPendingReminders()]).toEqual([false, []]);
 });
 
 test("sends a tapped reminder when the client closes while the host is still busy with another request", async () => {
   const { pending } = platform.notifications;
   platform.notifications.pending = () => new Promise<never>(() => undefined);
   void reminders.syncWithEvents();
-  void reminders.toggle(123);
+  void reminders.toggleReminder(123);
   await Promise.resolve();
   endLeaveWaits();
   await vi.waitFor(async () => expect(await pending.call(platform.notifications)).toHaveLength(1));
 });
 
 test("ignores a second tap that comes before the first one has taken effect", async () => {
-  await Promise.all([reminders.toggle(123), reminders.toggle(123)]);
-  expect([reminders.isSet(123), (await getPendingReminders()).length]).toEqual([true, 1]);
-  await Promise.all([reminders.toggle(123), reminders.toggle(123)]);
-  expect([reminders.isSet(123), await getPendingReminders()]).toEqual([false, []]);
+  await Promise.all([reminders.toggleReminder(123), reminders.toggleReminder(123)]);
+  expect([reminders.isReminderSet(123), (await getPendingReminders()).length]).toEqual([true, 1]);
+  await Promise.all([reminders.toggleReminder(123), reminders.toggleReminder(123)]);
+  expect([reminders.isReminderSet(123), await getPendingReminders()]).toEqual([false, []]);
 });
 
 test.each([
@@ -98,21 +98,21 @@ test.each([
     /^Release of 123 notification not changed: your computer/,
   ],
   ["is full", () => Promise.reject(new PlatformError("other", "no room left")), /not changed: no room left$/],
-])("says that no reminder was set when the computer %s", async (_, fails, said) => {
+])("says that no reminder was set when the computer %s", async (_, getPending, expectedToast) => {
   const { pending } = platform.notifications;
-  platform.notifications.pending = fails;
+  platform.notifications.pending = getPending;
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  const tap = reminders.toggle(123);
+  const tap = reminders.toggleReminder(123);
   await vi.advanceTimersByTimeAsync(5000);
   vi.useRealTimers();
   await tap;
   platform.notifications.pending = pending;
-  expect([toasts, await getPendingReminders()]).toEqual([[expect.stringMatching(said)], []]);
+  expect([toasts, await getPendingReminders()]).toEqual([[expect.stringMatching(expectedToast)], []]);
 });
 
 test.each([
   ["reaches the computer after a reload", () => undefined, 1, /notification set for/],
-  ["can be cancelled again", () => reminders.toggle(123), 0, /notification cancelled!$/],
+  ["can be cancelled again", () => reminders.toggleReminder(123), 0, /notification cancelled!$/],
   ["isn't set if its time is over", () => clock.stopAt(startTime + 31 * minuteMs), 0, /not set: it was due at/],
   [
     "isn't sent for another player",
@@ -120,31 +120,31 @@ test.each([
     0,
     /once your computer answers$/,
   ],
-])("a reminder that is tapped while the connection is lost %s", async (_, happens, count, said) => {
+])("a reminder that is tapped while the connection is lost %s", async (_, actWhileOffline, count, expectedToast) => {
   stubSessionStorage();
   standIn("HostConnection", { state: new ValueStream<ConnectionState>("lost") });
-  await reminders.toggle(123);
-  expect([reminders.isSet(123), toasts, await getPendingReminders()]).toEqual([
+  await reminders.toggleReminder(123);
+  expect([reminders.isReminderSet(123), toasts, await getPendingReminders()]).toEqual([
     true,
     ["Release of 123 notification will be set once your computer answers"],
     [],
   ]);
-  await happens();
+  await actWhileOffline();
   const state = new ValueStream<ConnectionState>("connecting");
   standIn("HostConnection", { state });
   startSendingQueuedReminders();
   state.set("open");
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
-  await vi.waitFor(() => expect(toasts.at(-1)).toMatch(said));
+  await vi.waitFor(() => expect(toasts.at(-1)).toMatch(expectedToast));
   expect(await getPendingReminders()).toHaveLength(count);
 });
 
 test("sends a reminder after a reload if the connection was dead without notice", async () => {
   stubSessionStorage();
   const { pending, schedule } = platform.notifications;
-  const dead = () => new Promise<never>(() => undefined);
-  Object.assign(platform.notifications, { pending: dead, schedule: dead });
-  const tap = reminders.toggle(123);
+  const neverRespond = () => new Promise<never>(() => undefined);
+  Object.assign(platform.notifications, { pending: neverRespond, schedule: neverRespond });
+  const tap = reminders.toggleReminder(123);
   await Promise.resolve();
   endLeaveWaits();
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
@@ -158,12 +158,12 @@ test("sends a reminder after a reload if the connection was dead without notice"
 });
 
 test("hides a player's reminders and notifications from the next player", async () => {
-  await reminders.toggle(123);
+  await reminders.toggleReminder(123);
   await cancelAlertsOfOtherPlayers(7);
   expect(await getPendingReminders()).toHaveLength(1);
   standIn("UserController", { playerId: 8 });
-  await reminders.load();
-  expect(reminders.isSet(123)).toBe(false);
+  await reminders.loadReminders();
+  expect(reminders.isReminderSet(123)).toBe(false);
   const channel = getChannel("Alerts messages", { name: "short", pattern: [] });
   await platform.notifications.show({ purpose: "alert", id: 901, title: "Message", body: "For player 7", channel });
   await cancelAlertsOfOtherPlayers(8);

@@ -25,11 +25,17 @@ import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 import { createTimeFormatter } from "../create_time_formatter.ts";
-import { requestNotificationPermission, showAlertSetToast } from "./alert_toasts.ts";
-import { type HostReminder, isConnectionLost, queueReminder, sendReminder, setReminder } from "./reminder_queue.ts";
+import { requestNotificationPermission, showAlertConfirmationToast } from "./alert_toasts.ts";
+import {
+  type HostReminder,
+  isConnectionLost,
+  queueReminderChange,
+  sendReminderChange,
+  setHostReminder,
+} from "./reminder_queue.ts";
 
 /** An event must move by more than this before its reminder moves too, because bars and cooldowns shift by seconds. */
-const minShiftMs = 120_000;
+const minEventShiftMs = 120_000;
 /** Reminders due within this time are left alone, because rescheduling could lose them. */
 const imminentReminderMs = 5_000;
 /** Maximum wait for the host before the user sees an error. */
@@ -46,7 +52,7 @@ export interface ReminderContent {
    * Title and body of the notification if the user has chosen discreet notifications. By default only the short name is
    * shown.
    */
-  discreet?: { title: string; body: string };
+  discreetTexts?: { title: string; body: string };
   title: string;
   body: string;
   /** Data that decides which page a tap on the notification opens. */
@@ -57,7 +63,7 @@ export interface ReminderContent {
 }
 
 /** Describes the events of one kind that can have reminders. A `subject` is the event's number or a player's id. */
-export interface ReminderSource {
+export interface ReminderEventSource {
   purpose: string;
   getContent(subject: number): ReminderContent | Promise<ReminderContent>;
   /**
@@ -70,12 +76,12 @@ export interface ReminderSource {
   /** Returns how many seconds before the event the reminder comes. Default: 0. */
   getSecondsAhead?(subject: number, kind: NotificationType): number;
   /** Returns whether several kinds of reminder can be set for the event at once, each with its own button. */
-  canHaveSeveralKinds?(subject: number): boolean;
+  canHaveSeveralReminders?(subject: number): boolean;
   /**
    * Whether event times are exact to the second. If so, reminders follow every change of the time, up to the last
    * moment.
    */
-  isExact?: boolean;
+  hasExactTimes?: boolean;
   /**
    * Returns whether another player can end the event early, as with a stay in hospital. Its reminder is then cancelled
    * even when it is almost due.
@@ -89,7 +95,7 @@ interface PlannedReminder {
   subject: number;
   kind: NotificationType;
   at: number;
-  due: number;
+  eventTime: number;
 }
 
 /**
@@ -104,50 +110,50 @@ export function getReminderSettings() {
 /** The reminders for one kind of event. All changes run one after the other. */
 export class Reminders {
   plannedReminders: readonly PlannedReminder[] = [];
-  private readonly _source: ReminderSource;
+  private readonly _eventSource: ReminderEventSource;
   /**
    * The last operation in the queue. Taps and checks run one after the other, so that they don't change the same
    * reminders at once.
    */
   private _lastOperation: Promise<unknown> = Promise.resolve();
 
-  constructor(source: ReminderSource) {
-    this._source = source;
-    makeAutoObservable<this, "_source" | "_lastOperation">(
+  constructor(source: ReminderEventSource) {
+    this._eventSource = source;
+    makeAutoObservable<this, "_eventSource" | "_lastOperation">(
       this,
-      { plannedReminders: observableStruct, _source: false, _lastOperation: false },
+      { plannedReminders: observableStruct, _eventSource: false, _lastOperation: false },
       { autoBind: true },
     );
   }
 
   /** Returns when the event happens, in epoch milliseconds, or null if there is nothing to remind of. */
   getEventTime(subject: number): number | null {
-    return this._source.getEventTime(subject) ?? null;
+    return this._eventSource.getEventTime(subject) ?? null;
   }
 
   /** Returns whether a reminder of this kind is set, or of any kind if none is given. */
-  isSet(subject: number, kind?: NotificationType): boolean {
-    return this._find(subject, kind).length > 0;
+  isReminderSet(subject: number, kind?: NotificationType): boolean {
+    return this._findReminders(subject, kind).length > 0;
   }
 
   /** Returns the kind of the reminder that is set, else the kind that the user prefers. */
-  getKind(subject: number): NotificationType {
-    return this._find(subject)[0]?.kind ?? this._source.getPreferredKind?.(subject) ?? "notification";
+  getReminderKind(subject: number): NotificationType {
+    return this._findReminders(subject)[0]?.kind ?? this._eventSource.getPreferredKind?.(subject) ?? "notification";
   }
 
   /** Loads the reminders from the host, including those that other clients have set. */
-  async load() {
-    const pending = await untilClientLeaves(
+  async loadReminders() {
+    const pendingAlerts = await untilClientLeaves(
       Promise.all([platform().notifications.pending(), platform().alarms.pending()]),
     );
-    if (!pending) return;
-    const [notifications, alarms] = pending;
+    if (!pendingAlerts) return;
+    const [notifications, alarms] = pendingAlerts;
     const { playerId } = the("UserController");
     const planned = [...notifications, ...alarms].flatMap((alert: ScheduledNotification | Alarm) => {
       const { at, reminder } = alert;
-      if (reminder?.purpose !== this._source.purpose || reminder.player !== playerId) return [];
+      if (reminder?.purpose !== this._eventSource.purpose || reminder.player !== playerId) return [];
       const { subject, due } = reminder;
-      return { subject, kind: "kind" in alert ? alert.kind : ("notification" as const), at, due };
+      return { subject, kind: "kind" in alert ? alert.kind : ("notification" as const), at, eventTime: due };
     });
     this._setPlannedReminders(planned);
   }
@@ -156,60 +162,60 @@ export class Reminders {
    * Sets or cancels a reminder after a tap. What to do is decided from the state shown at the time of the tap, so that
    * a second tap on a slow connection doesn't undo the first.
    */
-  toggle(subject: number, kind?: NotificationType): Promise<void> {
-    const isWanted = !this.isSet(subject, kind);
+  toggleReminder(subject: number, kind?: NotificationType): Promise<void> {
+    const isWanted = !this.isReminderSet(subject, kind);
     if (isWanted) requestNotificationPermission();
-    return this._runChange(subject, kind, async (name) => {
-      const set = this._find(subject, kind);
-      if (isWanted === set.length > 0) return;
-      for (const reminder of set) {
-        if (isConnectionLost()) await this._queueChange(reminder, false, name);
+    return this._runUserChange(subject, kind, async (name) => {
+      const existingReminders = this._findReminders(subject, kind);
+      if (isWanted === existingReminders.length > 0) return;
+      for (const reminder of existingReminders) {
+        if (isConnectionLost()) await this._queueReminderChange(reminder, false, name);
         else {
           const reminderName = `${name} ${reminder.kind}`;
-          await this._sendChange(reminder, false, reminderName);
+          await this._sendReminderChange(reminder, false, reminderName);
           showToast({ text: `${reminderName} cancelled!`, subject: reminderName, color: toastColors.orange });
         }
       }
-      if (isWanted) await this._setReminder(subject, kind ?? this.getKind(subject), name);
+      if (isWanted) await this._setReminder(subject, kind ?? this.getReminderKind(subject), name);
     });
   }
 
   /** Moves the event's reminders to a new time that the user has just chosen, and shows that time. */
-  reschedule(subject: number): Promise<void> {
-    return this._runChange(subject, undefined, async (name) => {
-      for (const { kind } of this._find(subject)) await this._setReminder(subject, kind, name);
+  rescheduleReminder(subject: number): Promise<void> {
+    return this._runUserChange(subject, undefined, async (name) => {
+      for (const { kind } of this._findReminders(subject)) await this._setReminder(subject, kind, name);
     });
   }
 
   /**
    * Runs a change that the user asked for, with the latest reminders from the host. Shows a toast if the change fails.
    */
-  private _runChange(
+  private _runUserChange(
     subject: number,
     kind: NotificationType | undefined,
-    change: (name: string) => Promise<void>,
+    applyChange: (name: string) => Promise<void>,
   ): Promise<void> {
-    return this._enqueue(async () => {
-      const { name } = await this._source.getContent(subject);
+    return this._enqueueOperation(async () => {
+      const { name } = await this._eventSource.getContent(subject);
       try {
-        if (!isConnectionLost()) await this._loadInTime();
-        await change(name);
-        if (!isConnectionLost()) await this.load();
+        if (!isConnectionLost()) await this._loadWithTimeout();
+        await applyChange(name);
+        if (!isConnectionLost()) await this.loadReminders();
       } catch (error) {
-        const text = `${name} ${kind ?? this.getKind(subject)} not changed: ${describeError(error)}`;
+        const text = `${name} ${kind ?? this.getReminderKind(subject)} not changed: ${describeError(error)}`;
         showToast({ text, color: toastColors.red, seconds: 6 });
       }
     });
   }
 
   /** Sets reminders again that were cancelled with their events, e.g. after the user restores a deleted player. */
-  restore(planned: readonly PlannedReminder[]): Promise<void> {
-    return this._enqueue(async () => {
+  restoreReminders(planned: readonly PlannedReminder[]): Promise<void> {
+    return this._enqueueOperation(async () => {
       for (const { subject, kind } of planned) {
-        const due = this.getEventTime(subject);
-        if (due !== null) await this._schedule(subject, kind, due);
+        const eventTime = this.getEventTime(subject);
+        if (eventTime !== null) await this._scheduleReminder(subject, kind, eventTime);
       }
-      await this.load();
+      await this.loadReminders();
     });
   }
 
@@ -218,65 +224,69 @@ export class Reminders {
    * fetch from the game.
    */
   syncWithEvents(): Promise<void> {
-    return this._enqueue(async () => {
-      await this.load();
+    return this._enqueueOperation(async () => {
+      await this.loadReminders();
       const now = clock.now();
-      const [minShift, imminent] = this._source.isExact ? [0, 0] : [minShiftMs, imminentReminderMs];
-      let changed = false;
+      const [minShift, imminentMs] = this._eventSource.hasExactTimes ? [0, 0] : [minEventShiftMs, imminentReminderMs];
+      let hasChanged = false;
       for (const planned of this.plannedReminders) {
         const { subject, kind, at } = planned;
-        const due = this._source.getEventTime(subject);
-        if (due === undefined || at <= now + imminent) continue;
-        const wanted = due === null ? now : due - this._getMsAhead(subject, kind);
-        const hasEnded = due === null && this._source.canEndEarly?.(subject);
-        if (!hasEnded && Math.abs(wanted - at) <= minShift) continue;
-        if (due === null) await this._cancel(planned);
-        else await this._schedule(subject, kind, due);
-        changed = true;
+        const eventTime = this._eventSource.getEventTime(subject);
+        if (eventTime === undefined || at <= now + imminentMs) continue;
+        const newReminderTime = eventTime === null ? now : eventTime - this._getMsAhead(subject, kind);
+        const hasEnded = eventTime === null && this._eventSource.canEndEarly?.(subject);
+        if (!hasEnded && Math.abs(newReminderTime - at) <= minShift) continue;
+        if (eventTime === null) await this._cancelReminder(planned);
+        else await this._scheduleReminder(subject, kind, eventTime);
+        hasChanged = true;
       }
-      if (changed) await this.load();
+      if (hasChanged) await this.loadReminders();
     });
   }
 
   /** Reschedules all reminders after the user has changed the settings for their kind, their time or their look. */
   rescheduleAll(): Promise<void> {
-    return this._enqueue(async () => {
-      await this.load();
+    return this._enqueueOperation(async () => {
+      await this.loadReminders();
       for (const subject of new Set(this.plannedReminders.map((planned) => planned.subject))) {
-        const set = this._find(subject);
-        const eventTime = this._source.getEventTime(subject);
+        const existingReminders = this._findReminders(subject);
+        const eventTime = this._eventSource.getEventTime(subject);
         if (eventTime === null) continue;
-        const kinds = this._source.canHaveSeveralKinds?.(subject)
-          ? set.map(({ kind }) => kind)
-          : [this._source.getPreferredKind?.(subject) ?? "notification"];
+        const kinds = this._eventSource.canHaveSeveralReminders?.(subject)
+          ? existingReminders.map(({ kind }) => kind)
+          : [this._eventSource.getPreferredKind?.(subject) ?? "notification"];
         const isImminent = (kind: NotificationType) =>
-          set.some((one) => one.kind === kind && one.at <= clock.now() + imminentReminderMs);
-        for (const kind of kinds) if (!isImminent(kind)) await this._schedule(subject, kind, eventTime ?? set[0]!.due);
-        for (const one of set) if (!kinds.includes(one.kind)) await this._cancel(one);
+          existingReminders.some((one) => one.kind === kind && one.at <= clock.now() + imminentReminderMs);
+        for (const kind of kinds)
+          if (!isImminent(kind))
+            await this._scheduleReminder(subject, kind, eventTime ?? existingReminders[0]!.eventTime);
+        for (const one of existingReminders) if (!kinds.includes(one.kind)) await this._cancelReminder(one);
       }
-      await this.load();
+      await this.loadReminders();
     });
   }
 
   /** Resolves when all earlier taps and checks are done. */
   waitUntilIdle(): Promise<void> {
-    return this._enqueue(async () => undefined);
+    return this._enqueueOperation(async () => undefined);
   }
 
   /**
    * Loads the reminders from the host. If the connection is lost during that, the reminders known to the client are
    * used.
    */
-  private _loadInTime() {
-    return withTimeout(this.load(), maxHostWaitMs, new PlatformError("timeout", noHostResponse)).catch((error) => {
-      if (!isConnectionLost()) throw error;
-    });
+  private _loadWithTimeout() {
+    return withTimeout(this.loadReminders(), maxHostWaitMs, new PlatformError("timeout", noHostResponse)).catch(
+      (error) => {
+        if (!isConnectionLost()) throw error;
+      },
+    );
   }
 
   /** Queues a change until the host is available again, and shows it at once. */
-  private async _queueChange(planned: PlannedReminder, isWanted: boolean, name: string) {
-    const reminder = await this._buildReminder(planned.subject, planned.kind, planned.due);
-    queueReminder({ name: `${name} ${planned.kind}`, made: reminder, isWanted });
+  private async _queueReminderChange(planned: PlannedReminder, isWanted: boolean, name: string) {
+    const reminder = await this._buildReminder(planned.subject, planned.kind, planned.eventTime);
+    queueReminderChange({ name: `${name} ${planned.kind}`, made: reminder, isWanted });
     const others = this.plannedReminders.filter(
       ({ subject, kind }) => subject !== planned.subject || kind !== planned.kind,
     );
@@ -284,49 +294,56 @@ export class Reminders {
   }
 
   private async _setReminder(subject: number, kind: NotificationType, name: string) {
-    const due = this.getEventTime(subject);
-    if (due === null) return;
-    const at = due - this._getMsAhead(subject, kind);
+    const eventTime = this.getEventTime(subject);
+    if (eventTime === null) return;
+    const at = eventTime - this._getMsAhead(subject, kind);
     const time = createTimeFormatter(at).formatHourWithDaysElapsed();
     if (at <= clock.now()) {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
       return;
     }
-    if (isConnectionLost()) return this._queueChange({ subject, kind, at, due }, true, name);
+    if (isConnectionLost()) return this._queueReminderChange({ subject, kind, at, eventTime }, true, name);
     if (kind === "notification") await untilClientLeaves(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
-    const about = `${name} ${kind}`;
-    await this._sendChange({ subject, kind, at, due }, true, about);
-    const toast = { text: `${about} set for ${time}`, subject: about, color: toastColors.green, seconds: 5 };
-    showAlertSetToast(kind, toast, async () => {
-      await this.load();
-      return this.isSet(subject, kind);
+    const reminderName = `${name} ${kind}`;
+    await this._sendReminderChange({ subject, kind, at, eventTime }, true, reminderName);
+    const toast = {
+      text: `${reminderName} set for ${time}`,
+      subject: reminderName,
+      color: toastColors.green,
+      seconds: 5,
+    };
+    showAlertConfirmationToast(kind, toast, async () => {
+      await this.loadReminders();
+      return this.isReminderSet(subject, kind);
     });
   }
 
   /** Sends a change that the user has tapped. */
-  private async _sendChange({ subject, kind, due }: PlannedReminder, isWanted: boolean, name: string) {
-    await untilClientLeaves(sendReminder({ name, made: await this._buildReminder(subject, kind, due), isWanted }));
+  private async _sendReminderChange({ subject, kind, eventTime }: PlannedReminder, isWanted: boolean, name: string) {
+    await untilClientLeaves(
+      sendReminderChange({ name, made: await this._buildReminder(subject, kind, eventTime), isWanted }),
+    );
   }
 
-  private async _schedule(subject: number, kind: NotificationType, due: number) {
-    await untilClientLeaves(setReminder(await this._buildReminder(subject, kind, due)));
+  private async _scheduleReminder(subject: number, kind: NotificationType, eventTime: number) {
+    await untilClientLeaves(setHostReminder(await this._buildReminder(subject, kind, eventTime)));
   }
 
-  private async _buildReminder(subject: number, kind: NotificationType, due: number): Promise<HostReminder> {
-    const { purpose } = this._source;
-    const { name, message, shortName, discreet, title, body, channel, ...look } =
-      await this._source.getContent(subject);
+  private async _buildReminder(subject: number, kind: NotificationType, eventTime: number): Promise<HostReminder> {
+    const { purpose } = this._eventSource;
+    const { name, message, shortName, discreetTexts, title, body, channel, ...appearance } =
+      await this._eventSource.getContent(subject);
     const isDiscreet = the("SettingsProvider").discreetNotifications;
-    // If the reminder's time is already over but the event is still ahead, the reminder comes at once.
-    const at = Math.max(due - this._getMsAhead(subject, kind), clock.now() + 1000);
-    const reminder: Reminder = { purpose, subject, due, player: the("UserController").playerId };
+    // Shows the reminder at once if its time is over but the event is still ahead.
+    const at = Math.max(eventTime - this._getMsAhead(subject, kind), clock.now() + 1000);
+    const reminder: Reminder = { purpose, subject, due: eventTime, player: the("UserController").playerId };
     if (kind === "notification") {
       return {
-        ...look,
+        ...appearance,
         purpose,
         id: subject,
         at,
-        ...(isDiscreet ? (discreet ?? { title: shortName, body: " " }) : { title, body }),
+        ...(isDiscreet ? (discreetTexts ?? { title: shortName, body: " " }) : { title, body }),
         channel: channel(await getNotificationChannelsModifiers()),
         priority: "high",
         reminder,
@@ -343,28 +360,28 @@ export class Reminders {
     };
   }
 
-  private _cancel({ subject, kind }: PlannedReminder): Promise<void> {
+  private _cancelReminder({ subject, kind }: PlannedReminder): Promise<void> {
     return untilClientLeaves(
       kind === "notification"
-        ? platform().notifications.cancel(this._source.purpose, subject)
+        ? platform().notifications.cancel(this._eventSource.purpose, subject)
         : platform().alarms.cancel(this._getAlarmId(subject, kind)),
     );
   }
 
   private _getAlarmId(subject: number, kind: NotificationType): string {
-    const id = this._source.getAlarmId?.(subject) ?? `${this._source.purpose}_${subject}`;
+    const id = this._eventSource.getAlarmId?.(subject) ?? `${this._eventSource.purpose}_${subject}`;
     return kind === "timer" ? `${id}_timer` : id;
   }
 
   private _getMsAhead(subject: number, kind: NotificationType): number {
-    return (this._source.getSecondsAhead?.(subject, kind) ?? 0) * 1000;
+    return (this._eventSource.getSecondsAhead?.(subject, kind) ?? 0) * 1000;
   }
 
-  private _find(subject: number, kind?: NotificationType): readonly PlannedReminder[] {
+  private _findReminders(subject: number, kind?: NotificationType): readonly PlannedReminder[] {
     return this.plannedReminders.filter((one) => one.subject === subject && (kind === undefined || one.kind === kind));
   }
 
-  private _enqueue(operation: () => Promise<void>): Promise<void> {
+  private _enqueueOperation(operation: () => Promise<void>): Promise<void> {
     const nextOperation = this._lastOperation.then(operation);
     this._lastOperation = nextOperation.catch(() => undefined);
     return nextOperation;

@@ -6,14 +6,14 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const ringIntervalSeconds = 2;
-const sound = "alerts/slow_spring_board.wav";
-const vibration = [0, 600, 300, 600];
+const ringSound = "alerts/slow_spring_board.wav";
+const ringVibration = [0, 600, 300, 600];
 /** An alarm rings only within this time after it was due. Later it is only a notification. */
 const maxRingDelayMs = 600_000;
 
 /** Returns the alarm behind a notification if the alarm was due recently enough to ring. */
 export const findRingingAlarm = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
-  clock.since(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
+  clock.getElapsedMs(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
 const getAlarmPurpose = (id: string) => `alarm ${id}`;
 
 /**
@@ -21,35 +21,41 @@ const getAlarmPurpose = (id: string) => `alarm ${id}`;
  * the app.
  */
 export class RingingAlarms {
-  ringing: readonly Alarm[] = [];
+  ringingAlarms: readonly Alarm[] = [];
   private _stopTicker: (() => void) | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_stopTicker">(this, { ringing: observableRef, _stopTicker: false }, { autoBind: true });
+    makeAutoObservable<this, "_stopTicker">(
+      this,
+      { ringingAlarms: observableRef, _stopTicker: false },
+      { autoBind: true },
+    );
   }
 
-  start() {
+  listenForAlarms() {
     platform().on("notification.shown", this._startRinging);
-    platform().on("notification.gone", ({ purpose }) => this._remove((alarm) => getAlarmPurpose(alarm.id) === purpose));
+    platform().on("notification.gone", ({ purpose }) =>
+      this._removeAlarms((alarm) => getAlarmPurpose(alarm.id) === purpose),
+    );
     // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
     // longer stop the alarm here.
     find("HostConnection")?.state.listen(
-      (state) => (state === "elsewhere" || state === "refused") && this._stopRinging(),
+      (state) => (state === "elsewhere" || state === "refused") && this._clearRingingAlarms(),
     );
     // Also rings alarms that came due while no client was open, and those that rang before a reload.
     unawaited(async () => (await platform().notifications.shown()).forEach(this._startRinging), "alarm");
   }
 
-  stop() {
-    const stopped = this.ringing;
-    this._remove(() => true);
-    for (const { id } of stopped) unawaited(platform().notifications.cancel(getAlarmPurpose(id)), "alarm");
+  stopAllAlarms() {
+    const stoppedAlarms = this.ringingAlarms;
+    this._removeAlarms(() => true);
+    for (const { id } of stoppedAlarms) unawaited(platform().notifications.cancel(getAlarmPurpose(id)), "alarm");
   }
 
   private _startRinging(notification: ShownNotification) {
     const alarm = findRingingAlarm(notification);
     if (!alarm) return;
-    this.ringing = [...this.ringing.filter(({ id }) => id !== alarm.id), alarm];
+    this.ringingAlarms = [...this.ringingAlarms.filter(({ id }) => id !== alarm.id), alarm];
     if (this._stopTicker) return;
     this._stopTicker = ticker.every(ringIntervalSeconds, this._ringOnce);
     unawaited(the("Navigation").openDialog("RingingDialog", {}), "alarm");
@@ -57,19 +63,19 @@ export class RingingAlarms {
 
   private _ringOnce() {
     const { clientDevice } = platform();
-    if (this.ringing.some(({ vibrate }) => vibrate)) clientDevice.vibrate(vibration);
-    if (this.ringing.some(({ silent }) => !silent)) clientDevice.playSound(sound);
+    if (this.ringingAlarms.some(({ vibrate }) => vibrate)) clientDevice.vibrate(ringVibration);
+    if (this.ringingAlarms.some(({ silent }) => !silent)) clientDevice.playSound(ringSound);
   }
 
-  private _remove(isMeant: (alarm: Alarm) => boolean) {
-    const remainingAlarms = this.ringing.filter((alarm) => !isMeant(alarm));
-    if (remainingAlarms.length === this.ringing.length) return;
-    this.ringing = remainingAlarms;
-    if (remainingAlarms.length === 0) this._stopRinging();
+  private _removeAlarms(shouldRemove: (alarm: Alarm) => boolean) {
+    const remainingAlarms = this.ringingAlarms.filter((alarm) => !shouldRemove(alarm));
+    if (remainingAlarms.length === this.ringingAlarms.length) return;
+    this.ringingAlarms = remainingAlarms;
+    if (remainingAlarms.length === 0) this._clearRingingAlarms();
   }
 
-  private _stopRinging() {
-    this.ringing = [];
+  private _clearRingingAlarms() {
+    this.ringingAlarms = [];
     this._stopTicker?.();
     this._stopTicker = undefined;
   }

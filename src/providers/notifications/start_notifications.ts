@@ -20,12 +20,12 @@ export function listenForAlerts(device: DeviceNotifications) {
   platform().handleRequest("alertsShownIn", async () =>
     device.isClientHidden ? (device.isOn ? "notifications" : null) : "page",
   );
-  platform().on("notification.gone", (one) => unawaited(device.close(one), "device notification"));
+  platform().on("notification.gone", (notification) => unawaited(device.close(notification), "device notification"));
   const tray = the("NotificationTray");
   unawaited(tray.start(), "notification tray");
   device.onTap(tray.handleDeviceTap);
-  the("RingingAlarms").start();
-  new PushReceiver().start();
+  the("RingingAlarms").listenForAlarms();
+  new PushReceiver().startReceiving();
   setAlarmPermissionsDialog(async (settings) => {
     await the("Navigation").openDialog("AlarmPermissionsDialog", { settings });
   });

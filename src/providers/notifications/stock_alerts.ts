@@ -8,24 +8,25 @@ import { prefs } from "../../services/prefs.ts";
  * user closes the dialog.
  */
 export class StockAlerts {
-  private _isShowing = false;
+  private _isDialogOpen = false;
 
-  async show() {
-    if (this._isShowing || !hasPage("StockAlertsDialog")) return;
-    this._isShowing = true;
+  async showAlerts() {
+    if (this._isDialogOpen || !hasPage("StockAlertsDialog")) return;
+    this._isDialogOpen = true;
     try {
-      await this._showNew();
+      await this._showAlertsDialog();
     } finally {
-      this._isShowing = false;
+      this._isDialogOpen = false;
     }
   }
 
-  private async _showNew() {
+  private async _showAlertsDialog() {
     await drainFcmInbox();
-    const alerts = await prefs.getDataStockMarket();
-    if (alerts === "") return;
-    await the("Navigation").openDialog("StockAlertsDialog", { text: alerts });
-    const stored = await prefs.getDataStockMarket();
-    if (stored.startsWith(alerts)) await prefs.setDataStockMarket(stored.slice(alerts.length).trimStart());
+    const shownAlerts = await prefs.getDataStockMarket();
+    if (shownAlerts === "") return;
+    await the("Navigation").openDialog("StockAlertsDialog", { text: shownAlerts });
+    const storedAlerts = await prefs.getDataStockMarket();
+    if (storedAlerts.startsWith(shownAlerts))
+      await prefs.setDataStockMarket(storedAlerts.slice(shownAlerts.length).trimStart());
   }
 }

@@ -7,8 +7,8 @@ import type { ProfileNotification } from "./profile_notification.ts";
 const now = 1_700_000_000;
 
 function createEventData(profile: object, alertLevels = { energy: 0, nerve: 0 }): OwnEventData {
-  const read = OwnProfileExtended.fromJson(readJsonObject(JSON.stringify({ server_time: now, ...profile })));
-  return { profile: read, misc: null, virus: undefined, rankedWar: null, alertLevels };
+  const statusData = OwnProfileExtended.fromJson(readJsonObject(JSON.stringify({ server_time: now, ...profile })));
+  return { profile: statusData, misc: null, virus: undefined, rankedWar: null, alertLevels };
 }
 const createEnergyBar = (current: number, fulltime: number) => ({
   energy: { current, maximum: 150, increment: 5, interval: 600, ticktime: 100, fulltime },
@@ -53,7 +53,7 @@ test.each<[string, ProfileNotification, OwnEventData, number | null | undefined]
   ],
   ["no war", "rankedWar", createEventData({}), null],
   ["a virus that hasn't been fetched yet", "virus", createEventData({}), undefined],
-])("calculates when an event happens: %s", (_, event, what, seconds) => {
-  const due = getEventTime(event, what, now * 1000);
-  expect(due && due / 1000 - now).toBe(seconds);
+])("calculates when an event happens: %s", (_, event, eventData, seconds) => {
+  const eventTime = getEventTime(event, eventData, now * 1000);
+  expect(eventTime && eventTime / 1000 - now).toBe(seconds);
 });

@@ -27,9 +27,9 @@ export interface OwnEventData {
  * Returns the level at which the next alert comes: the user's chosen level if the bar is still below that, else the
  * full bar.
  */
-export function nextAlertLevel(bar: PersonalBars, trigger: number): number {
+export function getNextAlertLevel(bar: PersonalBars, alertLevel: number): number {
   const maximum = bar.maximum ?? 0;
-  return trigger > (bar.current ?? 0) && trigger < maximum ? trigger : maximum;
+  return alertLevel > (bar.current ?? 0) && alertLevel < maximum ? alertLevel : maximum;
 }
 
 /**
@@ -38,16 +38,16 @@ export function nextAlertLevel(bar: PersonalBars, trigger: number): number {
  */
 type SecondsOrUnknown = number | null | undefined;
 
-function secondsToLevel(bar: PersonalBars | null, trigger: number): SecondsOrUnknown {
+function getSecondsToLevel(bar: PersonalBars | null, alertLevel: number): SecondsOrUnknown {
   if (!bar) return null;
   if ((bar.current ?? 0) >= (bar.maximum ?? 0)) return 0;
-  const level = nextAlertLevel(bar, trigger);
+  const level = getNextAlertLevel(bar, alertLevel);
   const { current, increment, interval, ticktime, fulltime } = bar;
   if (level === bar.maximum || !increment || !interval) return fulltime;
   return (ticktime ?? 0) + (Math.ceil((level - (current ?? 0)) / increment) - 1) * interval;
 }
 
-function secondsToRace({ icons }: StatusData): SecondsOrUnknown {
+function getSecondsToRace({ icons }: StatusData): SecondsOrUnknown {
   if (!icons) return null;
   return icons.icon17?.includes("Waiting for a race to start") ? parseRelativeSeconds(icons.icon17) : 0;
 }
@@ -75,9 +75,9 @@ export function getEventTime(
     fromTimestamp(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
     travel: () => fromTimestamp(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
-    energy: () => fromDuration(secondsToLevel(profile.energy, alertLevels.energy)),
-    nerve: () => fromDuration(secondsToLevel(profile.nerve, alertLevels.nerve)),
-    life: () => fromDuration(secondsToLevel(profile.life, 0)),
+    energy: () => fromDuration(getSecondsToLevel(profile.energy, alertLevels.energy)),
+    nerve: () => fromDuration(getSecondsToLevel(profile.nerve, alertLevels.nerve)),
+    life: () => fromDuration(getSecondsToLevel(profile.life, 0)),
     hospital: () => fromReleaseTime("Hospital", states?.hospitalTimestamp),
     jail: () => fromReleaseTime("Jail", states?.jailTimestamp),
     drugs: () => fromDuration(cooldowns?.drug),
@@ -86,7 +86,7 @@ export function getEventTime(
     education: () => fromTimestamp(misc && (misc.education.current?.until ?? 0)),
     virus: () => (virus === undefined ? undefined : fromTimestamp(virus?.until ?? 0)),
     rankedWar: () => (rankedWar === undefined ? undefined : fromTimestamp(rankedWar?.war?.start ?? 0)),
-    raceStart: () => fromDuration(secondsToRace(profile)),
+    raceStart: () => fromDuration(getSecondsToRace(profile)),
   };
   const time = times[event]();
   return time && time <= now ? null : time;

@@ -12,12 +12,12 @@ import { travelReminderTimes } from "../../services/travel/travel_alert_times.ts
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
-import { getEventTime, nextAlertLevel, type OwnEventData } from "./event_times.ts";
+import { getEventTime, getNextAlertLevel, type OwnEventData } from "./event_times.ts";
 import {
-  getAheadSetting,
-  getKindSetting,
+  getAheadSettingName,
+  getKindSettingName,
   type ProfileNotification,
-  profileNotifications,
+  profileNotificationIds,
 } from "./profile_notification.ts";
 
 /** Purpose under which the host stores reminders that the user has set for events of their own. */
@@ -92,15 +92,15 @@ const getChannelFor = (subject: string, vibration: VibrationModifier): Channel =
     ? getRareChannel(subject, vibration)
     : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
 
-const ownEvents = Object.keys(profileNotifications) as ProfileNotification[];
-const findEvent = (subject: number) => ownEvents.find((event) => profileNotifications[event] === subject)!;
+const ownEvents = Object.keys(profileNotificationIds) as ProfileNotification[];
+const findEvent = (subject: number) => ownEvents.find((event) => profileNotificationIds[event] === subject)!;
 
 /** Returns how many seconds before the event the user wants the reminder. */
 function getSecondsAhead(event: ProfileNotification, kind: NotificationType): number {
   const settings = the("SettingsProvider");
   switch (event) {
     case "travel": {
-      const code = settings[getAheadSetting(event, kind)];
+      const code = settings[getAheadSettingName(event, kind)];
       if (kind === "alarm") return travelReminderTimes.alarmMinutes(code) * 60;
       return kind === "timer" ? travelReminderTimes.timerSeconds(code) : travelReminderTimes.notificationSeconds(code);
     }
@@ -108,7 +108,7 @@ function getSecondsAhead(event: ProfileNotification, kind: NotificationType): nu
     case "jail":
     case "rankedWar":
     case "raceStart":
-      return settings[getAheadSetting(event, kind)] * (kind === "alarm" ? 60 : 1);
+      return settings[getAheadSettingName(event, kind)] * (kind === "alarm" ? 60 : 1);
     default:
       return 0;
   }
@@ -134,11 +134,11 @@ export class OwnAlerts {
     this._getEventData = getEventData;
     this.reminders = new Reminders({
       purpose: userSetAlertPurpose,
-      getContent: (subject) => this._getContent(findEvent(subject)),
+      getContent: (subject) => this._getReminderContent(findEvent(subject)),
       getEventTime: (subject) => getEventTime(findEvent(subject), this._getEventData(), clock.now()),
-      getPreferredKind: (subject) => the("SettingsProvider")[getKindSetting(findEvent(subject))],
+      getPreferredKind: (subject) => the("SettingsProvider")[getKindSettingName(findEvent(subject))],
       getSecondsAhead: (subject, kind) => getSecondsAhead(findEvent(subject), kind),
-      canHaveSeveralKinds: (subject) => subject === profileNotifications.travel,
+      canHaveSeveralReminders: (subject) => subject === profileNotificationIds.travel,
       canEndEarly: (subject) => ["hospital", "jail"].includes(findEvent(subject)),
       getAlarmId: (subject) => AlarmKitServiceIos.profileDescriptor(findEvent(subject)).id,
     });
@@ -146,17 +146,17 @@ export class OwnAlerts {
 
   /** Returns when the event happens, in epoch milliseconds, or null if there is nothing to remind of. */
   getEventTime(event: ProfileNotification): number | null {
-    return this.reminders.getEventTime(profileNotifications[event]);
+    return this.reminders.getEventTime(profileNotificationIds[event]);
   }
-  isPending(event: ProfileNotification, type?: NotificationType): boolean {
-    return this.reminders.isSet(profileNotifications[event], type);
+  isAlertSet(event: ProfileNotification, type?: NotificationType): boolean {
+    return this.reminders.isReminderSet(profileNotificationIds[event], type);
   }
-  toggle(event: ProfileNotification, type?: NotificationType): Promise<void> {
-    return this.reminders.toggle(profileNotifications[event], type);
+  toggleAlert(event: ProfileNotification, type?: NotificationType): Promise<void> {
+    return this.reminders.toggleReminder(profileNotificationIds[event], type);
   }
 
   /** Reschedules the set alerts whenever the user changes a setting for alerts. Returns a function that ends this. */
-  followSettings(): () => void {
+  rescheduleOnSettingsChange(): () => void {
     return reaction(getAlertSettings, () => unawaited(this._applySettings(), "alert options"), {
       equals: compareStructural,
     });
@@ -177,31 +177,32 @@ export class OwnAlerts {
   private async _applySettings() {
     await this.reminders.rescheduleAll();
     // Cancels alerts whose line on the dashboard is hidden, because the user could neither see nor cancel them.
-    for (const event of ownEvents) if (hiddenEventChecks[event]?.() && this.isPending(event)) await this.toggle(event);
+    for (const event of ownEvents)
+      if (hiddenEventChecks[event]?.() && this.isAlertSet(event)) await this.toggleAlert(event);
   }
 
-  private _getContent(event: ProfileNotification): ReminderContent {
-    const { channelSubject, shortBody, ...own } = alertContents[event];
-    const texts = this._getTexts(event);
-    // The notification says "full" only if the alert doesn't come at a lower level that the user has chosen.
-    const discreet = { title: own.shortName, body: texts.body === own.body ? shortBody : " " };
+  private _getReminderContent(event: ProfileNotification): ReminderContent {
+    const { channelSubject, shortBody, ...content } = alertContents[event];
+    const texts = this._getTitleAndBody(event);
+    // Says "full" in the notification only if the alert doesn't come at a lower level that the user has chosen.
+    const discreetTexts = { title: content.shortName, body: texts.body === content.body ? shortBody : " " };
     return {
-      ...own,
+      ...content,
       ...texts,
-      discreet,
+      discreetTexts,
       payload: event,
       channel: (vibration) => getChannelFor(channelSubject, vibration),
     };
   }
 
-  private _getTexts(event: ProfileNotification): { title: string; body: string } {
+  private _getTitleAndBody(event: ProfileNotification): { title: string; body: string } {
     const { name, body } = alertContents[event];
     const settings = the("SettingsProvider");
     if (event === "travel") return { title: settings.travelNotificationTitle, body: settings.travelNotificationBody };
     const title = `ZENDRA ${name.toUpperCase()}`;
     if (event !== "energy" && event !== "nerve") return { title, body };
     const bar = this._getEventData().profile?.[event];
-    const level = bar ? nextAlertLevel(bar, settings[`${event}NotificationValue`]) : null;
+    const level = bar ? getNextAlertLevel(bar, settings[`${event}NotificationValue`]) : null;
     return { title, body: bar && level !== bar.maximum ? `Your ${event} has reached ${level}!` : body };
   }
 }
@@ -211,7 +212,7 @@ function getAlertSettings() {
   const settings = the("SettingsProvider");
   return [
     ownEvents.map((event) => [
-      settings[getKindSetting(event)],
+      settings[getKindSettingName(event)],
       notificationTypes.map((kind) => getSecondsAhead(event, kind)),
       hiddenEventChecks[event]?.(),
     ]),

@@ -22,7 +22,7 @@ const pollSeconds = 20;
 
 /** Data for the user's events that isn't part of their status. Undefined values haven't been fetched yet. */
 type OtherEventData = Omit<OwnEventData, "profile" | "alertLevels">;
-const noOtherEventData: OtherEventData = { misc: null, virus: undefined, rankedWar: undefined };
+const emptyOtherEventData: OtherEventData = { misc: null, virus: undefined, rankedWar: undefined };
 
 /**
  * Holds the user's own status and the alerts for its events, and keeps the status up to date for the views that need
@@ -40,16 +40,16 @@ export class OwnStatusController {
   lastError: ApiError | null = null;
   /** "profile" while the dashboard passes on its own data, so that the same data isn't fetched twice. */
   statusSource: "provider" | "profile" = "provider";
-  private _otherEventData = noOtherEventData;
+  private _otherEventData = emptyOtherEventData;
   private _runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
-  private _isCounterEnabled = true;
+  private _isCountdownEnabled = true;
   private _requestCount = 0;
   private _lastAppliedRequest = 0;
-  private _requestedAt = 0;
-  private _followerCount = 0;
-  private _stopTicking: (() => void) | undefined;
+  private _lastRequestAt = 0;
+  private _subscriberCount = 0;
+  private _stopPolling: (() => void) | undefined;
   /** Whether the app is hidden, in which case nothing is fetched. */
-  private _isPaused = false;
+  private _isFetchingPaused = false;
 
   constructor() {
     this.alerts = new OwnAlerts(() => ({
@@ -64,9 +64,9 @@ export class OwnStatusController {
       | "_runningRequest"
       | "_requestCount"
       | "_lastAppliedRequest"
-      | "_requestedAt"
-      | "_followerCount"
-      | "_stopTicking"
+      | "_lastRequestAt"
+      | "_subscriberCount"
+      | "_stopPolling"
       | "_isPaused"
       | "_otherEventData";
     makeAutoObservable<this, PrivateFields>(
@@ -80,17 +80,17 @@ export class OwnStatusController {
         _runningRequest: false,
         _requestCount: false,
         _lastAppliedRequest: false,
-        _requestedAt: false,
-        _followerCount: false,
-        _stopTicking: false,
-        _isPaused: false,
+        _lastRequestAt: false,
+        _subscriberCount: false,
+        _stopPolling: false,
+        _isFetchingPaused: false,
       },
       { autoBind: true },
     );
   }
 
   onInit() {
-    unawaited(prefs.getStatusColorWidgetEnabled().then(this._setCounterEnabled), "status counter");
+    unawaited(prefs.getStatusColorWidgetEnabled().then(this._setCountdownEnabled), "status counter");
   }
 
   /** Whether the user is in hospital, in jail or abroad. */
@@ -100,10 +100,10 @@ export class OwnStatusController {
 
   /** Whether the browser's quick menu shows a countdown to the end of the stay or flight. */
   get statusColorWidgetEnabled() {
-    return this._isCounterEnabled;
+    return this._isCountdownEnabled;
   }
   set statusColorWidgetEnabled(isEnabled: boolean) {
-    this._isCounterEnabled = isEnabled;
+    this._isCountdownEnabled = isEnabled;
     unawaited(prefs.setStatusColorWidgetEnabled(isEnabled), "status counter");
   }
 
@@ -111,7 +111,7 @@ export class OwnStatusController {
    * Updates the status: takes the dashboard's data if the dashboard is active, else fetches the status from the game.
    */
   async getOrSetStatus({ externalStatusModel }: { externalStatusModel?: BarsStatusCooldownsModel } = {}) {
-    if (this.statusSource === "provider") await this._fetchOnce();
+    if (this.statusSource === "provider") await this._fetchStatusOnce();
     else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this._requestCount);
     await this.alerts.syncWithEvents();
   }
@@ -121,13 +121,13 @@ export class OwnStatusController {
    * request. Resolves to null if the request fails or the user has changed meanwhile.
    */
   async fetchStatus(): Promise<BarsStatusCooldownsModel | null> {
-    const status = await this._fetchOnce();
+    const status = await this._fetchStatusOnce();
     unawaited(this.alerts.syncWithEvents(), "alerts");
     return status;
   }
 
-  private async _fetchOnce() {
-    // The API key is empty while the app starts.
+  private async _fetchStatusOnce() {
+    // Sends no request while the API key is empty, as during the start of the app.
     if (the("UserController").apiKey === "") return null;
     this._runningRequest ??= this._sendRequest();
     return this._runningRequest;
@@ -135,14 +135,14 @@ export class OwnStatusController {
 
   private async _sendRequest(): Promise<BarsStatusCooldownsModel | null> {
     const isSamePlayer = createSamePlayerCheck();
-    const number = ++this._requestCount;
-    this._requestedAt = clock.now();
+    const requestNumber = ++this._requestCount;
+    this._lastRequestAt = clock.now();
     const model = await ApiCallsV1.getBarsAndPlayerStatus();
     if (!isSamePlayer()) return null;
     this._runningRequest = null;
     this._setLastError(model instanceof ApiError ? model : null);
     if (model instanceof ApiError) return null;
-    this._applyStatus(model, number);
+    this._applyStatus(model, requestNumber);
     return model;
   }
 
@@ -154,25 +154,25 @@ export class OwnStatusController {
 
   /** Keeps the status up to date until the returned function is called. */
   startStatusColorRequests(): () => void {
-    if (this._followerCount++ === 0) {
-      this._stopTicking = ticker.every(pollSeconds, this._fetchIfStale);
+    if (this._subscriberCount++ === 0) {
+      this._stopPolling = ticker.every(pollSeconds, this._fetchIfStale);
       unawaited(this._fetchIfStale, "own status");
     }
     return () => {
-      if (--this._followerCount === 0) this._stopTicking?.();
+      if (--this._subscriberCount === 0) this._stopPolling?.();
     };
   }
 
   private async _fetchIfStale() {
-    // The dashboard passes on its own data, so no request is needed.
+    // Sends no request while the dashboard passes on its own data.
     if (this.statusSource !== "provider") return;
-    // The chain watcher also fetches the status, so a recent request is enough.
-    const isFresh = Math.abs(clock.now() - this._requestedAt) < (pollSeconds / 2) * 1000;
-    if (!isFresh && !this._isPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
+    // Skips the request if another one was sent recently, e.g. by the chain watcher.
+    const isFresh = Math.abs(clock.now() - this._lastRequestAt) < (pollSeconds / 2) * 1000;
+    if (!isFresh && !this._isFetchingPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
   }
 
-  setPaused(isPaused: boolean) {
-    this._isPaused = isPaused;
+  setFetchingPaused(isFetchingPaused: boolean) {
+    this._isFetchingPaused = isFetchingPaused;
   }
 
   private _applyStatus(model: BarsStatusCooldownsModel, requestNumber: number) {
@@ -188,8 +188,8 @@ export class OwnStatusController {
     this.statusObservable = { statusColor: this.statusColor, barsAndStatusModel: model };
   }
 
-  private _setLastError(failure: ApiError | null) {
-    this.lastError = failure;
+  private _setLastError(error: ApiError | null) {
+    this.lastError = error;
   }
 
   private _setStatus(color: PlayerStatusColor, until: number) {
@@ -198,16 +198,16 @@ export class OwnStatusController {
   }
 
   /** Clears everything after another player has signed in. */
-  clear() {
+  clearStatus() {
     this.statusModel = null;
     this.statusObservable = null;
     this.lastError = null;
-    this._otherEventData = noOtherEventData;
+    this._otherEventData = emptyOtherEventData;
     this._runningRequest = null;
     this._setStatus("ok", 0);
   }
 
-  private _setCounterEnabled(isEnabled: boolean) {
-    this._isCounterEnabled = isEnabled;
+  private _setCountdownEnabled(isEnabled: boolean) {
+    this._isCountdownEnabled = isEnabled;
   }
 }

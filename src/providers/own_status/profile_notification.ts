@@ -1,7 +1,7 @@
 import type { NotificationType } from "../../services/exact_alarms.ts";
 
 /** Events for which the dashboard offers alerts, with the ids of their notifications. */
-export const profileNotifications = {
+export const profileNotificationIds = {
   travel: 201,
   energy: 101,
   nerve: 102,
@@ -17,20 +17,20 @@ export const profileNotifications = {
   raceStart: 110,
 } as const;
 
-export type ProfileNotification = keyof typeof profileNotifications;
+export type ProfileNotification = keyof typeof profileNotificationIds;
 
 /** Returns the name of the setting that holds the kind of alert (notification, alarm or timer) for an event. */
-export const getKindSetting = (event: ProfileNotification) =>
+export const getKindSettingName = (event: ProfileNotification) =>
   `${event === "drugs" ? "drug" : event}NotificationType` as const;
 
 /** Events for which the alert can come some time earlier. */
-export type TimedNotification = "hospital" | "jail" | "rankedWar" | "raceStart";
+export type NotificationWithAheadTime = "hospital" | "jail" | "rankedWar" | "raceStart";
 
-const kindNames = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
+const notificationTypeSuffixes = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
 
 /**
  * Returns the name of the setting for how early an alert comes: in seconds, for an alarm in minutes. For travel the
  * setting is a code.
  */
-export const getAheadSetting = <E extends TimedNotification | "travel">(event: E, kind: NotificationType) =>
-  `${event}${kindNames[kind]}Ahead` as const;
+export const getAheadSettingName = <E extends NotificationWithAheadTime | "travel">(event: E, kind: NotificationType) =>
+  `${event}${notificationTypeSuffixes[kind]}Ahead` as const;

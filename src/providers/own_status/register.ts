@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { OwnStatusController } from "./own_status_controller.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     OwnStatusController: OwnStatusController;
   }
 }
@@ -13,11 +13,11 @@ export const ownStatus: Feature = {
   controllers: { OwnStatusController: () => new OwnStatusController() },
   onStarted() {
     const status = the("OwnStatusController");
-    status.alerts.followSettings();
-    // The app was opened in a hidden browser tab, so nothing is fetched until the user looks at it.
-    if (globalThis.document?.hidden) status.setPaused(true);
+    status.alerts.rescheduleOnSettingsChange();
+    // Pauses fetching if the app was opened in a hidden browser tab.
+    if (globalThis.document?.hidden) status.setFetchingPaused(true);
   },
-  onPaused: () => the("OwnStatusController").setPaused(true),
-  onResumed: () => the("OwnStatusController").setPaused(false),
-  onPlayerChanged: () => the("OwnStatusController").clear(),
+  onPaused: () => the("OwnStatusController").setFetchingPaused(true),
+  onResumed: () => the("OwnStatusController").setFetchingPaused(false),
+  onPlayerChanged: () => the("OwnStatusController").clearStatus(),
 };

@@ -17,12 +17,12 @@ const weaponAndArmorTypes: readonly ItemType[] = ["PRIMARY", "SECONDARY", "MELEE
 /** Lower-case names of usable items whose item type suggests that they can't be used. */
 export const otherUsableItemNames = ["box of tissues", "donator pack"];
 
-const loadouts = Array.from({ length: 9 }, (_, n) => {
+const loadoutItems = Array.from({ length: 9 }, (_, n) => {
   const name = `Loadout ${n + 1}`;
   const description = `Activates loadout ${n + 1}`;
   return QuickItem.create({ name, description, isLoadout: true, loadoutNumber: n + 1, loadoutName: name });
 });
-const refills = [
+const refillItems = [
   QuickItem.create({
     name: "Faction energy refill",
     description: "Refills energy with faction points",
@@ -42,10 +42,10 @@ const refills = [
 export const quickItemLists = {
   own: {
     key: "kuvo_quickItemsList_v2",
-    extras: loadouts,
+    extras: loadoutItems,
     types: [...consumableTypes, ...weaponAndArmorTypes, "TEMPORARY"],
   },
-  faction: { key: "kuvo_quickItemsListFaction", extras: refills, types: [...consumableTypes, "SPECIAL"] },
+  faction: { key: "kuvo_quickItemsListFaction", extras: refillItems, types: [...consumableTypes, "SPECIAL"] },
 } as const satisfies Record<string, { key: string; extras: readonly QuickItem[]; types: readonly ItemType[] }>;
 
 export type QuickItemOwner = keyof typeof quickItemLists;

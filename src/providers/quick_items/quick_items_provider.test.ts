@@ -44,28 +44,29 @@ const createPickedItem = (number: number, more: Partial<PickedItem> = {}): Picke
   defense: null,
   ...more,
 });
-const getNames = ({ active }: QuickItemsProvider) => active.map(({ name }) => name);
+const getNames = ({ quickItems }: QuickItemsProvider) => quickItems.map(({ name }) => name);
 const { key, extras } = quickItemLists.own;
 const loadStoredItems = async () => ((await platform.settings.get(key)) as string[]).map(readJsonObject);
 
 test("keeps one entry for a stack and one for each weapon, and updates quantities, also after a restart", async () => {
-  const own = new QuickItemsProvider("own");
-  const tea = createPickedItem(1, { rowKey: "g1", quantity: 3 });
-  expect(await own.addPickedItem(tea)).toBe("added");
-  expect(await own.addPickedItem({ ...tea, quantity: 5 })).toBe("duplicate");
-  const pan = { rowKey: "g2", quantity: 2, damage: 20.5 };
+  const provider = new QuickItemsProvider("own");
+  const pickedTea = createPickedItem(1, { rowKey: "g1", quantity: 3 });
+  expect(await provider.addPickedItem(pickedTea)).toBe("added");
+  expect(await provider.addPickedItem({ ...pickedTea, quantity: 5 })).toBe("duplicate");
+  const panDetails = { rowKey: "g2", quantity: 2, damage: 20.5 };
   for (const instanceId of ["81", "82"])
-    expect(await own.addPickedItem(createPickedItem(2, { ...pan, instanceId }))).toBe("added");
-  expect(await own.addPickedItem(createPickedItem(2, { instanceId: "81", accuracy: 50 }))).toBe("duplicate");
-  expect(await own.addPickedItem(createPickedItem(3))).toBe("added");
-  await own.updateInstanceId(3, "900");
-  expect(await own.addPickedItem(createPickedItem(3))).toBe("duplicate");
-  for (const none of [5, 6, 99]) expect(await own.addPickedItem(createPickedItem(none)), `${none}`).toBe("missing");
-  expect(await own.addPickedItem(createPickedItem(4))).toBe("added");
+    expect(await provider.addPickedItem(createPickedItem(2, { ...panDetails, instanceId }))).toBe("added");
+  expect(await provider.addPickedItem(createPickedItem(2, { instanceId: "81", accuracy: 50 }))).toBe("duplicate");
+  expect(await provider.addPickedItem(createPickedItem(3))).toBe("added");
+  await provider.updateInstanceId(3, "900");
+  expect(await provider.addPickedItem(createPickedItem(3))).toBe("duplicate");
+  for (const itemId of [5, 6, 99])
+    expect(await provider.addPickedItem(createPickedItem(itemId)), `${itemId}`).toBe("missing");
+  expect(await provider.addPickedItem(createPickedItem(4))).toBe("added");
 
-  await own.updateQuantity("Frying Pan", 2, true);
-  await own.updateQuantity("Smoke Bomb", 0, null);
-  await own.updateQuantity("Sleepless Tea", 0, null);
+  await provider.updateQuantity("Frying Pan", 2, true);
+  await provider.updateQuantity("Smoke Bomb", 0, null);
+  await provider.updateQuantity("Sleepless Tea", 0, null);
   const expected = [
     { name: "Sleepless Tea", inventory: 0, isGrouped: true },
     { name: "Frying Pan", instanceId: "81", damage: 20.5, accuracy: 50, inventory: null, isGrouped: false },
@@ -73,41 +74,45 @@ test("keeps one entry for a stack and one for each weapon, and updates quantitie
     { name: "Smoke Bomb", instanceId: "900", inventory: null },
     { name: "Box of Tissues" },
   ];
-  expect(own.active).toMatchObject(expected);
+  expect(provider.quickItems).toMatchObject(expected);
   await vi.waitFor(async () => expect((await loadStoredItems())[0]!.get("inventory")).toBe(0));
-  const next = new QuickItemsProvider("own");
-  await next.loaded;
-  expect(next.active).toMatchObject(expected);
+  const restartedProvider = new QuickItemsProvider("own");
+  await restartedProvider.whenLoaded;
+  expect(restartedProvider.quickItems).toMatchObject(expected);
 });
 
 test("adds an item picked during loading to the stored list, and sets unreadable entries aside", async () => {
-  const entry = (more: string) => `{"name":"Sleepless Tea","number":1,${more}}`;
-  const unreadable = [entry('"number":"1"'), '{"name":"Loadout 12","isLoadout":true,"loadoutNumber":12}'];
-  await platform.settings.put(key, [...unreadable, entry('"itemType":"Drug"'), entry('"itemType":"Drug"')]);
-  const keep = vi.spyOn(platform.storage, "keepUnreadable");
+  const createStoredText = (more: string) => `{"name":"Sleepless Tea","number":1,${more}}`;
+  const unreadable = [createStoredText('"number":"1"'), '{"name":"Loadout 12","isLoadout":true,"loadoutNumber":12}'];
+  await platform.settings.put(key, [
+    ...unreadable,
+    createStoredText('"itemType":"Drug"'),
+    createStoredText('"itemType":"Drug"'),
+  ]);
+  const keepUnreadable = vi.spyOn(platform.storage, "keepUnreadable");
   const own = new QuickItemsProvider("own");
   expect(await own.addPickedItem(createPickedItem(3))).toBe("added");
   expect(getNames(own)).toEqual(["Sleepless Tea", "Smoke Bomb"]);
-  expect(keep.mock.calls.map(([, text]) => text)).toEqual(unreadable);
+  expect(keepUnreadable.mock.calls.map(([, text]) => text)).toEqual(unreadable);
 });
 
 test("returns the API error when the item catalogue can't be fetched", async () => {
   catalogueResult = new ApiError({ errorId: 9 });
   const own = new QuickItemsProvider("own");
   expect(await own.addPickedItem(createPickedItem(1))).toBe(catalogueResult);
-  expect(own.active).toEqual([]);
+  expect(own.quickItems).toEqual([]);
 });
 
 test("reorders, renames and removes loadouts, and rejects duplicates", async () => {
   const own = new QuickItemsProvider("own");
-  await own.loaded;
-  for (const loadout of [0, 1, 2, 0]) own.add(extras[loadout]!);
-  own.move(0, 2);
+  await own.whenLoaded;
+  for (const loadout of [0, 1, 2, 0]) own.addItem(extras[loadout]!);
+  own.moveItem(0, 2);
   own.renameLoadout(3, "War kit");
-  expect(own.active.map(({ loadoutName }) => loadoutName)).toEqual(["Loadout 2", "War kit", "Loadout 1"]);
-  own.remove(extras[2]!);
+  expect(own.quickItems.map(({ loadoutName }) => loadoutName)).toEqual(["Loadout 2", "War kit", "Loadout 1"]);
+  own.removeItem(extras[2]!);
   expect(getNames(own)).toEqual(["Loadout 2", "Loadout 1"]);
-  own.wipe();
+  own.removeAllItems();
   await vi.waitFor(async () => expect(await loadStoredItems()).toEqual([]));
 });
 
@@ -122,7 +127,7 @@ test("offers the armoury's usable items by name, and stores the faction's list s
     '{"name":"Faction nerve refill","isNervePoints":true}',
   ]);
   const faction = new QuickItemsProvider("faction");
-  await faction.loaded;
+  await faction.whenLoaded;
   expect(getNames(faction)).toEqual(["Faction nerve refill"]);
-  expect(quickItemLists.faction.extras.map(faction.has)).toEqual([false, true]);
+  expect(quickItemLists.faction.extras.map(faction.hasItem)).toEqual([false, true]);
 });

@@ -37,61 +37,63 @@ const retiredItemName = "Faction points refill";
 function parseQuickItem(text: string): QuickItem | undefined {
   const item = QuickItem.fromJson(readJsonObject(text));
   const { number, loadoutNumber } = item;
-  const isKnown = item.isLoadout ? loadoutNumber && loadoutNumber > 0 && loadoutNumber < 10 : isRefill(item) || number;
-  return isKnown ? { ...item, active: true, visible: true } : undefined;
+  const isValidItem = item.isLoadout
+    ? loadoutNumber && loadoutNumber > 0 && loadoutNumber < 10
+    : isRefill(item) || number;
+  return isValidItem ? { ...item, active: true, visible: true } : undefined;
 }
 
 /** The user's one-tap buttons for items, shown above the game's items page or above the faction's armoury. */
 export class QuickItemsProvider {
   /** The quick items in the user's order. Every change replaces the array and the changed records. */
-  active: readonly QuickItem[] = [];
+  quickItems: readonly QuickItem[] = [];
   isLoaded = false;
   /** Resolves when the stored list is loaded. Changes from web pages wait for that. */
-  readonly loaded: Promise<void>;
+  readonly whenLoaded: Promise<void>;
   readonly owner: QuickItemOwner;
 
   constructor(owner: QuickItemOwner) {
     this.owner = owner;
-    makeAutoObservable(this, { active: observableRef, loaded: false, owner: false }, { autoBind: true });
-    this.loaded = this._load();
-    unawaited(this.loaded, "quick items");
+    makeAutoObservable(this, { quickItems: observableRef, whenLoaded: false, owner: false }, { autoBind: true });
+    this.whenLoaded = this._loadItems();
+    unawaited(this.whenLoaded, "quick items");
   }
 
-  has(item: QuickItem): boolean {
-    return this.active.some((entry) => getQuickItemKey(entry) === getQuickItemKey(item));
+  hasItem(item: QuickItem): boolean {
+    return this.quickItems.some((entry) => getQuickItemKey(entry) === getQuickItemKey(item));
   }
 
-  add(item: QuickItem, index = this.active.length) {
-    if (!this.has(item)) this._setItems(this.active.toSpliced(index, 0, { ...item, active: true }));
+  addItem(item: QuickItem, index = this.quickItems.length) {
+    if (!this.hasItem(item)) this._setItems(this.quickItems.toSpliced(index, 0, { ...item, active: true }));
   }
-  remove(item: QuickItem) {
-    this._setItems(this.active.filter((entry) => getQuickItemKey(entry) !== getQuickItemKey(item)));
+  removeItem(item: QuickItem) {
+    this._setItems(this.quickItems.filter((entry) => getQuickItemKey(entry) !== getQuickItemKey(item)));
   }
   /** Moves an entry. `toIndex` is its index in the list after its removal. */
-  move(fromIndex: number, toIndex: number) {
-    this._setItems(this.active.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, this.active[fromIndex]!));
+  moveItem(fromIndex: number, toIndex: number) {
+    this._setItems(this.quickItems.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, this.quickItems[fromIndex]!));
   }
-  wipe() {
+  removeAllItems() {
     this._setItems([]);
   }
   renameLoadout(number: number, loadoutName: string) {
     this._updateItems((item) => (item.isLoadout && item.loadoutNumber === number ? { loadoutName } : {}));
   }
 
-  async addPickedItem(picked: PickedItem): Promise<"added" | "duplicate" | "missing" | ApiError> {
-    await this.loaded;
+  async addPickedItem(pickedItem: PickedItem): Promise<"added" | "duplicate" | "missing" | ApiError> {
+    await this.whenLoaded;
     const items = await the("ItemCatalogue").get();
     if (items instanceof ApiError) return items;
-    const id = String(picked.number);
+    const id = String(pickedItem.number);
     const catalogueItem = toQuickItem(this.owner, id, items.get(id));
     if (!catalogueItem) return "missing";
 
-    const { instanceId, armoryId, quantity, damage, accuracy, defense } = picked;
-    const isGrouped = picked.rowKey.startsWith("g") && !isWeaponOrArmor(catalogueItem);
+    const { instanceId, armoryId, quantity, damage, accuracy, defense } = pickedItem;
+    const isGrouped = pickedItem.rowKey.startsWith("g") && !isWeaponOrArmor(catalogueItem);
     const pickedDetails = { instanceId: instanceId || null, armoryId, damage, accuracy, defense };
     const item = { ...catalogueItem, ...pickedDetails, isGrouped, inventory: isGrouped ? quantity : null };
-    if (!this.has(item)) {
-      this.add(item);
+    if (!this.hasItem(item)) {
+      this.addItem(item);
       return "added";
     }
     // Keeps the known details that the web page left out this time.
@@ -108,7 +110,7 @@ export class QuickItemsProvider {
    * stack.
    */
   async updateQuantity(name: string, quantity: number, isGrouped: boolean | null) {
-    await this.loaded;
+    await this.whenLoaded;
     this._updateItems((item) => {
       if (item.name !== name || item.isLoadout) return {};
       const isStack = !isWeaponOrArmor(item) && (isGrouped ?? item.isGrouped);
@@ -118,34 +120,36 @@ export class QuickItemsProvider {
 
   /** Updates the item's instance id, because the game changes some of these ids when the item is used. */
   async updateInstanceId(number: number, instanceId: string) {
-    await this.loaded;
+    await this.whenLoaded;
     this._updateItems((item) => (item.number === number && !isWeaponOrArmor(item) ? { instanceId } : {}));
   }
 
-  private async _load() {
-    const texts = await getPlainAccessors(quickItemLists[this.owner].key).read();
-    const items = await readEntries(`quick_items_${this.owner}_unreadable`, texts, parseQuickItem);
-    const byKey = new Map(
+  private async _loadItems() {
+    const storedTexts = await getPlainAccessors(quickItemLists[this.owner].key).read();
+    const items = await readEntries(`quick_items_${this.owner}_unreadable`, storedTexts, parseQuickItem);
+    const itemsByKey = new Map(
       items.filter(({ name }) => name !== retiredItemName).map((item) => [getQuickItemKey(item), item]),
     );
     runInAction(() => {
-      this.active = [...byKey.values()];
+      this.quickItems = [...itemsByKey.values()];
       this.isLoaded = true;
     });
   }
 
-  private _updateItems(change: (item: QuickItem) => Partial<QuickItem>) {
-    const newItems = this.active.map((item) => {
-      const isNew = Object.entries(change(item)).some(([field, value]) => item[field as keyof QuickItem] !== value);
-      return isNew ? { ...item, ...change(item) } : item;
+  private _updateItems(getChange: (item: QuickItem) => Partial<QuickItem>) {
+    const newItems = this.quickItems.map((item) => {
+      const hasChanged = Object.entries(getChange(item)).some(
+        ([field, value]) => item[field as keyof QuickItem] !== value,
+      );
+      return hasChanged ? { ...item, ...getChange(item) } : item;
     });
-    if (newItems.some((item, index) => item !== this.active[index])) this._setItems(newItems);
+    if (newItems.some((item, index) => item !== this.quickItems[index])) this._setItems(newItems);
   }
 
   private _setItems(newItems: readonly QuickItem[]) {
-    this.active = newItems;
-    const texts = newItems.map((item) => writeJson(QuickItem.toJson(item)));
-    unawaited(getPlainAccessors(quickItemLists[this.owner].key).write(texts), "quick items");
+    this.quickItems = newItems;
+    const itemTexts = newItems.map((item) => writeJson(QuickItem.toJson(item)));
+    unawaited(getPlainAccessors(quickItemLists[this.owner].key).write(itemTexts), "quick items");
   }
 }
 

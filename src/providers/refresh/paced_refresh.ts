@@ -35,7 +35,7 @@ export interface RefreshOptions {
 /** The game's error code for too many requests. */
 export const tooManyRequestsErrorId = 5;
 /** Maximum number of requests for one player while the game refuses them as too many. */
-const maxTries = 5;
+const maxTriesPerPlayer = 5;
 /** Time between requests after the game has refused one as too many. */
 export const slowIntervalMs = 1_200;
 /** How long a player's card shows the result of a refresh. */
@@ -50,29 +50,29 @@ export class RefreshRun {
   failedCount = 0;
   isStopped = false;
   /** Whether requests are sent one at a time, because one has failed. */
-  isSlow = false;
+  isSlowedDown = false;
   /** An API error that every other request would get too, e.g. for an invalid key. No more requests are sent then. */
   fatalError: ApiError | null = null;
   /** The most recent error of a single player. */
   lastError: ApiError | null = null;
   /** Resolves when the run has ended or was stopped. Never rejects. */
-  finished: Promise<void> = Promise.resolve();
-  private readonly _gate: RequestGate;
+  whenFinished: Promise<void> = Promise.resolve();
+  private readonly _requestGate: RequestGate;
   private readonly _options: RefreshOptions;
   private readonly _stopSignal = Promise.withResolvers<void>();
 
-  constructor(total: number, pace: RefreshOptions, gate: RequestGate) {
-    this.totalCount = total;
-    this._options = pace;
-    this._gate = gate;
-    makeAutoObservable<this, "_gate" | "_options" | "_stopSignal">(
+  constructor(totalCount: number, options: RefreshOptions, gate: RequestGate) {
+    this.totalCount = totalCount;
+    this._options = options;
+    this._requestGate = gate;
+    makeAutoObservable<this, "_requestGate" | "_options" | "_stopSignal">(
       this,
       {
         totalCount: false,
-        finished: false,
+        whenFinished: false,
         fatalError: observableRef,
         lastError: false,
-        _gate: false,
+        _requestGate: false,
         _options: false,
         _stopSignal: false,
       },
@@ -85,17 +85,17 @@ export class RefreshRun {
   }
   /** Whether the run pauses because the game has refused a request as too many. */
   get isBlocked() {
-    return this._gate.isBlocked && !this.isStopped;
+    return this._requestGate.isBlocked && !this.isStopped;
   }
   /** Whether the run pauses, either for the game's request limit or to leave requests to the page in front. */
   get isPaused() {
-    return (this._gate.isBlocked || this._gate.isWaiting) && !this.isStopped;
+    return (this._requestGate.isBlocked || this._requestGate.isWaiting) && !this.isStopped;
   }
   get shouldAlwaysSend() {
     return this._options.shouldAlwaysSend === true;
   }
   get maxParallel() {
-    return this.isSlow ? 1 : (this._options.maxParallel ?? 1);
+    return this.isSlowedDown ? 1 : (this._options.maxParallel ?? 1);
   }
   get isAborted() {
     return this.isStopped || this.fatalError !== null;
@@ -103,7 +103,7 @@ export class RefreshRun {
   get intervalMs() {
     const { intervalMs = 0 } = this._options;
     if (this.isAborted) return 0;
-    return this.isSlow ? Math.max(slowIntervalMs, intervalMs) : intervalMs;
+    return this.isSlowedDown ? Math.max(slowIntervalMs, intervalMs) : intervalMs;
   }
   get whenStopped(): Promise<void> {
     return this._stopSignal.promise;
@@ -115,7 +115,7 @@ export class RefreshRun {
     this._stopSignal.resolve();
   }
   slowDown() {
-    this.isSlow = true;
+    this.isSlowedDown = true;
   }
   recordFatalError(error: ApiError | null) {
     if (error?.affectsAllRequests) this.fatalError = error;
@@ -134,7 +134,7 @@ export class PacedRefresh {
   /** Refresh status by player id. */
   private readonly _statuses = observable.map<number, { state: RefreshStatus }>([], { deep: false });
   private readonly _runningRequests = new Map<number, Promise<ApiError | null>>();
-  private readonly _gate = new RequestGate();
+  private readonly _requestGate = new RequestGate();
 
   getStatus(playerId: number): RefreshStatus | undefined {
     return this._statuses.get(playerId)?.state;
@@ -148,17 +148,17 @@ export class PacedRefresh {
     return (await this._refreshPlayer(playerId, refresh)) === true;
   }
 
-  refreshAll(playerIds: readonly number[], refresh: RefreshPlayer, pace: RefreshOptions = {}): RefreshRun {
-    const run = new RefreshRun(playerIds.length, pace, this._gate);
-    run.finished = Promise.race([
+  refreshAll(playerIds: readonly number[], refresh: RefreshPlayer, options: RefreshOptions = {}): RefreshRun {
+    const run = new RefreshRun(playerIds.length, options, this._requestGate);
+    run.whenFinished = Promise.race([
       run.whenStopped,
-      this._refreshPlayers(run, playerIds, refresh, pace.shouldRetryFailed === true),
+      this._refreshPlayers(run, playerIds, refresh, options.shouldRetryFailed === true),
     ]);
     return run;
   }
 
   /** Marks players as updated for a moment, after a single request has fetched them together. */
-  markUpdated(playerIds: readonly number[]) {
+  markPlayersUpdated(playerIds: readonly number[]) {
     const idlePlayerIds = playerIds.filter((playerId) => this.getStatus(playerId) !== "running");
     this._setStatus(idlePlayerIds, "done", groupStatusShownMs);
   }
@@ -167,42 +167,46 @@ export class PacedRefresh {
     run: RefreshRun,
     playerIds: readonly number[],
     refresh: RefreshPlayer,
-    repeats: boolean,
+    shouldRetryFailed: boolean,
   ) {
-    const waiting = [...playerIds];
-    const failed: number[] = [];
+    const waitingPlayerIds = [...playerIds];
+    const failedPlayerIds: number[] = [];
     const runWorker = async (workerIndex: number) => {
-      while (!run.isStopped && workerIndex < run.maxParallel && waiting.length > 0) {
-        const playerId = waiting.shift()!;
+      while (!run.isStopped && workerIndex < run.maxParallel && waitingPlayerIds.length > 0) {
+        const playerId = waitingPlayerIds.shift()!;
         const isSuccessful = await this._refreshPlayer(playerId, refresh, run);
         if (isSuccessful === null) return;
-        if (isSuccessful || !repeats) run.countResult(isSuccessful);
+        if (isSuccessful || !shouldRetryFailed) run.countResult(isSuccessful);
         else {
-          failed.push(playerId);
+          failedPlayerIds.push(playerId);
           run.slowDown();
         }
       }
     };
     await Promise.all(Array.from({ length: run.maxParallel }, (_, workerIndex) => runWorker(workerIndex)));
-    if (failed.length > 0 && !run.isStopped) await this._refreshPlayers(run, failed, refresh, false);
+    if (failedPlayerIds.length > 0 && !run.isStopped) await this._refreshPlayers(run, failedPlayerIds, refresh, false);
   }
 
   /** Resolves to whether the refresh succeeded, or to null if the run was stopped first. */
-  private async _refreshPlayer(playerId: number, refresh: RefreshPlayer, run?: RefreshRun): Promise<boolean | null> {
+  private async _refreshPlayer(
+    playerId: number,
+    refreshPlayer: RefreshPlayer,
+    run?: RefreshRun,
+  ): Promise<boolean | null> {
     this._setStatus([playerId], "running");
     let error: ApiError | null = null;
-    for (let tries = 0; tries < maxTries; tries++) {
+    for (let tries = 0; tries < maxTriesPerPlayer; tries++) {
       if (run) {
-        await this._gate.waitForTurn(
+        await this._requestGate.waitForTurn(
           () => run.intervalMs,
           () => run.isAborted || (find("ApiCallerController")?.hasRoomForBulkCalls ?? true),
         );
-      } else if (this._gate.isBlocked) await this._gate.waitUntilUnblocked();
+      } else if (this._requestGate.isBlocked) await this._requestGate.waitUntilUnblocked();
       if (run?.isStopped) {
         this._setStatus([playerId], undefined);
         return null;
       }
-      error = run?.fatalError ?? (await this._shareRequest(playerId, refresh, run?.shouldAlwaysSend));
+      error = run?.fatalError ?? (await this._shareRequest(playerId, refreshPlayer, run?.shouldAlwaysSend));
       run?.recordFatalError(error);
       if (error?.errorId !== tooManyRequestsErrorId) break;
       run?.slowDown();
@@ -212,21 +216,21 @@ export class PacedRefresh {
     return error === null;
   }
 
-  private _shareRequest(playerId: number, refresh: RefreshPlayer, isOwn = false): Promise<ApiError | null> {
-    const request = (!isOwn && this._runningRequests.get(playerId)) || this._sendRequest(playerId, refresh);
+  private _shareRequest(playerId: number, refresh: RefreshPlayer, shouldAlwaysSend = false): Promise<ApiError | null> {
+    const request = (!shouldAlwaysSend && this._runningRequests.get(playerId)) || this._sendRequest(playerId, refresh);
     this._runningRequests.set(playerId, request);
     return request;
   }
 
   private async _sendRequest(playerId: number, refresh: RefreshPlayer): Promise<ApiError | null> {
-    const askedAt = clock.now();
+    const sentAt = clock.now();
     const error = await refresh(playerId).catch((failure) => {
       log(`A player can't be refreshed: ${errorText(failure)}`);
       return new ApiError({ errorId: 101, kuvoErrorDetails: errorText(failure) });
     });
     this._runningRequests.delete(playerId);
-    if (error?.errorId === tooManyRequestsErrorId) this._gate.onRefused(askedAt);
-    else this._gate.onSuccess();
+    if (error?.errorId === tooManyRequestsErrorId) this._requestGate.onRefused(sentAt);
+    else this._requestGate.onSuccess();
     return error;
   }
 

@@ -14,18 +14,18 @@ export class RequestGate {
   isBlocked = false;
   /** Whether the next request waits so that the page in front has enough of the request limit left. */
   isWaiting = false;
-  private _unblocking: Promise<void> = Promise.resolve();
-  private _refusals = 0;
+  private _whenUnblocked: Promise<void> = Promise.resolve();
+  private _refusalCount = 0;
   private _blockedAt = 0;
-  private _lastPassedAt = 0;
+  private _lastRequestAt = 0;
   private _lastTurn: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_unblocking" | "_refusals" | "_blockedAt" | "_lastPassedAt" | "_lastTurn">(this, {
-      _unblocking: false,
-      _refusals: false,
+    makeAutoObservable<this, "_whenUnblocked" | "_refusalCount" | "_blockedAt" | "_lastRequestAt" | "_lastTurn">(this, {
+      _whenUnblocked: false,
+      _refusalCount: false,
       _blockedAt: false,
-      _lastPassedAt: false,
+      _lastRequestAt: false,
       _lastTurn: false,
     });
   }
@@ -36,8 +36,8 @@ export class RequestGate {
    */
   waitForTurn(getIntervalMs: () => number, canSend: () => boolean): Promise<void> {
     this._lastTurn = this._lastTurn.then(async () => {
-      // The clock may have been set back since the last request.
-      const remainingMs = Math.min(getIntervalMs(), this._lastPassedAt + getIntervalMs() - clock.now());
+      // Waits for one interval at most, because the clock may have been set back since the last request.
+      const remainingMs = Math.min(getIntervalMs(), this._lastRequestAt + getIntervalMs() - clock.now());
       if (remainingMs > 0) await pause(remainingMs / 1000);
       await this.waitUntilUnblocked();
       while (!canSend()) {
@@ -46,32 +46,32 @@ export class RequestGate {
         await this.waitUntilUnblocked();
       }
       this._setWaiting(false);
-      this._lastPassedAt = clock.now();
+      this._lastRequestAt = clock.now();
     });
     return this._lastTurn;
   }
 
   async waitUntilUnblocked() {
-    while (this.isBlocked) await this._unblocking;
+    while (this.isBlocked) await this._whenUnblocked;
   }
   private _setWaiting(isWaiting: boolean) {
     this.isWaiting = isWaiting;
   }
 
   onSuccess() {
-    this._refusals = 0;
+    this._refusalCount = 0;
   }
 
   /**
-   * Requests that were sent together are refused together, which counts as one refusal. `askedAt`: when the request was
-   * sent.
+   * Blocks further requests for some seconds after a refusal. Requests that were sent together are refused together,
+   * which counts as one refusal. `sentAt` is the time of the refused request in epoch milliseconds.
    */
-  onRefused(askedAt: number) {
-    if (this.isBlocked || askedAt < this._blockedAt) return;
-    const seconds = backOffSeconds[Math.min(this._refusals++, backOffSeconds.length - 1)]!;
+  onRefused(sentAt: number) {
+    if (this.isBlocked || sentAt < this._blockedAt) return;
+    const seconds = backOffSeconds[Math.min(this._refusalCount++, backOffSeconds.length - 1)]!;
     this.isBlocked = true;
     this._blockedAt = clock.now();
-    this._unblocking = pause(seconds).then(() =>
+    this._whenUnblocked = pause(seconds).then(() =>
       runInAction(() => {
         this.isBlocked = false;
       }),

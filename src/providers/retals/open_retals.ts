@@ -11,7 +11,7 @@ export interface OpenRetal {
   expiresAt: number;
 }
 
-const getEndTime = ({ timestampEnded }: FactionAttack) => timestampEnded ?? 0;
+const getAttackEndTime = ({ timestampEnded }: FactionAttack) => timestampEnded ?? 0;
 
 function isRevengeFor({ defenderId, defenderName }: FactionAttack, { attackerId, attackerName }: FactionAttack) {
   return defenderId === null ? defenderName === attackerName : defenderId === Number(attackerId);
@@ -22,17 +22,19 @@ function isRevengeFor({ defenderId, defenderName }: FactionAttack, { attackerId,
  * latest attack comes first.
  */
 export function findOpenRetals({ attacks }: FactionAttacksModel, factionId: number, now: number): OpenRetal[] {
-  const won = [...(attacks?.values() ?? [])]
+  const wonAttacks = [...(attacks?.values() ?? [])]
     .filter(({ respect }) => (respect ?? 0) > 0)
-    .sort((one, other) => getEndTime(other) - getEndTime(one));
+    .sort((one, other) => getAttackEndTime(other) - getAttackEndTime(one));
   const openRetals = new Map<number, OpenRetal>();
-  for (const attack of won) {
+  for (const attack of wonAttacks) {
     const { attackerId, attackerName: name, attackerFaction } = attack;
-    const expiresAt = getEndTime(attack) + retalWindowSeconds;
-    // Attackers in stealth have neither a name nor an id.
+    const expiresAt = getAttackEndTime(attack) + retalWindowSeconds;
+    // Skips attackers in stealth, who have neither a name nor an id.
     if (!name || expiresAt <= now || Number(attackerFaction) === factionId || openRetals.has(Number(attackerId)))
       continue;
-    const isAvenged = won.some((other) => getEndTime(other) > getEndTime(attack) && isRevengeFor(other, attack));
+    const isAvenged = wonAttacks.some(
+      (other) => getAttackEndTime(other) > getAttackEndTime(attack) && isRevengeFor(other, attack),
+    );
     if (!isAvenged) openRetals.set(Number(attackerId), { playerId: Number(attackerId), name, expiresAt });
   }
   return [...openRetals.values()];

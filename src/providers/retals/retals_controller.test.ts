@@ -24,7 +24,7 @@ const ownFactionId = 10;
  * below 5 belong to the user's faction.
  */
 function createAttacks(...lines: string[]) {
-  const all = lines.map((line, n) => {
+  const attackEntries = lines.map((line, n) => {
     const [, by, on, ago, more] = /^(\d*) > (\d+), (\d+)(.*)$/.exec(line)!;
     const attack = {
       timestamp_ended: now - Number(ago),
@@ -37,7 +37,7 @@ function createAttacks(...lines: string[]) {
     };
     return [`a${n}`, attack];
   });
-  return FactionAttacksModel.fromJson(readJsonObject(JSON.stringify({ attacks: Object.fromEntries(all) })));
+  return FactionAttacksModel.fromJson(readJsonObject(JSON.stringify({ attacks: Object.fromEntries(attackEntries) })));
 }
 
 test.each([
@@ -53,8 +53,8 @@ test.each([
   ["revenge failed", ["7 > 1, 90", "2 > 7, 20 in vain"], "7 for 210"],
   ["revenge on another player of the same name", ["7 > 1, 90", "2 > 8, 20"], "7 for 210"],
 ])("lists players who can be hit back: %s", (_, lines, expected) => {
-  const open = findOpenRetals(createAttacks(...lines), ownFactionId, now);
-  expect(open.map(({ playerId, expiresAt }) => `${playerId} for ${expiresAt - now}`).join(", ")).toBe(expected);
+  const openRetals = findOpenRetals(createAttacks(...lines), ownFactionId, now);
+  expect(openRetals.map(({ playerId, expiresAt }) => `${playerId} for ${expiresAt - now}`).join(", ")).toBe(expected);
 });
 
 let platform: TestPlatform;
@@ -111,7 +111,7 @@ test("stops fetching when the API key lacks permission, until the user retries o
   const stop = retals.startUpdating();
   await passSeconds(60);
   expect([retals.isAccessDenied, getFactionAttacks.mock.calls.length]).toEqual([true, 1]);
-  await retals.update();
+  await retals.updateRetals();
   expect(getFactionAttacks).toHaveBeenCalledTimes(2);
   getFactionAttacks.mockResolvedValue(createAttacks("8 > 1, 1"));
   signIn("second");
@@ -121,70 +121,70 @@ test("stops fetching when the API key lacks permission, until the user retries o
 });
 
 test("discards a response for the former user's API key", async () => {
-  let answer!: (attacks: FactionAttacksModel) => void;
+  let respond!: (attacks: FactionAttacksModel) => void;
   getFactionAttacks.mockReturnValueOnce(
     new Promise((done) => {
-      answer = done;
+      respond = done;
     }),
   );
-  const first = retals.update();
-  expect(retals.update()).toBe(first);
+  const firstUpdate = retals.updateRetals();
+  expect(retals.updateRetals()).toBe(firstUpdate);
   signIn("second");
   getFactionAttacks.mockResolvedValue(createAttacks("8 > 1, 1"));
-  answer(createAttacks("7 > 1, 1"));
-  expect(await first).toBe(true);
+  respond(createAttacks("7 > 1, 1"));
+  expect(await firstUpdate).toBe(true);
   expect(getOpenRetalIds()).toEqual([8]);
 });
 
 test("discards the former user's fight history with a player", async () => {
   getProfile.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}')));
-  let answer!: (attacks: AttackModel) => void;
+  let respond!: (attacks: AttackModel) => void;
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValueOnce(
     new Promise((done) => {
-      answer = done;
+      respond = done;
     }),
   );
-  await retals.update();
+  await retals.updateRetals();
   signIn("second");
-  await retals.update();
+  await retals.updateRetals();
   await vi.waitFor(() => expect(retals.retals[0]!.details).not.toBeNull());
-  answer(
+  respond(
     AttackModel.fromJson(readJsonObject('{"attacks":{"1":{"defender_id":7,"respect_gain":3,"result":"Mugged"}}}')),
   );
   await new Promise((done) => setTimeout(done));
-  expect(retals.retals[0]!.details!.fights).toBeNull();
+  expect(retals.retals[0]!.details!.fightResults).toBeNull();
 });
 
 test("keeps a player in the list, with any earlier details, when fetching details fails", async () => {
-  await retals.update();
+  await retals.updateRetals();
   expect(retals.retals).toMatchObject([{ playerId: 7, name: "Namesake", details: null }]);
-  const known = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
-  getProfile.mockResolvedValueOnce(known);
-  await retals.update();
+  const profile = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
+  getProfile.mockResolvedValueOnce(profile);
+  await retals.updateRetals();
   await vi.waitFor(() => expect(retals.retals[0]!.details?.profile.level).toBe(9));
-  await retals.update();
+  await retals.updateRetals();
   expect(retals.retals[0]!.details?.profile.level).toBe(9);
 });
 
 test("fetches details of the longest-waiting players first, and stops when the page is left", async () => {
   getFactionAttacks.mockResolvedValue(createAttacks("5 > 1, 1", "6 > 1, 2", "7 > 1, 3", "8 > 1, 4", "9 > 1, 5"));
-  const answers: (() => void)[] = [];
-  const known = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
-  getProfile.mockImplementation(() => new Promise((done) => answers.push(() => done(known))));
-  const asked = () => getProfile.mock.calls.map(([{ id }]) => Number(id));
+  const pendingResponses: (() => void)[] = [];
+  const profile = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
+  getProfile.mockImplementation(() => new Promise((done) => pendingResponses.push(() => done(profile))));
+  const getRequestedIds = () => getProfile.mock.calls.map(([{ id }]) => Number(id));
   const stop = retals.startUpdating();
-  await vi.waitFor(() => expect(asked()).toEqual([5, 6, 7, 8]));
-  answers.shift()!();
-  await vi.waitFor(() => expect(asked().at(-1)).toBe(9));
+  await vi.waitFor(() => expect(getRequestedIds()).toEqual([5, 6, 7, 8]));
+  pendingResponses.shift()!();
+  await vi.waitFor(() => expect(getRequestedIds().at(-1)).toBe(9));
   getProfile.mockClear();
-  for (const answer of answers.splice(0, 3)) answer();
+  for (const answer of pendingResponses.splice(0, 3)) answer();
   await vi.waitFor(() => expect(retals.retals.filter(({ details }) => details)).toHaveLength(4));
   clock.step(1000);
-  await retals.update();
+  await retals.updateRetals();
   // Expects no second request for player 9, whose first one is still running.
-  await vi.waitFor(() => expect(asked()).toEqual([5, 6, 7]));
+  await vi.waitFor(() => expect(getRequestedIds()).toEqual([5, 6, 7]));
   stop();
-  for (const answer of answers) answer();
+  for (const answer of pendingResponses) answer();
   await new Promise((done) => setTimeout(done, 20));
-  expect(asked()).toEqual([5, 6, 7]);
+  expect(getRequestedIds()).toEqual([5, 6, 7]);
 });

@@ -17,9 +17,9 @@ interface RetalDetails {
   /** When the details were fetched, in epoch milliseconds. */
   fetchedAt: number;
   profile: OtherProfileKuvo;
-  figures: PublicFigures;
+  publicFigures: PublicFigures;
   /** Null if the user's own attacks couldn't be fetched. */
-  fights: FightResults | null;
+  fightResults: FightResults | null;
 }
 
 export interface Retal extends OpenRetal {
@@ -29,7 +29,7 @@ export interface Retal extends OpenRetal {
 
 const updateIntervalSeconds = 20;
 /** If the list is this recent, opening its page doesn't fetch it again. */
-const maxFreshSeconds = 5;
+const maxFreshAgeSeconds = 5;
 const detailsRefreshOptions: RefreshOptions = { maxParallel: 4 };
 
 /**
@@ -42,7 +42,7 @@ export class RetalsController {
   /** Whether the list has been fetched successfully at least once. */
   isLoaded = false;
   /** The error of the last fetch, or null if that succeeded. */
-  error: ApiError | null = null;
+  lastError: ApiError | null = null;
   /** When the list was last fetched, in epoch milliseconds; 0 if never. */
   private _fetchedAt = 0;
   private _runningUpdate: Promise<boolean> | null = null;
@@ -54,7 +54,7 @@ export class RetalsController {
       this,
       {
         retals: observableRef,
-        error: observableRef,
+        lastError: observableRef,
         _runningUpdate: observableRef,
         _profileRefresh: false,
         _profileRefreshRun: false,
@@ -62,14 +62,14 @@ export class RetalsController {
       { autoBind: true },
     );
     // Clears the list when the API key or the faction changes, because the old data may be off limits to the new user.
-    reaction(() => [the("UserController").apiKey, the("UserController").factionId].join(), this._clear);
+    reaction(() => [the("UserController").apiKey, the("UserController").factionId].join(), this._clearRetals);
   }
 
   get isUpdating() {
     return this._runningUpdate !== null;
   }
   get isAccessDenied() {
-    return this.error?.isAccessDenied === true;
+    return this.lastError?.isAccessDenied === true;
   }
   /** Returns the seconds until the next automatic fetch. */
   getSecondsToNextUpdate(now: number): number {
@@ -82,7 +82,7 @@ export class RetalsController {
 
   /** Keeps the list up to date until the returned function is called. */
   startUpdating(): () => void {
-    if (!this._isYoungerThan(maxFreshSeconds)) unawaited(this.update(), "retaliation");
+    if (!this._isYoungerThan(maxFreshAgeSeconds)) unawaited(this.updateRetals(), "retaliation");
     const stopTicker = ticker.every(1, this._updateIfStale);
     return () => {
       stopTicker();
@@ -90,7 +90,8 @@ export class RetalsController {
     };
   }
   private _updateIfStale() {
-    if (!this.isAccessDenied && !this._isYoungerThan(updateIntervalSeconds)) unawaited(this.update(), "retaliation");
+    if (!this.isAccessDenied && !this._isYoungerThan(updateIntervalSeconds))
+      unawaited(this.updateRetals(), "retaliation");
   }
   private _isYoungerThan(seconds: number) {
     return Math.abs(clock.now() - this._fetchedAt) < seconds * 1000;
@@ -99,8 +100,8 @@ export class RetalsController {
   /**
    * Fetches the list. Simultaneous calls share one request. Resolves to false if that fails, and the old list stays.
    */
-  update(): Promise<boolean> {
-    this._runningUpdate ??= this._update().finally(() =>
+  updateRetals(): Promise<boolean> {
+    this._runningUpdate ??= this._fetchRetals().finally(() =>
       runInAction(() => {
         this._runningUpdate = null;
       }),
@@ -108,59 +109,63 @@ export class RetalsController {
     return this._runningUpdate;
   }
 
-  private async _update(): Promise<boolean> {
+  private async _fetchRetals(): Promise<boolean> {
     const { apiKey, factionId } = the("UserController");
     const response = await ApiCallsV1.getFactionAttacks();
-    // The user has changed during the request, so its response is discarded.
-    if (apiKey !== the("UserController").apiKey || factionId !== the("UserController").factionId) return this._update();
+    // Discards the response and fetches again if the user has changed during the request.
+    if (apiKey !== the("UserController").apiKey || factionId !== the("UserController").factionId)
+      return this._fetchRetals();
     runInAction(() => {
       this._fetchedAt = clock.now();
-      this.error = response instanceof ApiError ? response : null;
+      this.lastError = response instanceof ApiError ? response : null;
       if (response instanceof ApiError) return;
       this.isLoaded = true;
-      const details = new Map(this.retals.map((retal) => [retal.playerId, retal.details]));
+      const detailsByPlayer = new Map(this.retals.map((retal) => [retal.playerId, retal.details]));
       const openRetals = findOpenRetals(response, factionId, clock.seconds());
-      this.retals = openRetals.map((retal) => ({ ...retal, details: details.get(retal.playerId) ?? null }));
+      this.retals = openRetals.map((retal) => ({ ...retal, details: detailsByPlayer.get(retal.playerId) ?? null }));
     });
     // Fetches the oldest details first. During a war there may be more players than the game's request limit allows.
-    const byAge = this.retals.toSorted((one, other) => (one.details?.fetchedAt ?? 0) - (other.details?.fetchedAt ?? 0));
-    this._fetchDetails(byAge.map(({ playerId }) => playerId));
-    return this.error === null;
+    const retalsByAge = this.retals.toSorted(
+      (one, other) => (one.details?.fetchedAt ?? 0) - (other.details?.fetchedAt ?? 0),
+    );
+    this._fetchDetails(retalsByAge.map(({ playerId }) => playerId));
+    return this.lastError === null;
   }
 
   /** Fetches details of the players, which the list shows as they arrive. */
   private _fetchDetails(playerIds: number[]) {
-    if (this.error || playerIds.length === 0) return;
+    if (this.lastError || playerIds.length === 0) return;
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");
-    const userData = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
-    const profiles = this._profileRefresh;
-    const ask: RefreshPlayer = async (playerId) => {
+    const userDataRequest = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
+    const profileRefresh = this._profileRefresh;
+    const fetchDetails: RefreshPlayer = async (playerId) => {
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
-      const [attacks, ownStats] = await userData;
-      // The user has changed during the request, and the comparison is with the former user.
-      if (profiles !== this._profileRefresh) return null;
-      this._setDetails(playerId, {
+      const [attacks, ownStats] = await userDataRequest;
+      // Discards the response if the user has changed during the request, because the comparison is with the former
+      // user.
+      if (profileRefresh !== this._profileRefresh) return null;
+      this._setRetalDetails(playerId, {
         fetchedAt: clock.now(),
         profile,
-        figures: getPublicFigures(profile, ownStats instanceof ApiError ? null : ownStats),
-        fights: attacks instanceof ApiError ? null : summarizeFights(attacks, profile),
+        publicFigures: getPublicFigures(profile, ownStats instanceof ApiError ? null : ownStats),
+        fightResults: attacks instanceof ApiError ? null : summarizeFights(attacks, profile),
       });
       return null;
     };
     this._profileRefreshRun?.stop();
-    this._profileRefreshRun = profiles.refreshAll(playerIds, ask, detailsRefreshOptions);
+    this._profileRefreshRun = profileRefresh.refreshAll(playerIds, fetchDetails, detailsRefreshOptions);
   }
 
-  private _setDetails(playerId: number, details: RetalDetails) {
+  private _setRetalDetails(playerId: number, details: RetalDetails) {
     this.retals = this.retals.map((retal) => (retal.playerId === playerId ? { ...retal, details } : retal));
   }
 
-  private _clear() {
+  private _clearRetals() {
     this.retals = [];
     this.isLoaded = false;
-    this.error = null;
+    this.lastError = null;
     this._fetchedAt = 0;
     this._profileRefreshRun?.stop();
     this._profileRefresh = new PacedRefresh();

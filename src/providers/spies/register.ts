@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { SpiesController } from "./spies_controller.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     SpiesController: SpiesController;
   }
 }

@@ -30,7 +30,7 @@ beforeEach(async () => {
   user = register("UserController", new UserController());
   user.apiKey = game.key;
   spies = new SpiesController();
-  await spies.loaded;
+  await spies.whenLoaded;
 });
 afterEach(async () => {
   clock.reset();
@@ -41,41 +41,43 @@ afterEach(async () => {
 
 /** Holds back the site's responses until the test sends them. */
 function holdResponses() {
-  const replies: ((body: unknown, status?: number) => void)[] = [];
+  const responders: ((body: unknown, status?: number) => void)[] = [];
   vi.spyOn(platform.http, "request").mockImplementation(
     () =>
       new Promise((done) => {
-        replies.push((body, status = 200) =>
+        responders.push((body, status = 200) =>
           done({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) }),
         );
       }),
   );
-  return replies;
+  return responders;
 }
 const createOvikResponse = (...players: object[]) => ({
   spies: Object.fromEntries(players.map((one, n) => [String(n + 1), one])),
 });
-const getSpyNames = () => spies.list.spies.map(({ playerName }) => playerName);
+const getSpyNames = () => spies.selectedList.spies.map(({ playerName }) => playerName);
 
 test.each(["ovik", "zendraStats"] as const)(
   "loads stored spies of %s after a restart, with their age",
   async (source) => {
     settings.spiesSource = source;
     expect(await spies.fetchSpies()).toBe(true);
-    const { list } = spies;
-    expect(list.spies.length).toBeGreaterThan(20);
-    const next = new SpiesController();
-    await next.loaded;
-    expect(next.list).toEqual(list);
-    const { playerId, total } = list.spies.find((spy) => spy.total.value > 0)!;
+    const { selectedList } = spies;
+    expect(selectedList.spies.length).toBeGreaterThan(20);
+    const restartedController = new SpiesController();
+    await restartedController.whenLoaded;
+    expect(restartedController.selectedList).toEqual(selectedList);
+    const { playerId, total } = selectedList.spies.find((spy) => spy.total.value > 0)!;
     settings.spiesSource = source === "ovik" ? "zendraStats" : "ovik";
-    expect(next.find(playerId)?.total).toEqual(total);
+    expect(restartedController.findSpy(playerId)?.total).toEqual(total);
     settings.allowMixedSpiesSources = false;
-    expect(next.find(playerId)).toBe(undefined);
-    next.deleteSpies();
-    const last = new SpiesController();
-    await last.loaded;
-    expect(Object.values(last.lists).map(({ spies, fetchedAt }) => [spies.length, fetchedAt])).toEqual([
+    expect(restartedController.findSpy(playerId)).toBe(undefined);
+    restartedController.deleteSpies();
+    const finalController = new SpiesController();
+    await finalController.whenLoaded;
+    expect(
+      Object.values(finalController.listsBySource).map(({ spies, fetchedAt }) => [spies.length, fetchedAt]),
+    ).toEqual([
       [0, 0],
       [0, 0],
     ]);
@@ -84,13 +86,13 @@ test.each(["ovik", "zendraStats"] as const)(
 
 test("ignores a cancelled fetch, and uses the result of the next one", async () => {
   const replies = holdResponses();
-  const first = spies.fetchSpies();
+  const firstFetch = spies.fetchSpies();
   spies.cancelRequests();
-  const second = spies.fetchSpies();
+  const secondFetch = spies.fetchSpies();
   replies[0]!(createOvikResponse({ target_name: "Late" }));
-  expect([await first, spies.runningFetch === null, getSpyNames()]).toEqual([false, false, []]);
+  expect([await firstFetch, spies.runningFetch === null, getSpyNames()]).toEqual([false, false, []]);
   replies[1]!(createOvikResponse({ target_name: "Otter" }));
-  expect([await second, spies.runningFetch, getSpyNames()]).toEqual([true, null, ["Otter"]]);
+  expect([await secondFetch, spies.runningFetch, getSpyNames()]).toEqual([true, null, ["Otter"]]);
 });
 
 test.each([
@@ -98,15 +100,15 @@ test.each([
   ["an error", () => {}, createOvikResponse(), 500],
   ["spies that can't be parsed", () => {}, createOvikResponse({ strength: "much" })],
   ["a response for the former user", () => Object.assign(user, { apiKey: "AnotherKey123456" }), createOvikResponse({})],
-])("keeps the old list after %s, and logs no API key", async (_, meanwhile, body, status = 200) => {
+])("keeps the old list after %s, and logs no API key", async (_, actDuringFetch, body, status = 200) => {
   await spies.fetchSpies();
-  const before = spies.list;
+  const oldList = spies.selectedList;
   const replies = holdResponses();
-  const fetched = spies.fetchSpies();
-  meanwhile();
+  const fetching = spies.fetchSpies();
+  actDuringFetch();
   replies[0]!(body, status);
-  expect(await fetched).toBe(false);
-  expect(spies.list).toBe(before);
+  expect(await fetching).toBe(false);
+  expect(spies.selectedList).toBe(oldList);
   expect(loggedTexts.join()).not.toContain(game.key);
 });
 
@@ -128,44 +130,44 @@ test.each([
   settings.spiesSource = source;
   await spies.fetchSpies();
   const replies = holdResponses();
-  const fetched = spies.fetchSpies();
+  const fetching = spies.fetchSpies();
   replies[0]!(body);
-  expect([await fetched, spies.list.spies.length === 0]).toEqual([isList, isList]);
+  expect([await fetching, spies.selectedList.spies.length === 0]).toEqual([isList, isList]);
 });
 
 test("keeps the spies when the same player signs in again, and deletes them for another player", async () => {
   register("SpiesController", spies);
   addFeatures([feature]);
-  const become = (playerId: number) =>
+  const signInAs = (playerId: number) =>
     user.setUserDetails({ ...OwnProfileBasic.empty(), playerId, userApiKey: game.key, userApiKeyValid: true });
-  become(7);
+  signInAs(7);
   await spies.fetchSpies();
   user.removeUser();
-  become(7);
-  expect(spies.list.spies.length).toBeGreaterThan(0);
-  become(8);
-  expect(spies.list.spies).toEqual([]);
+  signInAs(7);
+  expect(spies.selectedList.spies.length).toBeGreaterThan(0);
+  signInAs(8);
+  expect(spies.selectedList.spies).toEqual([]);
 });
 
 test("finds a spy by player id, else by name if the spy has no id, and skips damaged spies", async () => {
   const replies = holdResponses();
-  const fetched = spies.fetchSpies();
-  const byId = {
+  const fetching = spies.fetchSpies();
+  const spiesById = {
     "": { target_name: "Nameless", speed: 3 },
     7: { target_id: "9", target_name: "Otter", speed: 7 },
     8: { target_name: "Badger", speed: null },
     9: { target_name: 5 },
   };
-  replies[0]!({ spies: byId });
-  expect(await fetched).toBe(true);
-  const speed = (id: string, name?: string) => spies.find(id, name)?.speed.value;
-  expect([speed("7"), speed("8", "Otter"), speed("5", "Otter"), speed("5", "Nameless"), speed("9")]).toEqual([
-    7,
-    -1,
-    undefined,
-    3,
-    undefined,
-  ]);
+  replies[0]!({ spies: spiesById });
+  expect(await fetching).toBe(true);
+  const getSpeed = (id: string, name?: string) => spies.findSpy(id, name)?.speed.value;
+  expect([
+    getSpeed("7"),
+    getSpeed("8", "Otter"),
+    getSpeed("5", "Otter"),
+    getSpeed("5", "Nameless"),
+    getSpeed("9"),
+  ]).toEqual([7, -1, undefined, 3, undefined]);
 });
 
 test("formats an age in whole days, months of 30 days, and years", () => {

@@ -29,15 +29,15 @@ export const isOlderThanMonth = (seconds: number | null): boolean =>
 
 /** The battle stats of other players that the faction has spied, as last fetched from either of two sites. */
 export class SpiesController {
-  lists: Record<SpiesSource, SpyList> = { ovik: new SpyList(), zendraStats: new SpyList() };
+  listsBySource: Record<SpiesSource, SpyList> = { ovik: new SpyList(), zendraStats: new SpyList() };
   /** The running fetch, or null. It continues when its page is closed. */
   runningFetch: { source: SpiesSource; id: string } | null = null;
-  private _loading: Promise<void> | undefined;
+  private _loadPromise: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_loading">(
+    makeAutoObservable<this, "_loadPromise">(
       this,
-      { lists: observableRef, runningFetch: observableRef, loaded: false, _loading: false },
+      { listsBySource: observableRef, runningFetch: observableRef, whenLoaded: false, _loadPromise: false },
       { autoBind: true },
     );
   }
@@ -46,15 +46,15 @@ export class SpiesController {
    * Resolves when the stored spies are loaded. Loading starts with the first use, because thousands of spies would slow
    * down the start of the app.
    */
-  get loaded(): Promise<void> {
-    this._loading ??= this._load();
-    return this._loading;
+  get whenLoaded(): Promise<void> {
+    this._loadPromise ??= this._loadSpies();
+    return this._loadPromise;
   }
 
   /** Spies from the site that the user has chosen. */
-  get list(): SpyList {
-    void this.loaded;
-    return this.lists[the("SettingsProvider").spiesSource];
+  get selectedList(): SpyList {
+    void this.whenLoaded;
+    return this.listsBySource[the("SettingsProvider").spiesSource];
   }
 
   /** Whether this installation has an address for the chosen site. */
@@ -63,13 +63,13 @@ export class SpiesController {
   }
 
   /** Finds a player's battle stats from the chosen site, else from the other site if the user allows that. */
-  find(playerId: string, playerName?: string): Spy | undefined {
-    void this.loaded;
+  findSpy(playerId: string, playerName?: string): Spy | undefined {
+    void this.whenLoaded;
     const { spiesSource, allowMixedSpiesSources } = the("SettingsProvider");
     const otherSource = spiesSource === "ovik" ? "zendraStats" : "ovik";
     return (
-      this.lists[spiesSource].find(playerId, playerName) ??
-      (allowMixedSpiesSources ? this.lists[otherSource].find(playerId, playerName) : undefined)
+      this.listsBySource[spiesSource].findSpy(playerId, playerName) ??
+      (allowMixedSpiesSources ? this.listsBySource[otherSource].findSpy(playerId, playerName) : undefined)
     );
   }
 
@@ -78,30 +78,30 @@ export class SpiesController {
    */
   async fetchSpies(): Promise<boolean> {
     const source = the("SettingsProvider").spiesSource;
-    const { name, service, path, parse, saveFetchedAt } = spiesSites[source];
-    const fetch = { source, id: crypto.randomUUID() };
+    const { name, service, getRequestPath, parseReply, saveFetchedAt } = spiesSites[source];
+    const newFetch = { source, id: crypto.randomUUID() };
     this.cancelRequests();
-    this.runningFetch = fetch;
+    this.runningFetch = newFetch;
     try {
-      const requestPath = path();
-      const reply = await requestService(service, requestPath, { totalMs: requestTimeoutMs, id: fetch.id });
+      const requestPath = getRequestPath();
+      const reply = await requestService(service, requestPath, { totalMs: requestTimeoutMs, id: newFetch.id });
       // Waits until the older, stored spies are loaded, so that they don't replace the new ones.
-      await this.loaded;
+      await this.whenLoaded;
       if (reply.status !== 200) throw new Error(`status ${reply.status}`);
       // Discards the response if the fetch was cancelled or the user has changed.
-      if (this.runningFetch !== fetch || path() !== requestPath) return false;
-      const { spies, keep } = parse(reply.text);
+      if (this.runningFetch !== newFetch || getRequestPath() !== requestPath) return false;
+      const { spies, saveSpies } = parseReply(reply.text);
       const list = new SpyList(spies, clock.now());
-      this._setList(source, list);
-      unawaited(keep(), "spies");
+      this._setSpyList(source, list);
+      unawaited(saveSpies(), "spies");
       unawaited(saveFetchedAt(list.fetchedAt), "spies");
       return true;
     } catch (error) {
-      if (this.runningFetch === fetch) log(`Error fetching ${name} spies: ${errorText(error)}`);
+      if (this.runningFetch === newFetch) log(`Error fetching ${name} spies: ${errorText(error)}`);
       return false;
     } finally {
       runInAction(() => {
-        if (this.runningFetch === fetch) this.runningFetch = null;
+        if (this.runningFetch === newFetch) this.runningFetch = null;
       });
     }
   }
@@ -115,25 +115,25 @@ export class SpiesController {
   deleteSpies() {
     this.cancelRequests();
     // Prevents a later load, because nothing is stored any more.
-    this._loading ??= Promise.resolve();
+    this._loadPromise ??= Promise.resolve();
     for (const source of spiesSources) {
-      this._setList(source, new SpyList());
+      this._setSpyList(source, new SpyList());
       unawaited(spiesSites[source].deleteSpies(), "delete spies");
       unawaited(spiesSites[source].saveFetchedAt(0), "delete spies");
     }
   }
 
-  private _setList(source: SpiesSource, list: SpyList) {
-    this.lists = { ...this.lists, [source]: list };
+  private _setSpyList(source: SpiesSource, list: SpyList) {
+    this.listsBySource = { ...this.listsBySource, [source]: list };
   }
 
-  private async _load() {
+  private async _loadSpies() {
     for (const source of spiesSources) {
       const { loadSpies, loadFetchedAt } = spiesSites[source];
-      const listBeforeLoad = this.lists[source];
+      const listBeforeLoad = this.listsBySource[source];
       const list = new SpyList(await loadSpies(), await loadFetchedAt());
       // Keeps spies that were fetched or deleted during loading, because they are newer.
-      if (this.lists[source] === listBeforeLoad) this._setList(source, list);
+      if (this.listsBySource[source] === listBeforeLoad) this._setSpyList(source, list);
     }
   }
 }

@@ -25,9 +25,9 @@ interface SpiesSite {
   /** Name of the site in the app's configuration. */
   service: ServiceName;
   /** Path of the request below the site's address. It contains the user's API key. */
-  path(): string;
-  /** Parses the site's response. Throws if it isn't a list of spies. `keep` stores the list. */
-  parse(reply: string): { spies: Spy[]; keep(): Promise<void> };
+  getRequestPath(): string;
+  /** Parses the site's response. Throws if it isn't a list of spies. `saveSpies` stores the list. */
+  parseReply(reply: string): { spies: Spy[]; saveSpies(): Promise<void> };
   loadSpies(): Promise<Spy[]>;
   deleteSpies(): Promise<void>;
   loadFetchedAt(): Promise<number>;
@@ -38,14 +38,14 @@ interface SpiesSite {
 const isErrorResponse = (reply: JsonObject | undefined) => reply?.get("status") === false || reply?.has("error");
 
 /** Returns whether the value means "no spies": null or an empty list. */
-const isEmptyValue = (value: JsonValue | undefined) => value === null || asList(value)?.length === 0;
+const isEmptySpyList = (value: JsonValue | undefined) => value === null || asList(value)?.length === 0;
 
 /** Parses a list of spies and skips those that can't be parsed. Throws if none can be. */
-function parseValidSpies<E, T>(entries: readonly E[], read: (entry: E) => T | undefined): T[] {
+function parseValidSpies<E, T>(entries: readonly E[], parseEntry: (entry: E) => T | undefined): T[] {
   const parseErrors: string[] = [];
   const models = entries.flatMap((entry) => {
     try {
-      const model = read(entry);
+      const model = parseEntry(entry);
       if (model === undefined) throw new JsonError("not a spy");
       return model;
     } catch (error) {
@@ -58,21 +58,21 @@ function parseValidSpies<E, T>(entries: readonly E[], read: (entry: E) => T | un
   return models;
 }
 
-const ovik: SpiesSite = {
+const ovikSite: SpiesSite = {
   name: "Ovik",
   service: "ovik",
-  path: () => `/api/v1/spies/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
-  parse(reply) {
+  getRequestPath: () => `/api/v1/spies/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
+  parseReply(reply) {
     const json = readJson(reply);
-    const players = isEmptyValue(json) ? null : [...(asObject(json)?.entries.values() ?? [])][0];
-    const spiesById = isEmptyValue(players) ? [] : asObject(players);
+    const players = isEmptySpyList(json) ? null : [...(asObject(json)?.entries.values() ?? [])][0];
+    const spiesById = isEmptySpyList(players) ? [] : asObject(players);
     if (!spiesById || isErrorResponse(asObject(json))) throw new JsonError("no spies in the reply");
     const models = parseValidSpies([...spiesById], ([id, value]) => {
       const model = id === "" || isPlayerId(id) ? OvikSpyModel.read(value) : undefined;
       return model && { ...model, targetId: id || model.targetId };
     });
     const texts = models.map((model) => writeJson(OvikSpyModel.toJson(model)));
-    return { spies: models.map(fromOvikSpy), keep: () => prefs.setOvikSpies(texts) };
+    return { spies: models.map(fromOvikSpy), saveSpies: () => prefs.setOvikSpies(texts) };
   },
   loadSpies: async () =>
     (
@@ -85,16 +85,16 @@ const ovik: SpiesSite = {
   saveFetchedAt: prefs.setOvikSpiesTime,
 };
 
-const zendraStats: SpiesSite = {
+const zendraStatsSite: SpiesSite = {
   name: "Zendra Stats",
   service: "zendrastats",
-  path: () => `/api/v1/${encodeURIComponent(the("UserController").alternativeZendraStatsKey)}/faction/spies`,
-  parse(reply) {
+  getRequestPath: () => `/api/v1/${encodeURIComponent(the("UserController").alternativeZendraStatsKey)}/faction/spies`,
+  parseReply(reply) {
     const json = readJsonObject(reply);
     if (isErrorResponse(json) || json.text("message").includes("Error"))
       throw new JsonError("the site answers with an error");
-    const spies = isEmptyValue(json.get("spies")) ? [] : asList(json.get("spies"));
-    // The list is also missing during the site's maintenance. The error keeps the old spies.
+    const spies = isEmptySpyList(json.get("spies")) ? [] : asList(json.get("spies"));
+    // Throws if the list is missing, as during the site's maintenance, so that the old spies are kept.
     if (!spies) throw new JsonError("no spies in the reply");
     const models = parseValidSpies(spies, SpyElement.read);
     const text = writeJson({
@@ -103,7 +103,7 @@ const zendraStats: SpiesSite = {
       user: json.get("user") ?? null,
       spies: models.map(SpyElement.toJson),
     });
-    return { spies: models.map(fromZendraStatsSpy), keep: () => prefs.setZendraStatsSpies(text) };
+    return { spies: models.map(fromZendraStatsSpy), saveSpies: () => prefs.setZendraStatsSpies(text) };
   },
   async loadSpies() {
     const text = await prefs.getZendraStatsSpies();
@@ -121,4 +121,4 @@ const zendraStats: SpiesSite = {
   saveFetchedAt: prefs.setZendraStatsSpiesTime,
 };
 
-export const spiesSites: Record<SpiesSource, SpiesSite> = { ovik, zendraStats };
+export const spiesSites: Record<SpiesSource, SpiesSite> = { ovik: ovikSite, zendraStats: zendraStatsSite };

@@ -24,7 +24,7 @@ export interface Spy extends Readonly<Record<BattleStat | "total", SpiedValue>> 
   updatedAt: number | null;
 }
 
-const toSpiedValue = (value: number | null, at: number | null): SpiedValue => ({ value: value ?? -1, seenAt: at });
+const createSpiedValue = (value: number | null, at: number | null): SpiedValue => ({ value: value ?? -1, seenAt: at });
 /** Converts a player's name. Some spies have the placeholder "Player" instead of a name. */
 const toPlayerName = (name: string | null) => (name === null || name === "Player" ? "" : name);
 const toPlayerId = (id: string | null) => (id !== null && isPlayerId(id) ? id : "");
@@ -54,24 +54,24 @@ export const fromOvikSpy = (model: OvikSpyModel): Spy => ({
   playerId: toPlayerId(model.targetId),
   playerName: toPlayerName(model.targetName),
   factionName: model.targetFactionName ?? "",
-  strength: toSpiedValue(model.strength, model.strengthTimestamp),
-  speed: toSpiedValue(model.speed, model.speedTimestamp),
-  defense: toSpiedValue(model.defense, model.defenseTimestamp),
-  dexterity: toSpiedValue(model.dexterity, model.dexterityTimestamp),
-  total: toSpiedValue(model.total, model.totalTimestamp),
+  strength: createSpiedValue(model.strength, model.strengthTimestamp),
+  speed: createSpiedValue(model.speed, model.speedTimestamp),
+  defense: createSpiedValue(model.defense, model.defenseTimestamp),
+  dexterity: createSpiedValue(model.dexterity, model.dexterityTimestamp),
+  total: createSpiedValue(model.total, model.totalTimestamp),
   updatedAt: model.update,
 });
 
 /** Reads 0 as -1, because the Zendra Stats site sends 0 for unknown values. */
-const intWithZeroAsUnknown: ValueType<number> = { ...int, read: (value) => (value === 0 ? -1 : int.read(value)) };
+const intWithZeroAsUnknownType: ValueType<number> = { ...int, read: (value) => (value === 0 ? -1 : int.read(value)) };
 
 /** A spy in the format of the Zendra Stats site, in which it is also stored. All values were seen at the same time. */
 export const SpyElement = record({
-  strength: nullable(intWithZeroAsUnknown),
-  speed: nullable(intWithZeroAsUnknown),
-  defense: nullable(intWithZeroAsUnknown),
-  dexterity: nullable(intWithZeroAsUnknown),
-  total: nullable(intWithZeroAsUnknown),
+  strength: nullable(intWithZeroAsUnknownType),
+  speed: nullable(intWithZeroAsUnknownType),
+  defense: nullable(intWithZeroAsUnknownType),
+  dexterity: nullable(intWithZeroAsUnknownType),
+  total: nullable(intWithZeroAsUnknownType),
   timestamp: nullable(int),
   player_name: nullable(text),
   player_id: nullable(text),
@@ -85,10 +85,10 @@ export const fromZendraStatsSpy = (model: SpyElement): Spy => ({
   playerId: toPlayerId(model.playerId),
   playerName: toPlayerName(model.playerName),
   factionName: model.playerFaction ?? "",
-  strength: toSpiedValue(model.strength, model.timestamp),
-  speed: toSpiedValue(model.speed, model.timestamp),
-  defense: toSpiedValue(model.defense, model.timestamp),
-  dexterity: toSpiedValue(model.dexterity, model.timestamp),
-  total: toSpiedValue(model.total, model.timestamp),
+  strength: createSpiedValue(model.strength, model.timestamp),
+  speed: createSpiedValue(model.speed, model.timestamp),
+  defense: createSpiedValue(model.defense, model.timestamp),
+  dexterity: createSpiedValue(model.dexterity, model.timestamp),
+  total: createSpiedValue(model.total, model.timestamp),
   updatedAt: model.timestamp,
 });

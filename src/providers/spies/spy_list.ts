@@ -25,7 +25,7 @@ export class SpyList {
    * Finds a spy by player id, else by name. Only spies without an id are found by name, because players can change
    * their names.
    */
-  find(playerId: string, playerName = ""): Spy | undefined {
+  findSpy(playerId: string, playerName = ""): Spy | undefined {
     return this._byId.get(playerId) ?? this._byName.get(playerName);
   }
 }

@@ -5,14 +5,14 @@ import { clock } from "../../utils/clock.ts";
 type StakeoutField<End extends string> = Extract<keyof Stakeout, `${string}${End}`>;
 
 /**
- * A kind of event that the user can watch a player for. `enabledField` and `lastField` name the fields of a stakeout
+ * A kind of event that the user can watch a player for. `enabledField` and `lastStateField` name the fields of a stakeout
  * for "the user watches for this event" and "the condition was true at the last fetch".
  */
 export interface StakeoutKind {
   name: "okay" | "hospital" | "revivable" | "landed" | "online" | "life" | "offline";
   enabledField: StakeoutField<"Enabled">;
-  lastField: StakeoutField<"Last">;
-  isTrueFor(profile: BasicProfileModel, stakeout: Stakeout): boolean;
+  lastStateField: StakeoutField<"Last">;
+  isConditionMet(profile: BasicProfileModel, stakeout: Stakeout): boolean;
   /** Returns the text of the alert, to follow the player's name. */
   getAlertText(stakeout: Stakeout): string;
 }
@@ -26,51 +26,51 @@ export const stakeoutKinds: readonly StakeoutKind[] = [
   {
     name: "okay",
     enabledField: "okayEnabled",
-    lastField: "okayLast",
-    isTrueFor: ({ status }) => status.state === "Okay",
+    lastStateField: "okayLast",
+    isConditionMet: ({ status }) => status.state === "Okay",
     getAlertText: () => "is now OK!",
   },
   {
     name: "hospital",
     enabledField: "hospitalEnabled",
-    lastField: "hospitalLast",
-    isTrueFor: ({ status }) => status.state === "Hospital",
+    lastStateField: "hospitalLast",
+    isConditionMet: ({ status }) => status.state === "Hospital",
     getAlertText: () => "has been hospitalized!",
   },
   {
     name: "revivable",
     enabledField: "revivableEnabled",
-    lastField: "revivableLast",
-    isTrueFor: ({ revivable }) => revivable === 1,
+    lastStateField: "revivableLast",
+    isConditionMet: ({ revivable }) => revivable === 1,
     getAlertText: () => "is now revivable!",
   },
   {
     name: "landed",
     enabledField: "landedEnabled",
-    lastField: "landedLast",
-    isTrueFor: ({ status }) => status.state !== "Traveling",
+    lastStateField: "landedLast",
+    isConditionMet: ({ status }) => status.state !== "Traveling",
     getAlertText: () => "has landed!",
   },
   {
     name: "online",
     enabledField: "onlineEnabled",
-    lastField: "onlineLast",
-    isTrueFor: ({ lastAction }) => lastAction.status === "Online",
+    lastStateField: "onlineLast",
+    isConditionMet: ({ lastAction }) => lastAction.status === "Online",
     getAlertText: () => "is online!",
   },
   {
     name: "life",
     enabledField: "lifeBelowPercentageEnabled",
-    lastField: "lifeBelowPercentageLast",
-    isTrueFor: ({ life: { current, maximum } }, { lifePercentageLimit }) =>
+    lastStateField: "lifeBelowPercentageLast",
+    isConditionMet: ({ life: { current, maximum } }, { lifePercentageLimit }) =>
       current !== null && maximum !== null && current * 100 < lifePercentageLimit * maximum,
     getAlertText: ({ lifePercentageLimit }) => `life is below ${lifePercentageLimit}%!`,
   },
   {
     name: "offline",
     enabledField: "offlineTimeEnabled",
-    lastField: "offlineTimeLast",
-    isTrueFor: (profile, { offlineTimeLimit }) => getOfflineHours(profile) > offlineTimeLimit,
+    lastStateField: "offlineTimeLast",
+    isConditionMet: (profile, { offlineTimeLimit }) => getOfflineHours(profile) > offlineTimeLimit,
     getAlertText: ({ offlineTimeLimit }) => `offline for longer than ${offlineTimeLimit} hours!`,
   },
 ];
@@ -79,5 +79,7 @@ export const getEnabledKinds = (stakeout: Stakeout) =>
   stakeoutKinds.filter(({ enabledField }) => stakeout[enabledField]);
 
 /** Returns the events that have occurred between two fetches of a player and that the user watches for. */
-export const findNewEvents = (before: Stakeout, now: Stakeout) =>
-  getEnabledKinds(now).filter(({ lastField }) => !before[lastField] && now[lastField]);
+export const findNewEvents = (oldStakeout: Stakeout, newStakeout: Stakeout) =>
+  getEnabledKinds(newStakeout).filter(
+    ({ lastStateField }) => !oldStakeout[lastStateField] && newStakeout[lastStateField],
+  );

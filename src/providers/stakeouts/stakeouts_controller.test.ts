@@ -15,12 +15,12 @@ import { StakeoutsController } from "./stakeouts_controller.ts";
 
 const startTime = 1_700_000_000_000;
 const minuteMs = 60_000;
-const status = { description: null, details: null, color: null, until: null };
+const emptyStatus = { description: null, details: null, color: null, until: null };
 const createProfile = (id: string, state = "Okay", more: Partial<BasicProfileModel> = {}): BasicProfileModel => ({
   ...BasicProfileModel.empty(),
   playerId: Number(id),
   name: `P${id}`,
-  status: { ...status, state },
+  status: { ...emptyStatus, state },
   lastAction: { status: "Idle", timestamp: startTime / 1000, relative: "" },
   life: { ...Life.empty(), current: 600, maximum: 1000 },
   ...more,
@@ -31,7 +31,7 @@ const createStoredStakeout = (id: string, more: Partial<Stakeout> = {}) =>
       ...Stakeout.empty(),
       id,
       name: `P${id}`,
-      status: { ...status, state: "Hospital" },
+      status: { ...emptyStatus, state: "Hospital" },
       lastAction: { status: null, timestamp: null, relative: null },
       lastFetch: startTime - minuteMs,
       okayEnabled: true,
@@ -64,7 +64,7 @@ async function startController(...texts: string[]) {
     shownAlerts.push(news.map((kind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`).join(" "));
   });
   const stakeouts = register("StakeoutsController", new StakeoutsController(showAlert));
-  await Promise.all([stakeouts.list.loaded, the("SettingsProvider").loaded]);
+  await Promise.all([stakeouts.stakeoutList.whenLoaded, the("SettingsProvider").whenLoaded]);
   stakeouts.startTimer();
   return stakeouts;
 }
@@ -87,37 +87,38 @@ test("fetches one player every two seconds, last in the list first, each at most
     createStoredStakeout("3"),
     createStoredStakeout("4"),
   );
-  const times = new Map<string, number[]>();
+  const fetchTimes = new Map<string, number[]>();
   getProfile.mockImplementation(async (id) => {
-    times.set(id, [...(times.get(id) ?? []), (clock.now() - startTime) / 1000]);
+    fetchTimes.set(id, [...(fetchTimes.get(id) ?? []), (clock.now() - startTime) / 1000]);
     return id === "4" ? new ApiError() : createProfile(id);
   });
   await passSeconds(8);
   expect(getRequestedIds()).toEqual(["4", "3", "1"]);
   await passSeconds(92);
-  for (const all of times.values()) {
-    expect(all.length).toBeGreaterThan(2);
-    for (const [turn, at] of all.slice(1).entries()) expect(at - all[turn]!).toBeGreaterThan(28);
+  for (const playerFetchTimes of fetchTimes.values()) {
+    expect(playerFetchTimes.length).toBeGreaterThan(2);
+    for (const [turn, at] of playerFetchTimes.slice(1).entries())
+      expect(at - playerFetchTimes[turn]!).toBeGreaterThan(28);
   }
-  const before = getProfile.mock.calls.length;
+  const requestCount = getProfile.mock.calls.length;
   stakeouts.stopTimer();
   await passSeconds(60);
   stakeouts.startTimer();
   stakeouts.disableStakeouts();
   await passSeconds(60);
-  expect(getProfile).toHaveBeenCalledTimes(before);
+  expect(getProfile).toHaveBeenCalledTimes(requestCount);
 });
 
 const createOfflineAction = (seconds: number) => ({
   lastAction: { status: "Offline", timestamp: startTime / 1000 + 2 - seconds, relative: "" },
 });
-const allEnabled = Object.fromEntries(stakeoutKinds.map(({ enabledField }) => [enabledField, true]));
+const allKindsEnabled = Object.fromEntries(stakeoutKinds.map(({ enabledField }) => [enabledField, true]));
 test.each<[string, Partial<Stakeout>, BasicProfileModel, string[]]>([
   ["out of hospital", {}, createProfile("1"), ["P1 is now OK!"]],
   ["no change", { okayLast: true }, createProfile("1"), []],
   [
     "two events at once",
-    { ...allEnabled, hospitalLast: false },
+    { ...allKindsEnabled, hospitalLast: false },
     createProfile("1", "Hospital", { revivable: 1 }),
     ["P1 has been hospitalized! P1 is now revivable!"],
   ],
@@ -149,13 +150,16 @@ test.each<[string, Partial<Stakeout>, BasicProfileModel, string[]]>([
     createProfile("1"),
     [],
   ],
-])("the player hears what has come true, once: %s", async (_, before, profile, news) => {
-  await startController(createStoredStakeout("1", before));
-  getProfile.mockResolvedValue(profile);
-  await passSeconds(40);
-  expect(getProfile).toHaveBeenCalledTimes(2);
-  expect(shownAlerts).toEqual(news);
-});
+])(
+  "shows an alert once for each watched event that has occurred: %s",
+  async (_, storedFields, profile, expectedAlerts) => {
+    await startController(createStoredStakeout("1", storedFields));
+    getProfile.mockResolvedValue(profile);
+    await passSeconds(40);
+    expect(getProfile).toHaveBeenCalledTimes(2);
+    expect(shownAlerts).toEqual(expectedAlerts);
+  },
+);
 
 test("silences alerts for ten minutes, without alerting later to events from that time", async () => {
   const stakeouts = await startController(createStoredStakeout("1"));
@@ -173,24 +177,24 @@ test("silences alerts for ten minutes, without alerting later to events from tha
 
 test("drops a response that arrives after a newer one", async () => {
   const stakeouts = await startController(createStoredStakeout("1"));
-  const late = Promise.withResolvers<BasicProfileModel>();
-  getProfile.mockReturnValueOnce(late.promise);
+  const lateResponse = Promise.withResolvers<BasicProfileModel>();
+  getProfile.mockReturnValueOnce(lateResponse.promise);
   await passSeconds(2);
-  await stakeouts.list.remove(1);
+  await stakeouts.stakeoutList.remove(1);
   expect(await stakeouts.addStakeout("1")).toMatchObject({ success: true });
-  await stakeouts.setEnabled(stakeouts.list.get(1)!, stakeoutKinds[0]!, true);
-  late.resolve(createProfile("1", "Hospital"));
+  await stakeouts.setAlertEnabled(stakeouts.stakeoutList.get(1)!, stakeoutKinds[0]!, true);
+  lateResponse.resolve(createProfile("1", "Hospital"));
   await waitForPromises();
-  expect(stakeouts.list.get(1)).toMatchObject({ okayLast: true, status: { state: "Okay" } });
+  expect(stakeouts.stakeoutList.get(1)).toMatchObject({ okayLast: true, status: { state: "Okay" } });
   await passSeconds(60);
   expect(shownAlerts).toEqual([]);
 });
 
 test("gives no alert for a player's first known state, even if fetching it succeeds only later", async () => {
   const stakeouts = await startController(createStoredStakeout("1", { okayEnabled: false }));
-  const switchOn = () => stakeouts.setEnabled(stakeouts.list.get(1)!, stakeoutKinds[0]!, true);
+  const enableAlert = () => stakeouts.setAlertEnabled(stakeouts.stakeoutList.get(1)!, stakeoutKinds[0]!, true);
   getProfile.mockResolvedValueOnce(new ApiError());
-  await switchOn();
+  await enableAlert();
   await waitForPromises();
   expect(getProfile).toHaveBeenCalledTimes(1);
   await passSeconds(28);
@@ -206,13 +210,13 @@ test("updates all players before alerts are enabled again, and reports a failure
     createStoredStakeout("3", { okayEnabled: false }),
   );
   stakeouts.disableStakeouts();
-  const answer = Promise.withResolvers<BasicProfileModel>();
-  getProfile.mockReturnValueOnce(answer.promise);
+  const profileResponse = Promise.withResolvers<BasicProfileModel>();
+  getProfile.mockReturnValueOnce(profileResponse.promise);
   const enabling = stakeouts.enableStakeOuts();
   await waitForPromises();
-  // The setting is saved at once, in case the client is closed now.
+  // Expects the setting to be saved at once, in case the client is closed now.
   expect([stakeouts.stakeoutsEnabled, await prefs.getStakeoutsEnabled()]).toEqual([false, true]);
-  answer.resolve(createProfile("1"));
+  profileResponse.resolve(createProfile("1"));
   await enabling;
   expect([stakeouts.stakeoutsEnabled, getRequestedIds(), shownAlerts, toasts]).toEqual([true, ["1"], [], []]);
 
@@ -230,10 +234,10 @@ test("adds a player once, without alerts, and loads lists in the old format", as
   );
   expect(await stakeouts.addStakeout("7")).toMatchObject({ success: false, errorReason: "already exists!" });
   await stakeouts.addStakeout("8");
-  const kept = (await prefs.getStakeouts()).map((text) => JSON.parse(text));
-  expect(kept).toMatchObject([
+  const storedStakeouts = (await prefs.getStakeouts()).map((text) => JSON.parse(text));
+  expect(storedStakeouts).toMatchObject([
     { id: "7", okayEnabled: true, offlineTimeLimit: 50 },
     { id: "8", okayEnabled: false, okayLast: true, lifePercentageLimit: 50, offlineTimeLimit: 2 },
   ]);
-  expect(Object.keys(kept[1])).toHaveLength(23);
+  expect(Object.keys(storedStakeouts[1])).toHaveLength(23);
 });

@@ -16,7 +16,7 @@ import { chooseNextStakeout, minRefetchMs } from "./choose_next_stakeout.ts";
 import { findNewEvents, getEnabledKinds, type StakeoutKind, stakeoutKinds } from "./stakeout_kinds.ts";
 
 const checkIntervalSeconds = 2;
-const silenceMs = 600_000;
+const alertSilenceMs = 600_000;
 /** When stakeouts are enabled again, players whose data is older than this are fetched before alerts start. */
 const maxDataAgeMs = 30_000;
 const maxUpdateWaitMs = 20_000;
@@ -33,7 +33,7 @@ export class StakeoutsController {
    * Whether stakeouts are being enabled: the players are updated first, so that alerts don't start with old changes.
    */
   isEnabling = false;
-  readonly list = new KeptPlayers<Stakeout>({
+  readonly stakeoutList = new KeptPlayers<Stakeout>({
     name: "stakeouts",
     alreadyAddedError: "already exists!",
     getId: ({ id }) => Number(id),
@@ -48,25 +48,25 @@ export class StakeoutsController {
   /** When each player last had a turn or was fetched for another reason, in epoch milliseconds, by player id. */
   private readonly _lastTurns = new Map<string, number>();
   private _requestCount = 0;
-  private readonly _runningRequests = new Set<string>();
+  private readonly _runningRequestIds = new Set<string>();
   /** Players who weren't watched before. Their next fetch only records their state, and triggers no alert. */
-  private readonly _newlyWatched = new Set<string>();
-  private _stopTicking: (() => void) | undefined;
+  private readonly _newlyWatchedIds = new Set<string>();
+  private _stopCheckTimer: (() => void) | undefined;
 
-  constructor(tell: ShowStakeoutAlert) {
-    this._showAlert = tell;
+  constructor(showAlert: ShowStakeoutAlert) {
+    this._showAlert = showAlert;
     type PrivateFields =
-      "_showAlert" | "_lastTurns" | "_runningRequests" | "_newlyWatched" | "_stopTicking" | "_requestCount";
+      "_showAlert" | "_lastTurns" | "_runningRequestIds" | "_newlyWatchedIds" | "_stopCheckTimer" | "_requestCount";
     makeAutoObservable<this, PrivateFields>(
       this,
       {
-        list: false,
+        stakeoutList: false,
         _showAlert: false,
         _lastTurns: false,
         _requestCount: false,
-        _runningRequests: false,
-        _newlyWatched: false,
-        _stopTicking: false,
+        _runningRequestIds: false,
+        _newlyWatchedIds: false,
+        _stopCheckTimer: false,
       },
       { autoBind: true },
     );
@@ -74,10 +74,10 @@ export class StakeoutsController {
 
   startTimer() {
     this.stopTimer();
-    this._stopTicking = ticker.every(checkIntervalSeconds, this._checkNextPlayer);
+    this._stopCheckTimer = ticker.every(checkIntervalSeconds, this._checkNextPlayer);
   }
   stopTimer() {
-    this._stopTicking?.();
+    this._stopCheckTimer?.();
   }
 
   get stakeoutsEnabled() {
@@ -85,7 +85,7 @@ export class StakeoutsController {
   }
 
   addStakeout(playerId: string, options?: AddOptions): Promise<AddResult> {
-    return this.list.add(playerId, this._fetchPlayer, options);
+    return this.stakeoutList.add(playerId, this._fetchPlayer, options);
   }
 
   /**
@@ -94,26 +94,29 @@ export class StakeoutsController {
    */
   async enableStakeOuts() {
     if (this.isEnabling) return;
-    this._setEnabling(true);
+    this._setIsEnabling(true);
     the("SettingsProvider").stakeoutsEnabled = true;
     try {
-      await this.list.loaded;
-      const outdated = this.list.players.filter(
-        (stakeout) => getEnabledKinds(stakeout).length > 0 && clock.since(stakeout.lastFetch ?? 0) > maxDataAgeMs,
+      await this.stakeoutList.whenLoaded;
+      const outdatedStakeouts = this.stakeoutList.players.filter(
+        (stakeout) =>
+          getEnabledKinds(stakeout).length > 0 && clock.getElapsedMs(stakeout.lastFetch ?? 0) > maxDataAgeMs,
       );
-      const run = this.list.updateSome(
-        outdated.map(({ id }) => Number(id)),
-        outdated.length,
+      const refreshRun = this.stakeoutList.updateSome(
+        outdatedStakeouts.map(({ id }) => Number(id)),
+        outdatedStakeouts.length,
       );
-      await withTimeout(run.finished, maxUpdateWaitMs, new Error("The game takes its time")).catch(run.stop);
-      if (run.totalCount === 0 || run.updatedCount > 0) return;
+      await withTimeout(refreshRun.whenFinished, maxUpdateWaitMs, new Error("The game takes its time")).catch(
+        refreshRun.stop,
+      );
+      if (refreshRun.totalCount === 0 || refreshRun.updatedCount > 0) return;
       showToast({
         text: "Stakeouts have been enabled but targets could not be updated (API returned error).\n\nBe aware that you might get false notifications when API information is regained.",
         color: toastColors.orange,
         seconds: 8,
       });
     } finally {
-      this._setEnabling(false);
+      this._setIsEnabling(false);
     }
   }
   disableStakeouts() {
@@ -121,7 +124,7 @@ export class StakeoutsController {
   }
 
   sleepStakeouts() {
-    the("SettingsProvider").stakeoutsSleepTime = clock.now() + silenceMs;
+    the("SettingsProvider").stakeoutsSleepTime = clock.now() + alertSilenceMs;
     showSilenceToast("Stakeouts silenced for 10 minutes!");
   }
   disableSleepStakeouts() {
@@ -130,57 +133,57 @@ export class StakeoutsController {
   }
 
   /** Turns one kind of alert on or off for a player. */
-  async setEnabled(stakeout: Stakeout, { enabledField }: StakeoutKind, isEnabled: boolean) {
-    const isFirst = isEnabled && getEnabledKinds(stakeout).length === 0;
-    if (isFirst && clock.since(stakeout.lastFetch ?? 0) > minRefetchMs)
+  async setAlertEnabled(stakeout: Stakeout, { enabledField }: StakeoutKind, isEnabled: boolean) {
+    const isFirstEnabledKind = isEnabled && getEnabledKinds(stakeout).length === 0;
+    if (isFirstEnabledKind && clock.getElapsedMs(stakeout.lastFetch ?? 0) > minRefetchMs)
       unawaited(this._startWatching(stakeout), "stakeout");
     await this._changeStakeout(stakeout, { [enabledField]: isEnabled });
   }
-  async setLimit(stakeout: Stakeout, limit: "lifePercentageLimit" | "offlineTimeLimit", value: number) {
+  async setAlertLimit(stakeout: Stakeout, limit: "lifePercentageLimit" | "offlineTimeLimit", value: number) {
     await this._changeStakeout(stakeout, { [limit]: value });
   }
 
   private _changeStakeout({ id }: Stakeout, change: Partial<Stakeout>) {
-    return this.list.change((players) =>
+    return this.stakeoutList.change((players) =>
       players.map((stakeout) => (stakeout.id === id ? { ...stakeout, ...change } : stakeout)),
     );
   }
 
   private async _startWatching({ id }: Stakeout) {
-    this._newlyWatched.add(id);
-    if (await this.list.update(Number(id))) this._newlyWatched.delete(id);
+    this._newlyWatchedIds.add(id);
+    if (await this.stakeoutList.update(Number(id))) this._newlyWatchedIds.delete(id);
   }
 
-  private _setEnabling(isEnabling: boolean) {
+  private _setIsEnabling(isEnabling: boolean) {
     this.isEnabling = isEnabling;
   }
 
-  private get _isWatching() {
+  private get _shouldCheckPlayers() {
     return this.stakeoutsEnabled && the("UserController").apiKey !== "";
   }
 
   private async _checkNextPlayer() {
     const settings = the("SettingsProvider");
-    await settings.loaded;
+    await settings.whenLoaded;
     const now = clock.now();
     if (settings.stakeoutsSleepTime > 0 && settings.stakeoutsSleepTime < now) settings.stakeoutsSleepTime = 0;
-    if (!this._isWatching || !the("ApiCallerController").hasRoomForBulkCalls) return;
-    const nextStakeout = chooseNextStakeout(this.list.players, this._lastTurns, now);
+    if (!this._shouldCheckPlayers || !the("ApiCallerController").hasRoomForBulkCalls) return;
+    const nextStakeout = chooseNextStakeout(this.stakeoutList.players, this._lastTurns, now);
     if (!nextStakeout) return;
     this._lastTurns.set(nextStakeout.id, now);
     if (getEnabledKinds(nextStakeout).length > 0) await this._checkPlayer(nextStakeout);
   }
 
   private async _checkPlayer({ id }: Stakeout) {
-    // Without a connection, the player's last request may still be running.
-    if (this._runningRequests.has(id)) return;
-    this._runningRequests.add(id);
-    const update = await this.list.fetchAndUpdate(Number(id)).finally(() => this._runningRequests.delete(id));
-    if (!update || update instanceof ApiError || this._newlyWatched.delete(id) || !this._isWatching) return;
+    // Skips a player whose last request is still running, e.g. because the connection is lost.
+    if (this._runningRequestIds.has(id)) return;
+    this._runningRequestIds.add(id);
+    const update = await this.stakeoutList.fetchAndUpdate(Number(id)).finally(() => this._runningRequestIds.delete(id));
+    if (!update || update instanceof ApiError || this._newlyWatchedIds.delete(id) || !this._shouldCheckPlayers) return;
     const { stakeoutsSleepTime, stakeoutsFetchDelayLimit } = the("SettingsProvider");
     if (stakeoutsSleepTime >= clock.now()) return;
     const { before, now } = update;
-    if (clock.since(before.lastFetch ?? 0) > stakeoutsFetchDelayLimit * 60_000) {
+    if (clock.getElapsedMs(before.lastFetch ?? 0) > stakeoutsFetchDelayLimit * 60_000) {
       log(`Stakeouts: skipping ${now.name} alert due > ${stakeoutsFetchDelayLimit} minutes delay`);
       return;
     }
@@ -189,7 +192,7 @@ export class StakeoutsController {
     log(`[${newEvents.map((kind) => `${now.name} ${kind.getAlertText(now)}`).join(", ")}]`);
     this._showAlert(now, newEvents);
     // Saves the new state, so that another client doesn't show the same alert again.
-    unawaited(this.list.save(), "stakeouts");
+    unawaited(this.stakeoutList.save(), "stakeouts");
   }
 
   private async _fetchPlayer(playerId: number): Promise<CreateRecord<Stakeout> | ApiError> {
@@ -199,13 +202,16 @@ export class StakeoutsController {
     const profile = await ApiCallsV1.getOtherProfileBasic(id);
     if (profile instanceof ApiError) return profile;
     const { status, lastAction, name } = profile;
-    const newState = { status, lastAction, lastFetch: clock.now(), question: requestNumber };
-    const newcomer = { ...Stakeout.empty(), id: String(profile.playerId), name, offlineTimeLimit: 2 };
-    return (before = newcomer) => {
+    const fetchedState = { status, lastAction, lastFetch: clock.now(), question: requestNumber };
+    const newStakeout = { ...Stakeout.empty(), id: String(profile.playerId), name, offlineTimeLimit: 2 };
+    return (oldStakeout = newStakeout) => {
       // Ignores a late response, because older data would cause a false alert with the next fetch.
-      if (before.question > requestNumber) return before;
-      const flags = stakeoutKinds.map(({ lastField, isTrueFor }) => [lastField, isTrueFor(profile, before)]);
-      return { ...before, ...newState, ...Object.fromEntries(flags) };
+      if (oldStakeout.question > requestNumber) return oldStakeout;
+      const kindStates = stakeoutKinds.map(({ lastStateField, isConditionMet }) => [
+        lastStateField,
+        isConditionMet(profile, oldStakeout),
+      ]);
+      return { ...oldStakeout, ...fetchedState, ...Object.fromEntries(kindStates) };
     };
   }
 }

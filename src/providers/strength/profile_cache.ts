@@ -27,8 +27,8 @@ const ownStatsCacheMs = 600_000;
 /** Maximum wait for the user's own statistics. Without them, only the comparison is missing. */
 const maxOwnStatsWaitMs = 3_000;
 
-const isFresh = (request: CachedRequest<unknown> | undefined, ms: number) =>
-  request && clock.since(request.sentAt) < ms;
+const isRequestFresh = (request: CachedRequest<unknown> | undefined, ms: number) =>
+  request && clock.getElapsedMs(request.sentAt) < ms;
 
 /** Fetches profiles of players whose pages the user opens, and caches them for a minute. */
 export class ProfileCache {
@@ -37,7 +37,7 @@ export class ProfileCache {
   /** Id of the user for whom the cached data was fetched. */
   private _userId = 0;
 
-  async get(playerId: number): Promise<ProfileWithFigures | ApiError> {
+  async getProfile(playerId: number): Promise<ProfileWithFigures | ApiError> {
     const userId = the("UserController").playerId;
     if (userId !== this._userId) {
       this._profileRequests.clear();
@@ -54,7 +54,7 @@ export class ProfileCache {
 
   private _fetchProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
     for (const [id, request] of this._profileRequests)
-      if (!isFresh(request, profileCacheMs)) this._profileRequests.delete(id);
+      if (!isRequestFresh(request, profileCacheMs)) this._profileRequests.delete(id);
     const cachedRequest = this._profileRequests.get(playerId);
     if (cachedRequest) return cachedRequest.response;
     const response = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isUrgent: true });
@@ -69,7 +69,8 @@ export class ProfileCache {
   }
 
   private _fetchOwnStats(): Promise<OwnPersonalStatsModel | null> {
-    if (this._ownStatsRequest && isFresh(this._ownStatsRequest, ownStatsCacheMs)) return this._ownStatsRequest.response;
+    if (this._ownStatsRequest && isRequestFresh(this._ownStatsRequest, ownStatsCacheMs))
+      return this._ownStatsRequest.response;
     const request: CachedRequest<OwnPersonalStatsModel | null> = {
       sentAt: clock.now(),
       response: ApiCallsV1.getOwnPersonalStats().then((ownStats) => {

@@ -26,13 +26,13 @@ const createContext = (more: Partial<StrengthContext> = {}): StrengthContext => 
   ownTotalStats: 1_000_000,
   prefersBattleScores: true,
   maxSpyMonths: 0,
-  now,
+  nowSeconds: now,
   ...more,
 });
 
-function provideData(one?: Spy, estimate?: number) {
+function provideData(spy?: Spy, estimate?: number) {
   standIn("SpiesController", {
-    find: (id: string, name?: string) => new SpyList(one && [one]).find(id, name),
+    findSpy: (id: string, name?: string) => new SpyList(spy && [spy]).findSpy(id, name),
   });
   const score = estimate && { estimate, displayText: `${estimate / 1e6}M`, fairFight: 2.5 };
   standIn("FFScouterCacheController", { get: (id: number) => (id === 7 && score) || undefined });
@@ -67,20 +67,20 @@ test.each([
   ["no spy", undefined, 9e6, createContext(), "battleScore ~9M red"],
   ["no spy, scores not preferred", undefined, 9e6, createContext({ prefersBattleScores: false }), "estimate 2M - 25M"],
   ["neither spy nor score", undefined, undefined, createContext(), "estimate 2M - 25M"],
-] as const)("chooses the source of a player's strength: %s: %s", (_, known, score, beholder, expected) => {
-  provideData(known, score);
-  const { source, text, tone, isPartial, oldSpyMonths } = getStrength(player, beholder);
-  const parts = [source, text, tone, isPartial && "?", oldSpyMonths && `${oldSpyMonths} months`];
+] as const)("chooses the source of a player's strength: %s: %s", (_, spy, score, strengthContext, expected) => {
+  provideData(spy, score);
+  const { source, displayText, tone, isPartial, oldSpyMonths } = getStrength(player, strengthContext);
+  const parts = [source, displayText, tone, isPartial && "?", oldSpyMonths && `${oldSpyMonths} months`];
   expect(parts.filter(Boolean).join(" ")).toBe(expected);
 });
 
 test("takes a fight's fairness from the user's own attacks, else from the battle score", () => {
   provideData(undefined, 9e6);
-  const without = createContext({ prefersBattleScores: false });
+  const contextWithoutScores = createContext({ prefersBattleScores: false });
   expect([
     getFairFight(7, 1.5, createContext()),
     getFairFight(7, -1, createContext()),
-    getFairFight(7, -1, without),
+    getFairFight(7, -1, contextWithoutScores),
     getFairFight(8, -1, createContext()),
   ]).toEqual([1.5, 2.5, -1, -1]);
 });

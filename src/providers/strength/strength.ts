@@ -22,9 +22,9 @@ export interface KnownPlayer {
 export interface Strength {
   source: "spy" | "battleScore" | "estimate" | "nowhere";
   /** Text to show, e.g. "1.5M", "~12.5M" or "2M - 25M"; empty if unknown. */
-  text: string;
+  displayText: string;
   /** Total of the battle stats; 0 if unknown. */
-  value: number;
+  totalStats: number;
   /** Colour that compares the player's strength with the user's. Null for an estimate, whose range is too wide. */
   tone: StrengthTone | null;
   /** Whether at least one of the four battle stats is unknown. */
@@ -39,7 +39,7 @@ export interface StrengthContext {
   prefersBattleScores: boolean;
   /** A battle score replaces a spy that is at least this many months old; 0 means never. */
   maxSpyMonths: number;
-  now: number;
+  nowSeconds: number;
 }
 
 export const getStrengthContext = (): StrengthContext => {
@@ -48,7 +48,7 @@ export const getStrengthContext = (): StrengthContext => {
     ownTotalStats: UserHelper.totalStats,
     prefersBattleScores: prefersScores,
     maxSpyMonths: overrideMonths,
-    now: clock.seconds(),
+    nowSeconds: clock.seconds(),
   };
 };
 
@@ -77,8 +77,8 @@ export const getSpiedTotal = (spy: Spy) =>
 
 const unknownStrength: Strength = {
   source: "nowhere",
-  text: "",
-  value: 0,
+  displayText: "",
+  totalStats: 0,
   tone: null,
   isPartial: false,
   oldSpyMonths: null,
@@ -93,9 +93,9 @@ export function getStrength(
   context: StrengthContext = getStrengthContext(),
 ): Strength {
   const battleScore = context.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
-  const spy = find("SpiesController")?.find(String(playerId), playerName ?? undefined);
+  const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
   const spiedTotal = spy ? getSpiedTotal(spy) : 0;
-  const months = spy?.updatedAt ? Math.trunc((context.now - spy.updatedAt) / monthSeconds) : 0;
+  const months = spy?.updatedAt ? Math.trunc((context.nowSeconds - spy.updatedAt) / monthSeconds) : 0;
   const isOutdated = context.maxSpyMonths > 0 && months >= context.maxSpyMonths;
 
   if (spy && spiedTotal > 0 && !(battleScore && isOutdated)) {
@@ -103,27 +103,29 @@ export function getStrength(
     return {
       ...unknownStrength,
       source: "spy",
-      text: formatBigNumbers(spiedTotal),
-      value: spiedTotal,
+      displayText: formatBigNumbers(spiedTotal),
+      totalStats: spiedTotal,
       tone: getTotalTone(spiedTotal, context.ownTotalStats),
       isPartial,
     };
   }
   if (battleScore) {
-    const value = battleScore.estimate ?? 0;
+    const totalStats = battleScore.estimate ?? 0;
     const oldSpyMonths = spiedTotal > 0 ? months : null;
-    const text = `~${battleScore.displayText}`;
+    const displayText = `~${battleScore.displayText}`;
     return {
       ...unknownStrength,
       source: "battleScore",
-      text,
-      value,
-      tone: getTotalTone(value, context.ownTotalStats),
+      displayText,
+      totalStats,
+      tone: getTotalTone(totalStats, context.ownTotalStats),
       oldSpyMonths,
     };
   }
-  const value = getEstimateValue(estimate);
-  return value > 0 ? { ...unknownStrength, source: "estimate", text: estimate, value } : unknownStrength;
+  const totalStats = getEstimateValue(estimate);
+  return totalStats > 0
+    ? { ...unknownStrength, source: "estimate", displayText: estimate, totalStats }
+    : unknownStrength;
 }
 
 const tierBySource = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as const;

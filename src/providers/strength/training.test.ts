@@ -11,14 +11,14 @@ afterEach(clearRegistry);
 const ownStats = OwnPersonalStatsModel.fromJson(
   readJsonObject('{"personalstats":{"xantaken":100,"refills":20,"energydrinkused":3}}'),
 );
-const compareWithOwn = (more: Partial<PersonalStats>) => {
+const compareTrainingWithOwn = (more: Partial<PersonalStats>) => {
   const none = { xanax: 0, ecstasy: 0, lsd: 0, statEnhancers: 0, energyDrinks: 0, energyRefills: 0 };
   const personalStats = { ...none, networth: 0, criminalOffenses: 0, ...more };
   return compareTraining(getItemUses({ awards: 41, personalStats })!, getOwnItemUses(ownStats));
 };
 
 test("ignores small differences in common drugs, but not in rare items", () => {
-  const { xanax, refills, statEnhancers, energyDrinks, awards } = compareWithOwn({
+  const { xanax, refills, statEnhancers, energyDrinks, awards } = compareTrainingWithOwn({
     xanax: 111,
     energyRefills: 30,
     energyDrinks: 2,
@@ -35,5 +35,5 @@ test.each([
   [150, 100, "red"],
   [151, 0, null],
 ])("judges the use of the Sports Science Lab by %i xanax and %i LSD: %s", (xanax, lsd, tone) => {
-  expect(compareWithOwn({ xanax, lsd }).sslTone).toBe(tone);
+  expect(compareTrainingWithOwn({ xanax, lsd }).sslTone).toBe(tone);
 });

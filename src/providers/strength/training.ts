@@ -6,7 +6,7 @@ import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 
 /** A player's count of something, compared with the user's. */
-export interface Comparison {
+export interface CountComparison {
   /** The player's count minus the user's. */
   difference: number;
   /** Colour of the difference, or null if the difference means nothing. */
@@ -15,12 +15,12 @@ export interface Comparison {
 
 /** How much a player has trained compared with the user, judged by the drugs and items they have used. */
 export interface Training {
-  xanax: Comparison;
-  refills: Comparison;
-  statEnhancers: Comparison;
-  energyDrinks: Comparison;
+  xanax: CountComparison;
+  refills: CountComparison;
+  statEnhancers: CountComparison;
+  energyDrinks: CountComparison;
   /** Comparison of the numbers of awards, or null if the player's number is unknown. */
-  awards: Comparison | null;
+  awards: CountComparison | null;
   /**
    * How likely the player trains in the Sports Science Lab (SSL), which is closed to players who take many drugs. Null
    * if they have taken too many for it.
@@ -60,7 +60,7 @@ export const getOwnItemUses = ({ personalstats: ownStats }: OwnPersonalStatsMode
   awards: UserHelper.awards,
 });
 
-const compareCounts = (theirs: number, own: number, margin: number): Comparison => {
+const compareCounts = (theirs: number, own: number, margin: number): CountComparison => {
   const difference = theirs - own;
   return { difference, tone: difference > margin ? "red" : difference < -margin ? "green" : "orange" };
 };

@@ -6,7 +6,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { UserController } from "../user_controller.ts";
-import { AttacksProvider, groupByOpponent } from "./attacks_provider.ts";
+import { AttacksProvider, groupAttacksByOpponent } from "./attacks_provider.ts";
 
 const createAttackModel = (...attacks: object[]) =>
   AttackModel.fromJson(
@@ -38,8 +38,11 @@ test("groups attacks by opponent, latest first, and keeps anonymous attacks apar
     anonymous,
     createOwnAttack(7, "Assist"),
   ];
-  const series = groupByOpponent(createAttackModel(...attacks, { ...anonymous, attacker_name: null }), "1");
-  expect(series.map(({ targetName, seriesResults }) => [targetName, seriesResults])).toEqual([
+  const groupedAttacks = groupAttacksByOpponent(
+    createAttackModel(...attacks, { ...anonymous, attacker_name: null }),
+    "1",
+  );
+  expect(groupedAttacks.map(({ targetName, seriesResults }) => [targetName, seriesResults])).toEqual([
     ["P7", [true, false, true, true]],
     ["", [false]],
     ["", [false]],
@@ -59,7 +62,9 @@ test.each<[string, object, number, number]>([
   ["for nothing", createOwnAttack(7, "Attacked", { respect_gain: 0 }), -1, 0],
   ["lost", createOwnAttack(7, "Lost", { respect_gain: 3 }), -1, 0],
 ])("calculates level and respect of an opponent: %s", (_, attack, level, respect) => {
-  expect(groupByOpponent(createAttackModel(attack), "1")).toMatchObject([{ targetLevel: level, respectGain: respect }]);
+  expect(groupAttacksByOpponent(createAttackModel(attack), "1")).toMatchObject([
+    { targetLevel: level, respectGain: respect },
+  ]);
 });
 
 let platform: TestPlatform;
@@ -78,11 +83,11 @@ test("keeps the attacks and the chosen order when a load fails, and discards the
       createOwnAttack(8, "Lost", { timestamp_ended: 9 }),
     ),
   );
-  expect(await provider.load()).toBe(true);
+  expect(await provider.fetchAttacks()).toBe(true);
   provider.sortAttacks("levelDes");
   const refusal = Promise.withResolvers<ApiError>();
   getAttacks.mockReturnValue(refusal.promise);
-  const failedLoad = provider.load();
+  const failedLoad = provider.fetchAttacks();
   await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(2));
   provider.sortAttacks("dateAsc");
   refusal.resolve(new ApiError({ errorId: 5 }));
@@ -92,10 +97,10 @@ test("keeps the attacks and the chosen order when a load fails, and discards the
 
   const delayedResponse = Promise.withResolvers<AttackModel>();
   getAttacks.mockReturnValueOnce(delayedResponse.promise).mockResolvedValue(createAttackModel());
-  const load = provider.load();
+  const load = provider.fetchAttacks();
   await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(3));
   the("UserController").playerId = 2;
-  provider.clear();
+  provider.clearAttacks();
   expect(provider.attacks).toEqual([]);
   delayedResponse.resolve(createAttackModel(createOwnAttack(9, "Lost")));
   await load;

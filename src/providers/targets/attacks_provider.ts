@@ -29,10 +29,14 @@ export class AttacksProvider {
   filterText = "";
   /** Whether opponents who are already in the target list are hidden. */
   isHidingTargets = false;
-  private _loading: Promise<boolean> | null = null;
+  private _runningFetch: Promise<boolean> | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_loading">(this, { attacks: observableRef, _loading: false }, { autoBind: true });
+    makeAutoObservable<this, "_runningFetch">(
+      this,
+      { attacks: observableRef, _runningFetch: false },
+      { autoBind: true },
+    );
   }
 
   get filteredAttacks(): readonly Attack[] {
@@ -49,11 +53,11 @@ export class AttacksProvider {
    * Fetches the attacks. Simultaneous calls share one request. Resolves to false if that fails, and the old attacks
    * stay.
    */
-  load(): Promise<boolean> {
-    this._loading ??= this._load().finally(() => {
-      this._loading = null;
+  fetchAttacks(): Promise<boolean> {
+    this._runningFetch ??= this._fetchAttacks().finally(() => {
+      this._runningFetch = null;
     });
-    return this._loading;
+    return this._runningFetch;
   }
 
   sortAttacks(sort: AttackSortType) {
@@ -69,28 +73,28 @@ export class AttacksProvider {
   }
 
   /** Clears the attacks after another player has signed in. */
-  clear() {
+  clearAttacks() {
     this.attacks = [];
     this.isLoaded = false;
     this.apiErrorReason = "";
   }
 
-  private async _load(): Promise<boolean> {
+  private async _fetchAttacks(): Promise<boolean> {
     const { playerId } = the("UserController");
     const response = await ApiCallsV1.getAttacks();
     // Loads the stored order only now, because the user may have changed it during the request.
-    const stored = await prefs.getAttackSort();
-    // The user has changed during the request, so its response is discarded.
-    if (playerId !== the("UserController").playerId) return this._load();
+    const storedSort = await prefs.getAttackSort();
+    // Discards the response and fetches again if the user has changed during the request.
+    if (playerId !== the("UserController").playerId) return this._fetchAttacks();
     runInAction(() => {
-      this.currentSort = attackSorts.find(([sort]) => sort === stored)?.[0] ?? this.currentSort;
+      this.currentSort = attackSorts.find(([sort]) => sort === storedSort)?.[0] ?? this.currentSort;
       if (response instanceof ApiError) {
         this.apiErrorReason = response.zendraErrorDetails;
         return;
       }
       this.apiErrorReason = "";
       this.isLoaded = true;
-      this.attacks = groupByOpponent(response, String(playerId)).sort(attackComparers[this.currentSort]);
+      this.attacks = groupAttacksByOpponent(response, String(playerId)).sort(attackComparers[this.currentSort]);
     });
     return !(response instanceof ApiError);
   }
@@ -110,34 +114,34 @@ const attackComparers: Record<AttackSortType, (one: Attack, other: Attack) => nu
 /** Calculates the opponent's level from the respect gained. Returns -1 if that isn't possible. */
 function calculateTargetLevel({ result, modifiers, respectGain }: Attack): number {
   const bonusFactor = Object.values(modifiers ?? {}).reduce((product, bonus) => product * bonus, 1);
-  const base = Number(respectGain) / (result === "MUGGED" ? bonusFactor * 0.75 : bonusFactor);
-  const level = Math.round(198 * base - 197);
-  // A fight without respect gain says nothing about the level.
+  const baseRespect = Number(respectGain) / (result === "MUGGED" ? bonusFactor * 0.75 : bonusFactor);
+  const level = Math.round(198 * baseRespect - 197);
+  // Returns -1 for a fight without respect gain, which says nothing about the level.
   return Number.isFinite(level) && level >= 1 ? level : -1;
 }
 
-function withTargetDetails(attack: Attack, playerId: string): Attack {
+function addTargetDetails(attack: Attack, playerId: string): Attack {
   const attackInitiated = String(attack.attackerId) === playerId;
   const attackWon = attack.result !== "LOST" && attack.result !== "STALEMATE";
-  const isGain = attackInitiated && attackWon;
+  const hasRespectGain = attackInitiated && attackWon;
   return {
     ...attack,
     targetName: (attackInitiated ? attack.defenderName : attack.attackerName) ?? "",
     targetId: String((attackInitiated ? attack.defenderId : attack.attackerId) ?? ""),
     attackInitiated,
     attackWon,
-    targetLevel: isGain ? calculateTargetLevel(attack) : -1,
-    respectGain: isGain ? getRespectGain(attack) : 0,
+    targetLevel: hasRespectGain ? calculateTargetLevel(attack) : -1,
+    respectGain: hasRespectGain ? getRespectGain(attack) : 0,
     seriesResults: [attackInitiated === attackWon],
   };
 }
 
 /** Groups the attacks by opponent. Each attack by an anonymous player stays on its own. */
-export function groupByOpponent({ attacks }: AttackModel, playerId: string): Attack[] {
+export function groupAttacksByOpponent({ attacks }: AttackModel, playerId: string): Attack[] {
   const groups: Attack[] = [];
   for (const rawAttack of attacks?.values() ?? []) {
     if (rawAttack.attackerName === null) continue;
-    const attack = withTargetDetails(rawAttack, playerId);
+    const attack = addTargetDetails(rawAttack, playerId);
     const group = attack.targetId !== "" && groups.find(({ targetId }) => targetId === attack.targetId);
     if (group) group.seriesResults.push(...attack.seriesResults);
     else groups.push(attack);

@@ -8,22 +8,22 @@ const pageSize = 50;
 const maxTargets = 500;
 
 /**
- * Fetches the target list that the user keeps in the game itself. Resolves to null if a request fails or `isWanted`
+ * Fetches the target list that the user keeps in the game itself. Resolves to null if a request fails or `shouldContinue`
  * returns false.
  */
 export async function fetchGameTargetList(
-  onRead: (count: number) => void,
-  isWanted: () => boolean,
+  onProgress: (count: number) => void,
+  shouldContinue: () => boolean,
 ): Promise<UserList[] | null> {
-  const read: UserList[] = [];
-  while (read.length < maxTargets) {
-    const page = await ApiCallsV2.getUserTargetsList_v2(read.length);
-    if (page === null || page instanceof ApiError || !isWanted()) return null;
-    read.push(...page.list);
-    onRead(read.length);
+  const entries: UserList[] = [];
+  while (entries.length < maxTargets) {
+    const page = await ApiCallsV2.getUserTargetsList_v2(entries.length);
+    if (page === null || page instanceof ApiError || !shouldContinue()) return null;
+    entries.push(...page.list);
+    onProgress(entries.length);
     if (page.list.length < pageSize) break;
   }
-  return read;
+  return entries;
 }
 
 const toInteger = (value: unknown): number => {
@@ -35,7 +35,7 @@ const toInteger = (value: unknown): number => {
  * Merges a list entry into a known target. Fields that the game's list lacks keep their values, or stay empty for a new
  * target until its first refresh.
  */
-function mergeEntry(entry: UserList, timeAdded: number, knownTarget?: TargetModel): TargetModel {
+function mergeListEntry(entry: UserList, timeAdded: number, knownTarget?: TargetModel): TargetModel {
   const { id, name, level, status, lastAction } = entry;
   const factionId = toInteger(entry.factionId);
   const until = toInteger(status.until);
@@ -62,10 +62,10 @@ function mergeEntry(entry: UserList, timeAdded: number, knownTarget?: TargetMode
 }
 
 /** Merges the game's list into the app's targets. The game's entries come first, in the game's order. */
-export function mergeGameList(entries: readonly UserList[], targets: readonly TargetModel[]): TargetModel[] {
+export function mergeGameTargetList(entries: readonly UserList[], targets: readonly TargetModel[]): TargetModel[] {
   const knownTargets = new Map(targets.map((target) => [target.playerId, target]));
   const now = clock.now();
-  const listedTargets = entries.map((entry, index) => mergeEntry(entry, now + index, knownTargets.get(entry.id)));
+  const listedTargets = entries.map((entry, index) => mergeListEntry(entry, now + index, knownTargets.get(entry.id)));
   const ids = new Set(listedTargets.map(({ playerId }) => playerId));
   return [...listedTargets, ...targets.filter(({ playerId }) => !ids.has(playerId))];
 }

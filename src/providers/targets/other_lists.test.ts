@@ -11,8 +11,8 @@ import { ApiError } from "../api/api_error.ts";
 import { readBackup } from "../kept_players/players_backup.ts";
 import { PlayerNotesController } from "../notes/player_notes_controller.ts";
 import { UserController } from "../user_controller.ts";
-import { fetchGameTargetList, mergeGameList } from "./game_target_list.ts";
-import { compareWithOvik, sendToOvik } from "./ovik_targets.ts";
+import { fetchGameTargetList, mergeGameTargetList } from "./game_target_list.ts";
+import { compareTargetsWithOvik, sendTargetsToOvik } from "./ovik_targets.ts";
 import { TargetsProvider } from "./targets_provider.ts";
 
 const createTarget = (json: object) => TargetModel.fromJson(readJsonObject(JSON.stringify(json)));
@@ -76,14 +76,14 @@ test("keeps newer notes when a backup is added to the list", async () => {
   const backup = [
     { id: 1, notes: "Strong", notesColor: "green" },
     { id: 2, notes: "Easy", notesColor: "" },
-    // This player isn't in the list yet, and the backup holds only a colour.
+    // A player who isn't in the list yet, with only a colour in the backup.
     { id: 3, notes: "", notesColor: "green" },
   ];
-  const written = () => ["1", "2", "3"].map((id) => notes.getNoteForPlayer(id)?.note);
+  const getNoteTexts = () => ["1", "2", "3"].map((id) => notes.getNoteForPlayer(id)?.note);
   await targets.importTargets(backup);
-  expect(written()).toEqual(["Now in hospital until May", "Easy", "Helped me"]);
+  expect(getNoteTexts()).toEqual(["Now in hospital until May", "Easy", "Helped me"]);
   await targets.importTargets(backup, true);
-  expect(written()).toEqual(["Strong", "Easy", "Helped me"]);
+  expect(getNoteTexts()).toEqual(["Strong", "Easy", "Helped me"]);
 });
 
 test("stops an import when the list is cleared or the user changes, and ignores the former user's fights", async () => {
@@ -91,31 +91,31 @@ test("stops an import when the list is cleared or the user changes, and ignores 
   const backup = [2, 3, 4].map((id) => ({ id, notes: "", notesColor: "" }));
   const attack = { attackerId: "7", defenderId: 2, respectGain: 3, result: "HOSPITALIZED" };
   getAttacks.mockResolvedValueOnce({ attacks: new Map([["1", attack as never]]) });
-  const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const targetResponses = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   getTarget.mockImplementation(async (id) => {
-    await answers[Number(id) - 2]!.promise;
+    await targetResponses[Number(id) - 2]!.promise;
     return createTarget({ player_id: Number(id) });
   });
-  const waitFor = (id: number) => vi.waitFor(() => expect(targets.refresh.getStatus(id)).toBe("running"));
+  const waitForRefresh = (id: number) => vi.waitFor(() => expect(targets.pacedRefresh.getStatus(id)).toBe("running"));
   const user = the("UserController");
-  const become = (playerId: number) => {
+  const signInAs = (playerId: number) => {
     runInAction(() => Object.assign(user, { playerId }));
     targets.stopRefreshing();
   };
-  become(7);
+  signInAs(7);
   const run = targets.importTargets(backup);
-  await waitFor(2);
-  become(8);
-  answers[0]!.resolve();
+  await waitForRefresh(2);
+  signInAs(8);
+  targetResponses[0]!.resolve();
   expect(await run).toMatchObject({ isStopped: true });
   await vi.waitFor(() => expect(targets.findTarget(2)).toMatchObject({ respectGain: -1 }));
 
-  const second = targets.importTargets(backup.slice(1));
-  await waitFor(3);
+  const secondImport = targets.importTargets(backup.slice(1));
+  await waitForRefresh(3);
   await targets.wipeAllTargets();
-  answers[1]!.resolve();
-  expect(await second).toMatchObject({ isStopped: true });
-  await vi.waitFor(() => expect(targets.refresh.getStatus(3)).toBe("failed"));
+  targetResponses[1]!.resolve();
+  expect(await secondImport).toMatchObject({ isStopped: true });
+  await vi.waitFor(() => expect(targets.pacedRefresh.getStatus(3)).toBe("failed"));
   expect(getIds(targets)).toEqual([]);
 });
 
@@ -140,44 +140,53 @@ const createListPage = (...entries: object[]) =>
 test("keeps the fields that the game's own list lacks", () => {
   const life = { current: 5, maximum: 9 };
   const faction = { faction_id: 3, faction_name: "Fox", position: "Lead" };
-  const old = { name: "Old", respectGain: 2.5, life, faction };
-  const known = [
+  const oldFields = { name: "Old", respectGain: 2.5, life, faction };
+  const knownTargets = [
     createTarget({ player_id: 1 }),
-    createTarget({ ...old, player_id: 2 }),
-    createTarget({ ...old, player_id: 3 }),
+    createTarget({ ...oldFields, player_id: 2 }),
+    createTarget({ ...oldFields, player_id: 3 }),
   ];
   const { list } = createListPage(createListEntry(3, 4, "Hospital"), createListEntry(2, 3), createListEntry(8, 0));
-  const merged = mergeGameList(list, known);
-  expect(merged.map(({ playerId }) => playerId)).toEqual([3, 2, 8, 1]);
-  const kept = { respectGain: 2.5, life };
-  expect(merged[0]).toMatchObject({ ...kept, name: "New3", hospitalSort: 99, faction: { factionName: null } });
-  expect(merged[1]).toMatchObject({ ...kept, hospitalSort: 0, faction: { factionName: "Fox", position: "Lead" } });
-  expect(merged[2]).toMatchObject({ respectGain: -1, hasFaction: false, life: null });
+  const mergedTargets = mergeGameTargetList(list, knownTargets);
+  expect(mergedTargets.map(({ playerId }) => playerId)).toEqual([3, 2, 8, 1]);
+  const keptFields = { respectGain: 2.5, life };
+  expect(mergedTargets[0]).toMatchObject({
+    ...keptFields,
+    name: "New3",
+    hospitalSort: 99,
+    faction: { factionName: null },
+  });
+  expect(mergedTargets[1]).toMatchObject({
+    ...keptFields,
+    hospitalSort: 0,
+    faction: { factionName: "Fox", position: "Lead" },
+  });
+  expect(mergedTargets[2]).toMatchObject({ respectGain: -1, hasFaction: false, life: null });
 });
 
 test("fetches the game's list page by page, and returns null if a page fails", async () => {
-  const ask = vi.spyOn(ApiCallsV2, "getUserTargetsList_v2");
-  const full = createListPage(...Array.from({ length: 50 }, (_, n) => createListEntry(n + 1, 0)));
-  ask.mockImplementation(async (offset) => (offset < 100 ? full : createListPage(createListEntry(999, 0))));
-  const told: number[] = [];
+  const getListPage = vi.spyOn(ApiCallsV2, "getUserTargetsList_v2");
+  const fullPage = createListPage(...Array.from({ length: 50 }, (_, n) => createListEntry(n + 1, 0)));
+  getListPage.mockImplementation(async (offset) => (offset < 100 ? fullPage : createListPage(createListEntry(999, 0))));
+  const reportedCounts: number[] = [];
   expect(
     await fetchGameTargetList(
-      (count) => told.push(count),
+      (count) => reportedCounts.push(count),
       () => true,
     ),
   ).toHaveLength(101);
-  expect([told, ask.mock.calls]).toEqual([
+  expect([reportedCounts, getListPage.mock.calls]).toEqual([
     [50, 100, 101],
     [[0], [50], [100]],
   ]);
-  ask.mockResolvedValue(full);
+  getListPage.mockResolvedValue(fullPage);
   expect(
     await fetchGameTargetList(
       () => undefined,
       () => true,
     ),
   ).toHaveLength(500);
-  ask.mockResolvedValueOnce(full).mockResolvedValue(new ApiError());
+  getListPage.mockResolvedValueOnce(fullPage).mockResolvedValue(new ApiError());
   expect(
     await fetchGameTargetList(
       () => undefined,
@@ -202,15 +211,15 @@ test("compares the Ovik site's list with the app's, and sends all of the app's t
     200,
     '{"targets":{"7":{"name":"Seven","note":null,"color":3},"2":{"name":"P2","note":"Hi","color":1},"../x":{}}}',
   );
-  const rows = await compareWithOvik(targets.targets);
+  const rows = await compareTargetsWithOvik(targets.targets);
   expect(sendHttpRequest.mock.lastCall![0].url).toContain("/api/v1/targets/export/?key=a%2Bb");
   expect(rows).toMatchObject([
-    { id: "7", ovik: { note: "", color: 3 }, local: null },
-    { id: "2", ovik: { note: "Hi", color: 1 }, local: { color: 2 } },
-    { id: "1", ovik: null, local: { note: "", color: 0 } },
+    { id: "7", ovikNote: { note: "", color: 3 }, localNote: null },
+    { id: "2", ovikNote: { note: "Hi", color: 1 }, localNote: { color: 2 } },
+    { id: "1", ovikNote: null, localNote: { note: "", color: 0 } },
   ]);
   mockResponse(200, '{"message":"You added 1 targets"}');
-  expect(await sendToOvik(rows as never)).toMatchObject({
+  expect(await sendTargetsToOvik(rows as never)).toMatchObject({
     success: true,
     text: expect.stringContaining("overwritten"),
   });
@@ -229,7 +238,7 @@ test.each([
   [200, '{"error":"Incorrect key"}', "There was a problem contacting Ovik"],
 ])("explains an unusable response of the Ovik site: %d %s", async (status, body, problem) => {
   mockResponse(status, body);
-  expect(await compareWithOvik([])).toEqual({ problem: expect.stringContaining(problem) });
+  expect(await compareTargetsWithOvik([])).toEqual({ problem: expect.stringContaining(problem) });
   mockResponse(status, body);
-  expect((await sendToOvik([])).success).toBe(false);
+  expect((await sendTargetsToOvik([])).success).toBe(false);
 });

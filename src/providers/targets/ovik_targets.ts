@@ -18,16 +18,16 @@ interface ColoredNote {
 }
 
 /** A player who is in the site's list, in the app's list, or in both. */
-export interface SyncRow {
+export interface TargetSyncRow {
   id: string;
   name: string;
-  ovik: ColoredNote | null;
-  local: ColoredNote | null;
+  ovikNote: ColoredNote | null;
+  localNote: ColoredNote | null;
 }
 
 /** The app's colour names, indexed by the site's colour numbers. */
 const colorsByOvikNumber = ["z", "green", "orange", "red"];
-export const fromOvikColor = (code: number): string => colorsByOvikNumber[code] ?? "";
+export const toNoteColor = (code: number): string => colorsByOvikNumber[code] ?? "";
 const toOvikColor = (color: string | undefined): number => Math.max(0, colorsByOvikNumber.indexOf(color ?? "z"));
 
 /** Shortens a note to the length that the site accepts. */
@@ -36,35 +36,40 @@ const shortenNote = (note: string) => (note.length > 128 ? note.slice(0, 127) : 
 /**
  * Returns whether the site's entry is still as the app sent it. The app's own note may be longer than the site's copy.
  */
-export const isUnchangedSinceSent = ({ ovik, local }: SyncRow): boolean =>
-  ovik !== null && local !== null && ovik.note === shortenNote(local.note) && ovik.color === local.color;
+export const isUnchangedSinceSent = ({ ovikNote, localNote }: TargetSyncRow): boolean =>
+  ovikNote !== null &&
+  localNote !== null &&
+  ovikNote.note === shortenNote(localNote.note) &&
+  ovikNote.color === localNote.color;
 
 export const isOvikConfigured = () => isServiceConfigured("ovik");
 
-const sendRequest = (path: string, request: { body?: string; totalMs: number }) =>
+const sendOvikRequest = (path: string, request: { body?: string; totalMs: number }) =>
   requestService("ovik", `/api/v1/targets/${path}`, { ...request, headers: jsonHeaders });
 
-const contactError = "There was a problem contacting Ovik. Try again in a moment.";
+const ovikContactError = "There was a problem contacting Ovik. Try again in a moment.";
 const unknownUserError = "We could not find your user in Ovik. Do you have an account there?";
 
 /** Compares the site's target list with the app's. Resolves to an error text for the user if that fails. */
-export async function compareWithOvik(targets: readonly TargetModel[]): Promise<SyncRow[] | { problem: string }> {
+export async function compareTargetsWithOvik(
+  targets: readonly TargetModel[],
+): Promise<TargetSyncRow[] | { problem: string }> {
   try {
     const key = encodeURIComponent(the("UserController").alternativeOvikKey);
-    const reply = await sendRequest(`export/?key=${key}`, { totalMs: 30_000 });
+    const reply = await sendOvikRequest(`export/?key=${key}`, { totalMs: 30_000 });
     if (reply.status !== 200) {
-      const isUnknown = reply.text.includes("Player not found");
-      return { problem: isUnknown ? unknownUserError : `${contactError}\n\nError code: ${reply.status}` };
+      const isUnknownUser = reply.text.includes("Player not found");
+      return { problem: isUnknownUser ? unknownUserError : `${ovikContactError}\n\nError code: ${reply.status}` };
     }
     const { targets: ovikTargets } = OvikTargets.fromJson(readJsonObject(reply.text));
-    return ovikTargets ? createSyncRows(ovikTargets, targets) : { problem: contactError };
+    return ovikTargets ? createSyncRows(ovikTargets, targets) : { problem: ovikContactError };
   } catch (error) {
     log(`Ovik targets: ${errorText(error)}`);
-    return { problem: contactError };
+    return { problem: ovikContactError };
   }
 }
 
-function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly TargetModel[]): SyncRow[] {
+function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly TargetModel[]): TargetSyncRow[] {
   const local = new Map(targets.map((target) => [String(target.playerId), target]));
   const getNote = (id: string): ColoredNote => {
     const { note = "", color } = find("PlayerNotesController")?.getNoteForPlayer(id) ?? {};
@@ -76,35 +81,37 @@ function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly 
     .map(([id, { name, note, color }]) => ({
       id,
       name: name ?? "",
-      ovik: { note: note ?? "", color: color ?? 0 },
-      local: local.has(id) ? getNote(id) : null,
+      ovikNote: { note: note ?? "", color: color ?? 0 },
+      localNote: local.has(id) ? getNote(id) : null,
     }));
   const localRows = [...local]
     .filter(([id]) => !ovikTargets.has(id))
-    .map(([id, { name }]) => ({ id, name: name ?? "", ovik: null, local: getNote(id) }));
+    .map(([id, { name }]) => ({ id, name: name ?? "", ovikNote: null, localNote: getNote(id) }));
   return [...ovikRows, ...localRows];
 }
 
 /** Sends all targets of the app to the site, where they overwrite notes and colours. */
-export async function sendToOvik(rows: readonly SyncRow[]): Promise<{ success: boolean; text: string }> {
-  const failed = (reason: string) => ({ success: false, text: `There was an error exporting!\n\n${reason}` });
+export async function sendTargetsToOvik(rows: readonly TargetSyncRow[]): Promise<{ success: boolean; text: string }> {
+  const createFailure = (reason: string) => ({ success: false, text: `There was an error exporting!\n\n${reason}` });
   const targets = new Map(
-    rows.flatMap(({ id, local }) => (local ? [[id, { note: shortenNote(local.note), color: local.color }]] : [])),
+    rows.flatMap(({ id, localNote }) =>
+      localNote ? [[id, { note: shortenNote(localNote.note), color: localNote.color }]] : [],
+    ),
   );
   const body = writeJson({ targets, key: the("UserController").alternativeOvikKey });
   try {
-    const reply = await sendRequest("import/", { body, totalMs: 15_000 });
-    if (reply.status !== 200) return failed(`Error: ${reply.status}`);
+    const reply = await sendOvikRequest("import/", { body, totalMs: 15_000 });
+    if (reply.status !== 200) return createFailure(`Error: ${reply.status}`);
     const json = readJsonObject(reply.text);
     const errorReply = parseErrorReply(json);
-    if (errorReply) return failed(errorReply.error);
+    if (errorReply) return createFailure(errorReply.error);
     const text = asText([...json.entries.values()][0]);
-    if (!text) return failed("Ovik sent no answer that can be read");
-    const isTaken = text.includes("No new targets added") || text.includes("You added");
+    if (!text) return createFailure("Ovik sent no answer that can be read");
+    const hasImportedTargets = text.includes("No new targets added") || text.includes("You added");
     const overwriteWarning = ". Any existing notes and colors have been exported and overwritten in Ovik";
-    return { success: true, text: isTaken ? text + overwriteWarning : text };
+    return { success: true, text: hasImportedTargets ? text + overwriteWarning : text };
   } catch (error) {
     log(`Ovik targets: ${errorText(error)}`);
-    return failed("Ovik can't be reached");
+    return createFailure("Ovik can't be reached");
   }
 }

@@ -13,15 +13,20 @@ export const TargetsFilters = record({
   hospitalTimeRange: nullable(Range),
 });
 export type TargetsFilters = Readonly<RecordOf<typeof TargetsFilters>>;
-export type RangeName = Exclude<keyof TargetsFilters, "enabled">;
+export type TargetRangeName = Exclude<keyof TargetsFilters, "enabled">;
 
-export const rangeNames: readonly RangeName[] = ["levelRange", "lifeRange", "fairFightRange", "hospitalTimeRange"];
+export const targetRangeNames: readonly TargetRangeName[] = [
+  "levelRange",
+  "lifeRange",
+  "fairFightRange",
+  "hospitalTimeRange",
+];
 
 /** Returns whether the filters can hide any target. */
-export const hasActiveFilters = (filters: TargetsFilters) =>
-  filters.enabled && rangeNames.some((name) => filters[name]);
+export const hasActiveTargetFilters = (filters: TargetsFilters) =>
+  filters.enabled && targetRangeNames.some((name) => filters[name]);
 
-export function passesFilters(
+export function passesTargetFilters(
   target: TargetModel,
   filters: TargetsFilters,
   fairFight: number,
@@ -29,11 +34,11 @@ export function passesFilters(
 ): boolean {
   if (!filters.enabled) return true;
   const { level, life, status } = target;
-  const release = status?.state === "Hospital" ? (status.until ?? 0) : 0;
+  const releaseTime = status?.state === "Hospital" ? (status.until ?? 0) : 0;
   return (
     isInRange(filters.levelRange, level) &&
     isInRange(filters.lifeRange, life?.current) &&
     isInRange(filters.fairFightRange, Math.min(fairFight, maxFairFight)) &&
-    isInRange(filters.hospitalTimeRange, Math.max(0, release - nowSeconds) / 60)
+    isInRange(filters.hospitalTimeRange, Math.max(0, releaseTime - nowSeconds) / 60)
   );
 }

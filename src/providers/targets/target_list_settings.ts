@@ -23,23 +23,23 @@ export class TargetListSettings {
   colorFilterOut: readonly string[] = [];
   /** Text that must be part of a target's name. Not saved. */
   filterText = "";
-  readonly loaded: Promise<void>;
-  private readonly _onceLoaded: (change: () => void) => void;
+  readonly whenLoaded: Promise<void>;
+  private readonly _runOnceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<this, "_onceLoaded">(
+    makeAutoObservable<this, "_runOnceLoaded">(
       this,
       {
         filters: observableRef,
         colorFilterOut: observableRef,
         sortFavorites: observableRef,
-        loaded: false,
-        _onceLoaded: false,
+        whenLoaded: false,
+        _runOnceLoaded: false,
       },
       { autoBind: true },
     );
-    this.loaded = this._load();
-    this._onceLoaded = onceLoaded(this.loaded, "order of the targets");
+    this.whenLoaded = this._loadSettings();
+    this._runOnceLoaded = onceLoaded(this.whenLoaded, "order of the targets");
   }
 
   setCurrentSort(currentSort: TargetSortType) {
@@ -49,7 +49,7 @@ export class TargetListSettings {
     return this.sortFavorites.includes(favoritePrefix + sort);
   }
   toggleFavoriteSort(sort: TargetSortType) {
-    this._onceLoaded(() => {
+    this._runOnceLoaded(() => {
       const name = favoritePrefix + sort;
       const others = this.sortFavorites.filter((one) => one !== name);
       const sortFavorites = this.isFavorite(sort) ? others : [...others, name];
@@ -75,19 +75,19 @@ export class TargetListSettings {
   }
 
   private _setAndSave(values: Partial<TargetListSettings>, save: () => Promise<void>) {
-    this._onceLoaded(() => {
+    this._runOnceLoaded(() => {
       Object.assign(this, values);
       unawaited(save, "order of the targets");
     });
   }
 
-  private async _load() {
+  private async _loadSettings() {
     const sort = (await prefs.getTargetsSort()) || defaultSort;
     const values = {
       currentSort: sortNames.find((name) => name === sort) ?? null,
       colorFilterOut: await prefs.getTargetsColorFilter(),
       sortFavorites: await prefs.getTargetsSortFavorites(),
-      filters: parseFilters(await prefs.getTargetsFilters()),
+      filters: parseTargetFilters(await prefs.getTargetsFilters()),
       hospitalOkayAtTop: await prefs.getTargetsHospitalOkayAtTop(),
       secondarySortForOkay: sortNames[await prefs.getTargetsSecondarySortForOkay()] ?? defaultSort,
     };
@@ -95,12 +95,12 @@ export class TargetListSettings {
   }
 }
 
-function parseFilters(text: string): TargetsFilters {
+function parseTargetFilters(text: string): TargetsFilters {
   if (text === "") return TargetsFilters.empty();
   try {
     return TargetsFilters.fromJson(readJsonObject(text));
   } catch {
-    // Damaged filters are replaced by the defaults, which show all targets.
+    // Replaces damaged filters by the defaults, which show all targets.
     return TargetsFilters.empty();
   }
 }

@@ -30,7 +30,7 @@ export const targetSorts = [
 export type TargetSortType = (typeof targetSorts)[number][0];
 
 /** Data and settings for sorting that aren't part of the targets themselves. */
-export interface SortContext {
+export interface TargetSortContext {
   getNote(target: TargetModel): PlayerNote | undefined;
   getFairFight(target: TargetModel): number;
   /** Whether players who aren't in hospital come first when the list is sorted by hospital time. */
@@ -42,10 +42,10 @@ export interface SortContext {
 export function sortTargets(
   targets: readonly TargetModel[],
   sort: TargetSortType,
-  context: SortContext,
+  context: TargetSortContext,
 ): TargetModel[] {
   const { getNote, getFairFight, okayAtTop, okayOrder } = context;
-  const note = (target: TargetModel) => getNote(target)?.note.toLowerCase() ?? "";
+  const getNoteText = (target: TargetModel) => getNote(target)?.note.toLowerCase() ?? "";
   return sortPlayers(targets, sort, {
     okayAtTop,
     okayOrder,
@@ -60,7 +60,7 @@ export function sortTargets(
       hospital: { value: ({ hospitalSort }) => hospitalSort, group: ({ hospitalSort }) => (hospitalSort > 0 ? 0 : 1) },
       color: { value: (target) => getNote(target)?.color.toLowerCase() ?? "" },
       online: { value: ({ lastAction }) => lastAction?.timestamp ?? 0 },
-      notes: { value: note, group: (target) => (note(target) === "" ? 1 : 0) },
+      notes: { value: getNoteText, group: (target) => (getNoteText(target) === "" ? 1 : 0) },
       bounty: { value: ({ bountyAmount }) => bountyAmount ?? 0 },
       timeAdded: { value: ({ timeAdded }) => timeAdded },
     },

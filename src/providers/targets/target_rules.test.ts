@@ -5,33 +5,33 @@ import { TargetModel } from "../../models/chaining/target_model.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
 import { parseBounty, summarizeFights } from "./fights.ts";
-import { passesFilters, TargetsFilters } from "./target_filters.ts";
-import { type SortContext, sortTargets, type TargetSortType } from "./target_order.ts";
+import { passesTargetFilters, TargetsFilters } from "./target_filters.ts";
+import { sortTargets, type TargetSortContext, type TargetSortType } from "./target_order.ts";
 
 // Removes the user of an earlier test.
 beforeEach(clearRegistry);
 
-const [me, them] = [1, 7];
+const [userId, opponentId] = [1, 7];
 const createFight = (attacker: number, result: string, gain: JsonWritable = 0, fairFight = 1) => {
-  const sides = { attacker_id: attacker, defender_id: attacker === me ? them : me };
+  const sides = { attacker_id: attacker, defender_id: attacker === userId ? opponentId : userId };
   return { ...sides, result, respect_gain: gain, modifiers: { fair_fight: fairFight } };
 };
 
 test.each<[string, object[], [number, number, boolean]]>([
-  ["no fight: what was known stays", [{ ...createFight(me, "Lost"), defender_id: 8 }], [5, 2, false]],
-  ["a fight for respect", [createFight(me, "Hospitalized", 3.5, 3)], [2.9968, 3, true]],
-  ["only lost ones", [createFight(me, "Lost"), createFight(me, "Stalemate")], [0, 1, false]],
-  ["held off", [createFight(them, "Lost")], [0, 1, true]],
+  ["no fight: what was known stays", [{ ...createFight(userId, "Lost"), defender_id: 8 }], [5, 2, false]],
+  ["a fight for respect", [createFight(userId, "Hospitalized", 3.5, 3)], [2.9968, 3, true]],
+  ["only lost ones", [createFight(userId, "Lost"), createFight(userId, "Stalemate")], [0, 1, false]],
+  ["held off", [createFight(opponentId, "Lost")], [0, 1, true]],
   [
     "beaten by them, after an older win",
-    [createFight(them, "Mugged"), createFight(me, "Mugged", "1.5", 2)],
+    [createFight(opponentId, "Mugged"), createFight(userId, "Mugged", "1.5", 2)],
     [1.9979, 2, false],
   ],
 ])("summarizes the fights with a player: %s", (_, fights, [respectGain, fairFight, userWonOrDefended]) => {
   const attacks = AttackModel.fromJson(readJsonObject(JSON.stringify({ attacks: { ...fights } })));
-  const before = { respectGain: 5, fairFight: 2, userWonOrDefended: false };
-  const judged = summarizeFights(attacks, { playerId: them, level: 20 }, before);
-  expect(judged).toEqual({ respectGain: expect.closeTo(respectGain, 3), fairFight, userWonOrDefended });
+  const earlierResults = { respectGain: 5, fairFight: 2, userWonOrDefended: false };
+  const fightResults = summarizeFights(attacks, { playerId: opponentId, level: 20 }, earlierResults);
+  expect(fightResults).toEqual({ respectGain: expect.closeTo(respectGain, 3), fairFight, userWonOrDefended });
 });
 
 test.each([
@@ -53,7 +53,7 @@ const notes: Record<string, Partial<PlayerNote>> = {
   Dot: { note: "ape", color: "red" },
 };
 
-test.each<[TargetSortType, string, Partial<SortContext>?]>([
+test.each<[TargetSortType, string, Partial<TargetSortContext>?]>([
   ["levelDes", "Bob Dot cid ann"],
   ["ffAsc", "Bob cid ann Dot"],
   ["nameDes", "Dot cid Bob ann"],
@@ -66,14 +66,14 @@ test.each<[TargetSortType, string, Partial<SortContext>?]>([
   ["hospitalDes", "cid Dot ann Bob"],
   ["hospitalDes", "Bob ann cid Dot", { okayAtTop: true }],
 ])("sorts by %s: %s", (sort, order, more) => {
-  const by: SortContext = {
+  const sortContext: TargetSortContext = {
     getNote: ({ name }) => notes[name!] as PlayerNote | undefined,
     getFairFight: ({ fairFight }) => fairFight,
     okayAtTop: false,
     okayOrder: "levelDes",
     ...more,
   };
-  const names = sortTargets(targets, sort, by).map(({ name }) => name);
+  const names = sortTargets(targets, sort, sortContext).map(({ name }) => name);
   expect(names.join(" ")).toBe(order);
 });
 
@@ -85,6 +85,8 @@ test.each<[string, Partial<TargetsFilters>, string]>([
   ["only who is in hospital", { hospitalTimeRange: { start: 0.1, end: 30 } }, "cid Dot"],
 ])("filters by %s", (_, ranges, expected) => {
   const filters = { ...TargetsFilters.empty(), enabled: true, ...ranges };
-  const shown = targets.filter((one) => passesFilters(one, filters, one.fairFight === 3 ? 4.2 : one.fairFight, 0));
-  expect(shown.map(({ name }) => name).join(" ")).toBe(expected);
+  const passingTargets = targets.filter((one) =>
+    passesTargetFilters(one, filters, one.fairFight === 3 ? 4.2 : one.fairFight, 0),
+  );
+  expect(passingTargets.map(({ name }) => name).join(" ")).toBe(expected);
 });

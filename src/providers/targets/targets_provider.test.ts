@@ -38,7 +38,7 @@ afterEach(() => platform.end());
 async function createProvider(...texts: string[]) {
   await prefs.setTargetsList(texts);
   const targets = new TargetsProvider();
-  await targets.loaded;
+  await targets.whenLoaded;
   return targets;
 }
 const getIds = ({ targets }: TargetsProvider) => targets.map(({ playerId }) => playerId);
@@ -50,7 +50,7 @@ test("stops an import when the user changes while the attacks are being fetched"
   const attacks = Promise.withResolvers<AttackModel>();
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
   const run = targets.importTargets([{ id: 2, notes: "", notesColor: "" }], true);
-  await targets.loaded;
+  await targets.whenLoaded;
   user.playerId = 2;
   attacks.resolve(noAttacks);
   expect(await run).toMatchObject({ isStopped: true });
@@ -59,27 +59,27 @@ test("stops an import when the user changes while the attacks are being fetched"
 
 test("updates targets correctly while the list is sorted and changed", async () => {
   const targets = await createProvider(createStoredTarget(1), createStoredTarget(2), createStoredTarget(3));
-  const answers = new Map<string, PromiseWithResolvers<TargetModel>>();
+  const pendingResponses = new Map<string, PromiseWithResolvers<TargetModel>>();
   getTarget.mockImplementation((id) => {
-    const answer = answers.get(id) ?? Promise.withResolvers<TargetModel>();
-    answers.set(id, answer);
+    const answer = pendingResponses.get(id) ?? Promise.withResolvers<TargetModel>();
+    pendingResponses.set(id, answer);
     return answer.promise;
   });
-  const answer = async (id: number) => {
-    await vi.waitFor(() => expect(answers.has(String(id))).toBe(true));
-    answers.get(String(id))!.resolve(createTarget(id, { rank: "fresh" }));
+  const respondWithTarget = async (id: number) => {
+    await vi.waitFor(() => expect(pendingResponses.has(String(id))).toBe(true));
+    pendingResponses.get(String(id))!.resolve(createTarget(id, { rank: "fresh" }));
   };
   const run = targets.updateAllTargets();
-  await vi.waitFor(() => expect(answers.has("3")).toBe(true));
+  await vi.waitFor(() => expect(pendingResponses.has("3")).toBe(true));
   await targets.sortTargets("levelAsc");
-  const added = targets.addTarget(noAttacks, "4");
-  const twice = targets.addTarget(noAttacks, "4");
+  const firstAddition = targets.addTarget(noAttacks, "4");
+  const secondAddition = targets.addTarget(noAttacks, "4");
   await targets.deleteTargetById("2");
-  await answer(4);
-  await answer(3);
-  await answer(2);
-  await answer(1);
-  expect([(await added).success, (await twice).success]).toEqual([true, false]);
+  await respondWithTarget(4);
+  await respondWithTarget(3);
+  await respondWithTarget(2);
+  await respondWithTarget(1);
+  expect([(await firstAddition).success, (await secondAddition).success]).toEqual([true, false]);
   expect(await run).toMatchObject({ updatedCount: 3, failedCount: 0 });
   expect(targets.targets.map(({ playerId, rank }) => [playerId, rank])).toEqual([1, 3, 4].map((id) => [id, "fresh"]));
   expect(await loadStoredIds()).toEqual([1, 3, 4]);
@@ -87,13 +87,13 @@ test("updates targets correctly while the list is sorted and changed", async () 
 
 test("doesn't add a target whose request was cancelled", async () => {
   const targets = await createProvider();
-  const answer = Promise.withResolvers<TargetModel>();
-  getTarget.mockReturnValue(answer.promise);
-  const cancelling = new AbortController();
-  const added = targets.addTarget(noAttacks, "4", { cancelled: cancelling.signal });
-  cancelling.abort();
-  answer.resolve(createTarget(4));
-  await expect(added).rejects.toBe(cancelling.signal.reason);
+  const targetResponse = Promise.withResolvers<TargetModel>();
+  getTarget.mockReturnValue(targetResponse.promise);
+  const abortController = new AbortController();
+  const added = targets.addTarget(noAttacks, "4", { cancelled: abortController.signal });
+  abortController.abort();
+  targetResponse.resolve(createTarget(4));
+  await expect(added).rejects.toBe(abortController.signal.reason);
   expect(targets.targets).toEqual([]);
 });
 
@@ -115,16 +115,21 @@ test("sorts by fair fight after a reload, and again when new scores arrive", asy
     ffScouterEnabledStatusRemoteConfig: true,
   });
   standIn("UserController", { apiKey: "key", alternativeFFScouterKey: "key" });
-  const score = (id: number, fairFight: number) => ({
+  const createScore = (id: number, fairFight: number) => ({
     ...FFScouterPlayerStats.empty(),
     playerId: id,
     fairFight,
     bsEstimate: 9,
   });
-  const answer = Promise.withResolvers<FFScouterResult<FFScouterPlayerStats[]>>();
-  const ask = vi.spyOn(FFScouterComm, "getStats").mockReturnValue(answer.promise);
-  const cached = [1, 2, 3].map((id) => ({ player_id: id, fair_fight: id, bs_estimate: 9, cached_at: clock.seconds() }));
-  await prefs.setFFScouterStatsCache(JSON.stringify(cached));
+  const scoreResponse = Promise.withResolvers<FFScouterResult<FFScouterPlayerStats[]>>();
+  const getStats = vi.spyOn(FFScouterComm, "getStats").mockReturnValue(scoreResponse.promise);
+  const cachedScores = [1, 2, 3].map((id) => ({
+    player_id: id,
+    fair_fight: id,
+    bs_estimate: 9,
+    cached_at: clock.seconds(),
+  }));
+  await prefs.setFFScouterStatsCache(JSON.stringify(cachedScores));
   register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: 0 }));
   await prefs.setTargetsSort("ffDes");
   const targets = await createProvider(
@@ -134,8 +139,8 @@ test("sorts by fair fight after a reload, and again when new scores arrive", asy
     createStoredTarget(2),
   );
   expect(getIds(targets)).toEqual([3, 2, 1, 4]);
-  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith("key", [4]));
-  answer.resolve({ success: true, data: [score(4, 2.5)] } as never);
+  await vi.waitFor(() => expect(getStats).toHaveBeenCalledWith("key", [4]));
+  scoreResponse.resolve({ success: true, data: [createScore(4, 2.5)] } as never);
   await vi.waitFor(() => expect(getIds(targets)).toEqual([3, 4, 2, 1]));
 });
 
@@ -171,17 +176,17 @@ test.each<[string, AttackModel | ApiError, string]>([
 
 test("keeps the app's own data when a target is refreshed", async () => {
   const fights = { respectGain: 0, fairFight: 1, userWonOrDefended: true };
-  const own = { timeAdded: 12, noteBackup: "x", personalNote: "old", ...fights };
-  const targets = await createProvider(createStoredTarget(5, own));
+  const ownFields = { timeAdded: 12, noteBackup: "x", personalNote: "old", ...fights };
+  const targets = await createProvider(createStoredTarget(5, ownFields));
   const status = { state: "Hospital", until: 99 };
   const basicicons = { icon13: "Bounty - On this person's head for $1,250,000" };
   getTarget.mockResolvedValue(createTarget(5, { status, basicicons, faction: { faction_id: 3 } }));
   expect(await targets.updateTarget(5)).toBe(true);
-  const known = { ...own, hospitalSort: 99, bountyAmount: 1_250_000, hasFaction: true };
-  expect(targets.targets).toMatchObject([known]);
+  const expectedTarget = { ...ownFields, hospitalSort: 99, bountyAmount: 1_250_000, hasFaction: true };
+  expect(targets.targets).toMatchObject([expectedTarget]);
   getTarget.mockResolvedValue(new ApiError({ errorId: 6 }));
   expect(await targets.updateTarget(5)).toBe(false);
-  expect(targets.targets).toMatchObject([known]);
+  expect(targets.targets).toMatchObject([expectedTarget]);
 });
 
 test("shows at once that a target is being refreshed, and ignores the former user's fights", async () => {
@@ -189,12 +194,12 @@ test("shows at once that a target is being refreshed, and ignores the former use
   const targets = await createProvider(createStoredTarget(5));
   const attacks = Promise.withResolvers<AttackModel>();
   vi.mocked(ApiCallsV1.getAttacks).mockReturnValue(attacks.promise);
-  const done = targets.updateTarget(5);
-  expect(targets.refresh.getStatus(5)).toBe("running");
+  const updating = targets.updateTarget(5);
+  expect(targets.pacedRefresh.getStatus(5)).toBe("running");
   Object.assign(user, { playerId: 2 });
   const attack = { attackerId: "1", defenderId: 5, respectGain: 3, result: "HOSPITALIZED" };
   attacks.resolve({ attacks: new Map([["1", attack as never]]) });
-  await done;
+  await updating;
   expect(targets.targets).toMatchObject([{ playerId: 5, respectGain: -1, fairFight: -1 }]);
 });
 
@@ -202,16 +207,16 @@ test("adds an online backup to the list or replaces the list with it, but never 
   const targets = await createProvider(createStoredTarget(1, { rank: "mine" }));
   await expect(targets.restoreTargetsFromServerSave(["{damaged"], true)).rejects.toThrow("None of the targets");
   expect(getIds(targets)).toEqual([1]);
-  const noted = [
+  const targetsWithNotes = [
     createStoredTarget(2, { noteBackup: "Slow", colorBackup: "red" }),
     createStoredTarget(3, { noteBackup: "Quick" }),
   ];
-  const writes = vi.spyOn(prefs, "setPlayerNotes");
-  await targets.restoreTargetsFromServerSave([createStoredTarget(1), ...noted], false);
+  const setPlayerNotes = vi.spyOn(prefs, "setPlayerNotes");
+  await targets.restoreTargetsFromServerSave([createStoredTarget(1), ...targetsWithNotes], false);
   expect(targets.targets).toMatchObject([{ playerId: 3 }, { playerId: 2 }, { playerId: 1, rank: "mine" }]);
   expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "Slow", color: "red" });
-  // All notes are saved together.
-  expect(writes).toHaveBeenCalledOnce();
+  // Expects one save for all notes.
+  expect(setPlayerNotes).toHaveBeenCalledOnce();
   await targets.restoreTargetsFromServerSave([createStoredTarget(3)], true);
   expect(await loadStoredIds()).toEqual([3]);
 });
@@ -222,23 +227,23 @@ test("hides targets by search text, colour and ranges", async () => {
     createStoredTarget(12),
     createStoredTarget(30, { status: { state: "Hospital", until: 1800 } }),
   );
-  const { listSettings: choices } = targets;
-  const shown = () => targets.getFilteredTargets(0).map(({ playerId }) => playerId);
-  // Phone keyboards add a space after a completed word.
-  choices.setFilterText("p1 ");
-  expect(shown()).toEqual([12, 1]);
-  choices.setFilterText("");
+  const { listSettings } = targets;
+  const getShownIds = () => targets.getFilteredTargets(0).map(({ playerId }) => playerId);
+  // Searches with a trailing space, which phone keyboards add after a completed word.
+  listSettings.setFilterText("p1 ");
+  expect(getShownIds()).toEqual([12, 1]);
+  listSettings.setFilterText("");
   await notes.setPlayerNote("12", "", "red");
-  choices.setFilterColorsOut(["z"]);
-  expect(shown()).toEqual([12]);
-  choices.setFilterColorsOut([]);
-  const none = { enabled: true, levelRange: null, lifeRange: null, fairFightRange: null, hospitalTimeRange: null };
-  choices.setFilters({ ...none, hospitalTimeRange: { start: 5, end: 30 } });
-  expect(shown()).toEqual([30]);
-  choices.setFilters({ ...none, levelRange: { start: 1, end: 12 }, fairFightRange: { start: -1, end: 3 } });
-  expect(shown()).toEqual([12, 1]);
-  choices.setFilters({ ...none, enabled: false, fairFightRange: { start: 1, end: 3 } });
-  expect(shown()).toHaveLength(3);
+  listSettings.setFilterColorsOut(["z"]);
+  expect(getShownIds()).toEqual([12]);
+  listSettings.setFilterColorsOut([]);
+  const noRanges = { enabled: true, levelRange: null, lifeRange: null, fairFightRange: null, hospitalTimeRange: null };
+  listSettings.setFilters({ ...noRanges, hospitalTimeRange: { start: 5, end: 30 } });
+  expect(getShownIds()).toEqual([30]);
+  listSettings.setFilters({ ...noRanges, levelRange: { start: 1, end: 12 }, fairFightRange: { start: -1, end: 3 } });
+  expect(getShownIds()).toEqual([12, 1]);
+  listSettings.setFilters({ ...noRanges, enabled: false, fairFightRange: { start: 1, end: 3 } });
+  expect(getShownIds()).toHaveLength(3);
   expect((await createProvider(...(await prefs.getTargetsList()))).listSettings.filters.fairFightRange).toEqual({
     start: 1,
     end: 3,

@@ -23,18 +23,18 @@ import { noColorCode } from "../notes/player_note.ts";
 import type { RefreshRun } from "../refresh/paced_refresh.ts";
 import { getHospitalEndSeconds, isHospitalSort } from "../sort_players.ts";
 import { parseBounty, summarizeFights } from "./fights.ts";
-import { passesFilters } from "./target_filters.ts";
+import { passesTargetFilters } from "./target_filters.ts";
 import { TargetListSettings } from "./target_list_settings.ts";
-import { type SortContext, sortTargets, type TargetSortType } from "./target_order.ts";
+import { sortTargets, type TargetSortContext, type TargetSortType } from "./target_order.ts";
 
 export type AttacksResult = AttackModel | ApiError;
 
 /** If more attacked targets than this have to be refreshed, only one request is sent per second. */
-const maxUnpacedAfterAttacks = 40;
+const maxUnpacedTargetsAfterAttacks = 40;
 /** Wait before refreshing attacked targets, because the game lists an attack only after a while. */
-const refreshDelaySeconds = 15;
+const attackRefreshDelaySeconds = 15;
 /** Ids of attacked targets that are still to be refreshed. They survive a reload of the app. */
-export const pendingAttackedTargets = createPendingIds("kuvo_attackedTargets");
+export const pendingAttackedTargetIds = createPendingIds("kuvo_attackedTargets");
 
 /** The user's list of players to attack, with the results of their fights. */
 export class TargetsProvider {
@@ -57,11 +57,15 @@ export class TargetsProvider {
     prepareLoaded: (targets) => this._sortLoadedTargets(targets),
     sort: (targets) => this._sortTargets(targets),
   });
-  readonly refresh = this.list.refresh;
-  readonly loaded = this.list.loaded;
+  readonly pacedRefresh = this.list.pacedRefresh;
+  readonly whenLoaded = this.list.whenLoaded;
 
   constructor() {
-    makeAutoObservable(this, { listSettings: false, list: false, refresh: false, loaded: false }, { autoBind: true });
+    makeAutoObservable(
+      this,
+      { listSettings: false, list: false, pacedRefresh: false, whenLoaded: false },
+      { autoBind: true },
+    );
     // Fetches missing battle scores when the user starts to prefer them or the service becomes available.
     reaction(
       () => find("SettingsProvider")?.preferFFScouterOverEstimated && getFFScouterAccessId(),
@@ -94,7 +98,7 @@ export class TargetsProvider {
       (target) =>
         (target.name ?? "").toUpperCase().includes(text) &&
         (colorFilterOut.length === 0 || !colorFilterOut.includes(getNote(target)?.color ?? noColorCode)) &&
-        passesFilters(target, filters, this.getEffectiveFairFight(target), nowSeconds),
+        passesTargetFilters(target, filters, this.getEffectiveFairFight(target), nowSeconds),
     );
   }
 
@@ -114,9 +118,9 @@ export class TargetsProvider {
       const attacks = await this.getAttacks();
       return attacks instanceof ApiError ? attacks : createTargetFetcher(attacks);
     };
-    const run = await this.list.importAll(newcomers, startFetching, { replacesAll });
-    if (!(run instanceof ApiError)) this._fetchScores(newcomers.map(({ id }) => id));
-    return run;
+    const refreshRun = await this.list.importAll(newcomers, startFetching, { replacesAll });
+    if (!(refreshRun instanceof ApiError)) this._fetchScores(newcomers.map(({ id }) => id));
+    return refreshRun;
   }
 
   restoreTarget(target: TargetModel): Promise<void> {
@@ -133,8 +137,8 @@ export class TargetsProvider {
   }
 
   /** Removes the fight results, because they belong to the former user. The targets stay. */
-  clearFights(): Promise<void> {
-    return this.list.change((targets) => targets.map(withoutFights));
+  clearFightResults(): Promise<void> {
+    return this.list.change((targets) => targets.map(removeFightResults));
   }
 
   wipeAllTargets(): Promise<void> {
@@ -142,7 +146,7 @@ export class TargetsProvider {
   }
 
   async sortTargets(sort: TargetSortType) {
-    await this.loaded;
+    await this.whenLoaded;
     this.listSettings.setCurrentSort(sort);
     await this.list.sortAgain();
   }
@@ -160,31 +164,31 @@ export class TargetsProvider {
    * right after the call.
    */
   updateTargetsAfterAttacks(targetIds: readonly string[]): Promise<void> {
-    const attacked = new Set(targetIds.map(Number));
-    return pendingAttackedTargets.until([...targetIds], async () => {
-      await pause(refreshDelaySeconds);
-      await this.loaded;
-      const ids = this.targets.flatMap(({ playerId }) => (playerId && attacked.has(playerId) ? [playerId] : []));
-      if (ids.length > 0) await this.list.updateSome(ids, maxUnpacedAfterAttacks).finished;
+    const attackedIds = new Set(targetIds.map(Number));
+    return pendingAttackedTargetIds.until([...targetIds], async () => {
+      await pause(attackRefreshDelaySeconds);
+      await this.whenLoaded;
+      const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));
+      if (ids.length > 0) await this.list.updateSome(ids, maxUnpacedTargetsAfterAttacks).whenFinished;
     });
   }
 
   /**
    * Adds the targets of an online backup, or replaces the list with them. If none can be read, the list stays as it is.
-   * `isOthers` means that the backup is another player's, so its fight results are removed.
+   * `isFromOtherPlayer` means that the backup is another player's, so its fight results are removed.
    */
-  async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean, isOthers = false) {
-    const read = await this.list.parseStored(texts, "targets_backup_unreadable");
-    const restored = isOthers ? read.map(withoutFights) : read;
-    if (restored.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
-    if (restored.length === 0) return;
-    await this.loaded;
-    const added = wipe ? restored : restored.filter(({ playerId }) => !this.findTarget(playerId!));
-    await this.list.change((targets) => (wipe ? added : [...targets, ...added]));
+  async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean, isFromOtherPlayer = false) {
+    const parsedTargets = await this.list.parseStored(texts, "targets_backup_unreadable");
+    const restoredTargets = isFromOtherPlayer ? parsedTargets.map(removeFightResults) : parsedTargets;
+    if (restoredTargets.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
+    if (restoredTargets.length === 0) return;
+    await this.whenLoaded;
+    const addedTargets = wipe ? restoredTargets : restoredTargets.filter(({ playerId }) => !this.findTarget(playerId!));
+    await this.list.change((targets) => (wipe ? addedTargets : [...targets, ...addedTargets]));
     const notes = the("PlayerNotesController");
-    await notes.loaded;
+    await notes.whenLoaded;
     // Keeps notes that the app already has, because they may be newer.
-    const targetsWithNotes = added.filter(
+    const targetsWithNotes = addedTargets.filter(
       ({ playerId, noteBackup, colorBackup }) =>
         (noteBackup || colorBackup) && !notes.getNoteForPlayer(String(playerId)),
     );
@@ -199,23 +203,23 @@ export class TargetsProvider {
     if (this.listSettings.currentSort) await this.list.sortAgain();
   }
 
-  /** Replaces the list with the result of `merge`, e.g. to merge the game's own list. */
-  async replaceAll(merge: (targets: readonly TargetModel[]) => TargetModel[]) {
-    await this.list.change((targets) => this._sortTargets(merge(targets)));
+  /** Replaces the list with the result of `mergeTargets`, e.g. to merge the game's own list. */
+  async replaceTargets(mergeTargets: (targets: readonly TargetModel[]) => TargetModel[]) {
+    await this.list.change((targets) => this._sortTargets(mergeTargets(targets)));
     this._fetchScores(this.targets.map(({ playerId }) => playerId!));
   }
 
   private _sortTargets(targets: readonly TargetModel[]): TargetModel[] {
     const { currentSort, hospitalOkayAtTop: okayAtTop, secondarySortForOkay: okayOrder } = this.listSettings;
     if (!currentSort) this.listSettings.setCurrentSort("nameAsc");
-    const context: SortContext = { getNote, getFairFight: this.getEffectiveFairFight, okayAtTop, okayOrder };
+    const context: TargetSortContext = { getNote, getFairFight: this.getEffectiveFairFight, okayAtTop, okayOrder };
     return sortTargets(targets, currentSort ?? "nameAsc", context);
   }
 
   /** Returns the loaded targets in their stored order, or sorted if the user has chosen an order. */
   private async _sortLoadedTargets(targets: readonly TargetModel[]): Promise<readonly TargetModel[]> {
-    await this.listSettings.loaded;
-    if (this._isSortedByFairFight) await find("FFScouterCacheController")?.loaded;
+    await this.listSettings.whenLoaded;
+    if (this._isSortedByFairFight) await find("FFScouterCacheController")?.whenLoaded;
     this._fetchScores(targets.map(({ playerId }) => playerId!));
     return this.listSettings.currentSort ? this._sortTargets(targets) : targets;
   }
@@ -238,14 +242,16 @@ export class TargetsProvider {
   }
 }
 
-const withoutFights = (target: TargetModel): TargetModel => ({ ...target, ...unknownFightResults });
+const removeFightResults = (target: TargetModel): TargetModel => ({ ...target, ...unknownFightResults });
 
 const getNote = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
 
 /** Fetches one player. `attacksRequest` loads the user's own attacks, once for many players. */
 async function fetchTarget(playerId: number, attacksRequest: AttacksResult | Promise<AttacksResult>) {
   const [profile, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), attacksRequest]);
-  return profile instanceof ApiError ? profile : (before?: TargetModel) => completeTarget(profile, attacks, before);
+  return profile instanceof ApiError
+    ? profile
+    : (oldTarget?: TargetModel) => addLocalTargetData(profile, attacks, oldTarget);
 }
 
 /** Fetches new targets. Fails if the user's attacks couldn't be fetched. */
@@ -255,22 +261,22 @@ const createTargetFetcher =
     attacks instanceof ApiError ? attacks : fetchTarget(playerId, attacks);
 
 /** Adds the app's own data to a fetched profile. Without the user's attacks, the earlier fight results stay. */
-function completeTarget(profile: TargetModel, attacks: AttacksResult, before?: TargetModel): TargetModel {
-  const keptFields = before && {
-    respectGain: before.respectGain,
-    fairFight: before.fairFight,
-    userWonOrDefended: before.userWonOrDefended,
-    personalNote: before.personalNote,
-    personalNoteColor: before.personalNoteColor,
-    noteBackup: before.noteBackup,
-    colorBackup: before.colorBackup,
-    timeAdded: before.timeAdded,
+function addLocalTargetData(profile: TargetModel, attacks: AttacksResult, oldTarget?: TargetModel): TargetModel {
+  const keptFields = oldTarget && {
+    respectGain: oldTarget.respectGain,
+    fairFight: oldTarget.fairFight,
+    userWonOrDefended: oldTarget.userWonOrDefended,
+    personalNote: oldTarget.personalNote,
+    personalNoteColor: oldTarget.personalNoteColor,
+    noteBackup: oldTarget.noteBackup,
+    colorBackup: oldTarget.colorBackup,
+    timeAdded: oldTarget.timeAdded,
   };
   return {
     ...profile,
     timeAdded: clock.now(),
     ...keptFields,
-    ...(attacks instanceof ApiError ? {} : summarizeFights(attacks, profile, before)),
+    ...(attacks instanceof ApiError ? {} : summarizeFights(attacks, profile, oldTarget)),
     hasFaction: (profile.faction?.factionId ?? 0) !== 0,
     hospitalSort: getHospitalEndSeconds(profile.status),
     lastUpdated: clock.date(),

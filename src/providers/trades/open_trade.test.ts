@@ -32,25 +32,26 @@ afterEach(() => {
   return platform.end();
 });
 
-const expectAfterDelay = (check: () => void) =>
+const expectAfterDelay = (checkResult: () => void) =>
   vi.waitFor(async () => {
     await vi.advanceTimersByTimeAsync(700);
-    check();
+    checkResult();
   });
 
 const createTradeTexts = (...items: string[]): TradeTexts => {
   const none = { money: [], items: [], properties: [], shares: [] };
   return { left: none, right: { ...none, items }, seller: "<b>Ann</b>" };
 };
-function openTrade(first: TradeTexts | null) {
-  const shown = observable({ texts: first, id: 1 }, {}, { deep: false });
+function openTrade(initialTexts: TradeTexts | null) {
+  const shownTrade = observable({ texts: initialTexts, id: 1 }, {}, { deep: false });
   const trade = new OpenTrade(
-    () => shown.texts,
-    () => shown.id,
+    () => shownTrade.texts,
+    () => shownTrade.id,
   );
   return {
     trade,
-    show: (next: TradeTexts | null, id = 1) => runInAction(() => Object.assign(shown, { texts: next, id })),
+    show: (nextTexts: TradeTexts | null, id = 1) =>
+      runInAction(() => Object.assign(shownTrade, { texts: nextTexts, id })),
   };
 }
 const createResponse = (body: unknown, status = 200, reason = "") => ({
@@ -68,37 +69,37 @@ test("shows no total while market values are missing, until a retry succeeds", a
   getItems.mockResolvedValueOnce(new ApiError({ errorId: 100 })).mockResolvedValueOnce(new ApiError({ errorId: 9 }));
   const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
   await expectAfterDelay(() => expect(trade.totalsError).not.toBe(""));
-  // A new API key also causes a retry.
+  // Enters a new API key, which also causes a retry.
   runInAction(() => Object.assign(the("UserController"), { apiKey: "Key" }));
   await expectAfterDelay(() => expect(trade.totalsError).toContain("API disabled"));
-  expect(trade.sides).toBeNull();
-  // A side with only money needs no market values.
+  expect(trade.tradeSides).toBeNull();
+  // Shows a trade with only money, which needs no market values.
   const { left, right, seller } = createTradeTexts();
   show({ left: { ...left, money: ["$5"] }, right, seller });
-  expect([trade.totalsError, trade.sides?.left.total]).toEqual(["", 5]);
+  expect([trade.totalsError, trade.tradeSides?.left.total]).toEqual(["", 5]);
   show(createTradeTexts("Teapot x2"));
-  const again = trade.fetchMarketValues();
-  // The error message stays during the retry, so that the content below doesn't move twice.
-  expect([trade.totalsError === "", trade.isMissingValues]).toEqual([false, true]);
-  await again;
-  expect([trade.sides?.right.total, trade.isMissingValues]).toEqual([500, false]);
+  const retry = trade.fetchMarketValues();
+  // Expects the error message to stay during the retry, so that the content below doesn't move twice.
+  expect([trade.totalsError === "", trade.isMissingMarketValues]).toEqual([false, true]);
+  await retry;
+  expect([trade.tradeSides?.right.total, trade.isMissingMarketValues]).toEqual([500, false]);
   expect(sendHttpRequest).not.toHaveBeenCalled();
   trade.dispose();
 });
 
 test("requests prices once for the same items, and ignores late responses and their receipts", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraExchange";
-  const late = Promise.withResolvers<unknown>();
-  sendHttpRequest.mockReturnValueOnce(late.promise).mockResolvedValueOnce(createExchangeResponse(3, 200));
+  const lateResponse = Promise.withResolvers<unknown>();
+  sendHttpRequest.mockReturnValueOnce(lateResponse.promise).mockResolvedValueOnce(createExchangeResponse(3, 200));
   const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
   await expectAfterDelay(() => expect(sendHttpRequest).toHaveBeenCalledTimes(1));
   expect(JSON.parse(sendHttpRequest.mock.lastCall![0].body)).toMatchObject({ quantities: [2], trade_id: "1" });
   show({ ...createTradeTexts("Teapot x2"), seller: "<b class='online'>Ann</b>" });
   show(createTradeTexts("Teapot x3"));
-  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(600));
-  late.resolve(createExchangeResponse(2, 200));
+  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(600));
+  lateResponse.resolve(createExchangeResponse(2, 200));
   await Promise.resolve();
-  expect(trade.siteView?.prices.total).toBe(600);
+  expect(trade.sitePriceView?.sitePrices.total).toBe(600);
 
   sendHttpRequest.mockResolvedValueOnce(
     createResponse({ receipt_id: "a/b", trade_message: "Thanks &amp; bye", total: 600, profit: 9 }),
@@ -108,7 +109,7 @@ test("requests prices once for the same items, and ignores late responses and th
   expect(await trade.getReceipt()).toBe(receipt);
   expect(sendHttpRequest).toHaveBeenCalledTimes(3);
   show(createTradeTexts("Teapot x4"));
-  expect(trade.siteView).toBeNull();
+  expect(trade.sitePriceView).toBeNull();
   await expect(trade.getReceipt()).rejects.toThrow("no receipt information");
   trade.dispose();
 });
@@ -132,7 +133,7 @@ test.each([
   sendHttpRequest.mockResolvedValueOnce(answer);
   const { trade } = openTrade(createTradeTexts("Teapot x2"));
   await expectAfterDelay(() => expect(trade.sitePriceError).toContain(problem));
-  expect([trade.siteView, trade.sides?.right.total]).toEqual([null, 500]);
+  expect([trade.sitePriceView, trade.tradeSides?.right.total]).toEqual([null, 500]);
   trade.dispose();
 });
 
@@ -145,15 +146,19 @@ test("keeps the error message while it asks an unavailable site again", async ()
   await expectAfterDelay(() =>
     expect([trade.sitePriceError, trade.isSiteUnavailable]).toEqual(["It can't be reached", true]),
   );
-  const again = trade.retrySiteRequest();
+  const retry = trade.retrySiteRequest();
   expect(trade.sitePriceError).toBe("It can't be reached");
-  await again;
+  await retry;
   expect([trade.sitePriceError, trade.isSiteUnavailable]).toEqual(["503 Busy", true]);
   sendHttpRequest
     .mockResolvedValueOnce(createExchangeResponse(2, 200))
     .mockResolvedValueOnce(createResponse("No such trader", 404, "Not Found"));
   await trade.retrySiteRequest();
-  expect([trade.siteView?.prices.total, trade.sitePriceError, trade.isSiteUnavailable]).toEqual([400, "", false]);
+  expect([trade.sitePriceView?.sitePrices.total, trade.sitePriceError, trade.isSiteUnavailable]).toEqual([
+    400,
+    "",
+    false,
+  ]);
   show(createTradeTexts("Teapot x3"));
   await expectAfterDelay(() => expect(trade.sitePriceError).toContain("No such trader"));
   expect(trade.isSiteUnavailable).toBe(false);
@@ -170,9 +175,10 @@ test.each([
     createResponse(url.endsWith("/marketplace") ? {} : list),
   );
   const { trade } = openTrade(createTradeTexts("Teapot x2"));
-  await expectAfterDelay(() => expect(trade.siteView ?? trade.sitePriceError).not.toBe(""));
+  await expectAfterDelay(() => expect(trade.sitePriceView ?? trade.sitePriceError).not.toBe(""));
   if (problem) expect(trade.sitePriceError).toContain(problem);
-  else expect(trade.siteView).toMatchObject({ isIncomplete: true, unpricedItems: [{ name: "Teapot", quantity: 2 }] });
+  else
+    expect(trade.sitePriceView).toMatchObject({ isIncomplete: true, unpricedItems: [{ name: "Teapot", quantity: 2 }] });
   trade.dispose();
 });
 
@@ -187,8 +193,11 @@ test("creates a receipt with the price list, and can change its prices", async (
     return createResponse({ data: { receipt: { items: [changed], total_value: 900 }, receiptURL: "" } });
   });
   const { trade, show } = openTrade(createTradeTexts("Teapot x3"));
-  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(1000));
-  expect(trade.siteView).toMatchObject({ isIncomplete: true, matchedItems: [{ priced: { quantity: 3, price: 333 } }] });
+  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(1000));
+  expect(trade.sitePriceView).toMatchObject({
+    isIncomplete: true,
+    matchedItems: [{ pricedItem: { quantity: 3, price: 333 } }],
+  });
   const changing = trade.editPrices(new Map([[1, 300]]));
   // Expects the flag right after the tap, so that a second tap is ignored.
   expect(trade.isChangingReceipt).toBe(true);
@@ -197,110 +206,123 @@ test("creates a receipt with the price list, and can change its prices", async (
     body: '{"items":[{"itemId":1,"price":300}]}',
   });
   await changing;
-  expect(trade.siteView?.prices).toMatchObject({ total: 900, receipt: { url: "https://w3b.test/r/5" } });
+  expect(trade.sitePriceView?.sitePrices).toMatchObject({ total: 900, receipt: { url: "https://w3b.test/r/5" } });
 
-  // The trade changes during the request, so the changed prices are rejected.
+  // Changes the trade during the request, so that the edited prices are rejected.
   const editing = trade.editPrices(new Map([[1, 400]]));
   show(createTradeTexts("Teapot x3", "Riddle"));
   await expect(editing).rejects.toThrow("changed meanwhile");
-  // The user's prices also apply to added items, but not to other trades.
-  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(900));
+  // Expects the user's prices to apply to added items, but not to other trades.
+  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(900));
   show(createTradeTexts("Teapot x3"), 2);
-  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(1000));
-  // New trades have no id yet.
+  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(1000));
+  // Opens a new trade, which has no id yet.
   show(createTradeTexts("Teapot x3"), 0);
-  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(1000));
+  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(1000));
   await trade.editPrices(new Map([[1, 300]]));
   show({ ...createTradeTexts("Teapot x3", "Riddle"), seller: "<b>Bob</b>" }, 0);
-  await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(1000));
+  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(1000));
   trade.dispose();
 });
 
 test("fetches market prices once per trade, again after a failure, and when they are old", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   clock.stopAt(0);
-  const market = vi.fn().mockRejectedValueOnce(new PlatformError("network", "x"));
-  market.mockResolvedValue(createResponse({ items: [{ item_id: 1, market_price: 400 }] }));
+  const fetchMarketPrices = vi.fn().mockRejectedValueOnce(new PlatformError("network", "x"));
+  fetchMarketPrices.mockResolvedValue(createResponse({ items: [{ item_id: 1, market_price: 400 }] }));
   sendHttpRequest.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
-    if (url.endsWith("/marketplace")) return market();
+    if (url.endsWith("/marketplace")) return fetchMarketPrices();
     const { quantity } = JSON.parse(body!).items[0];
     return createResponse({ receipt: { items: [{ itemId: 1, quantity, priceUsed: 1 }], total_value: quantity } });
   });
   const { trade, show } = openTrade(createTradeTexts("Teapot x1"));
-  const holds = async (count: number, worth: number) => {
+  const expectTradeWorth = async (count: number, worth: number) => {
     show(createTradeTexts(`Teapot x${count}`));
-    await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(count));
-    expect(trade.sides?.right.total).toBe(worth);
+    await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(count));
+    expect(trade.tradeSides?.right.total).toBe(worth);
   };
-  await holds(1, 250);
-  await holds(2, 800);
-  await holds(3, 1200);
-  expect(market).toHaveBeenCalledTimes(2);
+  await expectTradeWorth(1, 250);
+  await expectTradeWorth(2, 800);
+  await expectTradeWorth(3, 1200);
+  expect(fetchMarketPrices).toHaveBeenCalledTimes(2);
   clock.step(600_000);
-  await holds(4, 1600);
-  expect(market).toHaveBeenCalledTimes(3);
+  await expectTradeWorth(4, 1600);
+  expect(fetchMarketPrices).toHaveBeenCalledTimes(3);
   trade.dispose();
 });
 
 test("keeps the receipt and the user's prices after a reload", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
-  let receipts = 0;
-  let listed = 100;
+  let receiptCount = 0;
+  let listedPrice = 100;
   sendHttpRequest.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
     if (url.endsWith("/marketplace")) return createResponse({});
-    const [{ quantity = 2, price = listed }] = JSON.parse(body!).items;
+    const [{ quantity = 2, price = listedPrice }] = JSON.parse(body!).items;
     const items = [{ itemId: 1, quantity, priceUsed: price }];
-    const list = { receipt: { items, total_value: quantity * price }, receiptURL: `https://w3b.test/r/${receipts}` };
+    const list = {
+      receipt: { items, total_value: quantity * price },
+      receiptURL: `https://w3b.test/r/${receiptCount}`,
+    };
     if (url.includes("/updateReceipt/")) return createResponse({ data: list });
-    list.receiptURL = `https://w3b.test/r/${++receipts}`;
+    list.receiptURL = `https://w3b.test/r/${++receiptCount}`;
     return createResponse(list);
   });
-  const first = openTrade(createTradeTexts("Teapot x2")).trade;
-  await expectAfterDelay(() => expect(first.siteView?.prices.total).toBe(200));
-  await first.editPrices(new Map([[1, 300]]));
-  first.dispose();
+  const firstTrade = openTrade(createTradeTexts("Teapot x2")).trade;
+  await expectAfterDelay(() => expect(firstTrade.sitePriceView?.sitePrices.total).toBe(200));
+  await firstTrade.editPrices(new Map([[1, 300]]));
+  firstTrade.dispose();
 
   const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
-  await expectAfterDelay(() => expect(trade.siteView?.prices).toMatchObject({ total: 600, receipt: { id: "1" } }));
-  expect(receipts).toBe(1);
+  await expectAfterDelay(() =>
+    expect(trade.sitePriceView?.sitePrices).toMatchObject({ total: 600, receipt: { id: "1" } }),
+  );
+  expect(receiptCount).toBe(1);
   show(createTradeTexts("Teapot x2", "Riddle"));
-  await expectAfterDelay(() => expect(trade.siteView?.prices).toMatchObject({ total: 600, receipt: { id: "2" } }));
-  // Another trade doesn't use the saved prices.
+  await expectAfterDelay(() =>
+    expect(trade.sitePriceView?.sitePrices).toMatchObject({ total: 600, receipt: { id: "2" } }),
+  );
+  // Expects another trade not to use the saved prices.
   show(createTradeTexts("Teapot x2"), 2);
-  await expectAfterDelay(() => expect(trade.siteView?.prices).toMatchObject({ total: 200, receipt: { id: "3" } }));
-  // The trader has changed their price list and reloads the trade's web page.
-  listed = 150;
-  trade.refresh();
-  await expectAfterDelay(() => expect(trade.siteView?.prices).toMatchObject({ total: 300, receipt: { id: "4" } }));
+  await expectAfterDelay(() =>
+    expect(trade.sitePriceView?.sitePrices).toMatchObject({ total: 200, receipt: { id: "3" } }),
+  );
+  // Simulates a trader who has changed their price list and reloads the trade's web page.
+  listedPrice = 150;
+  trade.refetchPrices();
+  await expectAfterDelay(() =>
+    expect(trade.sitePriceView?.sitePrices).toMatchObject({ total: 300, receipt: { id: "4" } }),
+  );
   trade.dispose();
 });
 
 test("keeps prices that were changed right before the app closed, but not rejected ones", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
-  const update = vi.fn();
-  const list = (price: number) => ({
+  const updateReceipt = vi.fn();
+  const createPriceList = (price: number) => ({
     receipt: { items: [{ itemId: 1, quantity: 2, priceUsed: price }], total_value: 2 * price },
     receiptURL: "https://w3b.test/r/1",
   });
   sendHttpRequest.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
     if (url.endsWith("/marketplace")) return createResponse({});
-    return url.includes("/updateReceipt/") ? update(JSON.parse(body!).items[0].price) : createResponse(list(100));
+    return url.includes("/updateReceipt/")
+      ? updateReceipt(JSON.parse(body!).items[0].price)
+      : createResponse(createPriceList(100));
   });
-  const opensWith = async (total: number) => {
+  const openTradeWithTotal = async (total: number) => {
     const { trade } = openTrade(createTradeTexts("Teapot x2"));
-    await expectAfterDelay(() => expect(trade.siteView?.prices.total).toBe(total));
+    await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(total));
     return trade;
   };
-  const first = await opensWith(200);
-  update.mockResolvedValueOnce(createResponse("", 500, "Internal Server Error"));
-  await expect(first.editPrices(new Map([[1, 900]]))).rejects.toThrow("500");
-  first.dispose();
-  const second = await opensWith(200);
-  update.mockReturnValueOnce(new Promise(() => undefined));
-  void second.editPrices(new Map([[1, 300]]));
-  second.dispose();
-  update.mockImplementation((price) => createResponse({ data: list(price) }));
-  (await opensWith(600)).dispose();
-  (await opensWith(600)).dispose();
-  expect(update.mock.calls).toEqual([[900], [300], [300]]);
+  const firstTrade = await openTradeWithTotal(200);
+  updateReceipt.mockResolvedValueOnce(createResponse("", 500, "Internal Server Error"));
+  await expect(firstTrade.editPrices(new Map([[1, 900]]))).rejects.toThrow("500");
+  firstTrade.dispose();
+  const secondTrade = await openTradeWithTotal(200);
+  updateReceipt.mockReturnValueOnce(new Promise(() => undefined));
+  void secondTrade.editPrices(new Map([[1, 300]]));
+  secondTrade.dispose();
+  updateReceipt.mockImplementation((price) => createResponse({ data: createPriceList(price) }));
+  (await openTradeWithTotal(600)).dispose();
+  (await openTradeWithTotal(600)).dispose();
+  expect(updateReceipt.mock.calls).toEqual([[900], [300], [300]]);
 });

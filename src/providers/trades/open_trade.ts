@@ -7,8 +7,8 @@ import { ApiError } from "../api/api_error.ts";
 import { loadSavedPrices, loadUserPrices, saveTrade } from "./saved_trades.ts";
 import {
   applyMarketPrices,
-  combineSets,
-  isIncomplete,
+  combineItemSets,
+  isPriceListIncomplete,
   type MatchedItem,
   matchPrices,
   type Receipt,
@@ -16,14 +16,14 @@ import {
 } from "./site_prices.ts";
 import {
   AmountTooLargeError,
-  hasItems,
+  hasTradeItems,
   type MarketValues,
   parseTradeSide,
-  requireExact,
-  type SideTexts,
-  sumOf,
+  requireExactAmount,
+  sumAmounts,
   type TradeItem,
   type TradeSide,
+  type TradeSideTexts,
   toMarketValues,
 } from "./trade_sides.ts";
 import {
@@ -37,8 +37,8 @@ import {
 
 /** The texts on the game's web page of an open trade. */
 export interface TradeTexts {
-  left: SideTexts;
-  right: SideTexts;
+  left: TradeSideTexts;
+  right: TradeSideTexts;
   /** HTML of the heading above the other player's side. */
   seller: string;
 }
@@ -48,11 +48,11 @@ interface TradeSides {
   right: TradeSide;
 }
 
-type SiteRequest = PriceRequest & { site: TradeSiteName };
+type SitePriceRequest = PriceRequest & { site: TradeSiteName };
 
 /** The site's prices, matched with the items for which they were requested. */
 interface MatchedPrices {
-  prices: SitePrices;
+  sitePrices: SitePrices;
   requestedItems: readonly TradeItem[];
   /** The items, valued at the site's market prices. */
   items: readonly TradeItem[];
@@ -61,7 +61,7 @@ interface MatchedPrices {
   /** Items for which the site gives no price. */
   unpricedItems: readonly TradeItem[];
 }
-export interface SiteView extends MatchedPrices {
+export interface SitePriceView extends MatchedPrices {
   isIncomplete: boolean;
 }
 
@@ -69,13 +69,13 @@ type PrivateFields =
   | "_getTexts"
   | "_getTradeId"
   | "_marketValues"
-  | "_lastRequest"
+  | "_lastSiteRequest"
   | "_matchedPrices"
   | "_userPrices"
   | "_marketRequest"
   | "_hasReloaded"
   | "_disposers"
-  | "_timer";
+  | "_requestTimer";
 
 /**
  * Wait after a change of the trade before the site is asked for prices, because the other player may add more items.
@@ -94,9 +94,9 @@ export class OpenTrade {
   private readonly _getTradeId: () => number | null;
   private _marketValues: MarketValues | null = null;
   /** Why market values are missing, as a message for the user; empty if they aren't. */
-  private _valuesError = "";
+  private _marketValuesError = "";
   /** The last request to the site. Responses to earlier requests are ignored. */
-  private _lastRequest: SiteRequest | null = null;
+  private _lastSiteRequest: SitePriceRequest | null = null;
   private _matchedPrices: MatchedPrices | null = null;
   /** Why the site gave no prices, as a message for the user; empty if it did. */
   sitePriceError = "";
@@ -112,7 +112,7 @@ export class OpenTrade {
   /** Whether the trade's web page was reloaded since the app was opened. Saved prices may then be stale. */
   private _hasReloaded = false;
   private readonly _disposers: readonly (() => void)[];
-  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private _requestTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(texts: () => TradeTexts | null, tradeId: () => number | null) {
     this._getTexts = texts;
@@ -123,33 +123,36 @@ export class OpenTrade {
         _getTexts: false,
         _getTradeId: false,
         _marketValues: observableRef,
-        _lastRequest: observableRef,
+        _lastSiteRequest: observableRef,
         _matchedPrices: observableRef,
         _userPrices: false,
         _marketRequest: false,
         _hasReloaded: false,
         _disposers: false,
-        _timer: false,
+        _requestTimer: false,
       },
       { autoBind: true },
     );
     this._disposers = [
       // Retries when the user enters an API key while the trade is open.
       reaction(
-        () => [this.isOpen, the("UserController").apiKey],
+        () => [this.isTradeOpen, the("UserController").apiKey],
         ([isOpen]) => isOpen && unawaited(this.fetchMarketValues, "market values"),
         { equals: compareStructural, fireImmediately: true },
       ),
-      reaction(() => this._nextRequest, this.requestSitePrices, { equals: compareStructural, fireImmediately: true }),
+      reaction(() => this._nextSiteRequest, this.requestSitePrices, {
+        equals: compareStructural,
+        fireImmediately: true,
+      }),
     ];
   }
 
   dispose() {
     for (const stop of this._disposers) stop();
-    clearTimeout(this._timer);
+    clearTimeout(this._requestTimer);
   }
 
-  get isOpen(): boolean {
+  get isTradeOpen(): boolean {
     return this._getTexts() !== null;
   }
 
@@ -158,61 +161,69 @@ export class OpenTrade {
     const items = await the("ItemCatalogue").get();
     runInAction(() => {
       const hasFailed = items instanceof ApiError;
-      this._valuesError = hasFailed ? `Market values are missing: ${items.zendraErrorDetails}` : "";
+      this._marketValuesError = hasFailed ? `Market values are missing: ${items.zendraErrorDetails}` : "";
       if (!hasFailed) this._marketValues = toMarketValues(items);
     });
   }
   /** Whether the totals are missing because the market values couldn't be fetched. */
-  get isMissingValues(): boolean {
-    return this.isOpen && !this._values && this._valuesError !== "";
+  get isMissingMarketValues(): boolean {
+    return this.isTradeOpen && !this._knownMarketValues && this._marketValuesError !== "";
   }
 
   /**
    * Fetches prices again after a reload of the trade's web page, because the trader may have changed their price list.
    */
-  refresh() {
+  refetchPrices() {
     this._hasReloaded = true;
-    if (this.isOpen) unawaited(this.fetchMarketValues, "market values");
-    if (this._lastRequest) this.requestSitePrices();
+    if (this.isTradeOpen) unawaited(this.fetchMarketValues, "market values");
+    if (this._lastSiteRequest) this.requestSitePrices();
   }
 
   /** What both sides give, or null if the totals can't be calculated. */
-  get sides(): TradeSides | null {
-    return this._valuedSides instanceof Error ? null : this._valuedSides;
+  get tradeSides(): TradeSides | null {
+    return this._valuedSidesOrError instanceof Error ? null : this._valuedSidesOrError;
   }
   /** Why there are no totals, as a message for the user; empty if there are. */
   get totalsError(): string {
     if (this._getTexts() === null) return "";
-    return this._valuedSides instanceof Error ? this._valuedSides.message : this._values ? "" : this._valuesError;
+    return this._valuedSidesOrError instanceof Error
+      ? this._valuedSidesOrError.message
+      : this._knownMarketValues
+        ? ""
+        : this._marketValuesError;
   }
 
   /** The site that prices the other side's items, or null if the user has chosen none or there are no items. */
-  get site(): TradeSite | null {
+  get tradeSite(): TradeSite | null {
     const name = this._siteName;
     const texts = this._getTexts();
-    return name && texts && hasItems(texts.right) ? tradeSites[name] : null;
+    return name && texts && hasTradeItems(texts.right) ? tradeSites[name] : null;
   }
   /** The site's prices for the trade as it is now, or null if the response hasn't arrived yet. */
-  get siteView(): SiteView | null {
-    const { _currentPrices: priced, sides } = this;
+  get sitePriceView(): SitePriceView | null {
+    const { _currentPrices: currentPrices, tradeSides: sides } = this;
     return (
-      priced && sides && { ...priced, isIncomplete: isIncomplete(sides.right, priced.unpricedItems, priced.prices) }
+      currentPrices &&
+      sides && {
+        ...currentPrices,
+        isIncomplete: isPriceListIncomplete(sides.right, currentPrices.unpricedItems, currentPrices.sitePrices),
+      }
     );
   }
 
   /** Requests new prices after a short wait, and drops the old prices with their receipt. */
   requestSitePrices() {
-    clearTimeout(this._timer);
-    const request = this._nextRequest;
+    clearTimeout(this._requestTimer);
+    const request = this._nextSiteRequest;
     const requestWithSeller = request && { ...request, seller: this._getTexts()?.seller ?? "" };
     Object.assign(this, {
-      _lastRequest: requestWithSeller,
+      _lastSiteRequest: requestWithSeller,
       _matchedPrices: null,
       sitePriceError: "",
       isSiteUnavailable: false,
     });
     if (requestWithSeller)
-      this._timer = setTimeout(
+      this._requestTimer = setTimeout(
         () => unawaited(this._fetchSitePrices(requestWithSeller), "trader's prices"),
         requestDelayMs,
       );
@@ -220,63 +231,66 @@ export class OpenTrade {
 
   /** Repeats the last request. The last error message stays until the response arrives. */
   async retrySiteRequest() {
-    if (this._lastRequest) await this._fetchSitePrices(this._lastRequest);
+    if (this._lastSiteRequest) await this._fetchSitePrices(this._lastSiteRequest);
   }
 
   /** Returns the site's receipt for the trade. Creates the receipt if there is none yet. */
   async getReceipt(): Promise<Receipt> {
-    const { site, _lastRequest: lastRequest, _matchedPrices: matchedPrices } = this;
-    if (!site || !lastRequest || !matchedPrices)
+    const { tradeSite: site, _lastSiteRequest: lastSiteRequest, _matchedPrices: matchedPrices } = this;
+    if (!site || !lastSiteRequest || !matchedPrices)
       throw new Error("There is no receipt information available for this trade.");
-    const { prices } = matchedPrices;
-    if (prices.receipt) return prices.receipt;
+    const { sitePrices } = matchedPrices;
+    if (sitePrices.receipt) return sitePrices.receipt;
     if (!site.createReceipt) throw new Error(`${site.name} gave no receipt.`);
-    const receipt = await this._whileChanging(() => site.createReceipt!(lastRequest, prices));
-    this._replacePrices(matchedPrices, { ...prices, receipt });
+    const receipt = await this._runReceiptChange(() => site.createReceipt!(lastSiteRequest, sitePrices));
+    this._replacePrices(matchedPrices, { ...sitePrices, receipt });
     unawaited(this._saveTrade(), "kept trade");
     return receipt;
   }
 
   async editPrices(changes: ReadonlyMap<number, number>) {
-    const { site, _matchedPrices: matchedPrices, _lastRequest: lastRequest } = this;
-    if (!site?.editPrices || !matchedPrices || !lastRequest) throw new Error("There is no receipt for this trade yet.");
+    const { tradeSite: site, _matchedPrices: matchedPrices, _lastSiteRequest: lastSiteRequest } = this;
+    if (!site?.editPrices || !matchedPrices || !lastSiteRequest)
+      throw new Error("There is no receipt for this trade yet.");
     // Saves the new prices without waiting for the site's response. If the client closes first, they are applied after
     // its restart.
     const saveChangedPrices = async () => {
-      const userPrices = await this._getUserPrices(lastRequest);
-      this._userPrices = { of: lastRequest, prices: userPrices };
+      const userPrices = await this._getUserPrices(lastSiteRequest);
+      this._userPrices = { of: lastSiteRequest, prices: userPrices };
       const newUserPrices = new Map([...userPrices, ...changes]);
-      unawaited(saveTrade(lastRequest, matchedPrices.prices, [...newUserPrices]), "kept trade");
+      unawaited(saveTrade(lastSiteRequest, matchedPrices.sitePrices, [...newUserPrices]), "kept trade");
       return newUserPrices;
     };
     try {
       // Starts both at once, because the client may close or the user may tap again before the saved prices are loaded.
-      const [prices, userPrices] = await this._whileChanging(() =>
-        Promise.all([site.editPrices!(matchedPrices.prices, changes), saveChangedPrices()]),
+      const [prices, userPrices] = await this._runReceiptChange(() =>
+        Promise.all([site.editPrices!(matchedPrices.sitePrices, changes), saveChangedPrices()]),
       );
       this._replacePrices(matchedPrices, prices);
-      this._userPrices = { of: lastRequest, prices: userPrices };
+      this._userPrices = { of: lastSiteRequest, prices: userPrices };
     } finally {
       unawaited(this._saveTrade(), "kept trade");
     }
   }
 
   private get _siteName(): TradeSiteName | null {
-    const { tradePriceProvider: name, zendraExchangeEnabledStatusRemoteConfig: mayExchange } = the("SettingsProvider");
-    if (name === "none" || !isTradeSiteConfigured(name) || (name === "zendraExchange" && !mayExchange)) return null;
-    // Without a signed-in player no site is used, because sites keep separate prices for each player.
+    const { tradePriceProvider: name, zendraExchangeEnabledStatusRemoteConfig: isExchangeEnabled } =
+      the("SettingsProvider");
+    if (name === "none" || !isTradeSiteConfigured(name) || (name === "zendraExchange" && !isExchangeEnabled))
+      return null;
+    // Uses no site without a signed-in player, because sites keep separate prices for each player.
     return the("UserController").playerId === 0 ? null : name;
   }
 
   /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
-  private get _values(): MarketValues | null {
+  private get _knownMarketValues(): MarketValues | null {
     const texts = this._getTexts();
-    const needsNoValues = texts && !hasItems(texts.left) && !hasItems(texts.right);
-    return this._marketValues ?? (needsNoValues ? emptyMarketValues : null);
+    const needsNoMarketValues = texts && !hasTradeItems(texts.left) && !hasTradeItems(texts.right);
+    return this._marketValues ?? (needsNoMarketValues ? emptyMarketValues : null);
   }
 
-  private get _parsedSides(): TradeSides | AmountTooLargeError | null {
-    const { _values: values } = this;
+  private get _parsedSidesOrError(): TradeSides | AmountTooLargeError | null {
+    const { _knownMarketValues: values } = this;
     const texts = this._getTexts();
     if (!texts || !values) return null;
     return catchAmountTooLarge(() => ({
@@ -284,61 +298,69 @@ export class OpenTrade {
       right: parseTradeSide(texts.right, values),
     }));
   }
-  private get _sides(): TradeSides | null {
-    return this._parsedSides instanceof Error ? null : this._parsedSides;
+  private get _parsedTradeSides(): TradeSides | null {
+    return this._parsedSidesOrError instanceof Error ? null : this._parsedSidesOrError;
   }
   private get _currentPrices(): MatchedPrices | null {
-    const priced = this._matchedPrices;
-    return priced && compareStructural(priced.requestedItems, this._sides?.right.items) ? priced : null;
+    const matchedPrices = this._matchedPrices;
+    return matchedPrices && compareStructural(matchedPrices.requestedItems, this._parsedTradeSides?.right.items)
+      ? matchedPrices
+      : null;
   }
-  private get _valuedSides(): TradeSides | AmountTooLargeError | null {
-    const { _sides: sides, _currentPrices: priced } = this;
-    if (!sides || !priced) return this._parsedSides;
-    return catchAmountTooLarge(() => ({ ...sides, right: replaceItems(sides.right, priced.items) }));
+  private get _valuedSidesOrError(): TradeSides | AmountTooLargeError | null {
+    const { _parsedTradeSides: sides, _currentPrices: currentPrices } = this;
+    if (!sides || !currentPrices) return this._parsedSidesOrError;
+    return catchAmountTooLarge(() => ({ ...sides, right: replaceItems(sides.right, currentPrices.items) }));
   }
 
   /** The next request to the site. Observers compare it with the last one, so an unchanged trade isn't priced twice. */
-  private get _nextRequest(): Omit<SiteRequest, "seller"> | null {
-    const { _siteName: site, _sides: sides } = this;
+  private get _nextSiteRequest(): Omit<SitePriceRequest, "seller"> | null {
+    const { _siteName: site, _parsedTradeSides: sides } = this;
     if (!site || !sides || sides.right.items.length === 0) return null;
     const { playerId, playerName } = the("UserController");
     return { site, playerId, playerName, tradeId: this._getTradeId() ?? 0, items: sides.right.items };
   }
 
-  private async _fetchSitePrices(request: SiteRequest) {
+  private async _fetchSitePrices(request: SitePriceRequest) {
     const savedPrices = this._hasReloaded ? null : await loadSavedPrices(request);
     let hasNewPrices = false;
     let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };
     try {
       const site = tradeSites[request.site];
-      const [prices, market] = await Promise.all([
+      const [prices, marketPrices] = await Promise.all([
         this._fetchPrices(site, request, savedPrices),
         this._fetchMarketPrices(site),
       ]);
       hasNewPrices = prices !== savedPrices;
-      const _matchedPrices = matchSitePrices(request, { ...prices, market });
+      const _matchedPrices = matchSitePrices(request, { ...prices, market: marketPrices });
       result = { _matchedPrices, sitePriceError: "", isSiteUnavailable: false };
     } catch (error) {
       result = { sitePriceError: errorText(error), isSiteUnavailable: error instanceof SiteUnavailableError };
     }
-    if (this._lastRequest !== request) return;
+    if (this._lastSiteRequest !== request) return;
     runInAction(() => Object.assign(this, result));
-    // Prices that were already saved keep their original time.
+    // Saves only new prices, so that the saved ones keep their original time.
     if (hasNewPrices) await this._saveTrade();
   }
 
-  private async _fetchPrices(site: TradeSite, request: SiteRequest, savedPrices: Omit<SitePrices, "market"> | null) {
+  private async _fetchPrices(
+    site: TradeSite,
+    request: SitePriceRequest,
+    savedPrices: Omit<SitePrices, "market"> | null,
+  ) {
     const prices = savedPrices ?? (await site.fetchPrices(request));
-    const own = [...(await this._getUserPrices(request))].filter(([id, own]) =>
+    const changedUserPrices = [...(await this._getUserPrices(request))].filter(([id, own]) =>
       prices.items.some(({ itemId, price }) => itemId === id && price !== own),
     );
-    return site.editPrices && own.length > 0 ? site.editPrices(prices, new Map(own)) : prices;
+    return site.editPrices && changedUserPrices.length > 0
+      ? site.editPrices(prices, new Map(changedUserPrices))
+      : prices;
   }
 
   private async _saveTrade() {
-    const { _lastRequest: lastRequest, _matchedPrices: matchedPrices } = this;
-    if (lastRequest && matchedPrices)
-      await saveTrade(lastRequest, matchedPrices.prices, [...(await this._getUserPrices(lastRequest))]);
+    const { _lastSiteRequest: lastSiteRequest, _matchedPrices: matchedPrices } = this;
+    if (lastSiteRequest && matchedPrices)
+      await saveTrade(lastSiteRequest, matchedPrices.sitePrices, [...(await this._getUserPrices(lastSiteRequest))]);
   }
 
   /**
@@ -359,29 +381,29 @@ export class OpenTrade {
     }
   }
 
-  private async _getUserPrices(request: SiteRequest): Promise<ReadonlyMap<number, number>> {
+  private async _getUserPrices(request: SitePriceRequest): Promise<ReadonlyMap<number, number>> {
     const { tradeId, playerId, seller } = request;
     const { of, prices } = this._userPrices ?? {};
     if (!of || !prices || of.tradeId !== tradeId || of.playerId !== playerId) return loadUserPrices(request);
-    // Trades without an id are told apart by the other player.
+    // Distinguishes trades without an id by the other player.
     return tradeId === 0 && of.seller !== seller ? new Map() : prices;
   }
 
   private _replacePrices(oldPrices: MatchedPrices, prices: SitePrices) {
-    if (this._matchedPrices !== oldPrices || !this._lastRequest)
+    if (this._matchedPrices !== oldPrices || !this._lastSiteRequest)
       throw new Error("The trade has changed meanwhile, try again.");
-    this._matchedPrices = matchSitePrices(this._lastRequest, prices);
+    this._matchedPrices = matchSitePrices(this._lastSiteRequest, prices);
   }
 
-  private async _whileChanging<T>(change: () => Promise<T>): Promise<T> {
-    this._setChanging(true);
+  private async _runReceiptChange<T>(change: () => Promise<T>): Promise<T> {
+    this._setChangingReceipt(true);
     try {
       return await change();
     } finally {
-      this._setChanging(false);
+      this._setChangingReceipt(false);
     }
   }
-  private _setChanging(isChanging: boolean) {
+  private _setChangingReceipt(isChanging: boolean) {
     this.isChangingReceipt = isChanging;
   }
 }
@@ -396,15 +418,22 @@ function catchAmountTooLarge<T>(calculate: () => T): T | AmountTooLargeError {
 }
 
 /** Matches the site's prices with the items. Throws if they don't fit together. */
-function matchSitePrices({ site, items: requestedItems }: SiteRequest, prices: SitePrices): MatchedPrices {
-  const items = applyMarketPrices(requestedItems, prices.market);
-  const rows = tradeSites[site].editPrices ? combineSets(prices.items) : prices.items;
-  return { prices, requestedItems: requestedItems, items, ...matchPrices(items, { ...prices, items: rows }) };
+function matchSitePrices({ site, items: requestedItems }: SitePriceRequest, sitePrices: SitePrices): MatchedPrices {
+  const items = applyMarketPrices(requestedItems, sitePrices.market);
+  const pricedItems = tradeSites[site].editPrices ? combineItemSets(sitePrices.items) : sitePrices.items;
+  return {
+    sitePrices,
+    requestedItems: requestedItems,
+    items,
+    ...matchPrices(items, { ...sitePrices, items: pricedItems }),
+  };
 }
 
 /** Returns the side with other values for its items and a new total. */
 function replaceItems(side: TradeSide, items: readonly TradeItem[]): TradeSide {
-  const addedValue = sumOf(items.map(({ total }, index) => total - side.items[index]!.total));
-  const unvalued = side.unvalued.filter((name) => !items.some((item) => item.name === name && item.total > 0));
-  return { ...side, items, total: requireExact(side.total + addedValue), unvalued };
+  const addedValue = sumAmounts(items.map(({ total }, index) => total - side.items[index]!.total));
+  const unvaluedNames = side.unvaluedNames.filter(
+    (name) => !items.some((item) => item.name === name && item.total > 0),
+  );
+  return { ...side, items, total: requireExactAmount(side.total + addedValue), unvaluedNames };
 }

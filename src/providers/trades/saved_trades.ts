@@ -16,7 +16,7 @@ import { log } from "../../utils/log.ts";
 import type { SitePrices } from "./site_prices.ts";
 import type { PriceRequest } from "./trade_sites.ts";
 
-type Prices = Omit<SitePrices, "market">;
+type SavableSitePrices = Omit<SitePrices, "market">;
 
 const SavedItem = record({
   itemId: required(int),
@@ -60,7 +60,7 @@ const savedTradesType = listOf(SavedTrade);
 const maxReceiptAgeMs = 6 * 3_600_000;
 const maxSavedTrades = 10;
 
-async function loadTrades(): Promise<SavedTrade[]> {
+async function loadSavedTrades(): Promise<SavedTrade[]> {
   try {
     const trades = savedTradesType.read(readJson((await prefs.getTrades()) || "[]"));
     if (trades) return trades;
@@ -79,10 +79,10 @@ type SiteTrade = PriceRequest & { site: string };
  */
 export async function saveTrade(
   siteTrade: SiteTrade,
-  { total, profit, items, missing, receipt }: Prices,
+  { total, profit, items, missing, receipt }: SavableSitePrices,
   userPrices: SavedTrade["own"],
 ) {
-  // New trades have no id yet, so they can't be distinguished.
+  // Doesn't save new trades, which have no id yet and can't be distinguished.
   if (siteTrade.tradeId === 0) return;
   const told = { total, profit, items: [...items], missing: [...missing], receipt };
   const trade = {
@@ -92,17 +92,19 @@ export async function saveTrade(
     toldMs: clock.now(),
     own: userPrices,
   };
-  const others = (await loadTrades()).filter((one) => one.of !== trade.of);
+  const others = (await loadSavedTrades()).filter((one) => one.of !== trade.of);
   await prefs.setTrades(writeJson(savedTradesType.write([trade, ...others].slice(0, maxSavedTrades))));
 }
 
 const findSavedTrade = async (siteTrade: SiteTrade) =>
-  (await loadTrades()).find(({ of }) => of === getTradeKey(siteTrade));
+  (await loadSavedTrades()).find(({ of }) => of === getTradeKey(siteTrade));
 
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
-export async function loadSavedPrices(siteTrade: SiteTrade): Promise<Prices | null> {
+export async function loadSavedPrices(siteTrade: SiteTrade): Promise<SavableSitePrices | null> {
   const trade = await findSavedTrade(siteTrade);
-  return trade?.lines === toItemLines(siteTrade) && clock.since(trade.toldMs) < maxReceiptAgeMs ? trade.told : null;
+  return trade?.lines === toItemLines(siteTrade) && clock.getElapsedMs(trade.toldMs) < maxReceiptAgeMs
+    ? trade.told
+    : null;
 }
 export const loadUserPrices = async (siteTrade: SiteTrade): Promise<ReadonlyMap<number, number>> =>
   new Map((await findSavedTrade(siteTrade))?.own);

@@ -1,5 +1,5 @@
 /** Matches the prices of a trading site with the items of a trade. */
-import { requireExact, sumOf, type TradeItem, type TradeSide } from "./trade_sides.ts";
+import { requireExactAmount, sumAmounts, type TradeItem, type TradeSide } from "./trade_sides.ts";
 
 export interface PricedItem {
   /** Id of the item, or 0 if the site gave only the name. */
@@ -70,32 +70,32 @@ export const itemSets: readonly { id: number; name: string; members: readonly st
     ],
   },
 ];
-const findItemSet = (name: string) => itemSets.find((set) => set.name === name);
+const findItemSetByName = (name: string) => itemSets.find((set) => set.name === name);
 
 /** Combines complete sets of items into one entry each, listed first. Items without a price aren't used for sets. */
-export function combineSets(items: readonly PricedItem[]): PricedItem[] {
+export function combineItemSets(items: readonly PricedItem[]): PricedItem[] {
   let remainingItems = items.map((item) => ({ ...item }));
   const sets: PricedItem[] = [];
   for (const { id: itemId, name, members } of itemSets) {
     const setItems = members.map((member) => remainingItems.find((item) => item.name === member && item.price > 0));
     const quantity = Math.min(...setItems.map((item) => item?.quantity ?? 0));
     if (quantity < 1) continue;
-    const price = sumOf(setItems.map((item) => item!.price));
-    sets.push({ itemId, name, quantity, price, total: requireExact(price * quantity), profit: null });
+    const price = sumAmounts(setItems.map((item) => item!.price));
+    sets.push({ itemId, name, quantity, price, total: requireExactAmount(price * quantity), profit: null });
     for (const item of setItems) {
       item!.quantity -= quantity;
-      item!.total = requireExact(item!.quantity * item!.price);
+      item!.total = requireExactAmount(item!.quantity * item!.price);
     }
     remainingItems = remainingItems.filter((item) => item.quantity > 0);
   }
   return [...sets, ...remainingItems];
 }
 
-const isSameItem = (priced: PricedItem, { id, name }: TradeItem) =>
-  priced.itemId > 0 && id > 0 ? priced.itemId === id : priced.name === name;
+const isSameItem = (pricedItem: PricedItem, { id, name }: TradeItem) =>
+  pricedItem.itemId > 0 && id > 0 ? pricedItem.itemId === id : pricedItem.name === name;
 
 export interface MatchedItem {
-  priced: PricedItem;
+  pricedItem: PricedItem;
   /** Market value minus the site's price, or null if the market value is unknown. */
   marketProfit: number | null;
 }
@@ -104,48 +104,52 @@ export interface MatchedItem {
  * Matches priced items with the items of the trade. `unpricedItems` holds the items without a price. Throws if the site
  * has priced items that aren't in the trade.
  */
-export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices, "items" | "market">) {
-  const remainingItems = lines.map((line) => ({ ...line }));
+export function matchPrices(tradeItems: readonly TradeItem[], prices: Pick<SitePrices, "items" | "market">) {
+  const remainingItems = tradeItems.map((line) => ({ ...line }));
   /**
    * Removes a quantity of matching items from `remainingItems` and returns their market value: null if unknown,
    * undefined if the trade has no such items.
    */
-  const takeItems = (isIt: (line: TradeItem) => boolean, quantity: number): number | null | undefined => {
-    const matchingItems = remainingItems.filter((line) => line.quantity > 0 && isIt(line));
+  const takeItems = (isMatchingItem: (line: TradeItem) => boolean, quantity: number): number | null | undefined => {
+    const matchingItems = remainingItems.filter((line) => line.quantity > 0 && isMatchingItem(line));
     if (matchingItems.length === 0) return undefined;
-    let missing = quantity;
+    let remainingQuantity = quantity;
     const itemValues = matchingItems.map((line) => {
-      const count = Math.min(line.quantity, missing);
-      missing -= count;
+      const count = Math.min(line.quantity, remainingQuantity);
+      remainingQuantity -= count;
       line.quantity -= count;
-      line.total = requireExact(line.quantity * line.unitValue);
-      return count > 0 && line.unitValue === 0 ? null : requireExact(count * line.unitValue);
+      line.total = requireExactAmount(line.quantity * line.unitValue);
+      return count > 0 && line.unitValue === 0 ? null : requireExactAmount(count * line.unitValue);
     });
-    if (missing > 0) throw new Error("It has priced more than the trade holds");
+    if (remainingQuantity > 0) throw new Error("It has priced more than the trade holds");
     return sumUnlessMissing(itemValues);
   };
-  const rows = prices.items
+  const valuedItems = prices.items
     .filter(({ price }) => price > 0)
-    .map((priced) => {
-      const set = findItemSet(priced.name);
+    .map((pricedItem) => {
+      const set = findItemSetByName(pricedItem.name);
       const marketValue = set
-        ? sumUnlessMissing(set.members.map((member) => takeItems(({ name }) => name === member, priced.quantity)))
-        : takeItems((line) => isSameItem(priced, line), priced.quantity);
-      const ofSet = set && prices.market.get(set.id);
+        ? sumUnlessMissing(set.members.map((member) => takeItems(({ name }) => name === member, pricedItem.quantity)))
+        : takeItems((line) => isSameItem(pricedItem, line), pricedItem.quantity);
+      const setMarketPrice = set && prices.market.get(set.id);
       return {
-        priced,
-        worth: ofSet && marketValue !== undefined ? requireExact(ofSet * priced.quantity) : marketValue,
+        priced: pricedItem,
+        marketValue:
+          setMarketPrice && marketValue !== undefined
+            ? requireExactAmount(setMarketPrice * pricedItem.quantity)
+            : marketValue,
       };
     });
   const unpricedItems = remainingItems.filter(({ quantity }) => quantity > 0);
-  // The site may know sets that the app doesn't know. Such sets consist of the remaining items.
-  if (unpricedItems.length === 0 && rows.some(({ worth }) => worth === undefined)) {
+  // Throws if the site has priced items that aren't in the trade. If unpriced items remain, they may form a set that
+  // only the site knows.
+  if (unpricedItems.length === 0 && valuedItems.some(({ marketValue }) => marketValue === undefined)) {
     throw new Error("It has priced what isn't in the trade");
   }
-  const matchedItems = rows.map(
-    ({ priced, worth }): MatchedItem => ({
-      priced,
-      marketProfit: worth == null ? null : requireExact(worth - priced.total),
+  const matchedItems = valuedItems.map(
+    ({ priced, marketValue }): MatchedItem => ({
+      pricedItem: priced,
+      marketProfit: marketValue == null ? null : requireExactAmount(marketValue - priced.total),
     }),
   );
   return { matchedItems, unpricedItems };
@@ -154,18 +158,25 @@ export function matchPrices(lines: readonly TradeItem[], prices: Pick<SitePrices
 /** Returns the sum of the amounts, or the first missing amount (null or undefined). */
 function sumUnlessMissing(amounts: readonly (number | null | undefined)[]): number | null | undefined {
   const missing = amounts.findIndex((one) => one == null);
-  return missing < 0 ? sumOf(amounts as number[]) : amounts[missing];
+  return missing < 0 ? sumAmounts(amounts as number[]) : amounts[missing];
 }
 
 /** Returns the items, valued at the site's market prices where it has one. */
-export const applyMarketPrices = (lines: readonly TradeItem[], market: ReadonlyMap<number, number>): TradeItem[] =>
-  lines.map((line) => {
-    const unitValue = market.get(line.id) ?? line.unitValue;
-    return { ...line, unitValue, total: requireExact(unitValue * line.quantity) };
+export const applyMarketPrices = (
+  tradeItems: readonly TradeItem[],
+  marketPrices: ReadonlyMap<number, number>,
+): TradeItem[] =>
+  tradeItems.map((line) => {
+    const unitValue = marketPrices.get(line.id) ?? line.unitValue;
+    return { ...line, unitValue, total: requireExactAmount(unitValue * line.quantity) };
   });
 
 /** Returns whether the other side gives something that isn't part of the site's total. */
-export const isIncomplete = (side: TradeSide, unpricedItems: readonly TradeItem[], prices: SitePrices): boolean =>
+export const isPriceListIncomplete = (
+  side: TradeSide,
+  unpricedItems: readonly TradeItem[],
+  prices: SitePrices,
+): boolean =>
   prices.missing.length > 0 ||
   unpricedItems.length > 0 ||
   side.money > 0 ||

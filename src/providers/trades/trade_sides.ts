@@ -2,7 +2,7 @@
 import type { ItemsById } from "../items/item_catalogue.ts";
 
 /** The texts of one side of the trade, grouped by kind. */
-export interface SideTexts {
+export interface TradeSideTexts {
   money: string[];
   items: string[];
   properties: string[];
@@ -27,7 +27,7 @@ export interface TradeSide {
   /** Total value without properties, which have no market value. */
   total: number;
   /** Names of items and shares whose value is unknown. */
-  unvalued: readonly string[];
+  unvaluedNames: readonly string[];
 }
 
 /** Thrown for amounts above 2^53, which a number can't hold exactly. The app then shows no total. */
@@ -37,18 +37,19 @@ export class AmountTooLargeError extends Error {
   }
 }
 
-export function requireExact(amount: number): number {
+export function requireExactAmount(amount: number): number {
   if (!Number.isSafeInteger(amount)) throw new AmountTooLargeError();
   return amount;
 }
-export const sumOf = (amounts: readonly number[]): number => amounts.reduce((sum, one) => requireExact(sum + one), 0);
+export const sumAmounts = (amounts: readonly number[]): number =>
+  amounts.reduce((sum, one) => requireExactAmount(sum + one), 0);
 
-const parseAmount = (text: string | undefined) => requireExact(Number((text ?? "").replaceAll(",", "")));
+const parseAmount = (text: string | undefined) => requireExactAmount(Number((text ?? "").replaceAll(",", "")));
 /** Returns whether the text is the placeholder of an empty list, e.g. "No items in trade". */
 const isEmptyListText = (text: string) => text === "" || /^No \w+ in trade$/i.test(text);
-const withoutPlaceholders = (texts: readonly string[]) => texts.filter((text) => !isEmptyListText(text));
+const removePlaceholders = (texts: readonly string[]) => texts.filter((text) => !isEmptyListText(text));
 
-export const hasItems = ({ items }: SideTexts): boolean => withoutPlaceholders(items).length > 0;
+export const hasTradeItems = ({ items }: TradeSideTexts): boolean => removePlaceholders(items).length > 0;
 
 /** Market values by the exact names of the items. */
 export type MarketValues = ReadonlyMap<string, { id: number; value: number }>;
@@ -61,14 +62,14 @@ function parseItem(text: string, values: MarketValues): TradeItem {
   const [, name = text, count = "1"] = /^(.*) x([\d,]+)$/.exec(text) ?? [];
   const { id = 0, value = 0 } = values.get(name.trim()) ?? {};
   const quantity = parseAmount(count);
-  return { id, name: name.trim(), quantity, unitValue: value, total: requireExact(quantity * value) };
+  return { id, name: name.trim(), quantity, unitValue: value, total: requireExactAmount(quantity * value) };
 }
 
 /** Parses shares, e.g. "FHG x10 at $12.50 ($125)". */
 function parseShares(text: string): TradeItem {
-  const found = /([A-Z]{3}) x([\d,]+) at \$([\d,.]+) \(\$([\d,]+)\)/.exec(text);
-  if (!found) return { id: 0, name: text, quantity: 0, unitValue: 0, total: 0 };
-  const [, name = "", count, price = "", total] = found;
+  const match = /([A-Z]{3}) x([\d,]+) at \$([\d,.]+) \(\$([\d,]+)\)/.exec(text);
+  if (!match) return { id: 0, name: text, quantity: 0, unitValue: 0, total: 0 };
+  const [, name = "", count, price = "", total] = match;
   return {
     id: 0,
     name,
@@ -83,17 +84,17 @@ const parseProperty = (text: string) => ({
   happiness: /[\d,]+ happiness/.exec(text)?.[0] ?? "",
 });
 
-export function parseTradeSide(texts: SideTexts, values: MarketValues): TradeSide {
-  const money = sumOf(withoutPlaceholders(texts.money).map((text) => parseAmount(/\d[\d,]*/.exec(text)?.[0])));
-  const items = withoutPlaceholders(texts.items).map((text) => parseItem(text, values));
-  const shares = withoutPlaceholders(texts.shares).map(parseShares);
-  const valued = [...items, ...shares];
+export function parseTradeSide(texts: TradeSideTexts, values: MarketValues): TradeSide {
+  const money = sumAmounts(removePlaceholders(texts.money).map((text) => parseAmount(/\d[\d,]*/.exec(text)?.[0])));
+  const items = removePlaceholders(texts.items).map((text) => parseItem(text, values));
+  const shares = removePlaceholders(texts.shares).map(parseShares);
+  const valuedItems = [...items, ...shares];
   return {
     money,
     items,
-    properties: withoutPlaceholders(texts.properties).map(parseProperty),
+    properties: removePlaceholders(texts.properties).map(parseProperty),
     shares,
-    total: sumOf([money, ...valued.map(({ total }) => total)]),
-    unvalued: valued.filter(({ total }) => total === 0).map(({ name }) => name),
+    total: sumAmounts([money, ...valuedItems.map(({ total }) => total)]),
+    unvaluedNames: valuedItems.filter(({ total }) => total === 0).map(({ name }) => name),
   };
 }

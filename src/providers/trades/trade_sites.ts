@@ -26,7 +26,7 @@ import {
 } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import type { PricedItem, Receipt, SitePrices } from "./site_prices.ts";
-import { AmountTooLargeError, requireExact, sumOf, type TradeItem } from "./trade_sides.ts";
+import { AmountTooLargeError, requireExactAmount, sumAmounts, type TradeItem } from "./trade_sides.ts";
 
 export type TradeSiteName = Exclude<TradePriceProvider, "none">;
 
@@ -63,7 +63,7 @@ const createReceiptMessage = (name: string, url: string) =>
 
 interface SiteRequest {
   /** Name for the error report to the app's developers. Without a name, errors are only logged. */
-  report?: string;
+  errorReportName?: string;
   service: ServiceName;
   path: string;
   /** Data for a POST request. Without a body, the request is a GET. */
@@ -71,14 +71,14 @@ interface SiteRequest {
   totalMs?: number;
 }
 
-async function sendRequest<T>(request: SiteRequest, read: (json: JsonObject) => T): Promise<T> {
+async function sendRequest<T>(request: SiteRequest, parseJson: (json: JsonObject) => T): Promise<T> {
   try {
-    return await fetchAndParse(request, read);
+    return await fetchAndParseReply(request, parseJson);
   } catch (error) {
     const { message, cause = message, stack } = error as Error;
     log(`${request.service}${request.path}: ${errorText(cause)}`);
-    if (request.report) {
-      logErrorToCrashlytics(`KUVO ${request.report} error`, `KUVO Error: ${errorText(cause)}`, stack);
+    if (request.errorReportName) {
+      logErrorToCrashlytics(`KUVO ${request.errorReportName} error`, `KUVO Error: ${errorText(cause)}`, stack);
     }
     throw error;
   }
@@ -88,9 +88,9 @@ async function sendRequest<T>(request: SiteRequest, read: (json: JsonObject) => 
 export class SiteUnavailableError extends Error {}
 
 /** Sends a request and parses the response. Rejects with a message for the user. */
-async function fetchAndParse<T>(
+async function fetchAndParseReply<T>(
   { service, path, body, totalMs = 15_000 }: SiteRequest,
-  read: (json: JsonObject) => T,
+  parseJson: (json: JsonObject) => T,
 ): Promise<T> {
   const options = { headers: jsonHeaders, body: body && writeJson(body), totalMs };
   const reply = await requestService(service, path, options).catch((error) => {
@@ -102,11 +102,11 @@ async function fetchAndParse<T>(
     // Omits HTML pages and long texts from the error message.
     const details =
       responseText !== "" && responseText.length < 200 && !responseText.startsWith("<") ? `: ${responseText}` : "";
-    const Failure = reply.status >= 500 ? SiteUnavailableError : Error;
-    throw new Failure(`${reply.status} ${reply.reason}${details}`);
+    const ErrorClass = reply.status >= 500 ? SiteUnavailableError : Error;
+    throw new ErrorClass(`${reply.status} ${reply.reason}${details}`);
   }
   try {
-    return read(readJsonObject(responseText));
+    return parseJson(readJsonObject(responseText));
   } catch (error) {
     throw error instanceof AmountTooLargeError ? error : new Error(`Its answer can't be read (${errorText(error)})`);
   }
@@ -114,15 +114,15 @@ async function fetchAndParse<T>(
 
 // Requests to the Zendra Exchange site
 
-const nonNegativeInt: ValueType<number> = {
+const nonNegativeIntType: ValueType<number> = {
   ...int,
   typeName: "a number from 0",
   read: (value) => (Number(int.read(value)) >= 0 ? int.read(value) : undefined),
 };
 const ExchangePrices = record({
   items: required(listOf(text)),
-  quantities: required(listOf(nonNegativeInt)),
-  prices: required(listOf(nonNegativeInt)),
+  quantities: required(listOf(nonNegativeIntType)),
+  prices: required(listOf(nonNegativeIntType)),
   profit_per_item: required(listOf(int)),
 });
 const ExchangeReceipt = record({ receipt_id: required(text), trade_message: required(text) });
@@ -136,7 +136,7 @@ const htmlEscapes = [
   ["&gt;", ">"],
 ] as const;
 
-const exchange: TradeSite = {
+const exchangeSite: TradeSite = {
   name: "Zendra Exchange",
   shortName: "ZE",
   color: "#d186cf",
@@ -150,20 +150,32 @@ const exchange: TradeSite = {
       trade_id: String(tradeId),
     };
     const path = "/new_extension_get_prices";
-    const request = { report: "ZendraExchange comm", service: "zendraexchange", path, body } satisfies SiteRequest;
+    const request = {
+      errorReportName: "ZendraExchange comm",
+      service: "zendraexchange",
+      path,
+      body,
+    } satisfies SiteRequest;
     const response = await sendRequest(request, ExchangePrices.fromJson);
     const { quantities, prices, profitPerItem } = response;
     if ([quantities, prices, profitPerItem].some(({ length }) => length !== response.items.length)) {
       throw new Error("Its lists don't fit together");
     }
-    const priced = response.items.map((name, index): PricedItem => {
+    const pricedItems = response.items.map((name, index): PricedItem => {
       const [quantity, price] = [quantities[index]!, prices[index]!];
-      return { itemId: 0, name, quantity, price, total: requireExact(price * quantity), profit: profitPerItem[index]! };
+      return {
+        itemId: 0,
+        name,
+        quantity,
+        price,
+        total: requireExactAmount(price * quantity),
+        profit: profitPerItem[index]!,
+      };
     });
     return {
-      total: sumOf(priced.map(({ total }) => total)),
-      profit: sumOf(profitPerItem),
-      items: priced,
+      total: sumAmounts(pricedItems.map(({ total }) => total)),
+      profit: sumAmounts(profitPerItem),
+      items: pricedItems,
       missing: [],
       receipt: null,
     };
@@ -184,20 +196,20 @@ const exchange: TradeSite = {
       totalMs: 7_000,
     } satisfies SiteRequest;
     const response = await sendRequest(request, ExchangeReceipt.fromJson);
-    const { zendraexchange_web: web, zendraexchange: base } = platform().config.services;
-    const url = `${web ?? base}/receipt/${encodeURIComponent(response.receiptId)}`;
+    const { zendraexchange_web: publicAddress, zendraexchange: serviceAddress } = platform().config.services;
+    const url = `${publicAddress ?? serviceAddress}/receipt/${encodeURIComponent(response.receiptId)}`;
     const message = htmlEscapes.reduce(
-      (unescaped, [escaped, sign]) => unescaped.replaceAll(escaped, sign),
+      (unescaped, [escaped, character]) => unescaped.replaceAll(escaped, character),
       response.tradeMessage,
     );
-    return { id: response.receiptId, message: message || createReceiptMessage(exchange.name, url), url };
+    return { id: response.receiptId, message: message || createReceiptMessage(exchangeSite.name, url), url };
   },
 };
 
 // Requests to the ZendraW3B site
 
 /** Parses numbers that the site sends either as numbers or as texts like "$1,234". Other values become 0. */
-const looseNumber: ValueType<number> = {
+const looseNumberType: ValueType<number> = {
   typeName: "a number",
   read(value) {
     if (value instanceof RealNumber) return Math.round(value.value);
@@ -210,22 +222,25 @@ const looseNumber: ValueType<number> = {
 };
 
 const ReceiptLine = record({
-  itemId: withDefault(looseNumber, 0),
+  itemId: withDefault(looseNumberType, 0),
   name: withDefault(text, ""),
-  quantity: withDefault(looseNumber, 0),
-  priceUsed: withDefault(looseNumber, 0),
-  totalValue: withDefault(looseNumber, 0),
+  quantity: withDefault(looseNumberType, 0),
+  priceUsed: withDefault(looseNumberType, 0),
+  totalValue: withDefault(looseNumberType, 0),
 });
 const ReceiptData = record({
   items: withDefault(listOf(ReceiptLine), () => []),
-  total_value: withDefault(looseNumber, 0),
+  total_value: withDefault(looseNumberType, 0),
 });
-const textList = listOf({ ...text, read: (value) => asText(value) ?? writeJson(value) });
-const Warnings = record({ notFound: withDefault(textList, () => []), notPriced: withDefault(textList, () => []) });
+const textListType = listOf({ ...text, read: (value) => asText(value) ?? writeJson(value) });
+const PriceWarnings = record({
+  notFound: withDefault(textListType, () => []),
+  notPriced: withDefault(textListType, () => []),
+});
 const PriceList = record({
   receipt: nullable(ReceiptData),
   receiptURL: withDefault(text, ""),
-  warnings: nullable(Warnings),
+  warnings: nullable(PriceWarnings),
 });
 const ChangedPriceList = record({ data: nullable(PriceList) });
 
@@ -234,7 +249,7 @@ const marketPriceType: ValueType<[id: number, price: number]> = {
   read(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const readFirst = (...keys: string[]) =>
-      looseNumber.read(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
+      looseNumberType.read(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
     return [readFirst("item_id", "itemId", "itemID"), readFirst("market_price", "marketPrice")];
   },
   write: () => undefined as never,
@@ -247,21 +262,21 @@ function toPricedItem(
   knownItem?: { id: number; name: string; quantity: number },
 ): PricedItem {
   const quantity = line.quantity >= 1 ? line.quantity : (knownItem?.quantity ?? 0);
-  const share = quantity >= 1 && line.totalValue >= 1 ? Math.round(line.totalValue / quantity) : 0;
-  const price = line.priceUsed >= 1 ? line.priceUsed : share;
+  const averagePrice = quantity >= 1 && line.totalValue >= 1 ? Math.round(line.totalValue / quantity) : 0;
+  const price = line.priceUsed >= 1 ? line.priceUsed : averagePrice;
   return {
     itemId: line.itemId >= 1 ? line.itemId : (knownItem?.id ?? 0),
     name: line.name || (knownItem?.name ?? ""),
     quantity,
     price,
-    total: line.totalValue >= 1 ? requireExact(line.totalValue) : requireExact(quantity * price),
+    total: line.totalValue >= 1 ? requireExactAmount(line.totalValue) : requireExactAmount(quantity * price),
     profit: null,
   };
 }
 
 /** Returns the total if it matches the sum of the items, else throws. Allows one dollar of rounding per item. */
-function checkTotal(total: number, items: readonly PricedItem[]): number {
-  if (Math.abs(requireExact(total) - sumOf(items.map((item) => item.total))) > items.length) {
+function requireMatchingTotal(total: number, items: readonly PricedItem[]): number {
+  if (Math.abs(requireExactAmount(total) - sumAmounts(items.map((item) => item.total))) > items.length) {
     throw new Error("Its total isn't the sum of its prices");
   }
   return total;
@@ -269,10 +284,10 @@ function checkTotal(total: number, items: readonly PricedItem[]): number {
 
 function createReceiptFromUrl(url: string): Receipt | null {
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) return null;
-  return { id: new URL(url).pathname.split("/").at(-1) ?? "", url, message: createReceiptMessage(w3b.name, url) };
+  return { id: new URL(url).pathname.split("/").at(-1) ?? "", url, message: createReceiptMessage(w3bSite.name, url) };
 }
 
-const w3b: TradeSite = {
+const w3bSite: TradeSite = {
   name: "ZendraW3B",
   shortName: "W3B",
   color: "#4dd0e1",
@@ -286,7 +301,7 @@ const w3b: TradeSite = {
       includeMessage: true,
     };
     const request = {
-      report: "ZendraW3B receipt",
+      errorReportName: "ZendraW3B receipt",
       service,
       path: `/api/pricelist/${playerId}`,
       body,
@@ -297,18 +312,18 @@ const w3b: TradeSite = {
       items.find(({ id, name }) => (line.itemId >= 1 ? id === line.itemId : name === line.name)) ??
       // Falls back to the position in the list, unless lines are missing for items that the site doesn't buy.
       (receipt.items.length === items.length ? items[index] : undefined);
-    const priced = receipt.items.map((line, index) => toPricedItem(line, findRequestedItem(line, index)));
+    const pricedItems = receipt.items.map((line, index) => toPricedItem(line, findRequestedItem(line, index)));
     return {
-      total: checkTotal(receipt.totalValue, priced),
+      total: requireMatchingTotal(receipt.totalValue, pricedItems),
       profit: null,
-      items: priced,
+      items: pricedItems,
       missing: warnings ? [...warnings.notFound, ...warnings.notPriced] : [],
       receipt: createReceiptFromUrl(receiptURL),
     };
   },
   async fetchMarketPrices() {
     const request = {
-      report: "ZendraW3B marketplace",
+      errorReportName: "ZendraW3B marketplace",
       service: "zendraw3b",
       path: "/api/marketplace",
     } satisfies SiteRequest;
@@ -320,7 +335,7 @@ const w3b: TradeSite = {
     const items = [...changes].map(([itemId, price]) => ({ itemId, price }));
     const path = `/api/updateReceipt/${prices.receipt.id}`;
     const request = {
-      report: "ZendraW3B receipt update",
+      errorReportName: "ZendraW3B receipt update",
       service: "zendraw3b",
       path,
       body: { items },
@@ -328,21 +343,27 @@ const w3b: TradeSite = {
     const { data } = await sendRequest(request, ChangedPriceList.fromJson);
     if (!data?.receipt) throw new Error("Its answer has no prices");
     const lines = [...data.receipt.items];
-    const changed = prices.items.map((item) => {
+    const changedItems = prices.items.map((item) => {
       const index = lines.findIndex(({ itemId }) => itemId >= 1 && itemId === item.itemId);
       return index < 0 ? item : toPricedItem(lines.splice(index, 1)[0]!, { ...item, id: item.itemId });
     });
     return {
       ...prices,
-      total: checkTotal(data.receipt.totalValue, changed),
-      items: changed,
+      total: requireMatchingTotal(data.receipt.totalValue, changedItems),
+      items: changedItems,
       receipt: createReceiptFromUrl(data.receiptURL) ?? prices.receipt,
     };
   },
 };
 
-export const tradeSites: Readonly<Record<TradeSiteName, TradeSite>> = { zendraExchange: exchange, zendraW3b: w3b };
+export const tradeSites: Readonly<Record<TradeSiteName, TradeSite>> = {
+  zendraExchange: exchangeSite,
+  zendraW3b: w3bSite,
+};
 
-const serviceNames: Record<TradeSiteName, ServiceName> = { zendraExchange: "zendraexchange", zendraW3b: "zendraw3b" };
+const serviceNamesBySite: Record<TradeSiteName, ServiceName> = {
+  zendraExchange: "zendraexchange",
+  zendraW3b: "zendraw3b",
+};
 export const isTradeSiteConfigured = (site: TradeSiteName): boolean =>
-  platform().config.services[serviceNames[site]] !== undefined;
+  platform().config.services[serviceNamesBySite[site]] !== undefined;

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import { combineSets, isIncomplete, itemSets, matchPrices, type PricedItem } from "./site_prices.ts";
+import { combineItemSets, isPriceListIncomplete, itemSets, matchPrices, type PricedItem } from "./site_prices.ts";
 import {
   AmountTooLargeError,
   type MarketValues,
   parseTradeSide,
-  type SideTexts,
   type TradeItem,
+  type TradeSideTexts,
 } from "./trade_sides.ts";
 
 const marketValues: MarketValues = new Map([
@@ -13,10 +13,10 @@ const marketValues: MarketValues = new Map([
   ["Box x Two", { id: 2, value: 10 }],
   ["Golden Anchor", { id: 3, value: 9_000_000_000_000 }],
 ]);
-const parseSide = (texts: Partial<SideTexts>) =>
+const parseSide = (texts: Partial<TradeSideTexts>) =>
   parseTradeSide({ money: [], items: [], properties: [], shares: [], ...texts }, marketValues);
 
-test.each<[string, Partial<SideTexts>, number, string?]>([
+test.each<[string, Partial<TradeSideTexts>, number, string?]>([
   ["nothing", { money: ["No money in trade"], items: ["No items in trade"], shares: ["No shares in trade"] }, 0],
   ["money", { money: ["$1,234,567"] }, 1_234_567],
   ["a count with a comma", { items: ["Teapot x1,250"] }, 312_500],
@@ -27,8 +27,8 @@ test.each<[string, Partial<SideTexts>, number, string?]>([
   ["items of unknown value", { items: ["Riddle x2", "Teapot"], shares: ["FHG"] }, 250, "Riddle, FHG"],
   ["a home", { properties: ["Private Island (4,225 happiness)"] }, 0],
 ])("adds up a side with %s, and lists items without a value", (_, texts, total, unvalued = "") => {
-  const read = parseSide(texts);
-  expect([read.total, read.unvalued.join(", ")]).toEqual([total, unvalued]);
+  const tradeSide = parseSide(texts);
+  expect([tradeSide.total, tradeSide.unvaluedNames.join(", ")]).toEqual([total, unvalued]);
 });
 
 test("rejects amounts that a number can't hold exactly", () => {
@@ -37,10 +37,10 @@ test("rejects amounts that a number can't hold exactly", () => {
 });
 
 test("adds up a hundred random trades", () => {
-  const random = (most: number) => Math.floor(Math.random() * most);
+  const getRandomInt = (most: number) => Math.floor(Math.random() * most);
   for (let n = 0; n < 100; n++) {
-    const money = random(1e9);
-    const counts = Array.from({ length: random(6) }, () => 1 + random(5000));
+    const money = getRandomInt(1e9);
+    const counts = Array.from({ length: getRandomInt(6) }, () => 1 + getRandomInt(5000));
     const texts = counts.map((count) => `Teapot x${count.toLocaleString("en-US")}`);
     const expected = money + counts.reduce((sum, count) => sum + count * 250, 0);
     expect(parseSide({ money: [`$${money.toLocaleString("en-US")}`], items: texts }).total).toBe(expected);
@@ -65,20 +65,24 @@ const createTradeItem = (name: string, quantity: number, unitValue: number, id =
 });
 const formatResult = ({ matchedItems, unpricedItems }: ReturnType<typeof matchPrices>) => [
   matchedItems.map(
-    ({ priced: { name, quantity, total }, marketProfit }) => `${name} x${quantity} $${total} ${marketProfit}`,
+    ({ pricedItem: { name, quantity, total }, marketProfit }) => `${name} x${quantity} $${total} ${marketProfit}`,
   ),
   unpricedItems.map(({ name, quantity, total }) => `${name} x${quantity} $${total}`),
 ];
 
 test("combines complete collections into sets, and lists the remaining items separately", () => {
   const lines = flowers.map((name) => createTradeItem(name, name === "Dahlia" ? 3 : 2, 100));
-  const items = combineSets(flowers.map((name) => createPricedItem(name, name === "Dahlia" ? 3 : 2, 90)));
+  const items = combineItemSets(flowers.map((name) => createPricedItem(name, name === "Dahlia" ? 3 : 2, 90)));
   expect(formatResult(matchPrices(lines, { items, market: new Map([[-1, 1200]]) }))).toEqual([
     ["Flower Set x2 $1980 420", "Dahlia x1 $90 10"],
     [],
   ]);
-  const unpaid = combineSets(flowers.map((name) => createPricedItem(name, 2, name === "Dahlia" ? 0 : 90)));
-  expect(formatResult(matchPrices(lines, { items: unpaid, market: new Map() }))[1]).toEqual(["Dahlia x3 $300"]);
+  const itemsWithUnpaidDahlia = combineItemSets(
+    flowers.map((name) => createPricedItem(name, 2, name === "Dahlia" ? 0 : 90)),
+  );
+  expect(formatResult(matchPrices(lines, { items: itemsWithUnpaidDahlia, market: new Map() }))[1]).toEqual([
+    "Dahlia x3 $300",
+  ]);
 });
 
 test("lists items that the site doesn't pay for, and marks its total as incomplete", () => {
@@ -87,7 +91,7 @@ test("lists items that the site doesn't pay for, and marks its total as incomple
     createTradeItem("Riddle", 1, 0),
     createTradeItem("Box x Two", 2, 10, 2),
   ];
-  // Matched by id, matched by name, and without a price.
+  // Covers items that are matched by id, matched by name, and without a price.
   const items = [
     createPricedItem("TEAPOT", 3, 200, 1),
     createPricedItem("Box x Two", 2, 5),
@@ -98,13 +102,13 @@ test("lists items that the site doesn't pay for, and marks its total as incomple
     ["TEAPOT x3 $600 150", "Box x Two x2 $10 10"],
     ["Teapot x2 $500", "Riddle x1 $0"],
   ]);
-  // The game lists each weapon separately, but a site combines them.
-  const twins = [createTradeItem("Teapot", 1, 250, 1), createTradeItem("Teapot", 1, 250, 1)];
+  // Lists two equal items separately, as the game does with weapons. The site combines them.
+  const separateTeapots = [createTradeItem("Teapot", 1, 250, 1), createTradeItem("Teapot", 1, 250, 1)];
   expect(
-    formatResult(matchPrices(twins, { items: [createPricedItem("Teapot", 2, 200, 1)], market: new Map() })),
+    formatResult(matchPrices(separateTeapots, { items: [createPricedItem("Teapot", 2, 200, 1)], market: new Map() })),
   ).toEqual([["Teapot x2 $400 100"], []]);
   const prices = { total: 610, profit: null, items, missing: [], market: new Map(), receipt: null };
-  expect(isIncomplete(parseSide({}), result.unpricedItems, prices)).toBe(true);
-  expect(isIncomplete(parseSide({}), [], prices)).toBe(false);
-  expect(isIncomplete(parseSide({ money: ["$5"] }), [], prices)).toBe(true);
+  expect(isPriceListIncomplete(parseSide({}), result.unpricedItems, prices)).toBe(true);
+  expect(isPriceListIncomplete(parseSide({}), [], prices)).toBe(false);
+  expect(isPriceListIncomplete(parseSide({ money: ["$5"] }), [], prices)).toBe(true);
 });

@@ -7,8 +7,8 @@ const escapeRegex = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$
 const replaceStars = (text: string, star: string) => text.split("*").map(escapeRegex).join(star);
 
 /** Converts an "@match" pattern of a script header to a regular expression. Scheme and path may be missing. */
-function patternToRegex(given: string): RegExp {
-  let pattern = patternWithoutPathRegex.test(given) ? `${given}/*` : given;
+function patternToRegex(originalPattern: string): RegExp {
+  let pattern = patternWithoutPathRegex.test(originalPattern) ? `${originalPattern}/*` : originalPattern;
   let parts = patternWithPathRegex.exec(pattern);
   if (!parts) {
     pattern = `*://${pattern}`;
@@ -49,14 +49,14 @@ function getMatchRegex(pattern: string): RegExp | null {
 const removeStars = (pattern: string) => pattern.replaceAll("*", "");
 
 /** Adds "/" to a URL that has only a host, because the patterns expect a path. */
-function addPath(url: string): string {
+function addMissingPath(url: string): string {
   return /^[a-z][a-z0-9+.-]*:\/\/[^/?#]+$/i.test(url) ? `${url}/` : url;
 }
 
-export function matchPattern(pattern: string, url: string): boolean {
+export function matchesPattern(pattern: string, url: string): boolean {
   if (pattern === "*") return true;
   const expression = getMatchRegex(pattern);
-  return expression ? expression.test(addPath(url)) : addPath(url).includes(removeStars(pattern));
+  return expression ? expression.test(addMissingPath(url)) : addMissingPath(url).includes(removeStars(pattern));
 }
 
 /**
@@ -69,7 +69,7 @@ function getUrlRegex(pattern: string): RegExp {
     try {
       return new RegExp(regexSource, "i");
     } catch {
-      // An invalid regular expression is treated as a URL.
+      // Treats an invalid regular expression as a URL.
     }
   }
   return new RegExp(`^${replaceStars(pattern, ".*")}(?:#.*)?$`, "i");
@@ -97,21 +97,21 @@ const getIncludeRegexes = (patterns: readonly string[]): RegExp[] =>
   });
 
 const matchesAny = (expressions: readonly RegExp[], url: string): boolean =>
-  expressions.some((expression) => expression.test(addPath(url)));
+  expressions.some((expression) => expression.test(addMissingPath(url)));
 
 /** The URL patterns that decide on which web pages a script runs. */
 type UrlPatterns = Pick<PageScript, "matches" | "includes" | "excludes">;
 
 export function shouldRunAt({ matches = ["*"], includes = [], excludes = [] }: UrlPatterns, url: string): boolean {
   const isIncluded =
-    matches.some((pattern) => matchPattern(pattern, url)) || matchesAny(getIncludeRegexes(includes), url);
+    matches.some((pattern) => matchesPattern(pattern, url)) || matchesAny(getIncludeRegexes(includes), url);
   return isIncluded && !matchesAny(getExcludeRegexes(excludes), url);
 }
 
-const toRegexTests = (expressions: readonly RegExp[]): string =>
+const createRegexTests = (expressions: readonly RegExp[]): string =>
   expressions.map((expression) => `${expression}.test(location.href)`).join(" || ") || "false";
 
-function toMatchTests(patterns: readonly string[]): string {
+function createMatchTests(patterns: readonly string[]): string {
   if (patterns.includes("*")) return "true";
   const tests = patterns.map((pattern) => {
     const expression = getMatchRegex(pattern);
@@ -124,6 +124,6 @@ function toMatchTests(patterns: readonly string[]): string {
 
 /** Returns a JavaScript condition that is true on web pages where the script should run. */
 export function createUrlCondition({ matches = ["*"], includes = [], excludes = [] }: UrlPatterns): string {
-  const belongs = `${toMatchTests(matches)} || ${toRegexTests(getIncludeRegexes(includes))}`;
-  return `(${belongs}) && !(${toRegexTests(getExcludeRegexes(excludes))})`;
+  const runCondition = `${createMatchTests(matches)} || ${createRegexTests(getIncludeRegexes(includes))}`;
+  return `(${runCondition}) && !(${createRegexTests(getExcludeRegexes(excludes))})`;
 }

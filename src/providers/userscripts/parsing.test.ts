@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { matchPattern } from "./match_pattern.ts";
+import { matchesPattern } from "./match_pattern.ts";
 import { parseHeader, tryParseHeader } from "./script_header.ts";
 import { UserScriptModel } from "./user_script_model.ts";
 import { isNewerVersion } from "./version_model.ts";
@@ -69,7 +69,7 @@ test.each([
   ["*://*/factions.php*#/tab=armoury*", "https://www.zendra.com/factions.php?step=your#/tab=crimes", false],
   ["https://www.zendra.com/*", "file:///etc/passwd", false],
 ])("matches the pattern %s with %s: %s", (pattern, url, matches) => {
-  expect(matchPattern(pattern, url)).toBe(matches);
+  expect(matchesPattern(pattern, url)).toBe(matches);
 });
 
 test.each([
@@ -80,10 +80,10 @@ test.each([
   ["/[?&]SID=attack/", "https://www.zendra.com/page.php?sid=attack", true],
   ["/(/", "https://www.zendra.com/(", false],
   ["*", "https://www.zendra.com/", true],
-])("excludes by the pattern %s the page %s: %s", (pattern, url, isOut) => {
+])("excludes by the pattern %s the page %s: %s", (pattern, url, isExcluded) => {
   const source = `// ==UserScript==\n// @name x\n// @exclude https://other.test/*\n// @exclude ${pattern}\n// ==/UserScript==`;
   const script = UserScriptModel.fromMetaMap(parseHeader(source));
-  expect(script.shouldInject(url)).toBe(!isOut);
+  expect(script.shouldInject(url)).toBe(!isExcluded);
 });
 
 test.each([
@@ -101,8 +101,8 @@ test.each([
     city: "https://www.zendra.com/city.php",
     elsewhere: "https://elsewhere.test/?from=https://www.zendra.com/",
   };
-  const reached = Object.entries(pages).filter(([, url]) => script.shouldInject(url));
-  expect(reached.map(([name]) => name)).toEqual(expected);
+  const matchingPages = Object.entries(pages).filter(([, url]) => script.shouldInject(url));
+  expect(matchingPages.map(([name]) => name)).toEqual(expected);
 });
 
 test.each([

@@ -4,11 +4,11 @@ import { isNewerVersion } from "./version_model.ts";
 export interface RemoteSnippet {
   /** Version of the built-in script. The remote configuration replaces it only with a newer version. */
   version: string;
-  source(): string;
+  getSource(): string;
 }
 
-const snippets = new Map<string, RemoteSnippet>();
-const overrides = observable.map<string, { version: string; js: string }>();
+const registeredSnippets = new Map<string, RemoteSnippet>();
+const remoteOverrides = observable.map<string, { version: string; js: string }>();
 
 /**
  * The app's own page scripts that the remote configuration can replace with newer versions. Other modules register
@@ -16,31 +16,33 @@ const overrides = observable.map<string, { version: string; js: string }>();
  */
 export const RemoteSnippets = {
   register(id: string, snippet: RemoteSnippet) {
-    snippets.set(id, snippet);
+    registeredSnippets.set(id, snippet);
   },
 
   /** Stores the scripts in the remote configuration, including those for page scripts that aren't registered yet. */
   configure(values: Record<string, string>) {
     const remoteIds = Object.keys(values).flatMap((key) => /^snippet_(\w+)_js$/.exec(key)?.[1] ?? []);
-    for (const id of new Set([...overrides.keys(), ...remoteIds])) {
+    for (const id of new Set([...remoteOverrides.keys(), ...remoteIds])) {
       RemoteSnippets.setOverride(id, values[`snippet_${id}_version`] ?? "", values[`snippet_${id}_js`] ?? "");
     }
   },
 
   /** Sets the remote version of a script. Empty texts remove it. */
   setOverride(id: string, version: string, js: string) {
-    if (version.trim() === "" || js.trim() === "") overrides.delete(id);
-    else overrides.set(id, { version: version.trim(), js });
+    if (version.trim() === "" || js.trim() === "") remoteOverrides.delete(id);
+    else remoteOverrides.set(id, { version: version.trim(), js });
   },
 
   /** Returns whether the remote version of a script is used instead of the built-in one. */
   usingOverride(id: string): boolean {
-    const [snippet, override] = [snippets.get(id), overrides.get(id)];
+    const [snippet, override] = [registeredSnippets.get(id), remoteOverrides.get(id)];
     return snippet !== undefined && override !== undefined && isNewerVersion(override.version, snippet.version);
   },
 
   /** Returns the source code to run, or an empty text for an unknown id. */
   resolve(id: string): string {
-    return RemoteSnippets.usingOverride(id) ? overrides.get(id)!.js : (snippets.get(id)?.source() ?? "");
+    return RemoteSnippets.usingOverride(id)
+      ? remoteOverrides.get(id)!.js
+      : (registeredSnippets.get(id)?.getSource() ?? "");
   },
 };

@@ -8,10 +8,10 @@ import { decodeUtf8 } from "../../utils/utf8.ts";
 
 const backupFileName = "backup/userscripts_backup.json";
 
-export const logScripts = (text: string) => log(text, "UserScriptsProvider");
+export const logScriptMessage = (text: string) => log(text, "UserScriptsProvider");
 
 /** Sends a caught error to the crash reports, and shows the text to users who have enabled debug messages. */
-export function reportError(text: string, error: unknown) {
+export function reportScriptError(text: string, error: unknown) {
   logErrorToCrashlytics(text, error);
   logToUser(text);
 }
@@ -22,12 +22,12 @@ export const scriptStorage = {
   async read(): Promise<string | null> {
     const stored = await prefs.getUserScriptsList();
     if (stored === null || !areScriptsEncoded(stored)) {
-      if (stored !== null) logScripts("📜 UserScripts loaded from legacy format");
+      if (stored !== null) logScriptMessage("📜 UserScripts loaded from legacy format");
       return stored;
     }
     try {
       const text = decodeScripts(stored);
-      logScripts("📜 UserScripts loaded from new Base64 format");
+      logScriptMessage("📜 UserScripts loaded from new Base64 format");
       return text;
     } catch (error) {
       const problem = `error decoding Base64 userscripts. Error: ${errorText(error)}`;
@@ -44,7 +44,7 @@ export const scriptStorage = {
       const bytes = await platform().files.read("documents", backupFileName);
       return bytes && decodeUtf8(bytes);
     } catch (error) {
-      logScripts(`📜❌ Error reading backup file: ${errorText(error)}`);
+      logScriptMessage(`📜❌ Error reading backup file: ${errorText(error)}`);
       logErrorToCrashlytics(`Kuvo error reading backup file. Error: ${errorText(error)}`, error);
       return null;
     }
@@ -55,7 +55,7 @@ export const scriptStorage = {
     try {
       await platform().files.write("documents", backupFileName, text);
     } catch (error) {
-      logScripts(`📜❌ Error writing backup file: ${errorText(error)}`);
+      logScriptMessage(`📜❌ Error writing backup file: ${errorText(error)}`);
       logErrorToCrashlytics(`UserScriptsProvider: Kuvo error writing backup file. Error: ${errorText(error)}`, error);
     }
   },

@@ -6,22 +6,22 @@ import { getChannel, getNotificationChannelsModifiers } from "../../services/not
 export class ScriptUpdateNotifier {
   private _notifiedUpdates: ReadonlySet<string> = new Set();
 
-  async check() {
-    const scripts = find("UserScriptsProvider");
-    if (!scripts?.userScriptsEnabled) return;
+  async checkForUpdates() {
+    const scriptsProvider = find("UserScriptsProvider");
+    if (!scriptsProvider?.userScriptsEnabled) return;
     // Returns outdated scripts with their installed version. After an update, the next new version therefore counts as
     // new again.
     const getOutdatedScripts = () =>
-      scripts.userScriptList
+      scriptsProvider.userScriptList
         .filter(({ updateStatus }) => updateStatus === "updateAvailable")
         .map(({ name, version }) => `${name} ${version}`);
     // Updates that were already found before this check cause no notification.
     this._notifiedUpdates = new Set([...this._notifiedUpdates, ...getOutdatedScripts()]);
-    await scripts.checkForUpdates();
+    await scriptsProvider.checkForUpdates();
     const outdatedScripts = getOutdatedScripts();
     const hasNewVersion = outdatedScripts.some((script) => !this._notifiedUpdates.has(script));
     this._notifiedUpdates = new Set(outdatedScripts);
-    if (!hasNewVersion || !scripts.userScriptsNotifyUpdates) return;
+    if (!hasNewVersion || !scriptsProvider.userScriptsNotifyUpdates) return;
     await platform().notifications.show({
       purpose: "userscripts",
       id: 777,

@@ -12,8 +12,8 @@ import { isNewerVersion } from "./version_model.ts";
 /** When a script runs: before the web page's own scripts, or after the web page has loaded. */
 export type UserScriptTime = "start" | "end";
 
-const statuses = ["upToDate", "updateAvailable", "localModified", "noRemote", "error", "updating"] as const;
-export type UserScriptUpdateStatus = (typeof statuses)[number];
+const updateStatuses = ["upToDate", "updateAvailable", "localModified", "noRemote", "error", "updating"] as const;
+export type UserScriptUpdateStatus = (typeof updateStatuses)[number];
 
 /** Placeholder in a script's source code for a game API key. */
 export const apiKeyPlaceholder = "###KUVO-APIKEY###";
@@ -60,7 +60,7 @@ export interface FetchedScript {
 
 const fetchTimeoutMs = 15_000;
 
-const getRunTime = (header?: Partial<ScriptHeader>): UserScriptTime =>
+const getInjectionTime = (header?: Partial<ScriptHeader>): UserScriptTime =>
   header?.injectionTime === "document-start" ? "start" : "end";
 
 /**
@@ -73,7 +73,7 @@ export function isSafeScriptUrl(url: string): boolean {
   return protocol === "https:" || (protocol === "http:" && secureAddress(url) === url);
 }
 
-async function fetchText(url: string) {
+async function fetchScriptText(url: string) {
   if (!isSafeScriptUrl(url)) throw new Error("Scripts are loaded from https addresses only");
   const reply = await platform().http.request({ url, totalMs: fetchTimeoutMs, untrusted: true, staysSecure: true });
   return { status: reply.status, text: decodeReplyText(reply) };
@@ -123,7 +123,7 @@ export class UserScriptModel implements UserScriptFields {
   static tryGetMatches = (source: string) => tryParseHeader(source)?.matches ?? ["*"];
   static tryGetUrl = (source: string) => tryParseHeader(source)?.downloadURL ?? null;
   static tryGetVersion = (source: string) => tryParseHeader(source)?.version ?? null;
-  static tryGetTime = (source: string) => getRunTime(tryParseHeader(source));
+  static tryGetTime = (source: string) => getInjectionTime(tryParseHeader(source));
 
   static fromMetaMap(header: Partial<ScriptHeader>, options: ScriptOptions = {}): UserScriptModel {
     if (header.name == null) throw new Error("No script name found in userscript");
@@ -138,7 +138,7 @@ export class UserScriptModel implements UserScriptFields {
       url: options.url ?? header.downloadURL ?? null,
       updateStatus: options.updateStatus ?? "noRemote",
       isExample: options.isExample ?? false,
-      time: options.time ?? getRunTime(header),
+      time: options.time ?? getInjectionTime(header),
       customApiKey: options.customApiKey ?? "",
       customApiKeyCandidate: options.customApiKeyCandidate ?? false,
       grants: header.grants ?? [],
@@ -149,7 +149,7 @@ export class UserScriptModel implements UserScriptFields {
   /** Loads a script from a URL. Never rejects: `message` contains any error. */
   static async fromURL(url: string, { isExample = false } = {}): Promise<FetchedScript> {
     try {
-      const { status, text } = await fetchText(url);
+      const { status, text } = await fetchScriptText(url);
       if (status !== 200) {
         return { message: `Server responded with error code: ${status}`, script: null, success: false };
       }
@@ -162,19 +162,19 @@ export class UserScriptModel implements UserScriptFields {
 
   /** Parses a stored script, including formats of old app versions. Throws if it is damaged. */
   static fromJson(json: JsonObject): UserScriptModel {
-    const code = asInt(json.get("exampleCode"));
-    const texts = (key: string) => (asList(json.get(key)) ? json.texts(key) : undefined);
+    const exampleCode = asInt(json.get("exampleCode"));
+    const getTexts = (key: string) => (asList(json.get(key)) ? json.texts(key) : undefined);
     const commonFields = {
       time: json.get("time") === "start" ? ("start" as const) : ("end" as const),
-      isExample: json.bool("isExample", (code ?? 0) > 0),
-      grants: texts("grants") ?? [],
-      requires: texts("requires") ?? [],
+      isExample: json.bool("isExample", (exampleCode ?? 0) > 0),
+      grants: getTexts("grants") ?? [],
+      requires: getTexts("requires") ?? [],
     };
-    if (code === undefined) {
+    if (exampleCode === undefined) {
       return new UserScriptModel({
         ...commonFields,
         enabled: json.bool("enabled"),
-        matches: texts("matches") ?? ["*"],
+        matches: getTexts("matches") ?? ["*"],
         name: json.text("name"),
         version: json.text("version"),
         edited: json.bool("edited"),
@@ -187,12 +187,12 @@ export class UserScriptModel implements UserScriptFields {
     }
     const source = asText(json.get("source")) ?? "";
     const header = tryParseHeader(source);
-    const example = commonFields.isExample ? (exampleScriptURLs()[code - 1] ?? null) : null;
-    const url = asText(json.get("url")) ?? header?.downloadURL ?? example;
+    const exampleUrl = commonFields.isExample ? (exampleScriptURLs()[exampleCode - 1] ?? null) : null;
+    const url = asText(json.get("url")) ?? header?.downloadURL ?? exampleUrl;
     return new UserScriptModel({
       ...commonFields,
       enabled: asBool(json.get("enabled")) ?? true,
-      matches: texts("urls") ?? header?.matches ?? ["*"],
+      matches: getTexts("urls") ?? header?.matches ?? ["*"],
       name: asText(json.get("name")) ?? "Unknown",
       version: asText(json.get("version")) ?? header?.version ?? "0.0.0",
       edited: asBool(json.get("edited")) ?? false,
@@ -240,7 +240,7 @@ export class UserScriptModel implements UserScriptFields {
   async checkUpdateStatus(): Promise<UserScriptUpdateStatus> {
     if (this.url === null) return "noRemote";
     try {
-      const { status, text } = await fetchText(this.url);
+      const { status, text } = await fetchScriptText(this.url);
       if (status !== 200) return "error";
       const { version } = parseHeader(text);
       return version !== null && isNewerVersion(version, this.version) ? "updateAvailable" : "upToDate";
@@ -269,8 +269,8 @@ export class UserScriptModel implements UserScriptFields {
 
 function parseUpdateStatus(json: JsonObject): UserScriptUpdateStatus | undefined {
   const name = json.text("updateStatus", undefined);
-  const status = statuses.find((one) => one === name);
-  if (name !== undefined && !status) throw new Error(`${json.path("updateStatus")}: there is no such status`);
-  // The app was closed during a check for updates, which won't continue.
+  const status = updateStatuses.find((one) => one === name);
+  if (name !== undefined && !status) throw new Error(`${json.getPath("updateStatus")}: there is no such status`);
+  // Replaces "updating" by "error", because the app was closed during that check for updates.
   return status === "updating" ? "error" : status;
 }

@@ -61,7 +61,7 @@ const createHeader = (name: string, rows = "") => `// ==UserScript==\n// @name $
 const createScript = (name: string, rows = "// @match https://www.zendra.com/*", code = "run();") =>
   UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(createHeader(name, rows) + code));
 const getNames = (scripts: UserScriptsProvider) => scripts.userScriptList.map(({ name }) => name);
-const createChange = (source: string, rest = {}) => ({
+const createChange = (source: string, otherFields = {}) => ({
   name: "A",
   time: "end" as const,
   source,
@@ -69,7 +69,7 @@ const createChange = (source: string, rest = {}) => ({
   edited: true,
   customApiKey: "",
   customApiKeyCandidate: false,
-  ...rest,
+  ...otherFields,
 });
 /** Saves run in order, so all earlier saves are done after this one. */
 const waitUntilSaved = (scripts: UserScriptsProvider) => scripts.importScriptsFromList(false, []);
@@ -79,16 +79,20 @@ const readFileText = async (name: string) => {
 };
 
 test("loads saved scripts unchanged, with any characters", async () => {
-  const first = await createLoadedProvider();
-  first.addUserScriptByModel(createScript("b “ünï”", "// @grant GM_getValue\n// @require x", 'alert("🎲\u2028");'));
-  first.addUserScriptByModel(createScript("A"));
-  expect(first.addUserScriptByModel(createScript("a"))).toBe(false);
-  await waitUntilSaved(first);
+  const savedProvider = await createLoadedProvider();
+  savedProvider.addUserScriptByModel(
+    createScript("b “ünï”", "// @grant GM_getValue\n// @require x", 'alert("🎲\u2028");'),
+  );
+  savedProvider.addUserScriptByModel(createScript("A"));
+  expect(savedProvider.addUserScriptByModel(createScript("a"))).toBe(false);
+  await waitUntilSaved(savedProvider);
   expect(await prefs.getUserScriptsList()).toMatch(/^KUVO_B64:[\w+/]+=*$/);
-  const second = await restart();
-  expect(getNames(second)).toEqual(["A", "b “ünï”"]);
-  expect(second.userScriptList.map((one) => one.toJson())).toEqual(first.userScriptList.map((one) => one.toJson()));
-  expect(await readFileText(backupName)).toBe(await second.getUserScriptsAsJsonString());
+  const restartedProvider = await restart();
+  expect(getNames(restartedProvider)).toEqual(["A", "b “ünï”"]);
+  expect(restartedProvider.userScriptList.map((one) => one.toJson())).toEqual(
+    savedProvider.userScriptList.map((one) => one.toJson()),
+  );
+  expect(await readFileText(backupName)).toBe(await restartedProvider.getUserScriptsAsJsonString());
 });
 
 test("saves a change made right after loading, and the last of many changes", async () => {
@@ -113,8 +117,8 @@ test.each([
 
 test("doesn't report lost scripts to a user who opened the scripts page before the examples arrived", async () => {
   vi.spyOn(platform.http, "request").mockRejectedValue(new Error("no line"));
-  const first = await createLoadedProvider();
-  first.changeScriptsFirstTime(false);
+  const firstScript = await createLoadedProvider();
+  firstScript.changeScriptsFirstTime(false);
   await vi.waitFor(async () => expect(await prefs.getUserScriptsList()).not.toBe(null));
   expect(await restart()).toMatchObject({ scriptsLoadedCorrectly: true, userScriptList: [] });
 });
@@ -125,19 +129,19 @@ test.each([
   ["not a list", () => '{"oops": 1}'],
   ["a damaged script", () => '[{"name": "A"}]'],
   ["gone", () => ""],
-])("restores a damaged list from the backup file: %s", async (_, damage) => {
+])("restores a damaged list from the backup file: %s", async (_, damageText) => {
   const first = await createLoadedProvider();
   first.addUserScriptByModel(createScript("A"));
   first.addUserScriptByModel(createScript("B"));
   await waitUntilSaved(first);
-  const damaged = damage((await prefs.getUserScriptsList())!);
-  await prefs.setUserScriptsList(damaged);
+  const damagedText = damageText((await prefs.getUserScriptsList())!);
+  await prefs.setUserScriptsList(damagedText);
 
-  const second = await restart();
-  expect(getNames(second)).toEqual(["A", "B"]);
-  expect(second.scriptsLoadedCorrectly).toBe(true);
+  const restartedProvider = await restart();
+  expect(getNames(restartedProvider)).toEqual(["A", "B"]);
+  expect(restartedProvider.scriptsLoadedCorrectly).toBe(true);
   expect(toasts).toEqual(["Scripts were recovered from backup after unsuccessful DB load!"]);
-  expect(await readFileText("backup/userscripts_unreadable_list.txt")).toBe(damaged || null);
+  expect(await readFileText("backup/userscripts_unreadable_list.txt")).toBe(damagedText || null);
   toasts = [];
   expect(getNames(await restart())).toEqual(["A", "B"]);
   expect(toasts).toEqual([]);
@@ -148,11 +152,11 @@ test("loads the scripts when the settings respond only to the fifth request", as
   first.addUserScriptByModel(createScript("A"));
   await waitUntilSaved(first);
   await platform.files.delete("documents", backupName);
-  const read = vi.spyOn(prefs, "getUserScriptsList");
-  for (let n = 0; n < 4; n++) read.mockResolvedValueOnce(null);
+  const getStoredList = vi.spyOn(prefs, "getUserScriptsList");
+  for (let n = 0; n < 4; n++) getStoredList.mockResolvedValueOnce(null);
   expect(getNames(await createLoadedProvider())).toEqual(["A"]);
   expect(logLines).toContain("📜 Load succeeded on attempt 5");
-  read.mockRestore();
+  getStoredList.mockRestore();
 });
 
 test("overwrites nothing without a readable copy, until the user decides", async () => {
@@ -166,7 +170,7 @@ test("overwrites nothing without a readable copy, until the user decides", async
   await vi.waitFor(() => expect(toasts.at(-1)).toContain("changes will not be saved"));
   expect(await prefs.getUserScriptsList()).toBe("[broken");
 
-  // Restoring an invalid backup fails, and scripts still can't be saved.
+  // Expects the restore of an invalid backup to fail, and saving to stay disabled.
   await expect(scripts.restoreScriptsFromServerSave(true, "{}")).rejects.toThrow("JSON is not a list");
   await expect(scripts.restoreScriptsFromServerSave(true, '[{"name":1}]')).rejects.toThrow("None of the scripts");
   expect(scripts.scriptsLoadedCorrectly).toBe(false);
@@ -192,14 +196,18 @@ test("replaces the status of a check that was interrupted by the end of the app"
 });
 
 test("loads scripts in old formats", async () => {
-  const old = {
+  const oldScript = {
     name: "Old",
     exampleCode: 2,
     source: createHeader("Old", "// @version 3.1.4"),
     urls: ["https://a.test/*"],
   };
-  const odd = { exampleCode: 0, source: createHeader("x", "// @downloadURL https://a.test/x.user.js"), time: "start" };
-  await prefs.setUserScriptsList(JSON.stringify([old, odd, { ...old, name: "OLD" }]));
+  const scriptWithoutName = {
+    exampleCode: 0,
+    source: createHeader("x", "// @downloadURL https://a.test/x.user.js"),
+    time: "start",
+  };
+  await prefs.setUserScriptsList(JSON.stringify([oldScript, scriptWithoutName, { ...oldScript, name: "OLD" }]));
   const scripts = await createLoadedProvider();
   expect(scripts.userScriptList.map((one) => one.toJson())).toMatchObject([
     { name: "Old", version: "3.1.4", isExample: true, url: null, updateStatus: "noRemote", time: "end", enabled: true },
@@ -231,13 +239,13 @@ test.each([
   ["https://b.test/A", "https://b.test/A"],
   ["http://b.test/A", "https://a.test/A"],
   ["none", "https://a.test/A"],
-])("takes the update address %s from a new version: the next check uses %s", async (named, followed) => {
+])("takes the update address %s from a new version: the next check uses %s", async (headerUrl, expectedUrl) => {
   const scripts = await createLoadedProvider();
   const a = createScript("A");
   scripts.addUserScriptByModel(a);
-  const remote = { fromRemote: true, edited: false, url: "https://a.test/A" };
-  scripts.updateUserScript(a, createChange(createHeader("A", `// @downloadURL ${named}`), remote));
-  expect(a.url).toBe(followed);
+  const remoteChange = { fromRemote: true, edited: false, url: "https://a.test/A" };
+  scripts.updateUserScript(a, createChange(createHeader("A", `// @downloadURL ${headerUrl}`), remoteChange));
+  expect(a.url).toBe(expectedUrl);
   await waitUntilSaved(scripts);
 });
 
@@ -245,21 +253,22 @@ test("disables all scripts and enables them again, unless one was changed in bet
   const scripts = await createLoadedProvider();
   for (const name of ["1", "B"]) scripts.addUserScriptByModel(createScript(name));
   scripts.changeUserScriptEnabled(scripts.userScriptList[1]!, false);
-  const on = (list: UserScriptsProvider) => list.userScriptList.map(({ name, enabled }) => `${name}:${enabled}`);
+  const getEnabledStates = (list: UserScriptsProvider) =>
+    list.userScriptList.map(({ name, enabled }) => `${name}:${enabled}`);
 
   scripts.toggleGlobalDisable();
-  expect(on(scripts)).toEqual(["1:false", "B:false"]);
+  expect(getEnabledStates(scripts)).toEqual(["1:false", "B:false"]);
   expect(scripts.addUserScriptByModel(createScript("b"))).toBe(false);
   await scripts.importScriptsFromList(false, [createScript("b")]);
-  const again = await restart();
-  again.toggleGlobalDisable();
-  expect(on(again)).toEqual(["1:true", "B:false", "b (1):true"]);
+  const restartedProvider = await restart();
+  restartedProvider.toggleGlobalDisable();
+  expect(getEnabledStates(restartedProvider)).toEqual(["1:true", "B:false", "b (1):true"]);
 
-  again.toggleGlobalDisable();
-  again.changeUserScriptEnabled(again.userScriptList[1]!, true);
+  restartedProvider.toggleGlobalDisable();
+  restartedProvider.changeUserScriptEnabled(restartedProvider.userScriptList[1]!, true);
   expect(toasts).toEqual(["Global disable reset due to manual changes"]);
-  expect(on(again)).toEqual(["1:false", "B:true", "b (1):false"]);
-  await waitUntilSaved(again);
+  expect(getEnabledStates(restartedProvider)).toEqual(["1:false", "B:true", "b (1):false"]);
+  await waitUntilSaved(restartedProvider);
   expect((await restart()).globalDisableState).toBe(null);
 });
 
@@ -268,14 +277,14 @@ test("exports scripts without API keys, and imports them beside or instead of th
   const scriptWithKey = createScript("Foo", "", 'use("###KUVO-APIKEY###");');
   scriptWithKey.customApiKey = "SecretKey1234567";
   scripts.addUserScriptByModel(scriptWithKey);
-  const file = toExportText(scripts.userScriptList);
-  expect(file).not.toContain("SecretKey");
-  await scripts.importScriptsFromList(false, [...parseScripts(file), ...parseScripts(file)]);
+  const exportText = toExportText(scripts.userScriptList);
+  expect(exportText).not.toContain("SecretKey");
+  await scripts.importScriptsFromList(false, [...parseScripts(exportText), ...parseScripts(exportText)]);
   expect(getNames(scripts)).toEqual(["Foo", "Foo (1)", "Foo (2)"]);
   expect(scripts.userScriptList[1]).toMatchObject({ customApiKey: "", customApiKeyCandidate: true });
-  await scripts.importScriptsFromList(true, [...parseScripts(file), ...parseScripts(file)]);
+  await scripts.importScriptsFromList(true, [...parseScripts(exportText), ...parseScripts(exportText)]);
   expect(getNames(scripts)).toEqual(["Foo"]);
-  expect(() => parseScripts(`[${file.slice(1, -1)},{"name":"bad"}]`)).toThrow("enabled");
+  expect(() => parseScripts(`[${exportText.slice(1, -1)},{"name":"bad"}]`)).toThrow("enabled");
   expect(() => parseScripts("{}")).toThrow("JSON is not a list");
 });
 
@@ -302,26 +311,28 @@ test("gives web pages the enabled scripts, each in its own function, with the cu
   scripts.addUserScriptByModel(createScript("Own", "// @match *.zendra.com/*", code));
   scripts.addUserScriptByModel(createScript("Start", "// @match *\n// @run-at document-start"));
   syncScriptsWithHost();
-  const now = () => setScripts.mock.lastCall![0];
-  const key = (): unknown => new Function(`let key; ${now()[1]!.source}\n return key;`)();
-  expect(now()).toMatchObject([
+  const getSentScripts = () => setScripts.mock.lastCall![0];
+  const runAndGetKey = (): unknown => new Function(`let key; ${getSentScripts()[1]!.source}\n return key;`)();
+  expect(getSentScripts()).toMatchObject([
     { name: "own" },
     { name: "Own", at: "end", matches: ["*.zendra.com/*"] },
     { name: "Start", at: "start", matches: ["*"] },
     { name: "installed scripts", at: "start" },
   ]);
-  expect(key()).toBe("AppKeyAppKey");
-  const site = new Function("window", `${now()[3]!.source} return window.external.Violentmonkey;`)({});
-  expect(await Promise.all(["Own", "own"].map(site.isInstalled))).toEqual(["0.0.0", undefined]);
+  expect(runAndGetKey()).toBe("AppKeyAppKey");
+  const siteFunctions = new Function("window", `${getSentScripts()[3]!.source} return window.external.Violentmonkey;`)(
+    {},
+  );
+  expect(await Promise.all(["Own", "own"].map(siteFunctions.isInstalled))).toEqual(["0.0.0", undefined]);
   user.apiKey = "Next";
-  expect(key()).toBe("NextNext");
+  expect(runAndGetKey()).toBe("NextNext");
   scripts.updateUserScript(scripts.userScriptList[0]!, { ...createChange(code), name: "Own", customApiKey: "$&own" });
-  expect(key()).toBe("$&own$&own");
+  expect(runAndGetKey()).toBe("$&own$&own");
 
   scripts.changeUserScriptEnabled(scripts.userScriptList[0]!, false);
-  expect(now().map(({ name }) => name)).toEqual(["own", "Start", "installed scripts"]);
+  expect(getSentScripts().map(({ name }) => name)).toEqual(["own", "Start", "installed scripts"]);
   scripts.setUserScriptsEnabled(false);
-  expect(now()).toEqual([]);
+  expect(getSentScripts()).toEqual([]);
   expect(scripts.getActiveScriptsForUrl("https://www.zendra.com/")).toEqual([]);
 });
 
@@ -329,11 +340,11 @@ test.each([
   ["“don't”", "don't"],
   ["'don’t'", "don’t"],
   ['"it’s"', "it's"],
-])("runs a script with typographic quotes: %s", async (code, said) => {
+])("runs a script with typographic quotes: %s", async (code, expectedText) => {
   const scripts = await createLoadedProvider();
   scripts.addUserScriptByModel(createScript("Says", "", `said = ${code};`));
-  const [, says] = scripts.getPageScripts("AppKey");
-  expect(new Function(`let said; ${getRunnableText(says!)}\n return said;`)()).toBe(said);
+  const [, script] = scripts.getPageScripts("AppKey");
+  expect(new Function(`let said; ${getRunnableText(script!)}\n return said;`)()).toBe(expectedText);
   await waitUntilSaved(scripts);
 });
 
@@ -350,9 +361,9 @@ test("loads the examples at the first start, finds updates, and keeps scripts wh
   await waitUntilSaved(scripts);
   expect(getNames(await restart())).toEqual(getNames(scripts));
 
-  const [first, second] = scripts.userScriptList;
+  const [first, secondScript] = scripts.userScriptList;
   first!.version = "0.9.0";
-  second!.url = "http://elsewhere.test/x.user.js";
+  secondScript!.url = "http://elsewhere.test/x.user.js";
   expect(await scripts.checkForUpdates()).toBe(1);
   expect(scripts.userScriptList.map(({ updateStatus }) => updateStatus)).toEqual([
     "updateAvailable",
@@ -361,7 +372,7 @@ test("loads the examples at the first start, finds updates, and keeps scripts wh
     "upToDate",
     "upToDate",
   ]);
-  scripts.removeUserScript(second!);
+  scripts.removeUserScript(secondScript!);
   expect(await scripts.addDefaultScripts()).toEqual({ added: 1, failed: 0, removed: 0 });
   expect(await scripts.addDefaultScripts(true)).toEqual({ added: 5, failed: 0, removed: 5 });
   await game.close();
@@ -370,21 +381,21 @@ test("loads the examples at the first start, finds updates, and keeps scripts wh
 });
 
 test("notifies once about a new version, also after a restart, and shares a running check", async () => {
-  const look = async (scripts: UserScriptsProvider, status = 200) => {
+  const checkForUpdates = async (scripts: UserScriptsProvider, status = 200) => {
     const body = new TextEncoder().encode(createHeader("A", "// @version 2"));
     vi.spyOn(platform.http, "request").mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body });
     provide("UserScriptsProvider", () => scripts);
-    const [found] = await Promise.all([scripts.checkForUpdates(), new ScriptUpdateNotifier().check()]);
+    const [updateCount] = await Promise.all([scripts.checkForUpdates(), new ScriptUpdateNotifier().checkForUpdates()]);
     const shown = await platform.notifications.shown();
     await platform.notifications.cancelShown();
-    return [found, shown.map(({ body }) => body)];
+    return [updateCount, shown.map(({ body }) => body)];
   };
   const scripts = await createLoadedProvider();
   const old = UserScriptModel.parseHeader(createHeader("A", "// @version 1"));
   scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(old, { url: "https://a.test/a", updateStatus: "upToDate" }));
-  expect(await look(scripts)).toEqual([1, ["One of your scripts has a newer version"]]);
-  expect(await look(await restart(), 503)).toEqual([1, []]);
-  expect(await look(await restart())).toEqual([1, []]);
+  expect(await checkForUpdates(scripts)).toEqual([1, ["One of your scripts has a newer version"]]);
+  expect(await checkForUpdates(await restart(), 503)).toEqual([1, []]);
+  expect(await checkForUpdates(await restart())).toEqual([1, []]);
 });
 
 test("notifies about a new version right after the user has updated another script", async () => {
@@ -403,32 +414,32 @@ test("notifies about a new version right after the user has updated another scri
   }
   const updateNotifier = new ScriptUpdateNotifier();
   const countNewNotifications = async () => {
-    await updateNotifier.check();
+    await updateNotifier.checkForUpdates();
     const shown = await platform.notifications.shown();
     await platform.notifications.cancelShown();
     return shown.length;
   };
   expect([await countNewNotifications(), await countNewNotifications()]).toEqual([1, 0]);
-  const newer = createChange(createHeader("A", "// @version 2"), { fromRemote: true, edited: false });
-  scripts.updateUserScript(scripts.userScriptList[0]!, newer);
+  const updateToVersion2 = createChange(createHeader("A", "// @version 2"), { fromRemote: true, edited: false });
+  scripts.updateUserScript(scripts.userScriptList[0]!, updateToVersion2);
   versions.B = 2;
   expect([await countNewNotifications(), await countNewNotifications()]).toEqual([1, 0]);
 });
 
 test("loads scripts only from safe URLs, and returns the reason for a failure", async () => {
-  const answer = vi.spyOn(platform.http, "request");
+  const httpRequest = vi.spyOn(platform.http, "request");
   for (const url of ["http://a.test/x.user.js", "file:///x", "javascript:1", "nonsense"]) {
     expect((await UserScriptModel.fromURL(url)).message).toContain("Error: ");
   }
-  expect(answer).not.toHaveBeenCalled();
+  expect(httpRequest).not.toHaveBeenCalled();
   expect((await UserScriptModel.fromURL("https://127.0.0.1/x.user.js")).message).toContain("Local addresses");
-  const reply = { status: 404, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
-  answer.mockResolvedValueOnce(reply);
+  const notFoundResponse = { status: 404, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
+  httpRequest.mockResolvedValueOnce(notFoundResponse);
   expect(await UserScriptModel.fromURL("https://a.test/x")).toEqual({
     message: "Server responded with error code: 404",
     script: null,
     success: false,
   });
-  answer.mockResolvedValueOnce({ ...reply, status: 200 });
+  httpRequest.mockResolvedValueOnce({ ...notFoundResponse, status: 200 });
   expect((await UserScriptModel.fromURL("https://a.test/x")).message).toBe("Error: No header found in userscript.");
 });

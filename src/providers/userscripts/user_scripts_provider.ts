@@ -14,7 +14,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
 import { createInstalledScriptsPageScript } from "./installed_scripts.ts";
-import { logScripts, reportError, scriptStorage } from "./script_storage.ts";
+import { logScriptMessage, reportScriptError, scriptStorage } from "./script_storage.ts";
 import { apiKeyPlaceholder, UserScriptModel, type UserScriptTime } from "./user_script_model.ts";
 
 const maxLoadAttempts = 5;
@@ -36,9 +36,15 @@ export interface ScriptChange {
 type AdaptedSource = Pick<PageScript, "source" | "asWritten">;
 
 type PrivateFields =
-  "_lastSave" | "_nextSave" | "_runningCheck" | "_openWarning" | "_adaptedSources" | "_getPageScripts" | "_delays";
+  | "_lastSave"
+  | "_nextSave"
+  | "_runningCheck"
+  | "_openWarningDialog"
+  | "_adaptedSources"
+  | "_getPageScripts"
+  | "_delays";
 
-const isSameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+const areNamesEqual = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 /** Parses a JSON list of objects. Throws for any other text. */
 function parseObjects(text: string): JsonObject[] {
@@ -78,16 +84,16 @@ export class UserScriptsProvider {
   private _lastSave: Promise<boolean> = Promise.resolve(true);
   private _nextSave: Promise<boolean> | undefined;
   private _runningCheck: Promise<number> | undefined;
-  private _openWarning: Promise<unknown> | undefined;
+  private _openWarningDialog: Promise<unknown> | undefined;
   private readonly _adaptedSources = new WeakMap<
     UserScriptModel,
     { source: string; key: string; text: AdaptedSource }
   >();
 
-  /** `pageScripts` returns the app's own page scripts, which provide functions for userscripts. */
-  constructor(pageScripts: () => PageScript[], pace = { retryMs: 500, settleMs: 2000 }) {
-    this._getPageScripts = pageScripts;
-    this._delays = pace;
+  /** `getPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
+  constructor(getPageScripts: () => PageScript[], delays = { retryMs: 500, settleMs: 2000 }) {
+    this._getPageScripts = getPageScripts;
+    this._delays = delays;
     makeAutoObservable<UserScriptsProvider, PrivateFields>(
       this,
       {
@@ -98,12 +104,12 @@ export class UserScriptsProvider {
         _lastSave: false,
         _nextSave: false,
         _runningCheck: false,
-        _openWarning: false,
+        _openWarningDialog: false,
         _adaptedSources: false,
       },
       { autoBind: true },
     );
-    // The client is closing, so the waiting save must start at once.
+    // Starts a waiting save at once when the client is closing.
     onClientLeave(() => {
       if (this._nextSave && this.scriptsLoadedCorrectly) unawaited(this._saveUserScriptsToStorage(), "scripts");
     });
@@ -127,15 +133,15 @@ export class UserScriptsProvider {
     const firstTime = await prefs.getUserScriptsSectionNeverVisited();
     const enabled = await prefs.getUserScriptsEnabled();
     const notify = await prefs.getUserScriptsNotifyUpdates();
-    const stored = await prefs.getUserScriptsGlobalDisableState();
+    const storedDisableState = await prefs.getUserScriptsGlobalDisableState();
     runInAction(() => {
       this.scriptsFirstTime = firstTime;
       this.userScriptsEnabled = enabled;
       this.userScriptsNotifyUpdates = notify;
       try {
-        this.globalDisableState = stored === null ? null : parseEnabledStates(stored);
+        this.globalDisableState = storedDisableState === null ? null : parseEnabledStates(storedDisableState);
       } catch (error) {
-        logScripts(`Error loading global disable state: ${errorText(error)}`);
+        logScriptMessage(`Error loading global disable state: ${errorText(error)}`);
       }
     });
   }
@@ -147,35 +153,35 @@ export class UserScriptsProvider {
       try {
         this._setLoadedScripts(parseScripts(text), "loadPreferencesAndScripts-existing");
         unawaited(scriptStorage.writeBackup(this._toJsonText()), "scripts backup");
-        logScripts(`📜 Successfully loaded ${this.userScriptList.length} existing scripts`);
+        logScriptMessage(`📜 Successfully loaded ${this.userScriptList.length} existing scripts`);
         return;
       } catch (error) {
         loadError = error;
       }
     }
 
-    logScripts("📜 SharedPreferences empty. Attempting Shadow Backup recovery...");
-    const unreadable = await prefs.getUserScriptsList();
-    if (unreadable !== null) await saveUnreadable("userscripts_unreadable_list", unreadable);
-    const backup = await scriptStorage.readBackup();
-    if (backup !== null) {
+    logScriptMessage("📜 SharedPreferences empty. Attempting Shadow Backup recovery...");
+    const unreadableText = await prefs.getUserScriptsList();
+    if (unreadableText !== null) await saveUnreadable("userscripts_unreadable_list", unreadableText);
+    const backupText = await scriptStorage.readBackup();
+    if (backupText !== null) {
       try {
-        this._setLoadedScripts(parseScripts(backup), "loadPreferencesAndScripts-backup");
+        this._setLoadedScripts(parseScripts(backupText), "loadPreferencesAndScripts-backup");
       } catch (error) {
-        await saveUnreadable("userscripts_unreadable_backup", backup);
+        await saveUnreadable("userscripts_unreadable_backup", backupText);
         throw error;
       }
       await scriptStorage.write(this._toJsonText());
-      logScripts(`📜 RECOVERED from Shadow Backup! (${this.userScriptList.length} scripts)`);
+      logScriptMessage(`📜 RECOVERED from Shadow Backup! (${this.userScriptList.length} scripts)`);
       showToast({ text: "Scripts were recovered from backup after unsuccessful DB load!" });
       return;
     }
 
     if (loadError) throw loadError;
-    if (unreadable !== null) throw new Error("The stored scripts can't be read");
-    // The app may have been closed during its first start, before the examples were loaded.
+    if (unreadableText !== null) throw new Error("The stored scripts can't be read");
+    // Loads the examples at the first start, and also if the app was closed before they were loaded.
     if (runFlags.firstRunThisInstall || this.scriptsFirstTime) {
-      logScripts("📜 No scripts were ever stored, loading default scripts");
+      logScriptMessage("📜 No scripts were ever stored, loading default scripts");
       this._setLoadedScripts([], "");
       // Doesn't wait for the downloads, so that the app starts quickly.
       unawaited(this.addDefaultScripts(), "example scripts");
@@ -192,10 +198,10 @@ export class UserScriptsProvider {
     const maxAttempts = runFlags.firstRunThisInstall ? 1 : maxLoadAttempts;
     for (let attempt = 1; ; attempt++) {
       const text = await scriptStorage.read();
-      if (text !== null && attempt > 1) logScripts(`📜 Load succeeded on attempt ${attempt}`);
+      if (text !== null && attempt > 1) logScriptMessage(`📜 Load succeeded on attempt ${attempt}`);
       if (text !== null) return text;
       if (attempt === maxAttempts) {
-        logScripts(`📜 Load failed after ${maxAttempts} attempts`);
+        logScriptMessage(`📜 Load failed after ${maxAttempts} attempts`);
         return null;
       }
       await new Promise((done) => setTimeout(done, this._delays.retryMs));
@@ -204,16 +210,16 @@ export class UserScriptsProvider {
 
   private _setLoadedScripts(scripts: UserScriptModel[], context: string) {
     const list: UserScriptModel[] = [];
-    for (const script of scripts) this._addScript(list, script, context);
+    for (const script of scripts) this._addScriptToList(list, script, context);
     this.userScriptList = list;
-    this._sort();
+    this._sortScripts();
     this._checkForCustomApiKeyCandidates();
     this.scriptsLoadedCorrectly = true;
   }
 
   private _showLoadError(error: unknown) {
     const problem = `error in loadPreferencesAndScripts. Error: ${errorText(error)}`;
-    logScripts(problem);
+    logScriptMessage(problem);
     logErrorToCrashlytics(`UserScriptsProvider: ${problem}`, error);
     if (hasPage("UserScriptsWarningDialog")) {
       unawaited(the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "load" }), "scripts warning");
@@ -233,7 +239,7 @@ export class UserScriptsProvider {
    * Queues a save, which writes the list as it is at that time. Resolves to false if it fails; the user has then seen a
    * message.
    */
-  private _save(): Promise<boolean> {
+  private _queueSave(): Promise<boolean> {
     if (this._nextSave) return this._nextSave;
     const save = Promise.all([this._lastSave, this.loadCompleter.promise]).then(() => {
       this._nextSave = undefined;
@@ -246,7 +252,7 @@ export class UserScriptsProvider {
 
   private async _saveUserScriptsToStorage(): Promise<boolean> {
     if (!this.scriptsLoadedCorrectly) {
-      logScripts("🛑 SAFE LOCK: app was not initialized correctly.");
+      logScriptMessage("🛑 SAFE LOCK: app was not initialized correctly.");
       unawaited(this.showSafeModeWarning(), "scripts warning");
       return false;
     }
@@ -257,14 +263,14 @@ export class UserScriptsProvider {
       await scriptStorage.write(text);
       return true;
     } catch (error) {
-      reportError(`Kuvo error saving userscripts. Error: ${errorText(error)}`, error);
+      reportScriptError(`Kuvo error saving userscripts. Error: ${errorText(error)}`, error);
       this._showSaveError(error);
       return false;
     }
   }
 
   private _showSaveError(error: unknown) {
-    // This error occurs only if the text is too large for one message to the host.
+    // Explains the error "refused", which occurs only if the text is too large for one message to the host.
     const text = isFailure(error, "refused")
       ? "Together they are larger than 48 MB. Remove some, or your latest changes are lost when the app closes."
       : `${errorText(error)}. Your latest changes are lost when the app closes.`;
@@ -272,8 +278,8 @@ export class UserScriptsProvider {
     showToast({ title, text, color: toastColors.red, seconds: 8, subject: "saving userscripts" });
   }
 
-  private async _saveOrFail() {
-    if (!(await this._save())) throw new Error("The scripts could not be stored");
+  private async _saveOrThrow() {
+    if (!(await this._queueSave())) throw new Error("The scripts could not be stored");
   }
 
   getUserScriptsAsJsonString(): Promise<string | null> {
@@ -288,11 +294,11 @@ export class UserScriptsProvider {
       showToast({ title: "⚠️ Error restoring scripts\n", text, color: toastColors.orange, seconds: 8 });
       return;
     }
-    this._openWarning ??= the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "locked" });
-    const choice = await this._openWarning;
-    // Several calls may wait for the same dialog. Only the first one handles the response.
-    if (!this._openWarning) return;
-    this._openWarning = undefined;
+    this._openWarningDialog ??= the("Navigation").openDialog("UserScriptsWarningDialog", { problem: "locked" });
+    const choice = await this._openWarningDialog;
+    // Handles the dialog's result only once, because several calls may wait for the same dialog.
+    if (!this._openWarningDialog) return;
+    this._openWarningDialog = undefined;
     if (choice === "reset") await this.forceResetScripts();
   }
 
@@ -301,7 +307,7 @@ export class UserScriptsProvider {
     this.userScriptList = [];
     this.scriptsLoadedCorrectly = true;
     await this.addDefaultScripts();
-    await this._save();
+    await this._queueSave();
     showToast({ text: "Scripts have been reset to defaults" });
   }
 
@@ -325,28 +331,30 @@ export class UserScriptsProvider {
   }
 
   private _saveInBackground() {
-    unawaited(this._save(), "scripts");
+    unawaited(this._queueSave(), "scripts");
   }
 
   // Adding, changing and removing single scripts
 
   /** Returns whether another script has this name, ignoring case. */
   isNameTaken(name: string, owner?: UserScriptModel): boolean {
-    return this.userScriptList.some((script) => script !== owner && isSameName(script.name, name));
+    return this.userScriptList.some((script) => script !== owner && areNamesEqual(script.name, name));
   }
 
-  private _addScript(list: UserScriptModel[], script: UserScriptModel, context: string): boolean {
-    if (list.some(({ name }) => isSameName(name, script.name))) {
-      logScripts(`📜 Script '${script.name}' already exists in list, skipping (context: ${context})`);
+  private _addScriptToList(list: UserScriptModel[], script: UserScriptModel, context: string): boolean {
+    if (list.some(({ name }) => areNamesEqual(name, script.name))) {
+      logScriptMessage(`📜 Script '${script.name}' already exists in list, skipping (context: ${context})`);
       return false;
     }
     list.push(script);
     return true;
   }
 
-  private _sort() {
-    const key = ({ name }: UserScriptModel) => name.toLowerCase();
-    this.userScriptList = this.userScriptList.slice().sort((a, b) => (key(a) < key(b) ? -1 : key(a) > key(b) ? 1 : 0));
+  private _sortScripts() {
+    const getSortKey = ({ name }: UserScriptModel) => name.toLowerCase();
+    this.userScriptList = this.userScriptList
+      .slice()
+      .sort((a, b) => (getSortKey(a) < getSortKey(b) ? -1 : getSortKey(a) > getSortKey(b) ? 1 : 0));
   }
 
   private _checkForCustomApiKeyCandidates() {
@@ -354,17 +362,17 @@ export class UserScriptsProvider {
   }
 
   /** Returns the name, with a number added if another script already has it. */
-  private _getUniqueScriptName(name: string, of?: UserScriptModel): string {
+  private _getUniqueScriptName(name: string, owner?: UserScriptModel): string {
     let uniqueName = name;
-    for (let count = 1; this.isNameTaken(uniqueName, of); count++) uniqueName = `${name} (${count})`;
+    for (let count = 1; this.isNameTaken(uniqueName, owner); count++) uniqueName = `${name} (${count})`;
     return uniqueName;
   }
 
   /** Adds a script. Returns false without adding it if the name is taken. */
   addUserScriptByModel(script: UserScriptModel): boolean {
-    if (!this._addScript(this.userScriptList, script, "addUserScriptByModel")) return false;
+    if (!this._addScriptToList(this.userScriptList, script, "addUserScriptByModel")) return false;
     this._invalidateGlobalDisable();
-    this._sort();
+    this._sortScripts();
     this._saveInBackground();
     return true;
   }
@@ -373,19 +381,19 @@ export class UserScriptsProvider {
    * Applies an edit or an update to a script. Returns false without changes if the script isn't in the list, or if the
    * user chose another script's name. An update with a taken name gets a number added.
    */
-  updateUserScript(edited: UserScriptModel, change: ScriptChange): boolean {
-    const script = this.userScriptList.find((candidate) => candidate.name === edited.name);
+  updateUserScript(editedScript: UserScriptModel, change: ScriptChange): boolean {
+    const script = this.userScriptList.find((candidate) => candidate.name === editedScript.name);
     if (!script || (!change.fromRemote && this.isNameTaken(change.name, script))) return false;
     this._invalidateGlobalDisable();
     const { fromRemote, ...fields } = change;
-    const oldStatus = edited.updateStatus;
+    const oldStatus = editedScript.updateStatus;
     script.update({
       ...fields,
       name: this._getUniqueScriptName(change.name, script),
       matches: UserScriptModel.tryGetMatches(change.source),
       updateStatus: fromRemote ? "upToDate" : oldStatus === "noRemote" || !change.edited ? oldStatus : "localModified",
     });
-    this._sort();
+    this._sortScripts();
     this._saveInBackground();
     return true;
   }
@@ -445,29 +453,29 @@ export class UserScriptsProvider {
   /** Adds missing examples. With `overwriteExisting`, existing examples are replaced with fresh copies. */
   async addDefaultScripts(overwriteExisting = false): Promise<{ added: number; failed: number; removed: number }> {
     const urls = exampleScriptURLs().filter((url) => url !== null);
-    const fetched = await Promise.all(urls.map((url) => UserScriptModel.fromURL(url, { isExample: true })));
-    const scripts = fetched.flatMap(({ script }) => script ?? []);
+    const fetchResults = await Promise.all(urls.map((url) => UserScriptModel.fromURL(url, { isExample: true })));
+    const scripts = fetchResults.flatMap(({ script }) => script ?? []);
     // Keeps examples that couldn't be downloaded again.
-    const failed = urls.filter((_, n) => !fetched[n]!.script);
-    const removedCount = overwriteExisting ? this._removeExamples(failed) : 0;
-    const addedCount = this._addScripts(scripts, "addDefaultScripts");
+    const failedUrls = urls.filter((_, n) => !fetchResults[n]!.script);
+    const removedCount = overwriteExisting ? this._removeExamples(failedUrls) : 0;
+    const addedCount = this._addScriptsToList(scripts, "addDefaultScripts");
     // Without examples, saves the empty list, so that the next start doesn't search for a missing list.
-    if (addedCount + removedCount > 0 || urls.length === 0) await this._save();
-    return { added: addedCount, failed: failed.length, removed: removedCount };
+    if (addedCount + removedCount > 0 || urls.length === 0) await this._queueSave();
+    return { added: addedCount, failed: failedUrls.length, removed: removedCount };
   }
 
-  private _removeExamples(except: readonly string[]): number {
+  private _removeExamples(keptUrls: readonly string[]): number {
     const countBefore = this.userScriptList.length;
-    const shouldKeep = ({ isExample, url }: UserScriptModel) => !isExample || (url !== null && except.includes(url));
+    const shouldKeep = ({ isExample, url }: UserScriptModel) => !isExample || (url !== null && keptUrls.includes(url));
     this.userScriptList = this.userScriptList.filter(shouldKeep);
     return countBefore - this.userScriptList.length;
   }
 
-  private _addScripts(scripts: UserScriptModel[], context: string): number {
-    const added = scripts.filter((script) => this._addScript(this.userScriptList, script, context)).length;
-    this._sort();
+  private _addScriptsToList(scripts: UserScriptModel[], context: string): number {
+    const addedCount = scripts.filter((script) => this._addScriptToList(this.userScriptList, script, context)).length;
+    this._sortScripts();
     this._checkForCustomApiKeyCandidates();
-    return added;
+    return addedCount;
   }
 
   /** Replaces all scripts, or adds these under unused names. Rejects if they can't be saved. */
@@ -475,11 +483,11 @@ export class UserScriptsProvider {
     if (overwrite) this.userScriptList = [];
     for (const script of scripts) {
       if (!overwrite) script.name = this._getUniqueScriptName(script.name);
-      this._addScript(this.userScriptList, script, `importScriptsFromList-${overwrite ? "overwrite" : "append"}`);
+      this._addScriptToList(this.userScriptList, script, `importScriptsFromList-${overwrite ? "overwrite" : "append"}`);
     }
-    this._sort();
+    this._sortScripts();
     this.scriptsLoadedCorrectly = true;
-    await this._saveOrFail();
+    await this._saveOrThrow();
   }
 
   /**
@@ -494,21 +502,23 @@ export class UserScriptsProvider {
         return [UserScriptModel.fromJson(element)];
       } catch (error) {
         const action = overwrite ? "parsing server script on overwrite" : "adding server userscript";
-        reportError(`Kuvo error at ${action}. Error: ${errorText(error)}`, error);
+        reportScriptError(`Kuvo error at ${action}. Error: ${errorText(error)}`, error);
         return [];
       }
     });
     if (elements.length > 0 && scripts.length === 0) throw new Error("None of the scripts can be read");
-    const keys = new Map(this.userScriptList.map(({ name, customApiKey }) => [name.toLowerCase(), customApiKey]));
+    const apiKeysByName = new Map(
+      this.userScriptList.map(({ name, customApiKey }) => [name.toLowerCase(), customApiKey]),
+    );
     for (const script of scripts) {
       if (defaultToDisabled) Object.assign(script, { enabled: false, customApiKey: "" });
-      else script.customApiKey ||= keys.get(script.name.toLowerCase()) ?? "";
+      else script.customApiKey ||= apiKeysByName.get(script.name.toLowerCase()) ?? "";
     }
     this._invalidateGlobalDisable();
     if (overwrite) this.userScriptList = [];
-    this._addScripts(scripts, `restoreScriptsFromServerSave-${overwrite ? "overwrite" : "merge"}`);
+    this._addScriptsToList(scripts, `restoreScriptsFromServerSave-${overwrite ? "overwrite" : "merge"}`);
     this.scriptsLoadedCorrectly = true;
-    await this._saveOrFail();
+    await this._saveOrThrow();
   }
 
   // Checking for new versions
@@ -518,21 +528,21 @@ export class UserScriptsProvider {
    * version.
    */
   checkForUpdates(): Promise<number> {
-    this._runningCheck ??= this._checkAll().finally(() => {
+    this._runningCheck ??= this._checkAllScripts().finally(() => {
       this._runningCheck = undefined;
     });
     return this._runningCheck;
   }
 
-  private async _checkAll(): Promise<number> {
+  private async _checkAllScripts(): Promise<number> {
     await this.loadCompleter.promise;
-    const isChecked = ({ url, updateStatus }: UserScriptModel) =>
+    const canCheckForUpdate = ({ url, updateStatus }: UserScriptModel) =>
       url !== null && updateStatus !== "localModified" && updateStatus !== "noRemote";
-    const scripts = this.userScriptList.filter(isChecked);
+    const scripts = this.userScriptList.filter(canCheckForUpdate);
     if (scripts.length === 0) return 0;
     let newVersionCount = 0;
-    let changed = false;
-    const check = async (script: UserScriptModel) => {
+    let hasStatusChanged = false;
+    const checkScript = async (script: UserScriptModel) => {
       const oldStatus = script.updateStatus;
       runInAction(() => {
         script.updateStatus = "updating";
@@ -540,16 +550,16 @@ export class UserScriptsProvider {
       const newStatus = await script.checkUpdateStatus();
       // Keeps the status of an update that was found before if its URL is unavailable now.
       const status = newStatus === "error" && oldStatus === "updateAvailable" ? oldStatus : newStatus;
-      // The user has edited the script during the check.
+      // Discards the result if the user has edited the script during the check.
       if (script.updateStatus !== "updating") return;
       if (status === "updateAvailable") newVersionCount++;
-      if (status !== oldStatus) changed = true;
+      if (status !== oldStatus) hasStatusChanged = true;
       runInAction(() => {
         script.updateStatus = status;
       });
     };
-    await Promise.all(scripts.map(check));
-    if (changed) await this._save();
+    await Promise.all(scripts.map(checkScript));
+    if (hasStatusChanged) await this._queueSave();
     return newVersionCount;
   }
 
@@ -578,7 +588,7 @@ export class UserScriptsProvider {
     const text: AdaptedSource = { source: this.adaptSource(key, source) };
     // Also passes the script with its typographic quotes. Replacing such a quote inside a text could end that text and
     // break the script.
-    if (/[“”‘’]/.test(source)) text.asWritten = encloseScript(key, source);
+    if (/[“”‘’]/.test(source)) text.asWritten = wrapScriptInFunction(key, source);
     this._adaptedSources.set(script, { source, key, text });
     return text;
   }
@@ -588,7 +598,7 @@ export class UserScriptsProvider {
    * quotes that phones type.
    */
   adaptSource(apiKey: string, source: string): string {
-    return encloseScript(apiKey, source).replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
+    return wrapScriptInFunction(apiKey, source).replace(/[“”]/g, '"').replace(/[‘’]/g, "'");
   }
 
   getActiveScriptsForUrl(url: string): UserScriptModel[] {
@@ -597,7 +607,7 @@ export class UserScriptsProvider {
 }
 
 /** Encloses a script in a function. The line break ends a comment in the script's last line. */
-const encloseScript = (apiKey: string, source: string) =>
+const wrapScriptInFunction = (apiKey: string, source: string) =>
   `(function() {${source.replaceAll(apiKeyPlaceholder, () => apiKey)}\n}());`;
 
 function parseEnabledStates(text: string): ReadonlyMap<string, boolean> {

@@ -34,15 +34,15 @@ export class VersionModel {
   }
 }
 
-function comparePreReleases(one: string[], other: string[]): number {
-  for (const [n, part] of one.entries()) {
-    const otherPart = other[n];
+function comparePreReleases(parts: string[], otherParts: string[]): number {
+  for (const [n, part] of parts.entries()) {
+    const otherPart = otherParts[n];
     if (otherPart === undefined) break;
     if (part === otherPart) continue;
     if (isNumber(part) && isNumber(otherPart)) return Number(part) - Number(otherPart);
     return part < otherPart ? -1 : 1;
   }
-  return one.length - other.length;
+  return parts.length - otherParts.length;
 }
 
 const isNumber = (text: string) => /^\d+$/.test(text);

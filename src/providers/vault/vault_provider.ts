@@ -24,7 +24,7 @@ export class VaultProvider {
       { lastTransactions: observableRef, _shares: observableRef, _savedTransactions: false },
       { autoBind: true },
     );
-    unawaited(this._load(), "vault share");
+    unawaited(this._loadShares(), "vault share");
   }
 
   /**
@@ -50,7 +50,7 @@ export class VaultProvider {
     if (!compareStructural(shares, this.shares)) this.setShares(shares);
   }
 
-  private async _load() {
+  private async _loadShares() {
     const shares = parseShares(await prefs.getVaultShareCurrent());
     const playerId = await prefs.getVaultSharePlayer();
     runInAction(() => {

@@ -20,7 +20,7 @@ test.each<[string, VaultRowTexts[], [number, number] | null]>([
     [createRow(26, 8, "-400", "1,600"), createRow(25, 7, "+1,000", "2,000"), knownRow],
     [1600, 0],
   ],
-  // Every player except the user counts as the spouse. A name may contain the user's id.
+  // Counts every player except the user as the spouse, even if their name contains the user's id.
   ["a transaction by another player", [{ ...createRow(25, 77, "+5", "1,005"), who: "7 [77]" }, knownRow], [600, 405]],
   ["a sum that doesn't fit", [createRow(25, 7, "+1,000", "2,001"), knownRow], null],
   ["an amount that can't be read", [createRow(25, 7, "+a lot", "2,000"), knownRow], null],
@@ -28,11 +28,11 @@ test.each<[string, VaultRowTexts[], [number, number] | null]>([
   ["a page from before the last visit", [createRow(23, 7, "+1", "999")], [600, 400]],
   ["another vault", [createRow(23, 7, "+1", "5,000")], null],
 ])("calculates the shares from transactions: %s", (_, rows, shares) => {
-  const [list, seen] = [rows, [knownRow, createRow(23, 7, "+1", "999")]].map((some) =>
+  const [transactions, earlierTransactions] = [rows, [knownRow, createRow(23, 7, "+1", "999")]].map((some) =>
     some.map((one) => parseTransaction(one, 7)!),
   );
-  const now = calculateShares(startShares, list!, seen);
-  expect(now && [now.player, now.spouse]).toEqual(shares);
+  const newShares = calculateShares(startShares, transactions!, earlierTransactions);
+  expect(newShares && [newShares.player, newShares.spouse]).toEqual(shares);
 });
 
 test("keeps the sum of both shares equal to the balance over two hundred transactions", () => {
@@ -41,15 +41,15 @@ test("keeps the sum of both shares equal to the balance over two hundred transac
   for (let n = 0; n < 200; n++) {
     const change = Math.max(-balance, Math.floor(Math.random() * 5000) - 2400);
     balance += change;
-    const at = { date: "25/12/26", time: `0${Math.floor(n / 60)}:${String(n % 60).padStart(2, "0")}:00` };
+    const dateAndTime = { date: "25/12/26", time: `0${Math.floor(n / 60)}:${String(n % 60).padStart(2, "0")}:00` };
     const sign = change < 0 ? "-" : "+";
-    rows.unshift({ ...createRow(25, n % 3 ? 7 : 8, `${sign}${Math.abs(change)}`, String(balance)), ...at });
-    const now = calculateShares(
+    rows.unshift({ ...createRow(25, n % 3 ? 7 : 8, `${sign}${Math.abs(change)}`, String(balance)), ...dateAndTime });
+    const newShares = calculateShares(
       shares,
       rows.slice(0, 25).map((one) => parseTransaction(one, 7)!),
     );
-    expect(now && now.player + now.spouse).toBe(balance);
-    shares = now!;
+    expect(newShares && newShares.player + newShares.spouse).toBe(balance);
+    shares = newShares!;
   }
 });
 

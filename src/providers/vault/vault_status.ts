@@ -64,24 +64,29 @@ export function parseTransaction(row: VaultRowTexts, playerId: number): VaultTra
 }
 
 /**
- * Calculates the shares after the newest transaction from the saved ones. `seen` is the list from which the saved
+ * Calculates the shares after the newest transaction from the saved ones. `earlierTransactions` is the list from which the saved
  * shares were calculated. Returns null if that isn't possible, e.g. because the saved transaction is no longer in the
  * short list.
  */
 export function calculateShares(
-  saved: VaultShares,
+  savedShares: VaultShares,
   transactions: readonly VaultTransaction[],
-  seen: readonly VaultTransaction[] = [],
+  earlierTransactions: readonly VaultTransaction[] = [],
 ): VaultShares | null {
   const newest = transactions[0];
   if (!newest || newest.balance === null) return null;
-  if (newest.date < saved.timestamp) {
-    // The web page was loaded before the last visit to this vault, or shows another vault.
-    return seen.some(({ date, balance }) => date === newest.date && balance === newest.balance) ? saved : null;
+  if (newest.date < savedShares.timestamp) {
+    // Keeps the saved shares if the web page was loaded before the last visit to this vault. Returns null if the web
+    // page shows another vault.
+    return earlierTransactions.some(({ date, balance }) => date === newest.date && balance === newest.balance)
+      ? savedShares
+      : null;
   }
-  const savedIndex = transactions.findIndex(({ date, balance }) => date === saved.timestamp && balance === saved.total);
+  const savedIndex = transactions.findIndex(
+    ({ date, balance }) => date === savedShares.timestamp && balance === savedShares.total,
+  );
   if (savedIndex < 0) return null;
-  let { player, spouse } = saved;
+  let { player, spouse } = savedShares;
   for (const { isPlayers, change } of transactions.slice(0, savedIndex)) {
     if (change === null) return null;
     if (isPlayers) player += change;

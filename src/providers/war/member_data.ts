@@ -39,12 +39,12 @@ export function collectMemberData(member: Member, context: StrengthContext): Mem
   const { memberId: playerId, name: playerName, statsEstimated: estimate, status } = member;
   const strength = getStrength({ playerId, playerName, estimate }, context);
   const score = (context.prefersBattleScores && find("FFScouterCacheController")?.get(playerId)?.estimate) || 0;
-  const spy = find("SpiesController")?.find(String(playerId), playerName ?? undefined);
-  const isSeen = strength.source === "spy" && (!strength.isPartial || spy!.total.value > 0);
+  const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
+  const hasReliableSpy = strength.source === "spy" && (!strength.isPartial || spy!.total.value > 0);
   return {
     member,
     strength,
-    totalStats: isSeen ? strength.value : score,
+    totalStats: hasReliableSpy ? strength.totalStats : score,
     estimatedStats: getEstimateValue(estimate) || score,
     spy,
     fairFight: getFairFight(playerId, member.fairFight, context),
@@ -66,8 +66,8 @@ export const getTripMinutes = ({ location }: MemberData): number =>
     : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: location }) || unknownTripMinutes;
 
 /** Returns the figures for a member's card that are known without another request. */
-export function toPublicFigures(member: Member): PublicFigures {
-  const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasCounts } = member;
+export function getKnownPublicFigures(member: Member): PublicFigures {
+  const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasItemCounts } = member;
   const memberUses = {
     xanax: member.memberXanax,
     refills: member.memberRefill,
@@ -88,6 +88,6 @@ export function toPublicFigures(member: Member): PublicFigures {
     factionName: HtmlParser.fix(factionName),
     lastAction: lastAction.relative ?? "",
     estimate,
-    training: hasCounts ? compareTraining(memberUses, userUses) : null,
+    training: hasItemCounts ? compareTraining(memberUses, userUses) : null,
   };
 }

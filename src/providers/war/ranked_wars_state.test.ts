@@ -40,32 +40,36 @@ const responseText = `{"rankedwars":{${[
 test("lists wars by status, the user's own war separately, and finds factions by their displayed name", async () => {
   vi.spyOn(ApiCallsV1, "getRankedWars").mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(responseText)));
   const state = new RankedWarsState();
-  await state.load();
-  const list = (status: WarStatus) => {
+  await state.fetchWars();
+  const formatWarList = (status: WarStatus) => {
     state.selectStatus(status);
-    const { own, others } = state.getWarList(31, now);
-    return `${own?.[0] ?? ""}|${others.map(([id]) => id).join(" ")}`;
+    const { ownWar, otherWars } = state.getWarList(31, now);
+    return `${ownWar?.[0] ?? ""}|${otherWars.map(([id]) => id).join(" ")}`;
   };
-  expect([list("active"), list("upcoming"), list("finished")]).toEqual(["3|4 5", "|2", "|1"]);
+  expect([formatWarList("active"), formatWarList("upcoming"), formatWarList("finished")]).toEqual([
+    "3|4 5",
+    "|2",
+    "|1",
+  ]);
   state.selectStatus("active");
-  state.sortBy("timeDes");
-  expect(list("active")).toBe("3|5 4");
+  state.setSort("timeDes");
+  expect(formatWarList("active")).toBe("3|5 4");
   await vi.waitFor(async () =>
     expect(await prefs.getRankerWarSortPerTab()).toBe("active#timeDes-upcoming#timeAsc-finished#timeAsc"),
   );
   expect([31, 21, 11].map((faction) => state.findEnemyFaction(faction, now)?.name)).toEqual(["E", "G", undefined]);
   state.setSearch("fox & THIS ");
-  expect(list("active")).toBe("|5");
+  expect(formatWarList("active")).toBe("|5");
 });
 
 test("keeps the wars when a fetch fails, and reports the error", async () => {
-  const ask = vi.spyOn(ApiCallsV1, "getRankedWars").mockResolvedValue(new ApiError({ errorId: 5 }));
+  const getRankedWars = vi.spyOn(ApiCallsV1, "getRankedWars").mockResolvedValue(new ApiError({ errorId: 5 }));
   const state = new RankedWarsState();
-  await state.load();
-  expect([state.wars, state.error?.errorId]).toEqual([null, 5]);
-  ask.mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(responseText)));
-  await state.load();
-  ask.mockResolvedValue(new ApiError({ errorId: 9 }));
-  await state.load();
-  expect([state.wars?.size, state.error?.errorId]).toEqual([6, 9]);
+  await state.fetchWars();
+  expect([state.wars, state.lastError?.errorId]).toEqual([null, 5]);
+  getRankedWars.mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(responseText)));
+  await state.fetchWars();
+  getRankedWars.mockResolvedValue(new ApiError({ errorId: 9 }));
+  await state.fetchWars();
+  expect([state.wars?.size, state.lastError?.errorId]).toEqual([6, 9]);
 });

@@ -17,9 +17,10 @@ export const rankedWarSorts = {
   progressDes: "Sort by progress (des)",
 };
 export type RankedWarSort = keyof typeof rankedWarSorts;
-const allSorts = Object.keys(rankedWarSorts) as RankedWarSort[];
+const allRankedWarSorts = Object.keys(rankedWarSorts) as RankedWarSort[];
 /** Returns the orders for a tab. Sorting by progress is possible only for active wars. */
-export const getSortsFor = (status: WarStatus) => (status === "active" ? allSorts : allSorts.slice(0, 2));
+export const getAvailableSorts = (status: WarStatus) =>
+  status === "active" ? allRankedWarSorts : allRankedWarSorts.slice(0, 2);
 
 type SortsByStatus = Readonly<Record<WarStatus, RankedWarSort>>;
 const defaultSorts: SortsByStatus = { active: "progressDes", upcoming: "timeDes", finished: "timeDes" };
@@ -33,7 +34,7 @@ export function parseSorts(text: string): SortsByStatus {
     const [name, sort, ...extraParts] = entry.split("#");
     const status = warStatuses.find((one) => one === name);
     if (!status || sort === undefined || extraParts.length > 0) continue;
-    sorts[status] = getSortsFor(status).find((one) => one === sort) ?? defaultSorts[status];
+    sorts[status] = getAvailableSorts(status).find((one) => one === sort) ?? defaultSorts[status];
   }
   return sorts;
 }
@@ -53,14 +54,14 @@ export function getWarProgress({ factions, war }: RankedWar): number {
   return war?.target ? Math.abs(firstScore - secondScore) / war.target : 0;
 }
 
-export type ListedWar = readonly [id: string, war: RankedWar];
+export type WarWithId = readonly [id: string, war: RankedWar];
 
-function getSortValue(war: RankedWar, status: WarStatus, sort: RankedWarSort): number {
+function getWarSortValue(war: RankedWar, status: WarStatus, sort: RankedWarSort): number {
   if (status === "active" && sort.startsWith("progress")) return getWarProgress(war);
   return (status === "finished" ? war.war?.end : war.war?.start) ?? 0;
 }
 
-const hasFactionNamed = ({ factions }: RankedWar, text: string) =>
+const hasFactionWithName = ({ factions }: RankedWar, text: string) =>
   [...(factions?.values() ?? [])].some(({ name }) =>
     HtmlParser.fix(name ?? "")
       .toLowerCase()
@@ -72,39 +73,39 @@ export class RankedWarsState {
   /** Ranked wars by id, or null before the first successful fetch. */
   wars: ReadonlyMap<string, RankedWar> | null = null;
   /** The error of the last fetch, or null if that succeeded. */
-  error: ApiError | null = null;
-  status: WarStatus = "active";
-  sorts: SortsByStatus = defaultSorts;
+  lastError: ApiError | null = null;
+  selectedStatus: WarStatus = "active";
+  sortsByStatus: SortsByStatus = defaultSorts;
   /** The text of the search field, or null if that is closed. */
-  search: string | null = null;
+  searchText: string | null = null;
   /** When `wars` was last fetched, in epoch milliseconds. */
-  loadedAt = 0;
-  private _loading: Promise<void> | null = null;
+  fetchedAt = 0;
+  private _runningFetch: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<RankedWarsState, "_loading">(
+    makeAutoObservable<RankedWarsState, "_runningFetch">(
       this,
-      { wars: observableRef, error: observableRef, sorts: observableRef, _loading: false },
+      { wars: observableRef, lastError: observableRef, sortsByStatus: observableRef, _runningFetch: false },
       { autoBind: true },
     );
   }
 
-  load(): Promise<void> {
-    this._loading ??= this._load().finally(() => {
-      this._loading = null;
+  fetchWars(): Promise<void> {
+    this._runningFetch ??= this._fetchWars().finally(() => {
+      this._runningFetch = null;
     });
-    return this._loading;
+    return this._runningFetch;
   }
 
   selectStatus(status: WarStatus) {
-    this.status = status;
+    this.selectedStatus = status;
   }
-  sortBy(sort: RankedWarSort) {
-    this.sorts = { ...this.sorts, [this.status]: sort };
-    unawaited(prefs.setRankerWarSortPerTab(serializeSorts(this.sorts)), "order of the ranked wars");
+  setSort(sort: RankedWarSort) {
+    this.sortsByStatus = { ...this.sortsByStatus, [this.selectedStatus]: sort };
+    unawaited(prefs.setRankerWarSortPerTab(serializeSorts(this.sortsByStatus)), "order of the ranked wars");
   }
   setSearch(text: string | null) {
-    this.search = text;
+    this.searchText = text;
   }
 
   /** Returns the number of wars that have started. */
@@ -114,39 +115,42 @@ export class RankedWarsState {
 
   /** Returns the faction against which the user's faction has an active or upcoming war. */
   findEnemyFaction(ownFaction: number, now: number): { id: string; name: string } | undefined {
-    const isOn = (war: RankedWar) => ["active", "upcoming"].includes(getWarStatus(war, now) ?? "");
-    const ownWar = [...(this.wars?.values() ?? [])].find((war) => war.factions?.has(String(ownFaction)) && isOn(war));
+    const isCurrentWar = (war: RankedWar) => ["active", "upcoming"].includes(getWarStatus(war, now) ?? "");
+    const ownWar = [...(this.wars?.values() ?? [])].find(
+      (war) => war.factions?.has(String(ownFaction)) && isCurrentWar(war),
+    );
     const [id, faction] = [...(ownWar?.factions ?? [])].find(([factionId]) => factionId !== String(ownFaction)) ?? [];
     return id && faction ? { id, name: HtmlParser.fix(faction.name ?? "") } : undefined;
   }
 
   /** Returns the wars in the current tab that match the search: the user's own war, and the others in order. */
-  getWarList(ownFaction: number, now: number): { own: ListedWar | undefined; others: ListedWar[] } {
-    const { status, search } = this;
-    const sort = this.sorts[status];
-    const warsInTab = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, now) === status);
+  getWarList(ownFaction: number, now: number): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {
+    const { selectedStatus, searchText } = this;
+    const sort = this.sortsByStatus[selectedStatus];
+    const warsInTab = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, now) === selectedStatus);
     const ownWar = warsInTab.find(([, { factions }]) => factions?.has(String(ownFaction)));
-    const foundWars = warsInTab.filter(([, war]) => !search || hasFactionNamed(war, search));
+    const foundWars = warsInTab.filter(([, war]) => !searchText || hasFactionWithName(war, searchText));
     const direction = sort.endsWith("Asc") ? 1 : -1;
     return {
-      own: foundWars.find((one) => one === ownWar),
-      others: foundWars
+      ownWar: foundWars.find((one) => one === ownWar),
+      otherWars: foundWars
         .filter((one) => one !== ownWar)
         .sort(
-          ([, one], [, other]) => direction * (getSortValue(one, status, sort) - getSortValue(other, status, sort)),
+          ([, one], [, other]) =>
+            direction * (getWarSortValue(one, selectedStatus, sort) - getWarSortValue(other, selectedStatus, sort)),
         ),
     };
   }
 
-  private async _load() {
-    const isFirst = this.wars === null;
-    const [stored, response] = await Promise.all([prefs.getRankerWarSortPerTab(), ApiCallsV1.getRankedWars()]);
+  private async _fetchWars() {
+    const isFirstFetch = this.wars === null;
+    const [storedSorts, response] = await Promise.all([prefs.getRankerWarSortPerTab(), ApiCallsV1.getRankedWars()]);
     runInAction(() => {
-      if (isFirst) this.sorts = parseSorts(stored);
-      this.error = response instanceof ApiError ? response : null;
+      if (isFirstFetch) this.sortsByStatus = parseSorts(storedSorts);
+      this.lastError = response instanceof ApiError ? response : null;
       if (response instanceof ApiError) return;
       this.wars = response.rankedwars ?? new Map();
-      this.loadedAt = clock.now();
+      this.fetchedAt = clock.now();
     });
   }
 }

@@ -7,12 +7,12 @@ import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 
-const secondsAhead = 15;
-const red = 0xfff44336;
+const reminderSecondsAhead = 15;
+const notificationColor = 0xfff44336;
 
 interface MemberSource {
   readonly initialised: boolean;
-  readonly loaded: Promise<void>;
+  readonly whenLoaded: Promise<void>;
   getMember(playerId: number): Member | undefined;
 }
 
@@ -25,8 +25,8 @@ export const releaseDelaySeconds = 5;
 
 /** Returns whether a member's stay in hospital or jail is over, although no update has shown that yet. */
 export function isReleased(member: Member, now: number): boolean {
-  const getReleaseMs = getReleaseTime(member);
-  return getReleaseMs > 0 && getReleaseMs + releaseDelaySeconds <= now;
+  const releaseTime = getReleaseTime(member);
+  return releaseTime > 0 && releaseTime + releaseDelaySeconds <= now;
 }
 
 /**
@@ -34,7 +34,7 @@ export function isReleased(member: Member, now: number): boolean {
  * release time.
  */
 export function createReleaseReminders(war: MemberSource): Reminders {
-  const release = (playerId: number) => {
+  const getReleaseMs = (playerId: number) => {
     const member = war.getMember(playerId);
     return member ? getReleaseTime(member) * 1000 : 0;
   };
@@ -48,10 +48,10 @@ export function createReleaseReminders(war: MemberSource): Reminders {
       shortName: "WT",
       title: location === "jail" ? "" : "War target",
       body: `${name} is about to be released from ${location}!`,
-      payload: `300-${playerId}-${release(playerId)}-#${location[0]}#`,
+      payload: `300-${playerId}-${getReleaseMs(playerId)}-#${location[0]}#`,
       channel: (vibration) => getRareChannel("war member", vibration),
       icon: "notification_assists",
-      color: red,
+      color: notificationColor,
     };
   };
 
@@ -60,18 +60,18 @@ export function createReleaseReminders(war: MemberSource): Reminders {
     getContent,
     getEventTime: (playerId) => {
       if (!war.initialised) return undefined;
-      const due = release(playerId);
-      return due > clock.now() ? due : null;
+      const releaseTime = getReleaseMs(playerId);
+      return releaseTime > clock.now() ? releaseTime : null;
     },
-    getSecondsAhead: () => secondsAhead,
-    isExact: true,
+    getSecondsAhead: () => reminderSecondsAhead,
+    hasExactTimes: true,
   });
-  const check = () => unawaited(reminders.syncWithEvents, "release reminders");
+  const syncReminders = () => unawaited(reminders.syncWithEvents, "release reminders");
   unawaited(async () => {
-    await war.loaded;
+    await war.whenLoaded;
     reaction(
-      () => [find("UserController")?.playerId, reminders.plannedReminders.map(({ subject }) => release(subject))],
-      check,
+      () => [find("UserController")?.playerId, reminders.plannedReminders.map(({ subject }) => getReleaseMs(subject))],
+      syncReminders,
       { equals: compareStructural, fireImmediately: true },
     );
     reaction(getReminderSettings, () => unawaited(reminders.rescheduleAll, "release reminders"), {

@@ -16,19 +16,19 @@ beforeEach(async () => {
   platform = await testPlatform();
   clock.stopAt(1_900_000_000_000);
   const seenAt = clock.seconds() - 40 * daySeconds;
-  const spied = (value: number) => ({ value, seenAt });
-  const unseen = { value: -1, seenAt };
+  const createSpiedValue = (value: number) => ({ value, seenAt });
+  const unknownValue = { value: -1, seenAt };
   const spy = {
-    strength: spied(1500),
-    speed: spied(900),
-    defense: unseen,
-    dexterity: unseen,
-    total: unseen,
+    strength: createSpiedValue(1500),
+    speed: createSpiedValue(900),
+    defense: unknownValue,
+    dexterity: unknownValue,
+    total: unknownValue,
     updatedAt: seenAt,
   };
   const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.seconds() };
   const score = new FFScouterCacheEntry({ ...StoredEstimate.empty(), ...estimate });
-  standIn("SpiesController", { find: (id: string) => (id === "1" ? spy : undefined) });
+  standIn("SpiesController", { findSpy: (id: string) => (id === "1" ? spy : undefined) });
   standIn("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) });
 });
 afterEach(async () => {
@@ -40,7 +40,7 @@ const emptyMember = FactionModel.fromJson(
   readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}'),
 ).members.get("1")!;
 const createSharedMembers = (choices: Parameters<typeof getSharedMembers>[1]) => {
-  const all = [
+  const members = [
     { name: "Spied", factionName: 'Fox &amp; Thistle, "F&T"' },
     {
       name: "Judged",
@@ -52,13 +52,13 @@ const createSharedMembers = (choices: Parameters<typeof getSharedMembers>[1]) =>
     },
     { name: "Scored" },
     { name: "Nobody" },
-  ].map((told: Partial<Member>, place) =>
+  ].map((memberFields: Partial<Member>, place) =>
     collectMemberData(
-      { ...emptyMember, ...told, memberId: place + 1 },
-      { ownTotalStats: 1, prefersBattleScores: false, maxSpyMonths: 0, now: 0 },
+      { ...emptyMember, ...memberFields, memberId: place + 1 },
+      { ownTotalStats: 1, prefersBattleScores: false, maxSpyMonths: 0, nowSeconds: 0 },
     ),
   );
-  return getSharedMembers(all, choices);
+  return getSharedMembers(members, choices);
 };
 const shareSettings = {
   statsShareShowOnlyTotals: false,
@@ -92,14 +92,20 @@ FFScouter fair fight: 1.50
 });
 
 test("writes names to a spreadsheet unchanged, except those that would run as a formula", () => {
-  const only = { ...shareSettings, statsShareShowOnlyTotals: true, statsShareIncludeTargetsWithNoStatsAvailable: true };
-  expect(writeCsv(createStatsTable(createSharedMembers(only), only)).split("\r\n")).toEqual([
-    "Name,ID,Faction Name,Type of Stats,Total,Total Updated,FFScouter Battle Score,FFScouter Updated,FFScouter Fair Fight",
-    'Spied,1,"Fox & Thistle, ""F&T""",Spied,?,1 month old,,,',
-    "Judged,2,'=1+1,Estimated,2M - 25M,,,,",
-    "Scored,3,,FFScouter,,,~12.5M,Updated today,1.50",
-    "Nobody,4,,Unknown,?,,,,",
-  ]);
+  const totalsOnlySettings = {
+    ...shareSettings,
+    statsShareShowOnlyTotals: true,
+    statsShareIncludeTargetsWithNoStatsAvailable: true,
+  };
+  expect(writeCsv(createStatsTable(createSharedMembers(totalsOnlySettings), totalsOnlySettings)).split("\r\n")).toEqual(
+    [
+      "Name,ID,Faction Name,Type of Stats,Total,Total Updated,FFScouter Battle Score,FFScouter Updated,FFScouter Fair Fight",
+      'Spied,1,"Fox & Thistle, ""F&T""",Spied,?,1 month old,,,',
+      "Judged,2,'=1+1,Estimated,2M - 25M,,,,",
+      "Scored,3,,FFScouter,,,~12.5M,Updated today,1.50",
+      "Nobody,4,,Unknown,?,,,,",
+    ],
+  );
   const [titles, spied, judged] = createStatsTable(createSharedMembers(shareSettings), shareSettings);
   expect(titles).toHaveLength(22);
   expect(spied!.slice(4, 9)).toEqual(["1.5K", "1 month old", "900", "1 month old", ""]);

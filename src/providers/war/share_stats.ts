@@ -31,28 +31,28 @@ export interface SharedMember {
   spy: Spy | undefined;
   /** Estimated battle stats, e.g. "2M - 25M"; empty if there is none or the user doesn't share estimates. */
   estimate: string;
-  score: FFScouterCacheEntry | undefined;
+  battleScore: FFScouterCacheEntry | undefined;
 }
 
 function toSharedMember({ member, spy }: MemberData, choices: ShareSettings): SharedMember {
-  const isSeen = spy && (spy.total.value !== -1 || battleStatTitles.some(([, stat]) => spy[stat].value !== -1));
+  const hasSpiedStats = spy && (spy.total.value !== -1 || battleStatTitles.some(([, stat]) => spy[stat].value !== -1));
   return {
     member,
     name: member.name ?? "",
     factionName: HtmlParser.fix(member.factionName),
-    spy: isSeen ? spy : undefined,
+    spy: hasSpiedStats ? spy : undefined,
     estimate: choices.statsShareShowEstimatesIfNoSpyAvailable ? member.statsEstimated : "",
-    score: find("FFScouterCacheController")?.get(member.memberId),
+    battleScore: find("FFScouterCacheController")?.get(member.memberId),
   };
 }
-const hasStats = ({ spy, estimate, score }: SharedMember) =>
-  spy !== undefined || estimate !== "" || score !== undefined;
+const hasStats = ({ spy, estimate, battleScore }: SharedMember) =>
+  spy !== undefined || estimate !== "" || battleScore !== undefined;
 
 const formatStat = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
 const formatAgeSuffix = (seconds: number | null) => (seconds === null ? "" : ` (${statsOld(seconds)})`);
 /** Returns when a value was seen. Returns null for unknown values, which one of the sites also gives a time. */
 const getSeenAt = ({ value, seenAt: at }: SpiedValue) => (value === -1 ? null : at);
-const formatFairFight = ({ score }: SharedMember) => score?.fairFight?.toFixed(2) ?? "";
+const formatFairFight = ({ battleScore }: SharedMember) => battleScore?.fairFight?.toFixed(2) ?? "";
 
 /**
  * Returns how likely the member trains in the Sports Science Lab (SSL), which is closed to players who take many drugs.
@@ -62,11 +62,11 @@ function getSslProbability({ memberXanax, memberEcstasy, memberLsd }: Member): s
   return memberLsd < 50 ? "low" : memberLsd < 100 ? "medium" : "high";
 }
 
-function toLines(told: SharedMember, choices: ShareSettings): string[] {
-  const { member, name, factionName, spy, estimate, score } = told;
+function formatMemberLines(sharedMember: SharedMember, choices: ShareSettings): string[] {
+  const { member, name, factionName, spy, estimate, battleScore } = sharedMember;
   const onlyTotals = choices.statsShareShowOnlyTotals;
   const lines = [`${name} [${member.memberId}] - ${factionName}`];
-  if (!hasStats(told)) return [...lines, "Unknown stats!"];
+  if (!hasStats(sharedMember)) return [...lines, "Unknown stats!"];
   if (spy) {
     if (!onlyTotals) {
       lines.push("* Spied stats *");
@@ -86,12 +86,12 @@ function toLines(told: SharedMember, choices: ShareSettings): string[] {
       `SSL probability: ${getSslProbability(member)}`,
     );
   }
-  if (score) {
+  if (battleScore) {
     lines.push(
-      `FFScouter battle score: ~${score.displayText}${formatAgeSuffix(score.stored.lastUpdatedByFfscouter || null)}`,
+      `FFScouter battle score: ~${battleScore.displayText}${formatAgeSuffix(battleScore.stored.lastUpdatedByFfscouter || null)}`,
     );
-    if (choices.statsShareIncludeFFScouterFairFight && formatFairFight(told))
-      lines.push(`FFScouter fair fight: ${formatFairFight(told)}`);
+    if (choices.statsShareIncludeFFScouterFairFight && formatFairFight(sharedMember))
+      lines.push(`FFScouter fair fight: ${formatFairFight(sharedMember)}`);
   }
   return lines;
 }
@@ -104,44 +104,48 @@ export const getSharedMembers = (members: readonly MemberData[], choices: ShareS
 
 /** Returns the shared text, with one paragraph for each member. */
 export const createStatsText = (members: readonly SharedMember[], choices: ShareSettings): string =>
-  members.map((member) => `${toLines(member, choices).join("\n")}\n\n`).join("");
+  members.map((member) => `${formatMemberLines(member, choices).join("\n")}\n\n`).join("");
 
-type Column = readonly [title: string, value: (member: SharedMember) => string];
+type StatsColumn = readonly [title: string, value: (member: SharedMember) => string];
 
 const formatAge = (seconds: number | null | undefined) => (seconds ? statsOld(seconds) : "");
-const singleStatColumns = battleStatTitles.flatMap(([title, stat]): Column[] => [
+const singleStatColumns = battleStatTitles.flatMap(([title, stat]): StatsColumn[] => [
   [title, ({ spy }) => (spy && spy[stat].value !== -1 ? formatBigNumbers(spy[stat].value) : "")],
   [`${title} Updated`, ({ spy }) => (spy ? formatAge(getSeenAt(spy[stat])) : "")],
 ]);
 /** Creates a column that is filled only for members with an estimate. */
-const createUsageColumn = (title: string, value: (member: Member) => string | number): Column => [
+const createUsageColumn = (title: string, value: (member: Member) => string | number): StatsColumn => [
   title,
   ({ member, estimate }) => (estimate ? String(value(member)) : ""),
 ];
 
-const memberColumns: Column[] = [
+const memberColumns: StatsColumn[] = [
   ["Name", ({ name }) => name],
   ["ID", ({ member }) => String(member.memberId)],
   ["Faction Name", ({ factionName }) => factionName],
   [
     "Type of Stats",
-    ({ spy, estimate, score }) => (spy ? "Spied" : estimate ? "Estimated" : score ? "FFScouter" : "Unknown"),
+    ({ spy, estimate, battleScore }) =>
+      spy ? "Spied" : estimate ? "Estimated" : battleScore ? "FFScouter" : "Unknown",
   ],
 ];
-const totalColumns: Column[] = [
-  ["Total", ({ spy, estimate, score }) => (spy ? formatStat(spy.total.value) : estimate || (score ? "" : "?"))],
+const totalColumns: StatsColumn[] = [
+  [
+    "Total",
+    ({ spy, estimate, battleScore }) => (spy ? formatStat(spy.total.value) : estimate || (battleScore ? "" : "?")),
+  ],
   ["Total Updated", ({ spy }) => formatAge(spy?.updatedAt)],
 ];
-const usageColumns: Column[] = [
+const usageColumns: StatsColumn[] = [
   createUsageColumn("Xanax", ({ memberXanax }) => memberXanax),
   createUsageColumn("Refills", ({ memberRefill }) => memberRefill),
   createUsageColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
   createUsageColumn("Energy Drinks", ({ memberCans }) => memberCans),
   createUsageColumn("SSL Probability", getSslProbability),
 ];
-const scoreColumns: Column[] = [
-  ["FFScouter Battle Score", ({ score }) => (score ? `~${score.displayText}` : "")],
-  ["FFScouter Updated", ({ score }) => formatAge(score?.stored.lastUpdatedByFfscouter)],
+const scoreColumns: StatsColumn[] = [
+  ["FFScouter Battle Score", ({ battleScore }) => (battleScore ? `~${battleScore.displayText}` : "")],
+  ["FFScouter Updated", ({ battleScore }) => formatAge(battleScore?.stored.lastUpdatedByFfscouter)],
 ];
 
 /** Returns the shared table: a row of titles, then one row for each member. */
@@ -150,7 +154,7 @@ export function createStatsTable(members: readonly SharedMember[], choices: Shar
     ...memberColumns,
     ...(choices.statsShareShowOnlyTotals ? totalColumns : [...singleStatColumns, ...totalColumns, ...usageColumns]),
     ...scoreColumns,
-    ...(choices.statsShareIncludeFFScouterFairFight ? [["FFScouter Fair Fight", formatFairFight] as Column] : []),
+    ...(choices.statsShareIncludeFFScouterFairFight ? [["FFScouter Fair Fight", formatFairFight] as StatsColumn] : []),
   ];
   return [columns.map(([title]) => title), ...members.map((member) => columns.map(([, value]) => value(member)))];
 }

@@ -69,7 +69,7 @@ interface ScoreContext {
 /** Returns a value from 0 to 1, or null if it is unknown. */
 type ScoreFunction = (member: MemberData, context: ScoreContext) => number | null;
 
-const createRangeScore =
+const createRangeScoreFunction =
   (attribute: RangedAttribute, value: (member: MemberData, now: number) => number): ScoreFunction =>
   (member, { ranges, now }) => {
     const memberValue = value(member, now);
@@ -86,18 +86,24 @@ const scoreFunctions: Record<ScorePart, [WarWeight, ScoreFunction]> = {
   "Fair Fight": ["weightFairFight", ({ fairFight }) => (fairFight >= 1 ? (Math.min(fairFight, 3) - 1) / 2 : null)],
   Hospital: [
     "weightHospitalTime",
-    // A member who is about to leave hospital has the lowest value. Members who aren't in hospital have none.
+    // Gives the lowest value to a member who is about to leave hospital, and no value to members who aren't in
+    // hospital.
     (member, context) =>
       member.member.status.state === "Hospital" ? (calculateHospitalScore(member, context) ?? 0) : null,
   ],
-  Stats: ["weightStats", createRangeScore("Stats", ({ totalStats }) => totalStats)],
-  "Estimated Stats": ["weightEstimatedStats", createRangeScore("Estimated", ({ estimatedStats }) => estimatedStats)],
-  Str: ["weightStrength", createRangeScore("Str", (member) => getSpiedValue(member, "strength"))],
-  Def: ["weightDefense", createRangeScore("Def", (member) => getSpiedValue(member, "defense"))],
-  Spd: ["weightSpeed", createRangeScore("Spd", (member) => getSpiedValue(member, "speed"))],
-  Dex: ["weightDexterity", createRangeScore("Dex", (member) => getSpiedValue(member, "dexterity"))],
+  Stats: ["weightStats", createRangeScoreFunction("Stats", ({ totalStats }) => totalStats)],
+  "Estimated Stats": [
+    "weightEstimatedStats",
+    createRangeScoreFunction("Estimated", ({ estimatedStats }) => estimatedStats),
+  ],
+  Str: ["weightStrength", createRangeScoreFunction("Str", (member) => getSpiedValue(member, "strength"))],
+  Def: ["weightDefense", createRangeScoreFunction("Def", (member) => getSpiedValue(member, "defense"))],
+  Spd: ["weightSpeed", createRangeScoreFunction("Spd", (member) => getSpiedValue(member, "speed"))],
+  Dex: ["weightDexterity", createRangeScoreFunction("Dex", (member) => getSpiedValue(member, "dexterity"))],
 };
-const calculateHospitalScore = createRangeScore("Hospital", ({ member }, now) => getHospitalSecondsLeft(member, now));
+const calculateHospitalScore = createRangeScoreFunction("Hospital", ({ member }, now) =>
+  getHospitalSecondsLeft(member, now),
+);
 
 export const scoreParts = Object.keys(scoreFunctions) as ScorePart[];
 export const getWeightName = (part: ScorePart): WarWeight => scoreFunctions[part][0];

@@ -20,7 +20,7 @@ import { collectMemberData, type MemberData } from "./member_data.ts";
 import { createReleaseReminders, isReleased } from "./release_reminders.ts";
 import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
 import { type FilterChoice, passesAllFilters, removeUselessFilters } from "./war_filters.ts";
-import { addFightResults, getMembers, parseFaction, withMembers } from "./war_members.ts";
+import { addFightResults, getMembers, parseFaction, replaceMembers } from "./war_members.ts";
 import { sortMembers } from "./war_order.ts";
 import { WarUpdates } from "./war_updates.ts";
 
@@ -34,7 +34,7 @@ const toStoredSort = (sort: WarSortType) => storedSortNames[sort] ?? sort;
 
 const serializeFaction = createCachedWriter(FactionModel);
 
-type PrivateFields = "_saver" | "_onceLoaded";
+type PrivateFields = "_rosterSaver" | "_runOnceLoaded";
 
 /**
  * The enemy factions in a war, with the user's order, filters and settings. All records are immutable: a change creates
@@ -59,7 +59,7 @@ export class WarController {
   showChainWidget = true;
   /** The user's country at the last quick update; empty before the first one. */
   playerLocation = "";
-  readonly refresh = new PacedRefresh();
+  readonly pacedRefresh = new PacedRefresh();
   readonly updates = new WarUpdates(this);
   /**
    * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.releaseReminders}
@@ -67,17 +67,17 @@ export class WarController {
    */
   readonly releaseReminders = createReleaseReminders(this);
   /** Resolves when the stored values are loaded. Changes wait for that. */
-  readonly loaded: Promise<void>;
+  readonly whenLoaded: Promise<void>;
   /**
    * The time for filters and scores, in epoch seconds. Advances once a minute and when a member leaves hospital,
    * because that needs no response from the game.
    */
-  private _now = clock.seconds();
-  private readonly _saver = new ListSaver("war roster", async () => {
-    await this.loaded;
+  private _currentTime = clock.seconds();
+  private readonly _rosterSaver = new ListSaver("war roster", async () => {
+    await this.whenLoaded;
     await prefs.setWarFactions(this.factions.map(serializeFaction));
   });
-  private readonly _onceLoaded: (change: () => void) => void;
+  private readonly _runOnceLoaded: (change: () => void) => void;
 
   constructor() {
     makeAutoObservable<WarController, PrivateFields>(
@@ -86,20 +86,20 @@ export class WarController {
         factions: observableRef,
         warSettings: observableRef,
         activeFilters: observableRef,
-        refresh: false,
+        pacedRefresh: false,
         updates: false,
         releaseReminders: false,
-        loaded: false,
-        _saver: false,
-        _onceLoaded: false,
+        whenLoaded: false,
+        _rosterSaver: false,
+        _runOnceLoaded: false,
         // Returns the same array if nothing in it has changed, so that views don't render again.
         visibleMembers: computed({ equals: compareShallow }),
       },
       { autoBind: true },
     );
-    this.loaded = this._load();
-    this._onceLoaded = onceLoaded(this.loaded, "war settings");
-    ticker.every(1, this._updateTime);
+    this.whenLoaded = this._loadRoster();
+    this._runOnceLoaded = onceLoaded(this.whenLoaded, "war settings");
+    ticker.every(1, this._updateCurrentTime);
   }
 
   // Reading the list of members
@@ -126,7 +126,7 @@ export class WarController {
     return calculateAttributeRanges(this.allMemberData);
   }
   getSmartScore(member: MemberData): SmartScore {
-    return calculateSmartScore(member, this.warSettings, { ranges: this.attributeRanges, now: this._now });
+    return calculateSmartScore(member, this.warSettings, { ranges: this.attributeRanges, now: this._currentTime });
   }
 
   /** The settings without filters for values that are unknown for all members. */
@@ -136,7 +136,7 @@ export class WarController {
 
   /** The visible members in the user's order, pinned ones first. Used for cards, attack series, updates and sharing. */
   get visibleMembers(): readonly MemberData[] {
-    const context = { playerLocation: this.playerLocation, now: this._now };
+    const context = { playerLocation: this.playerLocation, now: this._currentTime };
     return this.sortMembers(
       this._membersOfVisibleFactions.filter((member) =>
         passesAllFilters(member, this, this.effectiveSettings, context),
@@ -156,7 +156,7 @@ export class WarController {
     const sort = (group: readonly MemberData[]) =>
       sortMembers(group, this.currentSort, this.warSettings, {
         score: (member) => this.getSmartScore(member).total,
-        now: this._now,
+        now: this._currentTime,
       });
     return [
       ...sort(members.filter(({ member }) => member.pinned)),
@@ -170,7 +170,7 @@ export class WarController {
     this._setAndSave({ currentSort }, () => prefs.setWarMembersSort(toStoredSort(currentSort)));
   }
   changeSettings(change: Partial<WarSettings>) {
-    this._onceLoaded(() => {
+    this._runOnceLoaded(() => {
       const warSettings = { ...this.warSettings, ...change };
       this._setAndSave({ warSettings }, () => prefs.setWarSettings(warSettings));
     });
@@ -198,66 +198,66 @@ export class WarController {
 
   pinMember(playerId: number, isPinned: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, pinned: isPinned }));
-    unawaited(this._saver.saveNow(), "war roster");
+    unawaited(this._rosterSaver.saveNow(), "war roster");
   }
   hideMember(playerId: number, isHidden: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, hidden: isHidden }));
-    unawaited(this._saver.saveNow(), "war roster");
+    unawaited(this._rosterSaver.saveNow(), "war roster");
   }
   /** Hides all members of a faction, or shows them again. */
   async filterFaction(factionId: number) {
-    await this.loaded;
-    this.updates.stop();
+    await this.whenLoaded;
+    this.updates.stopUpdates();
     this._setFactions(
       this.factions.map((faction) => (faction.ID === factionId ? { ...faction, hidden: !faction.hidden } : faction)),
     );
-    await this._saver.saveNow();
+    await this._rosterSaver.saveNow();
   }
 
   async addFaction(factionId: string): Promise<AddFactionResult> {
-    await this.loaded;
+    await this.whenLoaded;
     const isAlreadyAdded = () => this.isInRoster(Number(factionId));
     if (isAlreadyAdded()) return { success: false };
     if (!isPlayerId(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
-    this.updates.stop();
+    this.updates.stopUpdates();
     const [attacks, faction] = await Promise.all([
       ApiCallsV1.getAttacks(),
       ApiCallsV1.getFaction(factionId),
       // Waits for the target list, because the new members take their fight results from there.
-      find("TargetsProvider")?.loaded,
+      find("TargetsProvider")?.whenLoaded,
     ]);
     if (faction instanceof ApiError) return { success: false, error: faction };
-    // For an unknown id, the game returns an empty faction instead of an error.
+    // Rejects an unknown id, for which the game returns an empty faction instead of an error.
     if (faction.ID !== Number(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
-    // The faction may have been added in another way during the requests.
+    // Checks again, because the faction may have been added in another way during the requests.
     if (isAlreadyAdded()) return { success: false };
-    this._setFactions([...this.factions, withMembers(faction, getMembers(faction).map(addFightResults(attacks)))]);
-    await this._saver.saveNow();
-    this.updates.fetchScores();
+    this._setFactions([...this.factions, replaceMembers(faction, getMembers(faction).map(addFightResults(attacks)))]);
+    await this._rosterSaver.saveNow();
+    this.updates.fetchBattleScores();
     return { success: true, name: faction.name ?? factionId };
   }
 
   /** Removes a faction. Returns a function that restores the faction with its members' data and reminders. */
   async removeFaction(factionId: number): Promise<() => Promise<void>> {
-    await this.loaded;
-    this.updates.stop();
-    const removed = this.factions.filter(({ ID }) => ID === factionId);
+    await this.whenLoaded;
+    this.updates.stopUpdates();
+    const removedFactions = this.factions.filter(({ ID }) => ID === factionId);
     const removedReminders = this.releaseReminders.plannedReminders.filter(({ subject }) =>
-      removed.some(({ members }) => members.has(String(subject))),
+      removedFactions.some(({ members }) => members.has(String(subject))),
     );
     this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
     // Doesn't wait for the save, so that the user can undo the change at once.
-    unawaited(this._saver.saveNow(), "war roster");
+    unawaited(this._rosterSaver.saveNow(), "war roster");
     unawaited(this.updates.checkMembership(true), "war roster");
     return async () => {
       if (this.isInRoster(factionId)) return;
-      this._setFactions([...this.factions, ...removed]);
-      await Promise.all([this._saver.saveNow(), this.releaseReminders.restore(removedReminders)]);
+      this._setFactions([...this.factions, ...removedFactions]);
+      await Promise.all([this._rosterSaver.saveNow(), this.releaseReminders.restoreReminders(removedReminders)]);
     };
   }
 
   /** Turns off all filters. The ranges in the settings are kept. */
-  showAll() {
+  turnOffFilters() {
     this.changeSettings({ filtersEnabled: false });
     this.setOnlineFilter(0);
     this.setOkayRedFilter(0);
@@ -268,15 +268,15 @@ export class WarController {
   resetSettings() {
     this.changeSettings(WarSettings.empty());
     this.sortTargets("levelDes");
-    this.showAll();
+    this.turnOffFilters();
   }
 
   /** Clears fight results and comparisons, because they belong to the former user. The factions stay. */
-  async clearFights() {
-    await this.loaded;
+  async clearFightResults() {
+    await this.whenLoaded;
     const clearResults = (member: Member) => ({ ...member, ...unknownFightResults, statsComparisonSuccess: false });
     this.changeMembers(new Map(this.members.map(({ memberId }) => [String(memberId), clearResults])));
-    await this._saver.saveNow();
+    await this._rosterSaver.saveNow();
   }
 
   // Changes by updates from the game
@@ -288,25 +288,25 @@ export class WarController {
   changeMembers(changes: ReadonlyMap<string, (member: Member) => Member>) {
     const pendingChanges = new Map(changes);
     this.factions = this.factions.map((faction) => {
-      const changed = [...pendingChanges].filter(([id]) => faction.members.has(id));
-      if (changed.length === 0) return faction;
+      const memberChanges = [...pendingChanges].filter(([id]) => faction.members.has(id));
+      if (memberChanges.length === 0) return faction;
       const members = new Map(faction.members);
-      for (const [id, change] of changed) {
+      for (const [id, change] of memberChanges) {
         members.set(id, change(members.get(id)!));
         pendingChanges.delete(id);
       }
       return { ...faction, members };
     });
-    this._saver.saveLater();
+    this._rosterSaver.saveLater();
   }
   /** Replaces a faction and its members with new data from the game. */
   setFaction(newFaction: FactionModel, members: readonly Member[]) {
     this.factions = this.factions.map((faction) =>
       faction.ID === newFaction.ID
-        ? withMembers({ ...newFaction, hidden: faction.hidden, name: newFaction.name ?? faction.name }, members)
+        ? replaceMembers({ ...newFaction, hidden: faction.hidden, name: newFaction.name ?? faction.name }, members)
         : faction,
     );
-    this._saver.saveLater();
+    this._rosterSaver.saveLater();
   }
   setPlayerLocation(location: string) {
     this.playerLocation = location;
@@ -337,7 +337,7 @@ export class WarController {
   }
 
   private _updateActiveFilters(choiceTexts: readonly string[], status: FilterChoice) {
-    this._onceLoaded(() => {
+    this._runOnceLoaded(() => {
       const filterText = choiceTexts[status - 1];
       const activeFilters = [
         ...this.activeFilters.filter((text) => !choiceTexts.includes(text)),
@@ -347,11 +347,12 @@ export class WarController {
     });
   }
 
-  private _updateTime() {
+  private _updateCurrentTime() {
     const now = clock.seconds();
-    const isNewlyReleased = (member: Member) => isReleased(member, now) && !isReleased(member, this._now);
-    // The clock can be set back when the app learns the game's time after its start.
-    if (now < this._now || now - this._now >= 60 || this.members.some(isNewlyReleased)) this._now = now;
+    const isNewlyReleased = (member: Member) => isReleased(member, now) && !isReleased(member, this._currentTime);
+    // Also updates the time if the clock was set back, as when the app learns the game's time after its start.
+    if (now < this._currentTime || now - this._currentTime >= 60 || this.members.some(isNewlyReleased))
+      this._currentTime = now;
   }
 
   private _setFactions(factions: readonly FactionModel[]) {
@@ -359,13 +360,13 @@ export class WarController {
   }
 
   private _setAndSave(values: Partial<WarController>, save: () => Promise<void>) {
-    this._onceLoaded(() => {
+    this._runOnceLoaded(() => {
       Object.assign(this, values);
       unawaited(save, "war settings");
     });
   }
 
-  private async _load() {
+  private async _loadRoster() {
     const factions = await readEntries("war_factions_unreadable", await prefs.getWarFactions(), parseFaction);
     const sort = await prefs.getWarMembersSort();
     const values = {

@@ -31,19 +31,19 @@ function passesQuickFilters(
   const { onlineFilterStatus, okayRedFilterStatus, countryFilterActive, travelingFilterStatus } = filters;
   const { status, lastAction } = member;
   const isOffline = lastAction.status?.includes("Offline") ?? false;
-  const isHurt = status.color === "red" && !isReleased(member, now);
+  const isInHospitalOrJail = status.color === "red" && !isReleased(member, now);
   const isFlying = isTraveling(status.state);
   const isAway = location !== homeCity || isFlying;
   return (
     (onlineFilterStatus === 0 || isOffline === (onlineFilterStatus === 2)) &&
-    (okayRedFilterStatus === 0 || isHurt === (okayRedFilterStatus === 2)) &&
+    (okayRedFilterStatus === 0 || isInHospitalOrJail === (okayRedFilterStatus === 2)) &&
     (!countryFilterActive || playerLocation === "" || (location === playerLocation && !isFlying)) &&
     (travelingFilterStatus === 0 || isAway === (travelingFilterStatus === 1))
   );
 }
 
 const getEstimateBand = (estimate: string) => estimateBands.findIndex(([text]) => text === estimate);
-const nullIfUnknown = (value: number | undefined) => (value === undefined || value === -1 ? null : value);
+const toNullIfUnknown = (value: number | undefined) => (value === undefined || value === -1 ? null : value);
 
 export function passesRangeFilters(memberData: MemberData, settings: WarSettings, now: number): boolean {
   if (!settings.filtersEnabled) return true;
@@ -51,62 +51,62 @@ export function passesRangeFilters(memberData: MemberData, settings: WarSettings
   const { estimatedStatsRange: bands } = settings;
   return (
     isInRange(settings.levelRange, member.level) &&
-    isInRange(settings.lifeRange, nullIfUnknown(member.lifeCurrent)) &&
+    isInRange(settings.lifeRange, toNullIfUnknown(member.lifeCurrent)) &&
     isInRange(settings.respectRange, member.respectGain) &&
-    isInRange(settings.fairFightRange, nullIfUnknown(Math.min(fairFight, maxFairFight))) &&
+    isInRange(settings.fairFightRange, toNullIfUnknown(Math.min(fairFight, maxFairFight))) &&
     isInRange(settings.hospitalTimeRange, getHospitalSecondsLeft(member, now) / 60) &&
     isInRange(settings.statsRange, totalStats) &&
     isInRange(
       bands && { start: Math.round(bands.start), end: Math.round(bands.end) },
-      nullIfUnknown(getEstimateBand(member.statsEstimated)),
+      toNullIfUnknown(getEstimateBand(member.statsEstimated)),
     ) &&
-    isInRange(settings.strengthRange, nullIfUnknown(spy?.strength.value)) &&
-    isInRange(settings.defenseRange, nullIfUnknown(spy?.defense.value)) &&
-    isInRange(settings.speedRange, nullIfUnknown(spy?.speed.value)) &&
-    isInRange(settings.dexterityRange, nullIfUnknown(spy?.dexterity.value))
+    isInRange(settings.strengthRange, toNullIfUnknown(spy?.strength.value)) &&
+    isInRange(settings.defenseRange, toNullIfUnknown(spy?.defense.value)) &&
+    isInRange(settings.speedRange, toNullIfUnknown(spy?.speed.value)) &&
+    isInRange(settings.dexterityRange, toNullIfUnknown(spy?.dexterity.value))
   );
 }
 
-const anyValue = { start: Number.NEGATIVE_INFINITY, end: Number.POSITIVE_INFINITY };
+const unlimitedRange = { start: Number.NEGATIVE_INFINITY, end: Number.POSITIVE_INFINITY };
 
 /** Returns how many members a range filter hides only because their value is unknown. */
-export function countUnknown(range: WarRange, members: readonly MemberData[]): number {
-  const settings = { ...WarSettings.empty(), filtersEnabled: true, [range]: anyValue };
+export function countMembersHiddenAsUnknown(range: WarRange, members: readonly MemberData[]): number {
+  const settings = { ...WarSettings.empty(), filtersEnabled: true, [range]: unlimitedRange };
   return members.filter((member) => !passesRangeFilters(member, settings, 0)).length;
 }
 
 /** Filters whose maximum depends on the enemy's members. */
-const battleStatValues = {
+const battleStatGetters = {
   statsRange: ({ totalStats }: MemberData) => totalStats,
   strengthRange: ({ spy }: MemberData) => spy?.strength.value ?? 0,
   defenseRange: ({ spy }: MemberData) => spy?.defense.value ?? 0,
   speedRange: ({ spy }: MemberData) => spy?.speed.value ?? 0,
   dexterityRange: ({ spy }: MemberData) => spy?.dexterity.value ?? 0,
 };
-export type BattleStatRange = keyof typeof battleStatValues;
-export const battleStatRanges = Object.keys(battleStatValues) as BattleStatRange[];
+export type BattleStatRange = keyof typeof battleStatGetters;
+export const battleStatRanges = Object.keys(battleStatGetters) as BattleStatRange[];
 
 /** Returns the highest value among the members, or 0 if it is unknown for all. */
 export const getHighestValue = (range: BattleStatRange, members: readonly MemberData[]): number =>
-  members.reduce((maximum, member) => Math.max(maximum, battleStatValues[range](member)), 0);
+  members.reduce((maximum, member) => Math.max(maximum, battleStatGetters[range](member)), 0);
 
 /**
  * Removes filters for battle stats that are unknown for all members. They would hide everybody, and their disabled row
  * in the settings couldn't explain that.
  */
 export function removeUselessFilters(settings: WarSettings, members: readonly MemberData[]): WarSettings {
-  const unknown = battleStatRanges.filter((name) => settings[name] && getHighestValue(name, members) === 0);
-  return { ...settings, ...Object.fromEntries(unknown.map((name) => [name, null])) };
+  const unknownRanges = battleStatRanges.filter((name) => settings[name] && getHighestValue(name, members) === 0);
+  return { ...settings, ...Object.fromEntries(unknownRanges.map((name) => [name, null])) };
 }
 
 /** The filters that are in use. `lastActionRange` is stored but unused. */
-const usedRanges = Object.keys(WarSettings.fields).filter(
+const usedRangeNames = Object.keys(WarSettings.fields).filter(
   (name) => name.endsWith("Range") && name !== "lastActionRange",
 ) as WarRange[];
 
 /** Returns whether the filters in the settings can hide any member. */
 export const hasActiveRangeFilters = (settings: WarSettings): boolean =>
-  settings.filtersEnabled && usedRanges.some((name) => settings[name]);
+  settings.filtersEnabled && usedRangeNames.some((name) => settings[name]);
 
 /** Returns whether the settings change the list: by filters, or by the weights of the smart score. */
 export const hasActiveSettings = (settings: WarSettings, sort: WarSortType): boolean =>

@@ -15,7 +15,7 @@ import { parseBounty, summarizeFights } from "../targets/fights.ts";
  * Returns the faction with these members. Copies the faction's name and leaders to each member, because a member's card
  * can appear without the faction.
  */
-export function withMembers(faction: FactionModel, members: readonly Member[]): FactionModel {
+export function replaceMembers(faction: FactionModel, members: readonly Member[]): FactionModel {
   const factionDetails = {
     factionName: faction.name ?? "",
     factionLeader: faction.leader ?? 0,
@@ -30,7 +30,7 @@ export function withMembers(faction: FactionModel, members: readonly Member[]): 
 /** Parses a stored faction. Returns undefined if the record has no faction id. */
 export function parseFaction(text: string): FactionModel | undefined {
   const faction = FactionModel.fromJson(readJsonObject(text));
-  return faction.ID ? withMembers(faction, getMembers(faction)) : undefined;
+  return faction.ID ? replaceMembers(faction, getMembers(faction)) : undefined;
 }
 
 /** Returns the members with their ids, which the game's response contains only as keys. */
@@ -62,14 +62,15 @@ const getFightResults = (member: Member, attacks: AttackModel | ApiError) =>
     : summarizeFights(attacks, { playerId: member.memberId, level: member.level }, member);
 
 /** Updates a member from a response about the whole faction. Fields that this response lacks keep their values. */
-export function updateFromFaction(
+export function updateMemberFromFaction(
   oldMember: Member,
   newMember: Member,
   attacks: AttackModel | ApiError,
   keepsDetails = false,
 ): Member {
   const { name, level, position, status, lastAction } = newMember;
-  // A change of state, e.g. a stay in hospital, makes the known life and bounty invalid.
+  // Keeps life and bounty only while the member's state is the same. A stay in hospital, for example, makes them
+  // invalid.
   const isStateUnchanged = keepsDetails && status.state === oldMember.status.state;
   return {
     ...oldMember,
@@ -86,7 +87,7 @@ export function updateFromFaction(
 }
 
 /** Updates a member from the response about their own profile, which contains all details. */
-export function updateFromProfile(
+export function updateMemberFromProfile(
   member: Member,
   profile: OtherProfileKuvo,
   attacks: AttackModel | ApiError,

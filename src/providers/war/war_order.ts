@@ -50,7 +50,7 @@ export function sortMembers(
       name: { value: ({ member }) => (member.name ?? "").toLowerCase() },
       color: { value: ({ note }) => note?.color.toLowerCase() ?? "" },
       // Spied members come first in both directions, members with unknown stats last.
-      stats: { value: ({ strength }) => strength.value, group: ({ strength }) => getStrengthTier(strength) },
+      stats: { value: ({ strength }) => strength.totalStats, group: ({ strength }) => getStrengthTier(strength) },
       online: { value: ({ member }) => member.lastAction.timestamp ?? 0 },
       life: { value: ({ member }) => member.lifeCurrent },
       hospital: {

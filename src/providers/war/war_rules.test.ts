@@ -17,7 +17,12 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 const now = 1_900_000_000;
-const context: StrengthContext = { ownTotalStats: 1_000_000, prefersBattleScores: false, maxSpyMonths: 0, now };
+const context: StrengthContext = {
+  ownTotalStats: 1_000_000,
+  prefersBattleScores: false,
+  maxSpyMonths: 0,
+  nowSeconds: now,
+};
 
 const emptyMember = FactionModel.fromJson(
   readJsonObject('{"members":{"1":{"last_action":{},"status":{}}}}'),
@@ -29,11 +34,11 @@ interface MemberOptions extends Partial<Omit<Member, "status">> {
 }
 function createMember({ is = "Okay", ...more }: MemberOptions, place = 0): MemberData {
   const seconds = Number(/^Hospital (\d+)/.exec(is)?.[1] ?? Number.NaN);
-  const isIn = Number.isFinite(seconds);
-  const state = isIn ? "Hospital" : is.startsWith("Trav") ? "Traveling" : is.startsWith("In ") ? "Abroad" : is;
-  const until = isIn ? now + seconds : 0;
-  const color = isIn || is === "Jail" ? "red" : is === "Okay" ? "green" : "blue";
-  const description = isIn ? is.replace(/^\w+ \d+ ?/, "") : is;
+  const isInHospital = Number.isFinite(seconds);
+  const state = isInHospital ? "Hospital" : is.startsWith("Trav") ? "Traveling" : is.startsWith("In ") ? "Abroad" : is;
+  const until = isInHospital ? now + seconds : 0;
+  const color = isInHospital || is === "Jail" ? "red" : is === "Okay" ? "green" : "blue";
+  const description = isInHospital ? is.replace(/^\w+ \d+ ?/, "") : is;
   const status = { state, until, color, description, details: null };
   return collectMemberData({ ...emptyMember, memberId: place + 1, hospitalSort: until, ...more, status }, context);
 }
@@ -62,8 +67,8 @@ test.each<[WarSortType, string, Partial<WarSettings>?]>([
   ["hospitalAsc", "Bob eve cid ann Dot fox", { okayTargetsAtTop: true, secondarySortForOkay: "hospitalDes" }],
 ])("sorts members by %s: %s", (sort, expected, settings) => {
   const spy = { total: { value: 1000 }, strength: { value: 250 }, speed: { value: 250 } };
-  const all = { ...spy, defense: { value: 250 }, dexterity: { value: 250 }, updatedAt: now };
-  register("SpiesController", { find: (id: string) => (id === "4" ? all : undefined) } as never);
+  const fullSpy = { ...spy, defense: { value: 250 }, dexterity: { value: 250 }, updatedAt: now };
+  register("SpiesController", { findSpy: (id: string) => (id === "4" ? fullSpy : undefined) } as never);
   expect(
     getNames(sortMembers(createMembers(), sort, { ...WarSettings.empty(), ...settings }, { score: () => 0, now })),
   ).toBe(expected);
@@ -77,24 +82,30 @@ test.each<[Partial<WarSettings>, MemberOptions, number]>([
   [{ weightFairFight: 1 }, { name: "", fairFight: 2 }, 0.5],
   [{ weightFairFight: 1, weightLevel: 0.5 }, { name: "", fairFight: 5, level: 50 }, 1.25],
   [{ weightLife: 0.4 }, { name: "", lifeCurrent: 50, lifeMaximum: 100 }, 0.2],
-  // The range of a single member's value is widened upwards, so the value itself is the lowest. A negative weight gives
-  // it all points.
+  // Expects all points for a single member with a negative weight: the range is widened upwards, so the member's value
+  // is the lowest.
   [{ weightEstimatedStats: -1 }, { name: "", statsEstimated: "< 2k" }, 1],
-])("with the weights %j, the member %j scores %d", (weights, told, total) => {
-  const member = createMember(told);
+])("with the weights %j, the member %j scores %d", (weights, memberOptions, total) => {
+  const member = createMember(memberOptions);
   const scoreContext = { ranges: calculateAttributeRanges([member]), now };
   expect(calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, scoreContext).total).toBeCloseTo(total, 5);
 });
 
 test("doesn't count a member with one spied battle stat as weak", () => {
-  const unseen = { value: -1 };
-  const spy = { strength: { value: 900 }, speed: unseen, defense: unseen, dexterity: unseen, total: unseen };
-  register("SpiesController", { find: () => spy } as never);
+  const unknownValue = { value: -1 };
+  const spy = {
+    strength: { value: 900 },
+    speed: unknownValue,
+    defense: unknownValue,
+    dexterity: unknownValue,
+    total: unknownValue,
+  };
+  register("SpiesController", { findSpy: () => spy } as never);
   const member = createMember({ name: "ann" });
-  const beside = { ranges: calculateAttributeRanges([member]), now };
-  const scoreOf = (weights: Partial<WarSettings>) =>
-    calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, beside).total;
-  expect([scoreOf({ weightStats: -1 }), scoreOf({ weightStrength: -1 })]).toEqual([0, 1]);
+  const scoreContext = { ranges: calculateAttributeRanges([member]), now };
+  const getScore = (weights: Partial<WarSettings>) =>
+    calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, scoreContext).total;
+  expect([getScore({ weightStats: -1 }), getScore({ weightStrength: -1 })]).toEqual([0, 1]);
 });
 
 const noQuickFilters: QuickFilters = {
@@ -125,8 +136,8 @@ test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
     { name: "gone", is: "Fallen" },
   ].map(createMember);
   const settings = { ...WarSettings.empty(), filtersEnabled: true, ...ranges };
-  const passing = members.filter((member) =>
+  const passingMembers = members.filter((member) =>
     passesAllFilters(member, { ...noQuickFilters, ...filters }, settings, { playerLocation: "Switzerland", now }),
   );
-  expect(getNames(passing)).toBe(expected);
+  expect(getNames(passingMembers)).toBe(expected);
 });

@@ -61,7 +61,7 @@ const hospitalize = (player: string, seconds: number) =>
 
 test("moves, cancels and restores a release reminder together with the member's stay and faction", async () => {
   const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
-  const planned = async () =>
+  const getPlannedReminders = async () =>
     (await platform.notifications.pending()).map(({ id, at, title, body }) => ({
       id,
       ms: at - clock.now(),
@@ -69,22 +69,22 @@ test("moves, cancels and restores a release reminder together with the member's 
     }));
   await hospitalize(name!, 60);
   await war.updates.updateQuickly();
-  await war.releaseReminders.toggle(memberId);
-  expect(await planned()).toEqual([
+  await war.releaseReminders.toggleReminder(memberId);
+  expect(await getPlannedReminders()).toEqual([
     { id: memberId, ms: 45_000, text: `War target: ${name} is about to be released from hospital!` },
   ]);
   const restoreFaction = await war.removeFaction(Number(enemyFactionId));
-  await vi.waitFor(async () => expect(await planned()).toEqual([]));
+  await vi.waitFor(async () => expect(await getPlannedReminders()).toEqual([]));
   await restoreFaction();
-  expect(await planned()).toMatchObject([{ id: memberId, ms: 45_000 }]);
+  expect(await getPlannedReminders()).toMatchObject([{ id: memberId, ms: 45_000 }]);
 
   clock.step(44_000);
   await hospitalize(name!, 20);
   await war.updates.updateQuickly();
-  await vi.waitFor(async () => expect(await planned()).toMatchObject([{ id: memberId, ms: 5_000 }]));
+  await vi.waitFor(async () => expect(await getPlannedReminders()).toMatchObject([{ id: memberId, ms: 5_000 }]));
   await controlGame("player", { player: name, hospital: 0 });
   await war.updates.updateQuickly();
-  await vi.waitFor(async () => expect(await planned()).toEqual([]));
+  await vi.waitFor(async () => expect(await getPlannedReminders()).toEqual([]));
   expect(war.releaseReminders.getEventTime(memberId)).toBeNull();
 });
 
@@ -98,14 +98,14 @@ test("restores a removed faction at once, even during a slow save", async () => 
 
 test("shows a new hospital time, and adds and removes members who joined or left", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
-  const release = () => war.getMember(first!.memberId)!.hospitalSort - clock.seconds();
+  const getSecondsToRelease = () => war.getMember(first!.memberId)!.hospitalSort - clock.seconds();
   await hospitalize(first!.name!, 3);
   await war.updates.updateQuickly();
-  expect(release()).toBe(3);
+  expect(getSecondsToRelease()).toBe(3);
   clock.step(4_000);
   await hospitalize(first!.name!, 600);
   await war.updates.updateQuickly();
-  expect(release()).toBe(600);
+  expect(getSecondsToRelease()).toBe(600);
 
   const others = war.members.filter(({ memberId }) => memberId !== second!.memberId);
   war.setFaction(war.factions[0]!, [{ ...first!, memberId: 9 }, ...others]);
@@ -116,20 +116,20 @@ test("shows a new hospital time, and adds and removes members who joined or left
 
 test("sends no request about members of a faction that is removed during an update", async () => {
   const { members } = war;
-  const reading = war.updates.updateInBackground();
+  const updating = war.updates.updateInBackground();
   await war.removeFaction(Number(enemyFactionId));
-  await reading;
-  expect(members.filter(({ memberId }) => war.refresh.getStatus(memberId))).toEqual([]);
+  await updating;
+  expect(members.filter(({ memberId }) => war.pacedRefresh.getStatus(memberId))).toEqual([]);
 });
 
 test("keeps a pinned member pinned after a move to another enemy faction", async () => {
   expect(await war.addFaction(otherEnemyFactionId)).toMatchObject({ success: true });
   const [first, second] = war.factions.map(({ members }) => [...members.values()]);
-  const [gone, ...others] = second!;
+  const [movedMember, ...others] = second!;
   war.setFaction(war.factions[1]!, others);
-  war.setFaction(war.factions[0]!, [...first!, { ...gone!, pinned: true }]);
+  war.setFaction(war.factions[0]!, [...first!, { ...movedMember!, pinned: true }]);
   await war.updates.updateInBackground();
-  expect(war.factions[1]!.members.get(String(gone!.memberId))).toMatchObject({ pinned: true });
+  expect(war.factions[1]!.members.get(String(movedMember!.memberId))).toMatchObject({ pinned: true });
 });
 
 test("adds fight results from the target list to new members, even if that list wasn't loaded yet", async () => {
@@ -159,9 +159,9 @@ test("names a faction that no longer exists, and keeps its members until the use
   standIn("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
   expect(await war.addFaction(otherEnemyFactionId)).toMatchObject({ success: true });
   const { getFaction } = ApiCallsV1;
-  const nobody = { ...war.factions[0]!, ID: 0, members: new Map() };
+  const emptyFaction = { ...war.factions[0]!, ID: 0, members: new Map() };
   vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) =>
-    id === enemyFactionId ? nobody : getFaction(id),
+    id === enemyFactionId ? emptyFaction : getFaction(id),
   );
   await war.updates.updateQuickly();
   expect(war.updates.lastError?.zendraErrorDetails).toBe("the game doesn't know the faction Fox & Thistle any more");
@@ -182,61 +182,64 @@ test("keeps details from a full update in background updates, until the member's
 });
 
 test("checks for joined and left members every ten minutes, but only with a valid API key", async () => {
-  const read = vi.spyOn(ApiCallsV1, "getFaction");
-  const checked = async () => {
-    read.mockClear();
+  const getFaction = vi.spyOn(ApiCallsV1, "getFaction");
+  const countRequestsOfCheck = async () => {
+    getFaction.mockClear();
     await war.updates.checkMembership();
-    return read.mock.calls.length;
+    return getFaction.mock.calls.length;
   };
-  expect(await checked()).toBe(0);
+  expect(await countRequestsOfCheck()).toBe(0);
   standIn("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
-  expect([await checked(), await checked()]).toEqual([1, 0]);
+  expect([await countRequestsOfCheck(), await countRequestsOfCheck()]).toEqual([1, 0]);
   clock.step(600_000);
-  expect(await checked()).toBe(1);
+  expect(await countRequestsOfCheck()).toBe(1);
 });
 
 test("ignores a response that is older than the known data", async () => {
   const { memberId, name } = war.members.find(({ status }) => status.state === "Okay")!;
   const { getFaction } = ApiCallsV1;
-  const late = Promise.withResolvers<void>();
+  const slowResponse = Promise.withResolvers<void>();
   vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) => {
-    const answer = await getFaction(id);
-    await late.promise;
-    return answer;
+    const factionResponse = await getFaction(id);
+    await slowResponse.promise;
+    return factionResponse;
   });
-  const quick = war.updates.updateQuickly();
-  expect(war.updates.updateQuickly()).toBe(quick);
+  const quickUpdate = war.updates.updateQuickly();
+  expect(war.updates.updateQuickly()).toBe(quickUpdate);
   await vi.waitFor(async () =>
     expect((await fetchVisitedPaths()).some((path) => path.startsWith("/faction/9533"))).toBe(true),
   );
   await hospitalize(name!, 600);
   expect(await war.updates.updateMember(memberId)).toBe(true);
-  late.resolve();
-  await quick;
+  slowResponse.resolve();
+  await quickUpdate;
   expect(war.getMember(memberId)).toMatchObject({ overrideEasyLife: true, status: { state: "Hospital" } });
 });
 
 test("takes only additional details from a profile that arrives after newer data", async () => {
-  const [same, hurt] = war.members.filter(({ status }) => status.state === "Okay");
-  const ids = [same!.memberId, hurt!.memberId];
-  const answers = new Map<string, unknown>();
-  for (const id of ids.map(String)) answers.set(id, await ApiCallsV2.getOtherUserProfile_v2({ id }));
-  const late = Promise.withResolvers<void>();
-  const asked = vi
+  const [unchangedMember, hospitalizedMember] = war.members.filter(({ status }) => status.state === "Okay");
+  const ids = [unchangedMember!.memberId, hospitalizedMember!.memberId];
+  const profilesById = new Map<string, unknown>();
+  for (const id of ids.map(String)) profilesById.set(id, await ApiCallsV2.getOtherUserProfile_v2({ id }));
+  const slowResponse = Promise.withResolvers<void>();
+  const getProfile = vi
     .spyOn(ApiCallsV2, "getOtherUserProfile_v2")
-    .mockImplementation(async ({ id }) => late.promise.then(() => answers.get(id!) as never));
+    .mockImplementation(async ({ id }) => slowResponse.promise.then(() => profilesById.get(id!) as never));
   const updates = ids.map(war.updates.updateMember);
-  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
-  await hospitalize(hurt!.name!, 600);
+  await vi.waitFor(() => expect(getProfile).toHaveBeenCalledTimes(2));
+  await hospitalize(hospitalizedMember!.name!, 600);
   await war.updates.updateInBackground();
-  late.resolve();
+  slowResponse.resolve();
   expect(await Promise.all(updates)).toEqual([true, true]);
-  const knows = (state: string, overrideEasyLife: boolean) => ({
+  const createExpectedMember = (state: string, overrideEasyLife: boolean) => ({
     status: { state },
     overrideEasyLife,
     statsEstimated: expect.stringMatching(/\d/),
   });
-  expect(ids.map(war.getMember)).toMatchObject([knows("Okay", true), knows("Hospital", false)]);
+  expect(ids.map(war.getMember)).toMatchObject([
+    createExpectedMember("Okay", true),
+    createExpectedMember("Hospital", false),
+  ]);
 });
 
 test("refreshes attacked members after a reload, but only once", async () => {
@@ -252,16 +255,16 @@ test("refreshes attacked members after a reload, but only once", async () => {
   };
   await reloadApp();
   await vi.waitFor(() => expect(war.getMember(memberId)!.overrideEasyLife).toBe(true));
-  const read = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
+  const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
   await reloadApp();
   await war.updates.updateQuickly();
-  expect(read).not.toHaveBeenCalled();
+  expect(getProfile).not.toHaveBeenCalled();
 });
 
 test(`continues a full update slowly after a "too many requests" error, and says so once`, async () => {
   const toasts = recordToasts(({ text }) => text);
-  const asked: number[] = [];
-  const [answer, enough] = [
+  const requestTimes: number[] = [];
+  const [profileResponse, tooManyRequestsError] = [
     await ApiCallsV2.getOtherUserProfile_v2({ id: String(war.members[0]!.memberId) }),
     new ApiError({ errorId: 5 }),
   ];
@@ -270,33 +273,33 @@ test(`continues a full update slowly after a "too many requests" error, and says
       (await (ApiCallsV1[name] as (id: string) => never)(enemyFactionId)) as never,
     );
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockImplementation(async ({ id }) => {
-    asked.push(Date.now());
-    const isRefused = asked.length >= 30 && Date.now() < asked[29]! + 12_000;
-    return isRefused ? enough : ({ ...answer, playerId: Number(id) } as never);
+    requestTimes.push(Date.now());
+    const isRefused = requestTimes.length >= 30 && Date.now() < requestTimes[29]! + 12_000;
+    return isRefused ? tooManyRequestsError : ({ ...profileResponse, playerId: Number(id) } as never);
   });
   vi.useFakeTimers();
   clock.reset();
   const tickTimer = setInterval(() => ticker.tick(), 1000);
-  const full = war.updates.updateFully();
-  let isOver = false;
-  void full.finally(() => {
-    isOver = true;
+  const fullUpdate = war.updates.updateFully();
+  let hasFinished = false;
+  void fullUpdate.finally(() => {
+    hasFinished = true;
   });
-  // Saving takes real time, despite the fake timers.
-  while (!isOver) await vi.advanceTimersByTimeAsync(1000);
-  expect(await full).toMatchObject({ updatedCount: 100, failedCount: 0 });
+  // Advances the fake timers until the update has finished, because saving takes real time.
+  while (!hasFinished) await vi.advanceTimersByTimeAsync(1000);
+  expect(await fullUpdate).toMatchObject({ updatedCount: 100, failedCount: 0 });
   clearInterval(tickTimer);
-  const gaps = asked.slice(1).map((at, n) => at - asked[n]!);
-  expect(Math.min(...gaps.slice(0, 28))).toBeGreaterThanOrEqual(400);
-  expect(Math.min(...gaps.slice(30))).toBeGreaterThanOrEqual(1200);
+  const requestGaps = requestTimes.slice(1).map((at, n) => at - requestTimes[n]!);
+  expect(Math.min(...requestGaps.slice(0, 28))).toBeGreaterThanOrEqual(400);
+  expect(Math.min(...requestGaps.slice(30))).toBeGreaterThanOrEqual(1200);
   expect(toasts).toEqual([expect.stringMatching(/^Many targets to update.* Remaining: 71 targets \(~86s\)/)]);
 });
 
 test("stops a full update at once, even while requests are blocked", async () => {
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValue(new ApiError({ errorId: 5 }));
-  const full = war.updates.updateFully();
-  await vi.waitFor(() => expect(war.updates.currentRun?.isPaused).toBe(true));
-  war.updates.stop();
-  expect(await full).toMatchObject({ isStopped: true, doneCount: 0 });
-  expect(war.updates.currentRun).toBeNull();
+  const fullUpdate = war.updates.updateFully();
+  await vi.waitFor(() => expect(war.updates.currentRefreshRun?.isPaused).toBe(true));
+  war.updates.stopUpdates();
+  expect(await fullUpdate).toMatchObject({ isStopped: true, doneCount: 0 });
+  expect(war.updates.currentRefreshRun).toBeNull();
 });

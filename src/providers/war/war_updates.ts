@@ -23,12 +23,12 @@ import {
   tooManyRequestsErrorId,
 } from "../refresh/paced_refresh.ts";
 import type { MemberData } from "./member_data.ts";
-import { addFightResults, getMembers, updateFromFaction, updateFromProfile } from "./war_members.ts";
+import { addFightResults, getMembers, updateMemberFromFaction, updateMemberFromProfile } from "./war_members.ts";
 
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
-const refreshDelaySeconds = 15;
+const attackRefreshDelaySeconds = 15;
 /** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
-export const pendingAttackedMembers = createPendingIds("kuvo_attackedMembers");
+export const pendingAttackedMemberIds = createPendingIds("kuvo_attackedMembers");
 /** Maximum time without a check for members who have joined or left. */
 const maxUncheckedMs = 10 * 60_000;
 const refreshOptions: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
@@ -38,8 +38,8 @@ interface WarRoster {
   readonly factions: readonly FactionModel[];
   readonly members: readonly Member[];
   readonly visibleMembers: readonly MemberData[];
-  readonly refresh: PacedRefresh;
-  readonly loaded: Promise<void>;
+  readonly pacedRefresh: PacedRefresh;
+  readonly whenLoaded: Promise<void>;
   getMember(playerId: number): Member | undefined;
   isInRoster(factionId: number): boolean;
   changeMember(playerId: number, change: (member: Member) => Member): void;
@@ -61,24 +61,24 @@ export class WarUpdates {
   /** Why some factions are out of date, from the last update; null if none is. */
   lastError: ApiError | null = null;
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
-  private _runs: readonly RefreshRun[] = [];
+  private _visibleRuns: readonly RefreshRun[] = [];
   private _quickUpdate: Promise<QuickUpdateResult> | null = null;
   private _fullUpdate: Promise<RefreshRun> | null = null;
   /** The update of members who have just joined. Runs in the background. */
-  private _newMembersRun: RefreshRun | null = null;
-  private _ownData: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
+  private _newMembersRefreshRun: RefreshRun | null = null;
+  private _userDataRequest: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
   /** Requests are numbered, so that a late response can't replace newer data. */
   private _requestCount = 0;
   private _lastInvalidRequest = 0;
-  /** Number of calls of `stop`. A full update notices by it that it was stopped during its preparation. */
+  /** Number of calls of `stopUpdates`. A full update notices by it that it was stopped during its preparation. */
   private _stopCount = 0;
   private readonly _lastAppliedRequests = new Map<number, number>();
-  private readonly _war: WarRoster;
+  private readonly _roster: WarRoster;
 
   constructor(war: WarRoster) {
-    this._war = war;
+    this._roster = war;
     type PrivateFields =
-      | "_runs"
+      | "_visibleRuns"
       | "_quickUpdate"
       | "_fullUpdate"
       | "_newMembersRun"
@@ -87,36 +87,36 @@ export class WarUpdates {
       | "_lastInvalidRequest"
       | "_stopCount"
       | "_lastAppliedRequests"
-      | "_war";
+      | "_roster";
     makeAutoObservable<WarUpdates, PrivateFields>(
       this,
       {
         lastError: observableRef,
-        _runs: observableRef,
+        _visibleRuns: observableRef,
         _quickUpdate: observableRef,
         _fullUpdate: observableRef,
-        _newMembersRun: false,
-        _ownData: false,
+        _newMembersRefreshRun: false,
+        _userDataRequest: false,
         _requestCount: false,
         _lastInvalidRequest: false,
         _stopCount: false,
         _lastAppliedRequests: false,
-        _war: false,
+        _roster: false,
       },
       { autoBind: true },
     );
   }
 
-  get currentRun(): RefreshRun | null {
-    return this._runs[0] ?? null;
+  get currentRefreshRun(): RefreshRun | null {
+    return this._visibleRuns[0] ?? null;
   }
-  get isQuickRunning() {
+  get isQuickUpdateRunning() {
     return this._quickUpdate !== null;
   }
 
-  stop() {
+  stopUpdates() {
     this._stopCount++;
-    for (const run of this._runs) run.stop();
+    for (const run of this._visibleRuns) run.stop();
   }
 
   /**
@@ -124,7 +124,7 @@ export class WarUpdates {
    * Simultaneous calls share the same requests.
    */
   updateQuickly(): Promise<QuickUpdateResult> {
-    if (!this._quickUpdate) this.stop();
+    if (!this._quickUpdate) this.stopUpdates();
     return this._startQuickUpdate();
   }
 
@@ -147,40 +147,42 @@ export class WarUpdates {
   }
 
   updateMember(playerId: number): Promise<boolean> {
-    this.fetchScores([playerId]);
-    return this._war.refresh.refreshOne(playerId, this._createMemberRefresh());
+    this.fetchBattleScores([playerId]);
+    return this._roster.pacedRefresh.refreshOne(playerId, this._createMemberRefresh());
   }
 
   updateAfterAttacks(playerIds: readonly string[]): Promise<void> {
     const ids = [...playerIds];
-    return pendingAttackedMembers.until(ids, async () => {
-      await pause(refreshDelaySeconds);
-      await this._war.loaded;
-      const members = ids.map(Number).filter((id) => this._war.getMember(id));
-      this.fetchScores(members);
-      await this._showUntilFinished(this._war.refresh.refreshAll(members, this._createMemberRefresh(), refreshOptions));
+    return pendingAttackedMemberIds.until(ids, async () => {
+      await pause(attackRefreshDelaySeconds);
+      await this._roster.whenLoaded;
+      const members = ids.map(Number).filter((id) => this._roster.getMember(id));
+      this.fetchBattleScores(members);
+      await this._showUntilFinished(
+        this._roster.pacedRefresh.refreshAll(members, this._createMemberRefresh(), refreshOptions),
+      );
     });
   }
 
   /** Finds members who have joined or left, at most every ten minutes unless `isForced`. */
   async checkMembership(isForced = false) {
-    await this._war.loaded;
-    if (this._war.factions.length === 0) {
+    await this._roster.whenLoaded;
+    if (this._roster.factions.length === 0) {
       this._clearLastError();
       return;
     }
-    const isDue = isForced || clock.since(await prefs.getWarIntegrityCheckTime()) >= maxUncheckedMs;
+    const isDue = isForced || clock.getElapsedMs(await prefs.getWarIntegrityCheckTime()) >= maxUncheckedMs;
     if (isDue && find("UserController")?.isApiKeyValid) await this._startQuickUpdate(true);
   }
 
-  fetchScores(playerIds = this._war.members.map(({ memberId }) => memberId)) {
+  fetchBattleScores(playerIds = this._roster.members.map(({ memberId }) => memberId)) {
     if (playerIds.length > 0 && find("SettingsProvider")?.preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores at war");
   }
 
-  private _startQuickUpdate(isQuiet = false): Promise<QuickUpdateResult> {
+  private _startQuickUpdate(isInBackground = false): Promise<QuickUpdateResult> {
     if (this._quickUpdate) return this._quickUpdate;
-    const quickUpdate = this._fetchFactions(isQuiet).finally(() =>
+    const quickUpdate = this._fetchFactions(isInBackground).finally(() =>
       runInAction(() => {
         if (this._quickUpdate === quickUpdate) this._quickUpdate = null;
       }),
@@ -189,29 +191,29 @@ export class WarUpdates {
     return quickUpdate;
   }
 
-  private async _fetchFactions(isQuiet: boolean): Promise<QuickUpdateResult> {
-    await this._war.loaded;
-    const { factions } = this._war;
+  private async _fetchFactions(isInBackground: boolean): Promise<QuickUpdateResult> {
+    await this._roster.whenLoaded;
+    const { factions } = this._roster;
     const requestNumber = ++this._requestCount;
     const [attacks, ownProfile, ...factionResponses] = await Promise.all([
       ApiCallsV1.getAttacks(),
       ApiCallsV1.getOwnProfileBasic(),
       ...factions.map(({ ID }) => ApiCallsV1.getFaction(String(ID))),
     ]);
-    const updated: number[] = [];
-    const newcomers: number[] = [];
+    const updatedIds: number[] = [];
+    const newMemberIds: number[] = [];
     let error = ownProfile instanceof ApiError ? ownProfile : null;
     runInAction(() => {
       if (requestNumber <= this._lastInvalidRequest) return;
       // Includes all factions, because a member may have moved from one enemy faction to another.
-      const oldMembers = new Map(this._war.members.map((member) => [member.memberId, member]));
+      const oldMembers = new Map(this._roster.members.map((member) => [member.memberId, member]));
       if (!(ownProfile instanceof ApiError))
-        this._war.setPlayerLocation(
+        this._roster.setPlayerLocation(
           countryCheck(ownProfile.status?.description ?? null, ownProfile.status?.state ?? null),
         );
       factions.forEach(({ ID, name }, index) => {
         // Skips a faction that the user has removed meanwhile, whose members would all count as new.
-        if (!this._war.isInRoster(ID!)) return;
+        if (!this._roster.isInRoster(ID!)) return;
         const response = factionResponses[index]!;
         if (response instanceof ApiError || response.ID !== ID || response.members.size === 0) {
           error ??=
@@ -221,36 +223,40 @@ export class WarUpdates {
         const members = getMembers(response).map((newMember) => {
           const { memberId } = newMember;
           const oldMember = oldMembers.get(memberId);
-          (oldMember ? updated : newcomers).push(memberId);
+          (oldMember ? updatedIds : newMemberIds).push(memberId);
           if (!oldMember) return addFightResults(attacks)(newMember);
-          return this._isNewer(memberId, requestNumber)
-            ? updateFromFaction(oldMember, newMember, attacks, isQuiet)
+          return this._acceptIfNewer(memberId, requestNumber)
+            ? updateMemberFromFaction(oldMember, newMember, attacks, isInBackground)
             : oldMember;
         });
-        this._war.setFaction(response, members);
+        this._roster.setFaction(response, members);
       });
       this.lastError = error;
-      if (!isQuiet) this._war.refresh.markUpdated(updated);
+      if (!isInBackground) this._roster.pacedRefresh.markPlayersUpdated(updatedIds);
     });
     if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
-    this.fetchScores();
-    if (newcomers.length > 0)
-      this._newMembersRun = this._war.refresh.refreshAll(newcomers, this._createMemberRefresh(), refreshOptions);
-    return { updatedCount: updated.length, error };
+    this.fetchBattleScores();
+    if (newMemberIds.length > 0)
+      this._newMembersRefreshRun = this._roster.pacedRefresh.refreshAll(
+        newMemberIds,
+        this._createMemberRefresh(),
+        refreshOptions,
+      );
+    return { updatedCount: updatedIds.length, error };
   }
 
   private async _updateFully(): Promise<RefreshRun> {
-    this.stop();
-    const stops = this._stopCount;
+    this.stopUpdates();
+    const oldStopCount = this._stopCount;
     const { updatedCount: updated, error } = await this._startQuickUpdate();
-    const ids = this._war.visibleMembers.map(({ member }) => member.memberId);
+    const ids = this._roster.visibleMembers.map(({ member }) => member.memberId);
     const hasFailedForAll = error !== null && updated === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = hasFailedForAll
-      ? this._war.refresh.refreshAll(ids, async () => error)
-      : this._war.refresh.refreshAll(ids, this._createMemberRefresh(), refreshOptions);
-    if (stops !== this._stopCount) run.stop();
+      ? this._roster.pacedRefresh.refreshAll(ids, async () => error)
+      : this._roster.pacedRefresh.refreshAll(ids, this._createMemberRefresh(), refreshOptions);
+    if (oldStopCount !== this._stopCount) run.stop();
     const stopWatching = when(
-      () => run.isSlow || run.isPaused,
+      () => run.isSlowedDown || run.isPaused,
       () => showThrottlingToast(run),
     );
     await this._showUntilFinished(run);
@@ -261,34 +267,34 @@ export class WarUpdates {
 
   /** Shows a run to the user until it has finished. */
   private async _showUntilFinished(run: RefreshRun) {
-    this._setRuns([...this._runs, run]);
-    await run.finished;
-    this._setRuns(this._runs.filter((one) => one !== run));
+    this._setVisibleRuns([...this._visibleRuns, run]);
+    await run.whenFinished;
+    this._setVisibleRuns(this._visibleRuns.filter((one) => one !== run));
   }
 
-  private _setRuns(runs: readonly RefreshRun[]) {
-    this._runs = runs;
+  private _setVisibleRuns(runs: readonly RefreshRun[]) {
+    this._visibleRuns = runs;
   }
 
   private _clearLastError() {
     this.lastError = null;
   }
 
-  private _isNewer(playerId: number, requestNumber: number): boolean {
+  private _acceptIfNewer(playerId: number, requestNumber: number): boolean {
     if (requestNumber <= Math.max(this._lastInvalidRequest, this._lastAppliedRequests.get(playerId) ?? 0)) return false;
     this._lastAppliedRequests.set(playerId, requestNumber);
     return true;
   }
 
   /** Resets everything after the user has signed in or out, because fight results belong to each user. */
-  reset() {
-    this.stop();
-    this._newMembersRun?.stop();
+  resetUpdates() {
+    this.stopUpdates();
+    this._newMembersRefreshRun?.stop();
     this._quickUpdate = null;
-    this._ownData = null;
+    this._userDataRequest = null;
     this._lastInvalidRequest = this._requestCount;
     this.lastError = null;
-    this._war.setPlayerLocation("");
+    this._roster.setPlayerLocation("");
     unawaited(this.checkMembership, "war roster");
   }
 
@@ -297,25 +303,25 @@ export class WarUpdates {
    * members.
    */
   private _createMemberRefresh(): RefreshPlayer {
-    this._ownData ??= Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]).finally(() => {
-      this._ownData = null;
+    this._userDataRequest ??= Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]).finally(() => {
+      this._userDataRequest = null;
     });
-    const ownData = this._ownData;
+    const userDataRequest = this._userDataRequest;
     const userId = find("UserController")?.playerId;
     return async (playerId) => {
-      const [attacks, ownStats] = await ownData;
+      const [attacks, ownStats] = await userDataRequest;
       const requestNumber = ++this._requestCount;
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
-      // The comparison belongs to the user who started the request.
+      // Discards the response if the user has changed, because the comparison belongs to the former user.
       if (userId !== find("UserController")?.playerId) return null;
-      const isNewest = this._isNewer(playerId, requestNumber);
-      this._war.changeMember(playerId, (member) => {
-        const updatedMember = updateFromProfile(member, profile, attacks, ownStats);
+      const isNewest = this._acceptIfNewer(playerId, requestNumber);
+      this._roster.changeMember(playerId, (member) => {
+        const updatedMember = updateMemberFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other
         // details.
-        return isNewest ? updatedMember : updateFromFaction(updatedMember, member, attacks, true);
+        return isNewest ? updatedMember : updateMemberFromFaction(updatedMember, member, attacks, true);
       });
       return null;
     };
@@ -326,7 +332,7 @@ export class WarUpdates {
 const createUnknownFactionError = (name: string) =>
   new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
-function showThrottlingToast({ totalCount, doneCount, isSlow, isBlocked: isRefused }: RefreshRun) {
+function showThrottlingToast({ totalCount, doneCount, isSlowedDown: isSlow, isBlocked: isRefused }: RefreshRun) {
   const remainingCount = totalCount - doneCount;
   const secondsInTurn = isSlow || isRefused ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
   const seconds = Math.max(secondsInTurn, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));

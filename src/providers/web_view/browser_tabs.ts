@@ -55,7 +55,7 @@ function createUuid(): string {
 }
 
 /** The browser settings that affect tabs. */
-type TabSettings = Readonly<
+type SettingsAffectingTabs = Readonly<
   Pick<
     BrowserSettings,
     | "browserDoNotPauseWebview"
@@ -93,22 +93,22 @@ export class BrowserTabs {
 
   verticalMenuIsOpen = false;
   private _menuTab: TabDetails | null = null;
-  private readonly _settings: TabSettings;
-  private readonly _browser: BrowserVisibility;
+  private readonly _browserSettings: SettingsAffectingTabs;
+  private readonly _browserVisibility: BrowserVisibility;
 
-  constructor(settings: TabSettings, browser: BrowserVisibility) {
-    this._settings = settings;
-    this._browser = browser;
+  constructor(settings: SettingsAffectingTabs, browser: BrowserVisibility) {
+    this._browserSettings = settings;
+    this._browserVisibility = browser;
     makeAutoObservable<
       BrowserTabs,
-      "_disposeCount" | "_isMainTabRequested" | "_settings" | "_browser" | "_statesBeforeHistoryStep"
+      "_disposeCount" | "_isMainTabRequested" | "_browserSettings" | "_browserVisibility" | "_statesBeforeHistoryStep"
     >(
       this,
       {
         _disposeCount: false,
         _isMainTabRequested: false,
-        _settings: false,
-        _browser: false,
+        _browserSettings: false,
+        _browserVisibility: false,
         _statesBeforeHistoryStep: false,
       },
       { autoBind: true },
@@ -154,7 +154,7 @@ export class BrowserTabs {
       tabUid: tabUid && !this.getTabByUid(tabUid) ? tabUid : createUuid(),
       windowId: sleepTab ? null : (options.windowId ?? null),
       url: options.url ?? gameUrl(""),
-      chatRemovalActive: options.chatRemovalActive ?? this._settings.chatRemovalActiveGlobal,
+      chatRemovalActive: options.chatRemovalActive ?? this._browserSettings.chatRemovalActiveGlobal,
       allowDownloads: options.allowDownloads ?? true,
       key: createUuid(),
       isChainingBrowser: options.isChainingBrowser ?? false,
@@ -189,8 +189,8 @@ export class BrowserTabs {
     this.saveTabs();
   }
 
-  private _closeTabs(isGone: (tab: TabDetails) => boolean) {
-    const closedTabs = this.tabList.filter(isGone);
+  private _closeTabs(shouldClose: (tab: TabDetails) => boolean) {
+    const closedTabs = this.tabList.filter(shouldClose);
     this.tabList = this.tabList.filter((tab) => !closedTabs.includes(tab));
     if (this._menuTab && closedTabs.includes(this._menuTab)) this.verticalMenuClose();
     for (const tab of closedTabs) tab.webView?.dispose();
@@ -205,7 +205,7 @@ export class BrowserTabs {
   }
 
   private _showTab(tab: TabDetails) {
-    const isWebViewVisible = this._browser.browserShowInForeground;
+    const isWebViewVisible = this._browserVisibility.browserShowInForeground;
     const previousTab = this._visibleTab;
     if (previousTab) {
       this._pausePage(previousTab);
@@ -218,13 +218,13 @@ export class BrowserTabs {
       await tab.webView?.resumeThisWebview({ publish: false });
       await tab.webView?.publishTabState({
         isActiveTab: tab === this._visibleTab,
-        isWebViewVisible: this._browser.browserShowInForeground,
+        isWebViewVisible: this._browserVisibility.browserShowInForeground,
       });
     }, "tab state");
   }
 
   private _pausePage(tab: TabDetails) {
-    if (!this._settings.browserDoNotPauseWebview) unawaited(() => tab.webView?.pauseThisWebview(), "pause");
+    if (!this._browserSettings.browserDoNotPauseWebview) unawaited(() => tab.webView?.pauseThisWebview(), "pause");
   }
 
   duplicateTab(index: number) {
@@ -258,7 +258,7 @@ export class BrowserTabs {
 
   /** Unloads tabs that haven't been used for a day. Stops at the first tab that has. */
   sleepOldTabs() {
-    if (!this._settings.onlyLoadTabsWhenUsed) return;
+    if (!this._browserSettings.onlyLoadTabsWhenUsed) return;
     for (const tab of this.tabList.slice(1)) {
       const hours = Math.floor((clock.now() - tab.lastUsedTime) / hourMs);
       if (hours < 24) return;
@@ -271,7 +271,8 @@ export class BrowserTabs {
     const { url, chatRemovalActive } = tab;
     tab.webView?.dispose();
     tab.webView = null;
-    // Chaining tabs are never unloaded, so any attack series in the page's options has ended.
+    // Removes the attack series from the page's options. The series has ended, because chaining tabs are never
+    // unloaded.
     const noAttackSeries = { isChainingBrowser: false, chainingPayload: null };
     tab.widget = { ...tab.widget, ...noAttackSeries, url, chatRemovalActive, allowDownloads: true, windowId: null };
   }
@@ -301,9 +302,11 @@ export class BrowserTabs {
 
   private _removeUnusedTabs(includeLockedTabs: boolean, timeRange: TabsWipeTimeRange) {
     const unusedSince = clock.now() - tabsWipeDays[timeRange] * dayMs;
-    const [main] = this.tabList;
+    const [mainTab] = this.tabList;
     const isUnused = (tab: TabDetails) =>
-      tab !== main && (includeLockedTabs || !tab.isLocked) && (timeRange === "any" || tab.lastUsedTime < unusedSince);
+      tab !== mainTab &&
+      (includeLockedTabs || !tab.isLocked) &&
+      (timeRange === "any" || tab.lastUsedTime < unusedSince);
     if (this._visibleTab && isUnused(this._visibleTab)) this.activateTab(0);
     this._closeTabs(isUnused);
     this.saveTabs();
@@ -311,26 +314,32 @@ export class BrowserTabs {
 
   /** Starts the daily removal of unused tabs. Called once after the tabs have been restored. */
   assessPeriodidTabRemovalOnLaunch() {
-    if (this._settings.removeUnusedTabs) this._registerRemovalTask(false);
+    if (this._browserSettings.removeUnusedTabs) this._registerRemovalTask(false);
   }
   /** Applies a change of the settings for the removal of unused tabs. It runs at once, or is cancelled. */
   togglePeriodicUnusedTabsRemovalRequest(enable: boolean) {
-    // Tabs that aren't restored yet are checked right after their restore.
+    // Does nothing before the tabs are restored. They are checked right after that.
     if (enable && !this.tabsRestored) return;
     if (enable) this._registerRemovalTask(true);
     else unawaited(the("PeriodicExecutionController").cancelTask(removalTaskName), removalTaskName);
   }
   private _registerRemovalTask(overwrite: boolean) {
-    const remove = async () => {
+    const removeUnusedTabs = async () => {
       if (the("SettingsProvider").useTabsFullBrowser) {
-        this._removeUnusedTabs(this._settings.removeUnusedTabsIncludesLocked, this._settings.removeUnusedTabsRangeDays);
+        this._removeUnusedTabs(
+          this._browserSettings.removeUnusedTabsIncludesLocked,
+          this._browserSettings.removeUnusedTabsRangeDays,
+        );
         return;
       }
       // Marks all tabs as used now if tabs are disabled, so that none is removed when the user enables tabs again.
       for (const tab of this.tabList) tab.lastUsedTime = clock.now();
       this.saveTabs();
     };
-    unawaited(the("PeriodicExecutionController").registerTask(removalTaskName, remove, overwrite), removalTaskName);
+    unawaited(
+      the("PeriodicExecutionController").registerTask(removalTaskName, removeUnusedTabs, overwrite),
+      removalTaskName,
+    );
   }
 
   /**
@@ -338,34 +347,34 @@ export class BrowserTabs {
    * the browser was opened.
    */
   async clearCacheAndTabs() {
-    const [main] = this.tabList;
+    const [mainTab] = this.tabList;
     this.activateTab(0);
-    this._closeTabs((tab) => tab !== main);
+    this._closeTabs((tab) => tab !== mainTab);
     this.cancelChainingBrowser();
-    if (!main) await prefs.setWebViewMainTab(tabSaveModelToJson([]));
+    if (!mainTab) await prefs.setWebViewMainTab(tabSaveModelToJson([]));
     await prefs.setWebViewSecondaryTabs(tabSaveModelToJson([]));
     await deleteSavedSession();
     const { webViews } = platform();
     await webViews.clearCache();
     await webViews.deleteAllCookies();
-    await main?.webView?.resetPage();
+    await mainTab?.webView?.resetPage();
   }
 
   // Series of attacks, which only the main tab can run.
 
   convertToChainingBrowser(payload: ChainingPayload) {
-    const [main] = this.tabList;
-    if (!main) return;
-    main.isChainingBrowser = true;
-    main.webView?.convertToChainingBrowser(payload);
+    const [mainTab] = this.tabList;
+    if (!mainTab) return;
+    mainTab.isChainingBrowser = true;
+    mainTab.webView?.convertToChainingBrowser(payload);
     this.activateTab(0);
     this.saveTabs();
   }
   cancelChainingBrowser() {
-    const [main] = this.tabList;
-    if (!main) return;
-    main.isChainingBrowser = false;
-    unawaited(() => main.webView?.cancelChainingBrowser(), "end of chain");
+    const [mainTab] = this.tabList;
+    if (!mainTab) return;
+    mainTab.isChainingBrowser = false;
+    unawaited(() => mainTab.webView?.cancelChainingBrowser(), "end of chain");
     this.saveTabs();
   }
 
@@ -458,12 +467,12 @@ export class BrowserTabs {
   reportTabPageTitle(key: string, title: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
-    const isNew = tab.pageTitle !== title;
+    const hasNewTitle = tab.pageTitle !== title;
     tab.pageTitle = title;
     if (tab !== this._visibleTab) this._pausePage(tab);
     // Saves only changed titles, because every save writes all tabs, and some web pages update their title every
     // second.
-    if (isNew) this.saveTabs();
+    if (hasNewTitle) this.saveTabs();
   }
 
   returnBackPagesNumber(): number {
@@ -493,7 +502,7 @@ export class BrowserTabs {
     }
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
     const { historyBack, historyForward } = tab;
-    // After two quick steps, the web page asks only about the first one, so the state before both is kept.
+    // Keeps the state before the first of several quick steps, because the web page asks only about that one.
     if (!this._statesBeforeHistoryStep.has(tab)) {
       this._statesBeforeHistoryStep.set(tab, {
         url: tab.url,
@@ -536,17 +545,17 @@ export class BrowserTabs {
   // Saving and restoring tabs.
 
   saveTabs() {
-    const [main, ...otherTabs] = this.tabList;
-    if (!this.tabsRestored || !main) return;
-    const { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward } = main;
-    const mainOnly = { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward };
+    const [mainTab, ...otherTabs] = this.tabList;
+    if (!this.tabsRestored || !mainTab) return;
+    const { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward } = mainTab;
+    const mainTabFields = { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward };
     // Saves all values together, because the index of the visible tab is only valid with this list.
-    const save = platform().settings.putAll([
-      ["kuvo_webViewMainTab", tabSaveModelToJson([toSavedTab(mainOnly)])],
+    const saving = platform().settings.putAll([
+      ["kuvo_webViewMainTab", tabSaveModelToJson([toSavedTab(mainTabFields)])],
       ["kuvo_webViewTabs", tabSaveModelToJson(otherTabs.map(toSavedTab))],
       ["kuvo_webViewLastActiveTab", this.currentTab],
     ]);
-    unawaited(save, "saved tabs");
+    unawaited(saving, "saved tabs");
   }
 
   /** Resolves when the main tab exists. The browser's view creates it. */
@@ -556,41 +565,43 @@ export class BrowserTabs {
   }
 
   /** Restores the main tab when the browser's view is created. The other tabs follow in `initialiseSecondary`. */
-  async initialiseMain(screen: {
+  async initialiseMain(viewOptions: {
     initUrl: string;
     recallLastSession: boolean;
     chainingPayload?: ChainingPayload | null;
     restoreSessionCookie: boolean;
   }) {
-    const session = this._disposeCount;
-    if (screen.restoreSessionCookie) await restoreSession();
+    const disposeCount = this._disposeCount;
+    if (viewOptions.restoreSessionCookie) await restoreSession();
     await clearTemporaryDownloadedFiles();
-    const { initUrl, chainingPayload = null } = screen;
+    const { initUrl, chainingPayload = null } = viewOptions;
     const attackSeries = { chainingPayload, isChainingBrowser: chainingPayload !== null };
     let tab: NewTabOptions = { url: initUrl, ...attackSeries };
-    if (screen.recallLastSession) {
-      const [saved] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
-      tab = { ...(saved && toNewTabOptions(saved)), ...attackSeries };
+    if (viewOptions.recallLastSession) {
+      const [savedMainTab] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
+      tab = { ...(savedMainTab && toNewTabOptions(savedMainTab)), ...attackSeries };
     }
     unawaited(assessNativeAuth(tab.url ?? gameUrl("")), "native login");
-    if (session === this._disposeCount && this.tabList.length === 0) this.addTab(tab);
+    if (disposeCount === this._disposeCount && this.tabList.length === 0) this.addTab(tab);
   }
 
   /** Restores the other tabs, and shows the tab that was visible last unless the user has opened another web page. */
   async initialiseSecondary(options: { recallLastSession: boolean; useTabsFullBrowser: boolean }) {
-    const session = this._disposeCount;
-    const saved = await tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
-    const lastActive = await prefs.getWebViewLastActiveTab();
+    const disposeCount = this._disposeCount;
+    const savedTabs = await tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
+    const lastVisibleIndex = await prefs.getWebViewLastActiveTab();
     await this.waitForMainTab();
-    if (session !== this._disposeCount || this.tabsRestored) return;
+    if (disposeCount !== this._disposeCount || this.tabsRestored) return;
     runInAction(() => {
-      // Tabs stay unloaded if the user has disabled tabs or wants them to load only when used.
-      const sleepTab = !options.useTabsFullBrowser || this._settings.onlyLoadTabsWhenUsed;
+      // Leaves the tabs unloaded if the user has disabled tabs or wants them to load only when used.
+      const sleepTab = !options.useTabsFullBrowser || this._browserSettings.onlyLoadTabsWhenUsed;
       // Inserts the restored tabs after the main tab, before tabs that were opened meanwhile.
-      const restored = saved.map((entry, index) => this._insertTab(index + 1, { ...toNewTabOptions(entry), sleepTab }));
-      const lastVisibleTab = restored[lastActive - 1];
-      const isBackThere = this.currentTab === 0 && !this._isMainTabRequested;
-      if (lastVisibleTab && options.recallLastSession && options.useTabsFullBrowser && isBackThere)
+      const restoredTabs = savedTabs.map((entry, index) =>
+        this._insertTab(index + 1, { ...toNewTabOptions(entry), sleepTab }),
+      );
+      const lastVisibleTab = restoredTabs[lastVisibleIndex - 1];
+      const isMainTabUntouched = this.currentTab === 0 && !this._isMainTabRequested;
+      if (lastVisibleTab && options.recallLastSession && options.useTabsFullBrowser && isMainTabUntouched)
         this._showTab(lastVisibleTab);
       this.tabsRestored = true;
       this.saveTabs();

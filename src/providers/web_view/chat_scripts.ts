@@ -1,10 +1,10 @@
 /**
  * Page scripts that hide or show the game's chat. They return a value, so that the caller can tell that they have run.
  */
-const createChatScript = (change: string) =>
+const createChatScript = (styleChange: string) =>
   `(() => {
   try {
-    for (const chat of document.querySelectorAll("[class*='chat-app-container_'], #chatRoot")) chat.style.${change};
+    for (const chat of document.querySelectorAll("[class*='chat-app-container_'], #chatRoot")) chat.style.${styleChange};
   } catch {}
   return 123;
 })()`;

@@ -8,7 +8,7 @@ export function isOnGameSite(url: string): boolean {
 }
 
 /** Returns whether a URL logs its visitor in. Such URLs must not be saved with a tab. */
-export const isLoginAddress = (url: string) => url.includes("/citywatch-auth.php?");
+export const isLoginUrl = (url: string) => url.includes("/citywatch-auth.php?");
 
 /** Returns the id of the player whose attack page a URL shows. */
 function getAttackedPlayerId({ pathname, searchParams }: URL): number | undefined {
@@ -18,7 +18,7 @@ function getAttackedPlayerId({ pathname, searchParams }: URL): number | undefine
   return /^\s*[+-]?\d+\s*$/.test(id) ? Number(id) : undefined;
 }
 
-const isHomePage = ({ pathname }: URL) => pathname === "/" || pathname === "/index.php";
+const isGameHomePage = ({ pathname }: URL) => pathname === "/" || pathname === "/index.php";
 
 /** Returns whether two URLs show the same page of the game: the home page, or the attack page of one player. */
 export function areUrlsEquivalent(firstUrl: string, secondUrl: string): boolean {
@@ -26,7 +26,7 @@ export function areUrlsEquivalent(firstUrl: string, secondUrl: string): boolean 
   if (!URL.canParse(firstUrl) || !URL.canParse(secondUrl)) return false;
   const [a, b] = [new URL(firstUrl), new URL(secondUrl)];
   if (a.origin !== b.origin) return false;
-  if (isHomePage(a) && isHomePage(b) && a.search === b.search) return true;
+  if (isGameHomePage(a) && isGameHomePage(b) && a.search === b.search) return true;
   const player = getAttackedPlayerId(a);
   return player !== undefined && player === getAttackedPlayerId(b);
 }

@@ -1,4 +1,4 @@
-import { findCreated } from "../../config/registry.ts";
+import { findCreatedInstance } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -14,7 +14,7 @@ export async function deleteSavedSession() {
 export async function logOutOfGameSite() {
   const { webViews } = platform();
   await webViews.endSession();
-  findCreated("WebViewProvider")?.resetGamePages();
+  findCreatedInstance("WebViewProvider")?.resetGamePages();
   // Also reloads web pages that an earlier run of the client left open in the host.
   const leftoverViews = (await webViews.list()).filter((view) => !hasController(view));
   for (const view of leftoverViews) if (isOnGameSite((await webViews.url(view)) ?? "")) await webViews.reload(view);
@@ -23,7 +23,7 @@ export async function logOutOfGameSite() {
 /** Logs the user in to the game's website with the saved session. Without one, the user has to log in by hand. */
 export async function restoreSession() {
   try {
-    // Old settings and backups contain the session cookie unencrypted.
+    // Loads the unencrypted session cookie that old settings and backups contain.
     const unencryptedCookie = await prefs.getWebViewSessionCookie();
     await platform().webViews.restoreSession(unencryptedCookie);
     if (unencryptedCookie !== "") await prefs.setWebViewSessionCookie("");

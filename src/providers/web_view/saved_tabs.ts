@@ -6,13 +6,13 @@ import type { TabDetails } from "./tab_details.ts";
 const unreadableFileName = "tabs_unreadable";
 
 /** The fields of a saved tab. The main tab is saved without its lock, name and time of last use. */
-type TabToSave = Pick<
+type SavableTab = Pick<
   TabDetails,
   "tabUid" | "url" | "pageTitle" | "chatRemovalActive" | "historyBack" | "historyForward"
 > &
   Partial<TabDetails>;
 
-export const toSavedTab = (tab: TabToSave): TabsSave => ({
+export const toSavedTab = (tab: SavableTab): TabsSave => ({
   tabUid: tab.tabUid,
   tabKey: null,
   url: tab.url,

@@ -11,8 +11,8 @@ function removeConsecutiveDuplicates(list: string[]) {
   }
 }
 
-function addUrl(list: string[], address: string) {
-  list.push(address);
+function addUrlToHistory(list: string[], url: string) {
+  list.push(url);
   if (list.length > maxHistoryLength) removeConsecutiveDuplicates(list);
   if (list.length > maxHistoryLength) list.shift();
 }
@@ -21,12 +21,12 @@ function addUrl(list: string[], address: string) {
  * Adds a URL to the back history. Of several statistics pages in a row only the last is kept, because players browse
  * through many of them.
  */
-export function addToHistoryBack(tab: TabDetails, address: string, newUrl?: string) {
-  const skipped = gameUrl("personalstats.php?");
-  if (newUrl?.startsWith(skipped) && address.startsWith(skipped)) return;
-  addUrl(tab.historyBack, address);
+export function addToHistoryBack(tab: TabDetails, url: string, newUrl?: string) {
+  const statisticsPageUrl = gameUrl("personalstats.php?");
+  if (newUrl?.startsWith(statisticsPageUrl) && url.startsWith(statisticsPageUrl)) return;
+  addUrlToHistory(tab.historyBack, url);
 }
 
-export function addToHistoryForward(tab: TabDetails, address: string) {
-  addUrl(tab.historyForward, address);
+export function addToHistoryForward(tab: TabDetails, url: string) {
+  addUrlToHistory(tab.historyForward, url);
 }

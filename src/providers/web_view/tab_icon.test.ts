@@ -5,16 +5,16 @@ import { register } from "../../config/registry.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import { TabDetails } from "./tab_details.ts";
-import { getSpecialColor, getTabIcon } from "./tab_icon.ts";
+import { getDeveloperColor, getTabIcon } from "./tab_icon.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
   platform = await testPlatform({
-    config: (made) => ({ ...made, client: { ...made.client, makers: [665, 8] } }),
+    config: (config) => ({ ...config, client: { ...config.client, makers: [665, 8] } }),
   });
   const allShortcuts = [
     { originalName: "New", url: "", iconUrl: "new.png" },
-    // The user has renamed the shortcut.
+    // A shortcut that the user has renamed.
     { originalName: "Home", name: "Start", url: gameUrl(""), iconUrl: "home.png" },
     { originalName: "Rules", url: gameUrl("rules.php"), iconUrl: "rules.png" },
   ];
@@ -58,10 +58,10 @@ test("shows icons for chaining tabs, community sites and missing tabs", () => {
 
 test("highlights the pages of the app's developers and the app's forum thread", () => {
   const thread = platform.config.services.support_thread!;
-  const special = [gameUrl("page.php?sid=getInAttack&user2ID=8"), thread, `${thread}&b=0`];
-  const plain = [gameUrl("gym.php"), gameUrl("profiles.php?XID=80"), `${thread}0`];
-  expect(special.map(getSpecialColor)).toEqual(special.map(() => "var(--pink)"));
-  expect(plain.map(getSpecialColor)).toEqual(plain.map(() => undefined));
+  const highlightedUrls = [gameUrl("page.php?sid=getInAttack&user2ID=8"), thread, `${thread}&b=0`];
+  const otherUrls = [gameUrl("gym.php"), gameUrl("profiles.php?XID=80"), `${thread}0`];
+  expect(highlightedUrls.map(getDeveloperColor)).toEqual(highlightedUrls.map(() => "var(--pink)"));
+  expect(otherUrls.map(getDeveloperColor)).toEqual(otherUrls.map(() => undefined));
 });
 
 test.each([
@@ -74,7 +74,7 @@ test.each([
   ["gym.php", "gym.php#", false],
   ["", "https://example.com/", false],
   ["loader.php?sid=attack&user2ID=5", "https://example.com/loader.php?sid=attack&user2ID=5", false],
-])("compares the pages of '%s' and '%s': %s", (one, other, same) => {
+])("compares the pages of '%s' and '%s': %s", (one, other, isSamePage) => {
   const [a, b] = [one, other].map((url) => (url.startsWith("https:") ? url : gameUrl(url))) as [string, string];
-  expect([areUrlsEquivalent(a, b), areUrlsEquivalent(b, a)]).toEqual([same, same]);
+  expect([areUrlsEquivalent(a, b), areUrlsEquivalent(b, a)]).toEqual([isSamePage, isSamePage]);
 });

@@ -14,7 +14,7 @@ export interface TabIcon {
   iconUrl?: string;
 }
 
-const specialColor = "var(--pink)";
+const developerColor = "var(--pink)";
 
 /** Icons for pages whose URL contains one of the texts. The first match is used. */
 const pageIcons: [icon: string, ...parts: string[]][] = [
@@ -72,15 +72,15 @@ const communitySites: [service: ServiceName, icon: string, color: string][] = [
 const playerIdRegex = /(?:sid=(?:attack|getInAttack)&user2ID=|profiles\.php\?XID=)(\d+)/;
 
 /** Returns a highlight colour for profiles of the app's developers, attacks on them, and the app's forum thread. */
-export function getSpecialColor(url: string): string | undefined {
+export function getDeveloperColor(url: string): string | undefined {
   const { makers, services } = platform().config;
   const supportThreadUrl = services.support_thread;
-  // The thread's URL may be followed by parameters, but a further digit would belong to another thread.
+  // Allows parameters after the thread's URL, but no further digit, which would belong to another thread.
   const isSupportThread =
     supportThreadUrl !== undefined &&
     url.startsWith(supportThreadUrl) &&
     !/^\d/.test(url.slice(supportThreadUrl.length));
-  return isSupportThread || makers.includes(Number(playerIdRegex.exec(url)?.[1])) ? specialColor : undefined;
+  return isSupportThread || makers.includes(Number(playerIdRegex.exec(url)?.[1])) ? developerColor : undefined;
 }
 
 const isGameHome = (url: string) => [gameUrl("").slice(0, -1), gameUrl(""), gameUrl("index.php")].includes(url);
@@ -91,7 +91,7 @@ export function getTabIcon(tab: TabDetails | undefined): TabIcon {
   const { url } = tab;
   if (tab.isChainingBrowser) return { path: mdi.mdiLinkVariant, color: "var(--red)" };
   const page = pageIcons.find(([, ...parts]) => parts.some((part) => url.includes(part)));
-  if (page) return { path: page[0], color: getSpecialColor(url) };
+  if (page) return { path: page[0], color: getDeveloperColor(url) };
   if (isGameHome(url)) return { path: mdi.mdiHome };
   for (const [service, path, color] of communitySites) {
     const address = platform().config.services[service]?.replace(/^https?:\/\//, "");

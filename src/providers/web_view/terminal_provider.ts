@@ -28,7 +28,7 @@ class Terminal {
     );
   }
 
-  add(entry: string) {
+  addOutput(entry: string) {
     const texts = entry.split("\n\n").filter((text) => text !== "");
     for (const text of texts.reverse()) this._allLines.push({ id: this._nextLineId++, text });
     if (this._allLines.length > 2 * maxLines) this._allLines = this._allLines.slice(-maxLines);
@@ -40,7 +40,7 @@ class Terminal {
     this.lines = this._allLines.toReversed();
   }
 
-  clear() {
+  clearOutput() {
     clearTimeout(this._timer);
     this._allLines = [];
     this._showLines();
@@ -59,7 +59,7 @@ export class TerminalProvider {
     const prefix = isError ? "[ERR] ! " : lineMarkRegex.test(text) ? "" : "[OUT] < ";
     const terminal = this._terminals.get(tabUid) ?? new Terminal();
     this._terminals.set(tabUid, terminal);
-    terminal.add(prefix + text);
+    terminal.addOutput(prefix + text);
   }
 
   getLines(tabUid: string): readonly TerminalLine[] {
@@ -72,7 +72,7 @@ export class TerminalProvider {
       .join("\n\n");
   }
   clearTerminal(tabUid: string) {
-    this._terminals.get(tabUid)?.clear();
+    this._terminals.get(tabUid)?.clearOutput();
   }
   /** Deletes the output of a closed tab. */
   removeTerminal(tabUid: string) {

@@ -3,10 +3,12 @@ import { platform } from "../../platform/platform.ts";
 import type { NewView, WebViewEvent, WebViewRequests, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
 
-type RequestHandlers = {
-  [Q in keyof WebViewRequests]?: (...args: Tail<Parameters<WebViewRequests[Q]>>) => ReturnType<WebViewRequests[Q]>;
+type ViewRequestHandlers = {
+  [Q in keyof WebViewRequests]?: (
+    ...args: WithoutFirst<Parameters<WebViewRequests[Q]>>
+  ) => ReturnType<WebViewRequests[Q]>;
 };
-type Tail<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
+type WithoutFirst<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
 type ViewFunctions = {
   [M in keyof WebViews]: WebViews[M] extends (view: string, ...rest: infer R) => infer Result
     ? (...rest: R) => Result
@@ -22,30 +24,39 @@ export interface HandlerCall {
 
 export type WebViewHandler = (args: unknown[], call: HandlerCall) => unknown;
 
-const controllers = new Map<string, WebViewController>();
+const controllersByViewId = new Map<string, WebViewController>();
 let stopListeners: (() => void)[] = [];
 
 /** Connects to the platform interface once, and passes on events and requests to the controller of their view. */
 function connectToPlatform() {
   if (stopListeners.length > 0) return;
-  const ask =
+  const createRequestHandler =
     <Q extends keyof WebViewRequests>(requestName: Q, defaultResponse: unknown) =>
     (view: string, ...rest: unknown[]) => {
-      const requestHandler = controllers.get(view)?.requestHandlers[requestName] as
+      const requestHandler = controllersByViewId.get(view)?.requestHandlers[requestName] as
         | ((...args: unknown[]) => unknown)
         | undefined;
       return requestHandler ? requestHandler(...rest) : defaultResponse;
     };
   const port = platform();
-  const answer = port.handleRequest.bind(port) as typeof port.handleRequest;
+  const handleRequest = port.handleRequest.bind(port) as typeof port.handleRequest;
   stopListeners = [
-    port.on("webView", (event) => controllers.get(event.view)?.onEvent(event)),
-    answer("webView.navigate", ask("webView.navigate", true) as WebViewRequests["webView.navigate"]),
-    answer("webView.createWindow", ask("webView.createWindow", false) as WebViewRequests["webView.createWindow"]),
-    answer("webView.login", ask("webView.login", null) as WebViewRequests["webView.login"]),
-    answer("webView.dialog", ask("webView.dialog", { accept: false }) as WebViewRequests["webView.dialog"]),
-    answer("webView.handler", (view, { name, args, ...call }) => {
-      const handler = controllers.get(view)?.handlers.get(name);
+    port.on("webView", (event) => controllersByViewId.get(event.view)?.onEvent(event)),
+    handleRequest(
+      "webView.navigate",
+      createRequestHandler("webView.navigate", true) as WebViewRequests["webView.navigate"],
+    ),
+    handleRequest(
+      "webView.createWindow",
+      createRequestHandler("webView.createWindow", false) as WebViewRequests["webView.createWindow"],
+    ),
+    handleRequest("webView.login", createRequestHandler("webView.login", null) as WebViewRequests["webView.login"]),
+    handleRequest(
+      "webView.dialog",
+      createRequestHandler("webView.dialog", { accept: false }) as WebViewRequests["webView.dialog"],
+    ),
+    handleRequest("webView.handler", (view, { name, args, ...call }) => {
+      const handler = controllersByViewId.get(view)?.handlers.get(name);
       if (!handler) throw new Error(`No handler named ${name}`);
       return handler(args, call);
     }),
@@ -60,31 +71,34 @@ const pendingNavigations = observable.map<string, { count: number; url: string |
 export const isNavigationPending = (view: string): boolean => (pendingNavigations.get(view)?.count ?? 0) > 0;
 export const getPendingUrl = (view: string): string | null => pendingNavigations.get(view)?.url ?? null;
 
-function trackNavigation(view: string, move: Promise<unknown>, target: unknown) {
+function trackNavigation(view: string, navigation: Promise<unknown>, url: unknown) {
   const updateCount = (difference: 1 | -1, lastUrl?: string | null) =>
     runInAction(() => {
-      const { count: underWay = 0, url: to = null } = pendingNavigations.get(view) ?? {};
-      pendingNavigations.set(view, { count: underWay + difference, url: lastUrl === undefined ? to : lastUrl });
+      const { count: pendingCount = 0, url: pendingUrl = null } = pendingNavigations.get(view) ?? {};
+      pendingNavigations.set(view, {
+        count: pendingCount + difference,
+        url: lastUrl === undefined ? pendingUrl : lastUrl,
+      });
     });
-  updateCount(1, typeof target === "string" ? target : null);
+  updateCount(1, typeof url === "string" ? url : null);
   const onConfirmed = () => updateCount(-1);
-  move.then(onConfirmed, onConfirmed);
+  navigation.then(onConfirmed, onConfirmed);
 }
 
 /** Returns whether this run of the client uses the view. Views from an earlier run may still be open in the host. */
-export const hasController = (view: string): boolean => controllers.has(view);
+export const hasController = (view: string): boolean => controllersByViewId.has(view);
 
 /** Resets everything for tests, in which each platform interface needs new listeners. */
-export function resetControllers() {
+export function resetControllersForTest() {
   for (const stop of stopListeners) stop();
   stopListeners = [];
-  controllers.clear();
+  controllersByViewId.clear();
 }
 
 /** Controls one view of the engine. Panels, scripts and handlers use it to reach their web page. */
 export class WebViewController {
   readonly handlers = new Map<string, WebViewHandler>();
-  requestHandlers: RequestHandlers = {};
+  requestHandlers: ViewRequestHandlers = {};
   onEvent: (event: WebViewEvent) => void = () => undefined;
   private _isDisposed = false;
 
@@ -93,7 +107,7 @@ export class WebViewController {
   constructor(id: string) {
     this.id = id;
     connectToPlatform();
-    controllers.set(id, this);
+    controllersByViewId.set(id, this);
   }
 
   /** The engine's functions for this view, e.g. `controller.view.load(url)`. */
@@ -112,7 +126,7 @@ export class WebViewController {
     this.handlers.set(name, handler);
   }
 
-  create(options: NewView) {
+  createView(options: NewView) {
     return platform().webViews.create(this.id, options);
   }
 
@@ -123,7 +137,7 @@ export class WebViewController {
   dispose() {
     if (this._isDisposed) return;
     this._isDisposed = true;
-    controllers.delete(this.id);
+    controllersByViewId.delete(this.id);
     runInAction(() => pendingNavigations.delete(this.id));
     platform()
       .webViews.dispose(this.id)

@@ -40,17 +40,17 @@ function createFakePage(widget: WebViewFull) {
       page.currentUrl = url;
     }),
     runScript: vi.fn(async () => 123),
-    pauseThisWebview: async () => become("paused"),
-    resumeThisWebview: async () => become("running"),
+    pauseThisWebview: async () => setState("paused"),
+    resumeThisWebview: async () => setState("running"),
     publishTabState: vi.fn(async () => undefined),
     lockedTabShouldCancelsNavigation: (target: string) => target === page.forbids,
     convertToChainingBrowser: vi.fn(),
     nextChainAttack: vi.fn(),
     cancelChainingBrowser: vi.fn(async () => undefined),
     resetPage: vi.fn(async () => undefined),
-    dispose: () => become("gone"),
+    dispose: () => setState("gone"),
   };
-  function become(state: typeof page.state) {
+  function setState(state: typeof page.state) {
     page.state = state;
   }
   return page;
@@ -135,8 +135,14 @@ test("restores all tabs after the app was killed", async () => {
   browser.toggleTabLock(a!, { forceLock: true, isLockFull: true });
   browser.setTabCustomName(c!, "Mine", true, false);
   browser.reportChatRemovalChange(true, false);
-  const record = (tab: typeof a) => ({ ...tab, widget: 0, webView: 0, initialLoadDone: 0, tabUid: tab!.tabUid });
-  const before = browser.tabList.map(record);
+  const toComparableTab = (tab: typeof a) => ({
+    ...tab,
+    widget: 0,
+    webView: 0,
+    initialLoadDone: 0,
+    tabUid: tab!.tabUid,
+  });
+  const savedTabs = browser.tabList.map(toComparableTab);
   const uid = getCurrentTab().tabUid;
 
   await restartApp();
@@ -145,9 +151,9 @@ test("restores all tabs after the app was killed", async () => {
   reportVisit(gameUrl(""), browser.tabList[0]);
   await restartApp();
   await createBrowserView();
-  expect(browser.tabList.slice(1).map(record)).toEqual(before.slice(1));
+  expect(browser.tabList.slice(1).map(toComparableTab)).toEqual(savedTabs.slice(1));
   expect(getCurrentTab()).toMatchObject({ tabUid: uid, url: gameUrl("two"), historyBack: [gameUrl("one")] });
-  // Only the visible tab has loaded its web page.
+  // Expects only the visible tab to have loaded its web page.
   expect(browser.tabList.map((tab) => tab.sleepTab)).toEqual([false, true, false, true]);
 });
 
@@ -167,10 +173,10 @@ test("shows a link that was opened during the restore instead of the last visibl
   browser.activateTab(1);
   await restartApp();
   browser.browserShowInForeground = true;
-  const opened = browser.openBrowserPreference("short", gameUrl("link"));
+  const opening = browser.openBrowserPreference("short", gameUrl("link"));
   await waitForPromises();
   await browser.initialiseMain(viewOptions);
-  await opened;
+  await opening;
   await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
   expect([browser.currentTab, getPage(0).currentUrl]).toEqual([0, gameUrl("link")]);
 });
@@ -217,9 +223,9 @@ test.each([
   { current: 1, remove: 9, left: ["", "a", "b", "c"], shown: "a" },
 ])(
   "shows '$shown' after tab $remove is removed while tab $current is visible",
-  async ({ current: shows, remove, left, shown }) => {
+  async ({ current: visibleIndex, remove, left, shown }) => {
     await openTabs("a", "b", "c");
-    browser.activateTab(shows);
+    browser.activateTab(visibleIndex);
     const page = browser.tabList[remove]?.webView as FakePage | undefined;
     browser.removeTab({ position: remove });
     expect([getTitles(), getCurrentTab().pageTitle]).toEqual([left, shown]);
@@ -232,24 +238,24 @@ test.each([
 test("loads a tab when it is shown, and runs only the visible page", async () => {
   await openTabs("a");
   browser.duplicateTab(1);
-  const copy = browser.tabList[2]!;
-  expect([copy.sleepTab, copy.url]).toEqual([true, gameUrl("a")]);
-  const key = copy.webViewKey;
+  const duplicatedTab = browser.tabList[2]!;
+  expect([duplicatedTab.sleepTab, duplicatedTab.url]).toEqual([true, gameUrl("a")]);
+  const oldKey = duplicatedTab.webViewKey;
   browser.activateTab(2);
   await waitForPromises();
-  expect([getPage(2).widget.key, getPage(2).state, getPage(0).state]).toEqual([key, "running", "paused"]);
-  reportVisit(gameUrl("a"), copy);
-  reportVisit(gameUrl("x"), copy);
-  expect([copy.historyBack, browser.tabList[1]!.historyBack]).toEqual([[gameUrl("a")], []]);
+  expect([getPage(2).widget.key, getPage(2).state, getPage(0).state]).toEqual([oldKey, "running", "paused"]);
+  reportVisit(gameUrl("a"), duplicatedTab);
+  reportVisit(gameUrl("x"), duplicatedTab);
+  expect([duplicatedTab.historyBack, browser.tabList[1]!.historyBack]).toEqual([[gameUrl("a")], []]);
 
-  copy.webViewUnresponsive = true;
-  const lost = getPage(2);
+  duplicatedTab.webViewUnresponsive = true;
+  const crashedPage = getPage(2);
   browser.activateTab(0);
   browser.activateTab(2);
-  expect([lost.state, getPage(2).widget.url]).toEqual(["gone", gameUrl("x")]);
-  expect(copy.webViewKey).not.toBe(key);
-  browser.reportTabLoadUrl(key, gameUrl("late"));
-  expect(copy.url).toBe(gameUrl("x"));
+  expect([crashedPage.state, getPage(2).widget.url]).toEqual(["gone", gameUrl("x")]);
+  expect(duplicatedTab.webViewKey).not.toBe(oldKey);
+  browser.reportTabLoadUrl(oldKey, gameUrl("late"));
+  expect(duplicatedTab.url).toBe(gameUrl("x"));
 
   // Opens a link in a tab whose web page has crashed. The new web page has to load the link.
   browser.tabList[0]!.webViewUnresponsive = true;
@@ -356,15 +362,15 @@ test("groups locked tabs after the main tab", async () => {
   const [main, a, , c] = browser.tabList;
   browser.activateTab(3);
   browser.verticalMenuCurrentIndex = 2;
-  const lock = (tab: typeof a) => browser.toggleTabLock(tab!);
-  lock(a);
-  lock(browser.tabList[2]);
+  const toggleLock = (tab: typeof a) => browser.toggleTabLock(tab!);
+  toggleLock(a);
+  toggleLock(browser.tabList[2]);
   expect(getTitles()).toEqual(["", "a", "b", "c"]);
-  lock(a);
+  toggleLock(a);
   expect(getTitles()).toEqual(["", "b", "a", "c"]);
-  lock(c);
+  toggleLock(c);
   expect(getTitles()).toEqual(["", "b", "c", "a"]);
-  lock(main);
+  toggleLock(main);
   expect([main!.isLocked, getCurrentTab().pageTitle, browser.verticalMenuCurrentIndex]).toEqual([false, "c", 1]);
 
   browser.reorderTabs(3, 1);
@@ -381,33 +387,33 @@ test("groups locked tabs after the main tab", async () => {
 
 test("keeps a separate history for each tab", async () => {
   await createBrowserView();
-  const stats = (id: number) => gameUrl(`personalstats.php?ID=${id}`);
-  const paths = () => [getCurrentTab().historyBack, getCurrentTab().url, getCurrentTab().historyForward];
+  const getStatsUrl = (id: number) => gameUrl(`personalstats.php?ID=${id}`);
+  const getHistoryAndUrl = () => [getCurrentTab().historyBack, getCurrentTab().url, getCurrentTab().historyForward];
   const [a, b, c] = ["a", "b", "c"].map(gameUrl) as [string, string, string];
   reportVisit(a);
-  expect(paths()).toEqual([[], a, []]);
+  expect(getHistoryAndUrl()).toEqual([[], a, []]);
   reportVisit(b);
   reportVisit(c);
   expect(browser.tryGoBack()).toBe(true);
-  expect(paths()).toEqual([[a], b, [c]]);
+  expect(getHistoryAndUrl()).toEqual([[a], b, [c]]);
   expect(getPage(0).loadFromExterior).toHaveBeenLastCalledWith(true, b);
   getPage(0).forbids = a;
   expect(browser.tryGoBack()).toBe(false);
   expect(browser.tryGoForward()).toBe(true);
-  expect(paths()).toEqual([[a, b], c, []]);
+  expect(getHistoryAndUrl()).toEqual([[a, b], c, []]);
   expect([browser.tryGoForward(), toasts.at(-1)?.text]).toEqual([false, "Can't go forward!"]);
   getPage(0).forbids = "";
   reportVisit(c);
   browser.tryGoBack();
   browser.tryGoBack();
-  // The web page asked before leaving, and the user stayed.
+  // Simulates a user who stays on a web page that asked before leaving.
   browser.reportTabNavigationCanceled(getCurrentTab().webViewKey);
-  expect(paths()).toEqual([[a, b], c, []]);
+  expect(getHistoryAndUrl()).toEqual([[a, b], c, []]);
 
-  for (const page of [stats(1), stats(2), stats(3), a]) reportVisit(page);
-  expect(getCurrentTab().historyBack).toEqual([a, b, c, stats(3)]);
+  for (const page of [getStatsUrl(1), getStatsUrl(2), getStatsUrl(3), a]) reportVisit(page);
+  expect(getCurrentTab().historyBack).toEqual([a, b, c, getStatsUrl(3)]);
   browser.tryGoBack();
-  reportVisit(stats(3));
+  reportVisit(getStatsUrl(3));
   expect([getCurrentTab().historyForward, getCurrentTab().historyBack]).toEqual([[], [a, b, c]]);
 });
 
@@ -437,16 +443,16 @@ test("pauses a background page when it reports its title", async () => {
 
 test("ignores a second tap on the same link right after the first", async () => {
   await openTabs();
-  const open = (name: string) => browser.openBrowserPreference("short", gameUrl(name));
-  await open("a");
+  const openLink = (name: string) => browser.openBrowserPreference("short", gameUrl(name));
+  await openLink("a");
   getPage(0).currentUrl = gameUrl("elsewhere");
   clock.step(1000);
-  await open("a");
+  await openLink("a");
   expect(getPage(0).currentUrl).toBe(gameUrl("elsewhere"));
-  await open("b");
+  await openLink("b");
   expect(getPage(0).currentUrl).toBe(gameUrl("b"));
   clock.step(1600);
-  await open("b");
+  await openLink("b");
   expect([getPage(0).currentUrl, browser.browserShowInForeground]).toEqual([gameUrl("b"), true]);
 });
 
@@ -482,27 +488,27 @@ test("opens links in another browser if the user has chosen that", async () => {
 });
 
 test("opens the first link in the main tab", async () => {
-  const opened = browser.openBrowserPreference("chainShort", gameUrl("x"), {
+  const opening = browser.openBrowserPreference("chainShort", gameUrl("x"), {
     isChainingBrowser: true,
     chainingPayload: chainingPayload,
   });
   await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
-  await opened;
+  await opening;
   expect(pages.map(({ widget }) => widget)).toMatchObject([{ url: gameUrl("x"), chainingPayload: chainingPayload }]);
   expect(getPage(0).loadFromExterior).not.toHaveBeenCalled();
 });
 
 test("uses the last of two taps before the browser is ready", async () => {
-  const open = (name: string) =>
+  const openLink = (name: string) =>
     browser.openBrowserPreference("chainShort", gameUrl(name), {
       isChainingBrowser: true,
       chainingPayload: { ...chainingPayload, attackNameList: [name] },
     });
-  const opened = [open("x"), open("y")];
+  const openings = [openLink("x"), openLink("y")];
   await vi.waitFor(() => expect(browser.browserShowInForeground).toBe(true));
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
-  await Promise.all(opened);
+  await Promise.all(openings);
   expect(getPage(0).currentUrl).toBe(gameUrl("y"));
   expect(getPage(0).convertToChainingBrowser).toHaveBeenLastCalledWith(
     expect.objectContaining({ attackNameList: ["y"] }),
@@ -522,20 +528,20 @@ test("opens a deep link in a new tab without changing the main tab", async () =>
   reportVisit(gameUrl("home"));
   await restartApp();
   the("SettingsProvider").newTabByDeepLinkTap = true;
-  const opened = browser.openBrowserPreference("deeplink", gameUrl("link"));
+  const opening = browser.openBrowserPreference("deeplink", gameUrl("link"));
   await vi.waitFor(() => expect(browser.stackView).not.toBeNull());
   await browser.initialiseMain({ ...browser.stackView!, restoreSessionCookie: false });
-  await opened;
+  await opening;
   await browser.initialiseSecondary({ recallLastSession: true, useTabsFullBrowser: true });
-  const urls = () => browser.tabList.map((tab) => tab.url);
-  expect([urls(), browser.currentTab]).toEqual([["home", "a", "link"].map(gameUrl), 2]);
+  const getUrls = () => browser.tabList.map((tab) => tab.url);
+  expect([getUrls(), browser.currentTab]).toEqual([["home", "a", "link"].map(gameUrl), 2]);
 
   the("SettingsProvider").newTabByDeepLinkTap = false;
   clock.step(1500);
   await browser.openBrowserPreference("deeplink", gameUrl("next"));
   expect([getPage(0).currentUrl, browser.currentTab]).toEqual([gameUrl("next"), 0]);
 
-  // With tabs disabled, the user couldn't see a new tab.
+  // Disables tabs. The link must open in the main tab, because the user couldn't see a new tab.
   the("SettingsProvider").newTabByDeepLinkTap = true;
   the("SettingsProvider").changeUseTabsFullBrowser(false);
   clock.step(1500);
@@ -547,12 +553,12 @@ test("opens a deep link in a new tab without changing the main tab", async () =>
 
 test("pauses pages while the browser is hidden, and resumes them when it is shown", async () => {
   await openTabs("a");
-  const closed = vi.fn();
-  browser.browserHasClosedStream.listen(closed);
+  const onBrowserClosed = vi.fn();
+  browser.browserHasClosedStream.listen(onBrowserClosed);
   browser.browserShowInForeground = true;
   browser.browserShowInForeground = false;
   await waitForPromises();
-  expect([engine.pauseAll, closed].map((call) => vi.mocked(call).mock.calls.length)).toEqual([1, 1]);
+  expect([engine.pauseAll, onBrowserClosed].map((call) => vi.mocked(call).mock.calls.length)).toEqual([1, 1]);
 
   browser.browserShowInForeground = true;
   await waitForPromises();
@@ -572,11 +578,11 @@ test("shows only the app when split screen ends, and remembers its side after a 
   browser.browserForegroundWithSplitTransition();
   browser.setCurrentUiMode("fullScreen");
   browser.setSplitScreenPosition("off");
-  expect(browser).toMatchObject({ isOnScreen: false, currentUiMode: "window", splitScreenPosition: "off" });
+  expect(browser).toMatchObject({ isBrowserOnScreen: false, currentUiMode: "window", splitScreenPosition: "off" });
   await waitForPromises();
-  const next = new WebViewProvider();
-  await next.restorePreferences();
-  expect(next.splitScreenSide).toBe("right");
+  const restartedBrowser = new WebViewProvider();
+  await restartedBrowser.restorePreferences();
+  expect(restartedBrowser.splitScreenSide).toBe("right");
 });
 
 test("never pauses pages if the user wants them to run", async () => {
@@ -609,7 +615,7 @@ test("shows chats again after full screen, except those that the user hides", as
   expect([getPage(0), getPage(1)].map((page) => page.runScript.mock.calls.length)).toEqual([2, 1]);
   expect([browser.fullScreenChatsRemoved, getPage(1).chatRemovalActive]).toEqual([false, true]);
 
-  // Without the button for it, the user couldn't show the chat again.
+  // Removes the button for the chat. All chats must be shown, because the user couldn't show them without the button.
   the("SettingsProvider").changeChatRemoveEnabled(false);
   browser.removeAllChatsFullScreen();
   browser.showAllChatsFullScreen();
@@ -631,12 +637,12 @@ test("changes between window and full screen with the browser icon only if the u
 
 test("shows only one energy warning at a time", async () => {
   await openTabs();
-  const warn = (text: string, key = getCurrentTab().webViewKey) => browser.showEnergyWarningMessage(text, key);
-  warn("of a tab that is gone", "key");
-  warn("first");
-  warn("second");
+  const showWarning = (text: string, key = getCurrentTab().webViewKey) => browser.showEnergyWarningMessage(text, key);
+  showWarning("of a tab that is gone", "key");
+  showWarning("first");
+  showWarning("second");
   clock.step(3000);
-  warn("third");
+  showWarning("third");
   expect(toasts.map(({ text }) => text)).toEqual(["first", "third"]);
 });
 
@@ -653,25 +659,25 @@ test("moves an unencrypted session of an old version to the secure store, and re
 });
 
 test("deletes the saved login after four refusals in a row, but not after connection errors", async () => {
-  const refused = { success: false, message: "", retryable: false, statusCode: 403, authUrl: "" };
-  const replies = {
-    no: refused,
-    lost: { ...refused, retryable: true },
-    barred: { ...refused, message: "certificate", statusCode: null },
-    yes: { ...refused, success: true },
+  const refusedResponse = { success: false, message: "", retryable: false, statusCode: 403, authUrl: "" };
+  const responses = {
+    no: refusedResponse,
+    lost: { ...refusedResponse, retryable: true },
+    barred: { ...refusedResponse, message: "certificate", statusCode: null },
+    yes: { ...refusedResponse, success: true },
   };
   const eraseUserPreferences = vi.fn(async () => {});
-  const request = vi.fn(async (): Promise<(typeof replies)[keyof typeof replies]> => replies.yes);
-  const auth = { lastAuthRedirect: startTime, authErrorCount: 0, requestZendraRecurrentInitData: request };
+  const requestInitData = vi.fn(async (): Promise<(typeof responses)[keyof typeof responses]> => responses.yes);
+  const auth = { lastAuthRedirect: startTime, authErrorCount: 0, requestZendraRecurrentInitData: requestInitData };
   standIn("NativeUserProvider", { isLoggedIn: true, eraseUserPreferences });
   standIn("NativeAuthProvider", auth);
-  const open = async (...outcomes: (keyof typeof replies)[]) => {
+  const openBrowserWithResponses = async (...outcomes: (keyof typeof responses)[]) => {
     for (const outcome of outcomes) {
-      request.mockResolvedValueOnce(replies[outcome]);
+      requestInitData.mockResolvedValueOnce(responses[outcome]);
       clock.step(8 * hourMs);
       await browser.openBrowserPreference("short", gameUrl("a"));
-      await vi.waitFor(() => expect(request).toHaveBeenCalled());
-      request.mockClear();
+      await vi.waitFor(() => expect(requestInitData).toHaveBeenCalled());
+      requestInitData.mockClear();
     }
   };
   await openTabs();
@@ -679,10 +685,10 @@ test("deletes the saved login after four refusals in a row, but not after connec
   await browser.openBrowserPreference("short", "https://example.com/");
   clock.step(1500);
   await browser.openBrowserPreference("short", gameUrl("page.php?sid=attack&user2ID=7"));
-  expect(request).not.toHaveBeenCalled();
-  await open("no", "no", "no", "yes", "no", "no", "lost", "barred", "no");
+  expect(requestInitData).not.toHaveBeenCalled();
+  await openBrowserWithResponses("no", "no", "no", "yes", "no", "no", "lost", "barred", "no");
   expect(eraseUserPreferences).not.toHaveBeenCalled();
-  await open("no");
+  await openBrowserWithResponses("no");
   await vi.waitFor(() => expect(eraseUserPreferences).toHaveBeenCalledTimes(1));
 });
 

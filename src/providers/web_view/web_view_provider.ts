@@ -39,7 +39,7 @@ export interface BrowserViewOptions {
   chainingPayload: ChainingPayload | null;
 }
 
-interface OpenOptions {
+interface OpenBrowserOptions {
   isChainingBrowser?: boolean;
   chainingPayload?: ChainingPayload | null;
   recallLastSession?: boolean;
@@ -49,14 +49,14 @@ interface OpenOptions {
 const repeatedTapMs = 1500;
 const energyWarningIntervalMs = 3000;
 
-const createLastSessionOptions = (): BrowserViewOptions => ({
+const createLastSessionViewOptions = (): BrowserViewOptions => ({
   initUrl: gameUrl(""),
   recallLastSession: true,
   isChainingBrowser: false,
   chainingPayload: null,
 });
 
-const fullScreenSettings = {
+const fullScreenSettingNames = {
   short: "fullScreenByShortTap",
   long: "fullScreenByLongTap",
   chainShort: "fullScreenByShortChainingTap",
@@ -77,7 +77,7 @@ export class WebViewProvider {
   /** Null until the browser is shown for the first time. */
   stackView: BrowserViewOptions | null = null;
   currentUiMode: UiMode = "window";
-  private _isInFront = false;
+  private _isBrowserInFront = false;
   private _isSplitActive = false;
   /** Emits when the user returns to the app, because the app's data may be outdated after their actions in the game. */
   readonly browserHasClosedStream = new Broadcast<true>();
@@ -96,16 +96,16 @@ export class WebViewProvider {
   private _lastBrowserOpenRequest: { url: string; at: number } | null = null;
   private _lastEnergyWarning: number | null = null;
 
-  private readonly _settings = new BrowserSettings();
-  private readonly _tabs = new BrowserTabs(this._settings, this);
+  private readonly _browserSettings = new BrowserSettings();
+  private readonly _browserTabs = new BrowserTabs(this._browserSettings, this);
 
   constructor() {
-    makeAutoObservable<WebViewProvider, "_settings" | "_tabs">(
+    makeAutoObservable<WebViewProvider, "_browserSettings" | "_browserTabs">(
       this,
-      { stackView: observableRef, browserHasClosedStream: false, _settings: false, _tabs: false },
+      { stackView: observableRef, browserHasClosedStream: false, _browserSettings: false, _browserTabs: false },
       { autoBind: true },
     );
-    delegateMembers(this, this._settings, this._tabs);
+    delegateMembers(this, this._browserSettings, this._browserTabs);
   }
 
   /**
@@ -113,9 +113,9 @@ export class WebViewProvider {
    * wants that.
    */
   setAppTheme(theme: "light" | "dark") {
-    const isChange = this._appTheme !== null && this._appTheme !== theme;
+    const hasThemeChanged = this._appTheme !== null && this._appTheme !== theme;
     this._appTheme = theme;
-    if (isChange && the("SettingsProvider").syncZendraWebTheme) this.pendingWebThemeChange = theme;
+    if (hasThemeChanged && the("SettingsProvider").syncZendraWebTheme) this.pendingWebThemeChange = theme;
   }
   /** Returns the theme to apply to the game's website, and clears it. */
   takePendingWebTheme() {
@@ -127,16 +127,16 @@ export class WebViewProvider {
   // Opening URLs and showing the browser.
 
   /** Opens a URL in the browser that the user prefers. */
-  async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenOptions = {}) {
+  async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenBrowserOptions = {}) {
     const lastRequest = this._lastBrowserOpenRequest;
-    if (lastRequest?.url === url && hasHappenedWithin(repeatedTapMs, lastRequest.at)) return;
+    if (lastRequest?.url === url && isWithinLast(repeatedTapMs, lastRequest.at)) return;
     this._lastBrowserOpenRequest = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
       if (platform().clientDevice.canOpenUrl(url)) platform().clientDevice.openExternally(url);
       return;
     }
     const settings = the("SettingsProvider");
-    this.setCurrentUiMode(settings[fullScreenSettings[tap]] ? "fullScreen" : "window");
+    this.setCurrentUiMode(settings[fullScreenSettingNames[tap]] ? "fullScreen" : "window");
     analytics.screen("browser_full");
     unawaited(assessNativeAuth(url), "native login");
     const inNewTab = tap === "deeplink" && settings.newTabByDeepLinkTap && settings.useTabsFullBrowser;
@@ -144,31 +144,31 @@ export class WebViewProvider {
     this._hideChatsInFullScreen();
   }
 
-  private async _openInApp(url: string, options: OpenOptions, inNewTab: boolean) {
+  private async _openInApp(url: string, options: OpenBrowserOptions, inNewTab: boolean) {
     const { isChainingBrowser = false, chainingPayload = null, recallLastSession = false } = options;
-    const isEmpty = this._tabs.tabList.length === 0;
-    const isFirst = isEmpty && this.stackView === null;
-    if (isFirst) {
+    const hasNoTabs = this._browserTabs.tabList.length === 0;
+    const isFirstOpening = hasNoTabs && this.stackView === null;
+    if (isFirstOpening) {
       const requestedOptions = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
       runInAction(() => {
-        // If the URL opens in a new tab, the main tab restores its last page.
-        this.stackView = inNewTab ? createLastSessionOptions() : requestedOptions;
+        // Lets the main tab restore its last page if the URL opens in a new tab.
+        this.stackView = inNewTab ? createLastSessionViewOptions() : requestedOptions;
       });
     }
-    if (isEmpty) {
-      // The browser's view creates the main tab. The browser is shown already, so that the user sees it loading.
+    if (hasNoTabs) {
+      // Shows the browser while its view is still creating the main tab, so that the user sees it loading.
       this.browserShowInForeground = true;
-      await this._tabs.waitForMainTab();
+      await this._browserTabs.waitForMainTab();
     }
     if (inNewTab) {
-      this._tabs.addTab({ url, inFront: true });
-    } else if (!isFirst) {
-      this._tabs.loadMainTabUrl(url);
+      this._browserTabs.addTab({ url, inFront: true });
+    } else if (!isFirstOpening) {
+      this._browserTabs.loadMainTabUrl(url);
     }
-    const isCreatedAsRequested = isFirst && !recallLastSession;
+    const isCreatedAsRequested = isFirstOpening && !recallLastSession;
     if (isChainingBrowser && chainingPayload && !isCreatedAsRequested)
-      this._tabs.convertToChainingBrowser(chainingPayload);
-    if (!isEmpty) this.browserShowInForeground = true;
+      this._browserTabs.convertToChainingBrowser(chainingPayload);
+    if (!hasNoTabs) this.browserShowInForeground = true;
   }
 
   /** Shows the browser in its last state, after a tap on the browser icon in an app bar. */
@@ -184,8 +184,8 @@ export class WebViewProvider {
   }
 
   async assessLoginErrorsFromKuvoIcon() {
-    await when(() => this._tabs.tabList.length > 0, { timeout: 3000 }).catch(() => undefined);
-    await this._tabs.currentPage?.assessErrorCases?.();
+    await when(() => this._browserTabs.tabList.length > 0, { timeout: 3000 }).catch(() => undefined);
+    await this._browserTabs.currentPage?.assessErrorCases?.();
   }
 
   // Showing the browser in front of, behind or beside the app.
@@ -199,7 +199,7 @@ export class WebViewProvider {
   }
 
   get browserShowInForeground(): boolean {
-    return this._isInFront;
+    return this._isBrowserInFront;
   }
   set browserShowInForeground(show: boolean) {
     if (this.webViewSplitActive) return;
@@ -207,31 +207,31 @@ export class WebViewProvider {
     else this._hideBrowser();
   }
 
-  get isOnScreen(): boolean {
-    return this._isInFront || this._isSplitActive;
+  get isBrowserOnScreen(): boolean {
+    return this._isBrowserInFront || this._isSplitActive;
   }
 
   browserForegroundWithSplitTransition() {
-    this.stackView ??= createLastSessionOptions();
-    this._isInFront = true;
+    this.stackView ??= createLastSessionViewOptions();
+    this._isBrowserInFront = true;
     this.resumeAllWebviews();
     unawaited(this.broadcastTabState(), "tab state");
   }
 
   private _hideBrowser() {
-    if (this._settings.dismissKeyboardOnBrowserClose) platform().clientDevice.closeKeyboard();
-    this._isInFront = false;
+    if (this._browserSettings.dismissKeyboardOnBrowserClose) platform().clientDevice.closeKeyboard();
+    this._isBrowserInFront = false;
     unawaited(this.broadcastTabState(), "tab state");
     this.browserHasClosedStream.emit(true);
     this.pauseAllWebviews();
-    this._tabs.sleepOldTabs();
+    this._browserTabs.sleepOldTabs();
   }
 
   setCurrentUiMode(mode: UiMode) {
     this.currentUiMode = mode;
     const { fullScreenOverNotch, fullScreenOverBottom } = the("SettingsProvider");
     platform().clientDevice.setFullScreen(mode === "fullScreen" && fullScreenOverNotch, !fullScreenOverBottom);
-    if (mode === "fullScreen") this._settings.showTabsTemporarily();
+    if (mode === "fullScreen") this._browserSettings.showTabsTemporarily();
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 
@@ -243,9 +243,9 @@ export class WebViewProvider {
 
   /** Sets the split screen position. "off" shows only the app. */
   setSplitScreenPosition(position: WebViewSplitPosition) {
-    const side = position === "off" ? this._settings.splitScreenPosition : position;
-    if (side !== "off") this._settings.splitScreenSide = side;
-    this._settings.splitScreenPosition = position;
+    const side = position === "off" ? this._browserSettings.splitScreenPosition : position;
+    if (side !== "off") this._browserSettings.splitScreenSide = side;
+    this._browserSettings.splitScreenPosition = position;
     if (position !== "off") return;
     this.setCurrentUiMode("window");
     // Ends split screen first, because the browser can't be hidden while it lasts.
@@ -254,45 +254,49 @@ export class WebViewProvider {
   }
 
   splitScreenAndBrowserLeft(): boolean {
-    return this.webViewSplitActive && this._settings.splitScreenPosition === "left";
+    return this.webViewSplitActive && this._browserSettings.splitScreenPosition === "left";
   }
 
   /** Sets whether web pages in the background keep running, and applies that at once. */
-  keepPagesRunning(always: boolean) {
-    this._settings.browserDoNotPauseWebview = always;
-    if (always) {
-      const waiting = this._tabs.tabList.filter(({ webViewUnresponsive }) => !webViewUnresponsive);
-      for (const { webView } of waiting) unawaited(() => webView?.resumeThisWebview({ publish: false }), "resume");
+  keepPagesRunning(keepRunning: boolean) {
+    this._browserSettings.browserDoNotPauseWebview = keepRunning;
+    if (keepRunning) {
+      const responsiveTabs = this._browserTabs.tabList.filter(({ webViewUnresponsive }) => !webViewUnresponsive);
+      for (const { webView } of responsiveTabs)
+        unawaited(() => webView?.resumeThisWebview({ publish: false }), "resume");
     }
-    if (always || this.isOnScreen) this.resumeAllWebviews();
+    if (keepRunning || this.isBrowserOnScreen) this.resumeAllWebviews();
     else this.pauseAllWebviews();
   }
 
   /** Resumes the visible web page and pauses all others. */
   resumeAllWebviews() {
-    if (this._tabs.tabList.length === 0) return;
+    if (this._browserTabs.tabList.length === 0) return;
     // Marks the tab as used, because some pages of the game stay open for days without a reload.
-    this._tabs.updateLastTabUse();
-    const otherTabs = this._tabs.tabList.filter((_, index) => index !== this._tabs.currentTab);
-    const pendingChanges = [platform().webViews.resumeAll()];
-    if (!this._settings.browserDoNotPauseWebview) {
-      pendingChanges.push(...otherTabs.map(async ({ webView }) => webView?.pauseThisWebview()));
+    this._browserTabs.updateLastTabUse();
+    const otherTabs = this._browserTabs.tabList.filter((_, index) => index !== this._browserTabs.currentTab);
+    const pendingCalls = [platform().webViews.resumeAll()];
+    if (!this._browserSettings.browserDoNotPauseWebview) {
+      pendingCalls.push(...otherTabs.map(async ({ webView }) => webView?.pauseThisWebview()));
       log(`Resuming webviews (re-paused ${otherTabs.length})!`);
     }
-    Promise.all(pendingChanges).catch((error) => reportCrash("Resuming", error));
+    Promise.all(pendingCalls).catch((error) => reportWebViewError("Resuming", error));
   }
 
   pauseAllWebviews() {
-    if (this._tabs.tabList.length === 0 || this._settings.browserDoNotPauseWebview) return;
+    if (this._browserTabs.tabList.length === 0 || this._browserSettings.browserDoNotPauseWebview) return;
     platform()
       .webViews.pauseAll()
-      .catch((error) => reportCrash("Pausing", error));
+      .catch((error) => reportWebViewError("Pausing", error));
   }
 
   /** Tells the visible web page whether the user can see it. */
   async broadcastTabState() {
     try {
-      await this._tabs.currentPage?.publishTabState({ isActiveTab: true, isWebViewVisible: this._isInFront });
+      await this._browserTabs.currentPage?.publishTabState({
+        isActiveTab: true,
+        isWebViewVisible: this._isBrowserInFront,
+      });
     } catch (error) {
       log(`WebView provider: broadcast tab state error: ${errorText(error)}`);
     }
@@ -301,10 +305,10 @@ export class WebViewProvider {
   // Hiding and showing the game's chat on web pages.
 
   reportChatRemovalChange(hidden: boolean, asDefault: boolean) {
-    const tab = this._tabs.tabList[this._tabs.currentTab];
+    const tab = this._browserTabs.tabList[this._browserTabs.currentTab];
     if (tab) tab.chatRemovalActive = hidden;
-    if (asDefault) this._settings.chatRemovalActiveGlobal = hidden;
-    this._tabs.saveTabs();
+    if (asDefault) this._browserSettings.chatRemovalActiveGlobal = hidden;
+    this._browserTabs.saveTabs();
   }
 
   private _hideChatsInFullScreen() {
@@ -315,16 +319,16 @@ export class WebViewProvider {
 
   removeAllChatsFullScreen() {
     this.fullScreenChatsRemoved = true;
-    for (const page of this._tabs.loadedPages) {
+    for (const page of this._browserTabs.loadedPages) {
       page.chatRemovalWhileFullScreen = page.chatRemovalActive;
       unawaited(page.runScript(hideChatsScript), "chats");
     }
   }
   showAllChatsFullScreen() {
     this.fullScreenChatsRemoved = false;
-    for (const page of this._tabs.loadedPages) {
+    for (const page of this._browserTabs.loadedPages) {
       page.chatRemovalActive = page.chatRemovalWhileFullScreen;
-      const staysHidden = this._settings.chatRemovalEnabledGlobal && page.chatRemovalActive;
+      const staysHidden = this._browserSettings.chatRemovalEnabledGlobal && page.chatRemovalActive;
       if (!staysHidden) unawaited(page.runScript(showChatsScript), "chats");
     }
   }
@@ -332,10 +336,10 @@ export class WebViewProvider {
   // Actions on the visible web page, called by other parts of the app.
 
   closeWebViewFromOutside() {
-    unawaited(() => this._tabs.currentPage?.closeBrowserFromOutside(), "close browser");
+    unawaited(() => this._browserTabs.currentPage?.closeBrowserFromOutside(), "close browser");
   }
   reloadFromOutside() {
-    unawaited(() => this._tabs.currentPage?.reloadFromOutside(), "reload");
+    unawaited(() => this._browserTabs.currentPage?.reloadFromOutside(), "reload");
   }
   /** Opens a page of the game with medical items in the main tab, during a series of attacks. */
   passHealingChoiceFromOutside(page: HealingPages) {
@@ -354,19 +358,22 @@ export class WebViewProvider {
    * been opened from another tab.
    */
   private _showMainTab() {
-    this._tabs.activateTab(0);
-    return this._tabs.currentPage;
+    this._browserTabs.activateTab(0);
+    return this._browserTabs.currentPage;
   }
   openUrlDialog() {
-    this._tabs.currentPage?.openUrlDialog();
+    this._browserTabs.currentPage?.openUrlDialog();
   }
   updatePullToRefresh(method: BrowserRefreshSetting) {
-    for (const page of this._tabs.loadedPages) page.updatePullToRefresh(method);
+    for (const page of this._browserTabs.loadedPages) page.updatePullToRefresh(method);
   }
 
   /** Shows a warning for a web page that is still open. At most one warning every three seconds. */
   showEnergyWarningMessage(text: string, key: string) {
-    if (!this._tabs.getTabFromKey(key)?.webView || hasHappenedWithin(energyWarningIntervalMs, this._lastEnergyWarning))
+    if (
+      !this._browserTabs.getTabFromKey(key)?.webView ||
+      isWithinLast(energyWarningIntervalMs, this._lastEnergyWarning)
+    )
       return;
     this._lastEnergyWarning = clock.now();
     showBrowserToast({ text, color: toastColors.blue });
@@ -384,10 +391,10 @@ export class WebViewProvider {
   }
 }
 
-const hasHappenedWithin = (milliseconds: number, since: number | null) =>
-  since !== null && clock.since(since) < milliseconds;
+const isWithinLast = (milliseconds: number, since: number | null) =>
+  since !== null && clock.getElapsedMs(since) < milliseconds;
 
-function reportCrash(action: string, error: unknown) {
+function reportWebViewError(action: string, error: unknown) {
   log(`KUVO Crash at ${action} Webviews: ${errorText(error)}`);
   logErrorToCrashlytics(`KUVO Crash at ${action} Webviews`, error);
 }

@@ -21,7 +21,7 @@ const createScript = (name: string) => ({
 const encodeList = (list: unknown) => `KUVO_B64:${Buffer.from(JSON.stringify(list)).toString("base64")}`;
 const decodeList = (text: unknown) => JSON.parse(Buffer.from(String(text).slice(9), "base64").toString("utf8"));
 
-const stored = new Map<string, unknown>([
+const storedSettings = new Map<string, unknown>([
   ["kuvo_theme", "dark"],
   ["kuvo_highlightColor", 0xff009628],
   ["kuvo_statsFirstLoginTimestamp", 12345678901234567890n],
@@ -38,10 +38,10 @@ const stored = new Map<string, unknown>([
 ]);
 
 test("writes a private backup as base64 of its JSON, with each byte XORed with the key's", () => {
-  const file = writeBackup(stored, " Schlüssel ", "private", 5);
+  const backupText = writeBackup(storedSettings, " Schlüssel ", "private", 5);
   const key = Buffer.from("Schlüssel");
-  const plain = Buffer.from(file, "base64").map((byte, index) => byte ^ key[index % key.length]!);
-  expect(JSON.parse(Buffer.from(plain).toString("utf8"))).toMatchObject({
+  const decryptedBytes = Buffer.from(backupText, "base64").map((byte, index) => byte ^ key[index % key.length]!);
+  expect(JSON.parse(Buffer.from(decryptedBytes).toString("utf8"))).toMatchObject({
     kuvo_theme: "dark",
     kuvo_targetsList: ['{"playerId":7}', "ü"],
     kuvo_webViewSessionCookie: "SecretCookie",
@@ -49,35 +49,43 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
     _backup_protection: "xor",
     _backup_scope: "private",
   });
-  expect(inspectBackup(file)).toEqual({ isProtected: true, mode: "private" });
-  const { settings: restored, entryCount: count, isUnencrypted } = readBackup(file, "Schlüssel  ");
-  const expectedSettings = new Map<string, unknown>([...Object.entries(defaultSettings), ...stored]);
-  expect(count).toBe(expectedSettings.size + 4);
+  expect(inspectBackup(backupText)).toEqual({ isProtected: true, mode: "private" });
+  const { settings: restoredSettings, entryCount, isUnencrypted } = readBackup(backupText, "Schlüssel  ");
+  const expectedSettings = new Map<string, unknown>([...Object.entries(defaultSettings), ...storedSettings]);
+  expect(entryCount).toBe(expectedSettings.size + 4);
   expectedSettings.delete("kuvo_appVersion");
   // Values whose type doesn't match their setting aren't restored.
-  for (const [key, start] of Object.entries(playerSettings))
-    if (typeof start !== "string") expectedSettings.delete(key);
-  expect([restored, isUnencrypted]).toEqual([expectedSettings, false]);
-  for (const wrong of ["", "Schlussel", "x"]) expect(() => readBackup(file, wrong)).toThrow();
-  expect(() => writeBackup(stored, "  ", "private", 5)).toThrow("An encryption key is required for private backups");
+  for (const [key, defaultValue] of Object.entries(playerSettings))
+    if (typeof defaultValue !== "string") expectedSettings.delete(key);
+  expect([restoredSettings, isUnencrypted]).toEqual([expectedSettings, false]);
+  for (const wrongKey of ["", "Schlussel", "x"]) expect(() => readBackup(backupText, wrongKey)).toThrow();
+  expect(() => writeBackup(storedSettings, "  ", "private", 5)).toThrow(
+    "An encryption key is required for private backups",
+  );
 });
 
 test("keeps the device's theme after a restore if the user never chose one", () => {
-  const file = writeBackup(new Map([["kuvo_defaultTimeFormat", "12"]]), "key", "private", 5);
-  const { settings: taken } = readBackup(file, "key");
-  expect([taken.get("kuvo_defaultTimeZone"), taken.get("kuvo_theme")]).toEqual(["local", undefined]);
+  const backupText = writeBackup(new Map([["kuvo_defaultTimeFormat", "12"]]), "key", "private", 5);
+  const { settings: restoredSettings } = readBackup(backupText, "key");
+  expect([restoredSettings.get("kuvo_defaultTimeZone"), restoredSettings.get("kuvo_theme")]).toEqual([
+    "local",
+    undefined,
+  ]);
 });
 
 test("leaves all secrets out of a shareable backup", () => {
-  const file = writeBackup(stored, "not used", "shareable", 5);
-  expect(inspectBackup(file)).toEqual({ isProtected: false, mode: "shareable" });
-  const document = JSON.parse(file);
-  const { kuvo_userScriptsList: scripts, ...others } = document;
-  expect(JSON.stringify([others, decodeList(scripts)])).not.toContain("Secret");
-  expect(others).toMatchObject({ kuvo_theme: "dark", fromAnotherVersion: true, _backup_protection: "none" });
+  const backupText = writeBackup(storedSettings, "not used", "shareable", 5);
+  expect(inspectBackup(backupText)).toEqual({ isProtected: false, mode: "shareable" });
+  const backupJson = JSON.parse(backupText);
+  const { kuvo_userScriptsList: scripts, ...otherSettings } = backupJson;
+  expect(JSON.stringify([otherSettings, decodeList(scripts)])).not.toContain("Secret");
+  expect(otherSettings).toMatchObject({ kuvo_theme: "dark", fromAnotherVersion: true, _backup_protection: "none" });
   expect(decodeList(scripts)).toEqual([{ ...createScript("One"), customApiKey: "" }]);
-  const damaged = new Map([...stored, ["kuvo_userScriptsList", '[{"customApiKey":"Secret"']] as [string, unknown][]);
-  expect(writeBackup(damaged, "", "shareable", 5)).not.toMatch(/Secret|userScripts/);
+  const settingsWithDamagedScripts = new Map([
+    ...storedSettings,
+    ["kuvo_userScriptsList", '[{"customApiKey":"Secret"'],
+  ] as [string, unknown][]);
+  expect(writeBackup(settingsWithDamagedScripts, "", "shareable", 5)).not.toMatch(/Secret|userScripts/);
 });
 
 test.each([
@@ -86,7 +94,7 @@ test.each([
   ["of an old version", {}],
 ])("keeps the user's own settings and disables the imported scripts for an unencrypted file %s", (_, metadata) => {
   const hostileBackup = {
-    ...Object.fromEntries([...stored].map(([key, value]) => [key, typeof value === "bigint" ? 1 : value])),
+    ...Object.fromEntries([...storedSettings].map(([key, value]) => [key, typeof value === "bigint" ? 1 : value])),
     ...metadata,
     kuvo_userScriptsList: JSON.stringify([createScript("One"), { exampleCode: 1, source: "x" }]),
     kuvo_alternativeKeysPlayer: 9,
@@ -94,10 +102,10 @@ test.each([
     kuvo_showCases: { nested: true },
     kuvo_friendsList: "no list",
   };
-  const { settings: taken, isUnencrypted } = readBackup(JSON.stringify(hostileBackup), "any");
-  const { kuvo_userScriptsList: scripts, ...others } = Object.fromEntries(taken);
+  const { settings: restoredSettings, isUnencrypted } = readBackup(JSON.stringify(hostileBackup), "any");
+  const { kuvo_userScriptsList: scripts, ...otherSettings } = Object.fromEntries(restoredSettings);
   expect(isUnencrypted).toBe(true);
-  expect(others).toEqual({
+  expect(otherSettings).toEqual({
     kuvo_theme: "dark",
     kuvo_highlightColor: 0xff009628,
     kuvo_statsFirstLoginTimestamp: 1,
@@ -109,30 +117,30 @@ test.each([
     { enabled: false, customApiKey: "" },
     { enabled: false, customApiKey: "" },
   ]);
-  for (const list of ["[1]", "{}", "KUVO_B64:%", "["]) {
-    const broken = readBackup(JSON.stringify({ kuvo_theme: "dark", kuvo_userScriptsList: list }), "");
-    expect([...broken.settings.keys()]).toEqual(["kuvo_theme"]);
+  for (const scriptList of ["[1]", "{}", "KUVO_B64:%", "["]) {
+    const restoredBackup = readBackup(JSON.stringify({ kuvo_theme: "dark", kuvo_userScriptsList: scriptList }), "");
+    expect([...restoredBackup.settings.keys()]).toEqual(["kuvo_theme"]);
   }
 });
 
 test("removes the user's own fights from the lists of opponents, both when exporting and when importing", () => {
-  const fights = { respectGain: 5.5, fairFight: 3.5, userWonOrDefended: false };
-  const target = { ...TargetModel.empty(), playerId: 7, ...fights };
-  const faction = FactionModel.fromJson(readJsonObject('{"members":{"8":{"last_action":{},"status":{}}}}'));
-  const member = faction.members.get("8")!;
-  Object.assign(member, { ...fights, statsComparisonSuccess: true, myXanax: 987 });
-  const lists = {
-    kuvo_targetsList: [writeJson(TargetModel.toJson(target))],
-    kuvo_warFactions: [writeJson(FactionModel.toJson(faction))],
+  const fightResults = { respectGain: 5.5, fairFight: 3.5, userWonOrDefended: false };
+  const storedTarget = { ...TargetModel.empty(), playerId: 7, ...fightResults };
+  const warFaction = FactionModel.fromJson(readJsonObject('{"members":{"8":{"last_action":{},"status":{}}}}'));
+  const warMember = warFaction.members.get("8")!;
+  Object.assign(warMember, { ...fightResults, statsComparisonSuccess: true, myXanax: 987 });
+  const storedLists = {
+    kuvo_targetsList: [writeJson(TargetModel.toJson(storedTarget))],
+    kuvo_warFactions: [writeJson(FactionModel.toJson(warFaction))],
   };
-  expect(writeBackup(new Map(Object.entries(lists)), "", "shareable", 5)).not.toMatch(/5\.5|3\.5|987/);
-  const { settings: taken } = readBackup(JSON.stringify(lists), "");
-  const read = (key: string) => readJsonObject((taken.get(key) as string[])[0]!);
-  const none = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
-  expect(TargetModel.fromJson(read("kuvo_targetsList"))).toEqual({ ...target, ...none });
-  expect(FactionModel.fromJson(read("kuvo_warFactions")).members.get("8")).toEqual({
-    ...member,
-    ...none,
+  expect(writeBackup(new Map(Object.entries(storedLists)), "", "shareable", 5)).not.toMatch(/5\.5|3\.5|987/);
+  const { settings: restoredSettings } = readBackup(JSON.stringify(storedLists), "");
+  const readRestoredRecord = (key: string) => readJsonObject((restoredSettings.get(key) as string[])[0]!);
+  const neutralResults = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
+  expect(TargetModel.fromJson(readRestoredRecord("kuvo_targetsList"))).toEqual({ ...storedTarget, ...neutralResults });
+  expect(FactionModel.fromJson(readRestoredRecord("kuvo_warFactions")).members.get("8")).toEqual({
+    ...warMember,
+    ...neutralResults,
     statsComparisonSuccess: false,
     myXanax: 0,
   });
@@ -140,20 +148,32 @@ test("removes the user's own fights from the lists of opponents, both when expor
 
 test("restores unknown settings, but skips and counts those above 1 MB", () => {
   const [long, tooLong] = ["x".repeat(999_000), ["x".repeat(600_000), "x".repeat(600_000)]];
-  const file = JSON.stringify({ kuvo_targetsList: tooLong, long, tooLong });
-  const { settings: taken, skippedCount: count } = readBackup(file, "");
-  expect([[...taken.keys()], count]).toEqual([["kuvo_targetsList", "long"], 1]);
+  const backupText = JSON.stringify({ kuvo_targetsList: tooLong, long, tooLong });
+  const { settings: restoredSettings, skippedCount } = readBackup(backupText, "");
+  expect([[...restoredSettings.keys()], skippedCount]).toEqual([["kuvo_targetsList", "long"], 1]);
 });
 
 test.each([
   ["private", {}, 2],
   ["private", { kuvo_userScriptsEnabled: false }, 0],
   ["shareable", {}, 0],
-] as const)("counts the scripts that run right after restoring a %s backup with %j: %i", (mode, more, count) => {
-  const list = encodeList([createScript("One"), createScript("Two"), { ...createScript("Off"), enabled: false }]);
-  const file = writeBackup(new Map(Object.entries({ kuvo_userScriptsList: list, ...more })), "key", mode, 5);
-  expect(countStartedScripts(readBackup(file, "key"))).toBe(count);
-});
+] as const)(
+  "counts the scripts that run right after restoring a %s backup with %j: %i",
+  (mode, otherSettings, expectedCount) => {
+    const scriptList = encodeList([
+      createScript("One"),
+      createScript("Two"),
+      { ...createScript("Off"), enabled: false },
+    ]);
+    const backupText = writeBackup(
+      new Map(Object.entries({ kuvo_userScriptsList: scriptList, ...otherSettings })),
+      "key",
+      mode,
+      5,
+    );
+    expect(countStartedScripts(readBackup(backupText, "key"))).toBe(expectedCount);
+  },
+);
 
 test("recognises files of other programs", () => {
   expect(hasKnownSettings(readBackup('{"name":"x","toString":"y"}', ""))).toBe(false);

@@ -82,37 +82,43 @@ const installationKeys = ["kuvo_appVersion"];
  * until the user has reviewed them. Returns null if the list is unreadable.
  */
 export function sanitizeUserScripts(text: string, disableScripts?: "off"): string | null {
-  const wasEncoded = areScriptsEncoded(text);
+  const isEncoded = areScriptsEncoded(text);
   try {
-    const list = readJson(wasEncoded ? decodeScripts(text) : text);
-    if (!Array.isArray(list)) return null;
-    for (const script of list) {
+    const scriptList = readJson(isEncoded ? decodeScripts(text) : text);
+    if (!Array.isArray(scriptList)) return null;
+    for (const script of scriptList) {
       if (!(script instanceof JsonObject)) return null;
       script.set("customApiKey", "");
       if (disableScripts) script.set("enabled", false);
     }
-    const sanitized = writeJson(list);
-    return wasEncoded ? encodeScripts(sanitized) : sanitized;
+    const sanitizedText = writeJson(scriptList);
+    return isEncoded ? encodeScripts(sanitizedText) : sanitizedText;
   } catch {
     return null;
   }
 }
 
-function sanitizeScriptsSetting<V>(all: Map<string, V>, disableScripts?: "off") {
-  const list = all.get(scriptsKey);
-  if (list === undefined || list === "") return;
-  const sanitized = typeof list === "string" ? sanitizeUserScripts(list, disableScripts) : null;
-  if (sanitized === null) all.delete(scriptsKey);
-  else all.set(scriptsKey, sanitized as V);
+function sanitizeScriptsSetting<V>(storedSettings: Map<string, V>, disableScripts?: "off") {
+  const storedScripts = storedSettings.get(scriptsKey);
+  if (storedScripts === undefined || storedScripts === "") return;
+  const sanitizedScripts =
+    typeof storedScripts === "string" ? sanitizeUserScripts(storedScripts, disableScripts) : null;
+  if (sanitizedScripts === null) storedSettings.delete(scriptsKey);
+  else storedSettings.set(scriptsKey, sanitizedScripts as V);
 }
 
 /** Returns how many userscripts run as soon as the backup is restored. */
 export function countStartedScripts({ settings: restoredSettings }: BackupContent): number {
-  const list = restoredSettings.get(scriptsKey);
-  if (typeof list !== "string" || list === "" || restoredSettings.get("kuvo_userScriptsEnabled") === false) return 0;
+  const storedScripts = restoredSettings.get(scriptsKey);
+  if (
+    typeof storedScripts !== "string" ||
+    storedScripts === "" ||
+    restoredSettings.get("kuvo_userScriptsEnabled") === false
+  )
+    return 0;
   try {
-    const all = readJson(areScriptsEncoded(list) ? decodeScripts(list) : list);
-    return (all as JsonObject[]).filter((script) => script.get("enabled") !== false).length;
+    const scripts = readJson(areScriptsEncoded(storedScripts) ? decodeScripts(storedScripts) : storedScripts);
+    return (scripts as JsonObject[]).filter((script) => script.get("enabled") !== false).length;
   } catch {
     return 0;
   }
@@ -137,21 +143,21 @@ function resetFights(player: JsonValue) {
 }
 
 /** Removes the user's own results from the lists of targets and war opponents. */
-function resetOpponents<V>(all: Map<string, V>) {
-  const resetPlayersIn = (key: SettingKey, playersIn: (record: JsonObject) => Iterable<JsonValue>) => {
-    const list = all.get(key);
-    if (!Array.isArray(list)) return;
-    const sanitized = list.map((text) => {
+function resetOpponents<V>(storedSettings: Map<string, V>) {
+  const resetPlayersIn = (key: SettingKey, getPlayers: (record: JsonObject) => Iterable<JsonValue>) => {
+    const storedPlayers = storedSettings.get(key);
+    if (!Array.isArray(storedPlayers)) return;
+    const sanitizedPlayers = storedPlayers.map((text) => {
       try {
         const record = readJsonObject(text);
-        for (const player of playersIn(record)) resetFights(player);
+        for (const player of getPlayers(record)) resetFights(player);
         return writeJson(record);
       } catch {
         // Unreadable entries stay unchanged. The code that loads the list handles them.
         return text;
       }
     });
-    all.set(key, sanitized as V);
+    storedSettings.set(key, sanitizedPlayers as V);
   };
   resetPlayersIn("kuvo_targetsList", (target) => [target]);
   resetPlayersIn("kuvo_warFactions", (faction) => faction.object("members", new JsonObject()).entries.values());
@@ -160,39 +166,40 @@ function resetOpponents<V>(all: Map<string, V>) {
 // Writing a backup file
 
 /** Encrypts or decrypts the bytes: XOR is its own inverse. */
-function xor(bytes: Uint8Array, key: string): Uint8Array {
+function applyXor(bytes: Uint8Array, key: string): Uint8Array {
   const keyBytes = new TextEncoder().encode(key);
   return bytes.map((byte, index) => byte ^ keyBytes[index % keyBytes.length]!);
 }
 
 /** Returns the content of a backup file. */
 export function writeBackup(
-  stored: ReadonlyMap<string, unknown>,
+  storedSettings: ReadonlyMap<string, unknown>,
   key: string,
   mode: BackupExportMode,
   now: number,
 ): string {
-  const all = new Map(stored as ReadonlyMap<string, SettingValue>);
+  const backupEntries = new Map(storedSettings as ReadonlyMap<string, SettingValue>);
   if (mode === "private") {
     // Settings with their default values are included, so that a restore also resets settings that were changed later.
     for (const [key, defaultValue] of Object.entries(defaultSettings)) {
       // Two defaults are left out: without a list of userscripts, the app installs its examples, and without a theme,
       // the device's theme applies.
-      if (!all.has(key) && key !== scriptsKey && key !== "kuvo_theme") all.set(key, defaultValue as SettingValue);
+      if (!backupEntries.has(key) && key !== scriptsKey && key !== "kuvo_theme")
+        backupEntries.set(key, defaultValue as SettingValue);
     }
   } else {
-    for (const one of personalKeys) all.delete(one);
-    sanitizeScriptsSetting(all);
-    resetOpponents(all);
+    for (const one of personalKeys) backupEntries.delete(one);
+    sanitizeScriptsSetting(backupEntries);
+    resetOpponents(backupEntries);
   }
-  all.set("_backup_version", currentVersion);
-  all.set("_backup_timestamp", now);
-  all.set("_backup_protection", mode === "shareable" ? "none" : "xor");
-  all.set("_backup_scope", mode);
-  const text = writeJson(all);
-  if (mode === "shareable") return text;
+  backupEntries.set("_backup_version", currentVersion);
+  backupEntries.set("_backup_timestamp", now);
+  backupEntries.set("_backup_protection", mode === "shareable" ? "none" : "xor");
+  backupEntries.set("_backup_scope", mode);
+  const backupText = writeJson(backupEntries);
+  if (mode === "shareable") return backupText;
   if (key.trim() === "") throw new Error("An encryption key is required for private backups");
-  return toBase64(xor(new TextEncoder().encode(text), key.trim()));
+  return toBase64(applyXor(new TextEncoder().encode(backupText), key.trim()));
 }
 
 // Reading a backup file
@@ -215,7 +222,7 @@ export function inspectBackup(text: string): BackupInspection {
 
 function decryptBackup(text: string, key: string): JsonObject {
   if (key.trim() === "") throw new Error("Missing decryption key");
-  return readJsonObject(decodeUtf8(xor(fromBase64(text), key.trim())));
+  return readJsonObject(decodeUtf8(applyXor(fromBase64(text), key.trim())));
 }
 
 /**
@@ -250,10 +257,10 @@ export function readBackup(text: string, key: string): BackupContent {
   const isUnencrypted = plain !== null;
   const { entries } = plain ?? decryptBackup(text, key);
   const restoredSettings = new Map<string, SettingValue>();
-  let tooLong = 0;
+  let tooLongKeys = 0;
   for (const [name, value] of entries) {
     const setting = toSetting(name, value);
-    if (setting !== undefined && isTooLong(name, value)) tooLong++;
+    if (setting !== undefined && isTooLong(name, value)) tooLongKeys++;
     else if (setting !== undefined) restoredSettings.set(name, setting);
   }
   for (const name of [...metadataKeys, ...installationKeys]) restoredSettings.delete(name);
@@ -264,7 +271,7 @@ export function readBackup(text: string, key: string): BackupContent {
     // The user's list of disabled userscripts doesn't apply to imported ones, even if names are the same.
     if (restoredSettings.has(scriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");
   }
-  return { settings: restoredSettings, entryCount: entries.size, skippedCount: tooLong, isUnencrypted };
+  return { settings: restoredSettings, entryCount: entries.size, skippedCount: tooLongKeys, isUnencrypted };
 }
 
 /** Whether the backup would replace the user's userscripts by those of another player. */

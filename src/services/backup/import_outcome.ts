@@ -31,9 +31,9 @@ export async function showImportOutcome(): Promise<boolean> {
   if (!outcome) return false;
   showOutcome(outcome);
   // The result is deleted only after the toast's time, so that the client shows the toast again after an early reload.
-  const isRead = pause(outcomeToasts[outcome].seconds);
+  const readingTime = pause(outcomeToasts[outcome].seconds);
   unawaited(
-    isRead.then(() => keyValue.remove(importOutcomeKey)),
+    readingTime.then(() => keyValue.remove(importOutcomeKey)),
     "outcome of an import",
   );
   return outcome !== "failed";

@@ -6,8 +6,8 @@ import { prefs } from "../prefs.ts";
 import { importOutcomeKey, showImportOutcome } from "./import_outcome.ts";
 import { PrefsBackupService } from "./prefs_backup_service.ts";
 
-let device: TestPlatform;
-afterEach(() => device.end());
+let testDevice: TestPlatform;
+afterEach(() => testDevice.end());
 
 const settingsBefore = {
   kuvo_theme: "light",
@@ -15,13 +15,13 @@ const settingsBefore = {
   kuvo_defaultTimeZone: "local",
   kuvo_showWikiInDrawer: false,
 };
-async function scheduled(text: string, key = "") {
-  device = await testPlatform();
-  await device.settings.putAll(Object.entries(settingsBefore));
+async function scheduleTestImport(text: string, key = "") {
+  testDevice = await testPlatform();
+  await testDevice.settings.putAll(Object.entries(settingsBefore));
   await prefs.syncBackgroundPrefs();
   await PrefsBackupService.scheduleImport(text, key);
 }
-const getSettings = async () => Object.fromEntries(await device.settings.all());
+const getSettings = async () => Object.fromEntries(await testDevice.settings.all());
 const settingsAfter = {
   ...settingsBefore,
   kuvo_theme: "dark",
@@ -29,7 +29,7 @@ const settingsAfter = {
   kuvo_userScriptsList: "[]",
   kuvo_userScriptsGlobalDisableState: "",
 };
-const file = JSON.stringify({
+const backupText = JSON.stringify({
   kuvo_theme: "dark",
   kuvo_defaultTimeZone: "zendra",
   kuvo_appVersion: "4",
@@ -37,100 +37,104 @@ const file = JSON.stringify({
 });
 
 test("restores a scheduled backup once, and updates the copies for background work", async () => {
-  await scheduled(file);
+  await scheduleTestImport(backupText);
   expect(await getSettings()).toEqual(settingsBefore);
-  expect(await PrefsBackupService.importIfScheduled(device)).toBe(true);
+  expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(true);
   expect(await getSettings()).toEqual(settingsAfter);
   await prefs.syncBackgroundPrefs();
-  expect(await device.keyValue.get("kuvo_defaultTimeZone")).toBe("zendra");
-  expect(await device.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
-  expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
+  expect(await testDevice.keyValue.get("kuvo_defaultTimeZone")).toBe("zendra");
+  expect(await testDevice.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
+  expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(false);
   const toastTexts = recordToasts(({ text }) => text);
   // The client reloads before the user has read the toast.
   expect([await showImportOutcome(), await showImportOutcome()]).toEqual([true, true]);
-  const text = expect.stringContaining("User scripts of the file are switched off");
-  expect(toastTexts).toEqual([text, text]);
+  const outcomeText = expect.stringContaining("User scripts of the file are switched off");
+  expect(toastTexts).toEqual([outcomeText, outcomeText]);
   clock.step(8000);
   ticker.tick();
   await vi.waitFor(async () => expect(await showImportOutcome()).toBe(false));
 });
 
 test("restores all settings or none, whenever the host stops during an import", async () => {
-  await scheduled(file);
+  await scheduleTestImport(backupText);
   /** A host on which only the first `writes` writes reach the disk. */
   const createHostStoppingAfter = (writes: number) => {
     let remainingWrites = writes;
     const stopAfterWrites = <T extends object>(store: T): T =>
       new Proxy(store, {
         get: (target, name) => {
-          const method = Reflect.get(target, name) as (...given: unknown[]) => unknown;
-          if (["get", "all"].includes(String(name))) return method.bind(target);
+          const storeMethod = Reflect.get(target, name) as (...given: unknown[]) => unknown;
+          if (["get", "all"].includes(String(name))) return storeMethod.bind(target);
           return (...given: unknown[]) =>
-            remainingWrites-- > 0 ? method.apply(target, given) : new Promise(() => undefined);
+            remainingWrites-- > 0 ? storeMethod.apply(target, given) : new Promise(() => undefined);
         },
       });
-    return { ...device, settings: stopAfterWrites(device.settings), keyValue: stopAfterWrites(device.keyValue) };
+    return {
+      ...testDevice,
+      settings: stopAfterWrites(testDevice.settings),
+      keyValue: stopAfterWrites(testDevice.keyValue),
+    };
   };
-  const states = [];
+  const importedThemes = [];
   for (let writes = 0; writes < 6; writes++) {
     void PrefsBackupService.importIfScheduled(createHostStoppingAfter(writes));
     await vi.waitFor(() => new Promise((done) => setTimeout(done, 20)));
-    const state = await getSettings();
-    states.push(state.kuvo_theme);
-    expect([settingsBefore, settingsAfter]).toContainEqual(state);
+    const settingsAfterStop = await getSettings();
+    importedThemes.push(settingsAfterStop.kuvo_theme);
+    expect([settingsBefore, settingsAfter]).toContainEqual(settingsAfterStop);
   }
-  expect(states).toEqual(["light", "dark", "dark", "dark", "dark", "dark"]);
-  await PrefsBackupService.importIfScheduled(device);
+  expect(importedThemes).toEqual(["light", "dark", "dark", "dark", "dark", "dark"]);
+  await PrefsBackupService.importIfScheduled(testDevice);
   expect(await getSettings()).toEqual(settingsAfter);
   expect(await showImportOutcome()).toBe(true);
 });
 
 test("drops a backup whose upload to the host was interrupted, and reports the failed import", async () => {
-  await scheduled(file, "SecretKey");
-  await device.keyValue.remove("kuvo_shouldRestoreBackup");
-  expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
+  await scheduleTestImport(backupText, "SecretKey");
+  await testDevice.keyValue.remove("kuvo_shouldRestoreBackup");
+  expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(false);
   expect(await getSettings()).toEqual(settingsBefore);
-  expect(await device.keyValue.get("kuvo_pendingBackupKey")).toBeUndefined();
-  expect(await device.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
-  expect(await device.keyValue.get(importOutcomeKey)).toBe("failed");
+  expect(await testDevice.keyValue.get("kuvo_pendingBackupKey")).toBeUndefined();
+  expect(await testDevice.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
+  expect(await testDevice.keyValue.get(importOutcomeKey)).toBe("failed");
 });
 
 test("ignores an unreadable backup and doesn't try it again", async () => {
-  await scheduled("bm8gYmFja3Vw", "key");
-  expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
+  await scheduleTestImport("bm8gYmFja3Vw", "key");
+  expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(false);
   expect(await showImportOutcome()).toBe(false);
-  expect(await PrefsBackupService.importIfScheduled(device)).toBe(false);
+  expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(false);
   expect(await getSettings()).toEqual(settingsBefore);
 });
 
 test("signs out the previous player when another player's backup is restored", async () => {
-  await scheduled("");
-  await device.settings.putAll([
+  await scheduleTestImport("");
+  await testDevice.settings.putAll([
     ["kuvo_alternativeKeysPlayer", 1],
     ["kuvo_trades", "of the first"],
     ["kuvo_jobAddiction", 4],
   ]);
-  const backup = await PrefsBackupService.exportPrefs("key", "private");
-  await device.settings.putAll([
+  const backupOfFirstPlayer = await PrefsBackupService.exportPrefs("key", "private");
+  await testDevice.settings.putAll([
     ["kuvo_alternativeKeysPlayer", 2],
     ["kuvo_trades", "of the second"],
     ["kuvo_zendraStatsSpies", "of the second"],
   ]);
-  vi.spyOn(device.cloud, "currentUser").mockResolvedValue({ uid: "second" });
-  const deletes = vi.spyOn(device.cloud, "deleteDocument").mockResolvedValue();
-  const leaves = vi.spyOn(device.cloud, "signOut").mockResolvedValue();
-  const logsOut = vi.spyOn(device.webViews, "endSession").mockResolvedValue();
+  vi.spyOn(testDevice.cloud, "currentUser").mockResolvedValue({ uid: "second" });
+  const deleteDocumentSpy = vi.spyOn(testDevice.cloud, "deleteDocument").mockResolvedValue();
+  const signOutSpy = vi.spyOn(testDevice.cloud, "signOut").mockResolvedValue();
+  const endSessionSpy = vi.spyOn(testDevice.webViews, "endSession").mockResolvedValue();
   const reminder = { purpose: "energy", subject: 1, due: 1, player: 2 };
   const at = Date.now() + 60_000;
-  await device.alarms.set({ id: "a", kind: "alarm", at, message: "Full", vibrate: false, silent: true, reminder });
+  await testDevice.alarms.set({ id: "a", kind: "alarm", at, message: "Full", vibrate: false, silent: true, reminder });
   for (let time = 0; time < 2; time++) {
-    await PrefsBackupService.scheduleImport(backup, "key");
-    await PrefsBackupService.importIfScheduled(device);
+    await PrefsBackupService.scheduleImport(backupOfFirstPlayer, "key");
+    await PrefsBackupService.importIfScheduled(testDevice);
   }
-  expect(leaves).toHaveBeenCalledOnce();
-  expect(logsOut).toHaveBeenCalledOnce();
-  expect(await device.alarms.pending()).toEqual([]);
-  expect(deletes.mock.calls).toEqual([["players", "second"]]);
+  expect(signOutSpy).toHaveBeenCalledOnce();
+  expect(endSessionSpy).toHaveBeenCalledOnce();
+  expect(await testDevice.alarms.pending()).toEqual([]);
+  expect(deleteDocumentSpy.mock.calls).toEqual([["players", "second"]]);
   expect(await getSettings()).toMatchObject({
     kuvo_alternativeKeysPlayer: 1,
     kuvo_trades: "of the first",
@@ -140,7 +144,7 @@ test("signs out the previous player when another player's backup is restored", a
 });
 
 test("throws instead of exporting an empty backup when the settings can't be read", async () => {
-  device = await testPlatform();
-  vi.spyOn(device.settings, "all").mockRejectedValue(new Error("broken"));
+  testDevice = await testPlatform();
+  vi.spyOn(testDevice.settings, "all").mockRejectedValue(new Error("broken"));
   await expect(PrefsBackupService.exportPrefs("key", "private")).rejects.toThrow("Your settings can't be read");
 });

@@ -21,12 +21,12 @@ const logBackup = (text: string) => log(text, "Backup");
 export const PrefsBackupService = {
   /** Returns the content of a backup file. Throws if the settings can't be read. */
   async exportPrefs(key: string, mode: BackupExportMode): Promise<string> {
-    const stored = await PrefsDatabase.getAll();
+    const storedSettings = await PrefsDatabase.getAll();
     // Even a new installation has stored settings.
-    if (stored.size === 0) throw new Error("Your settings can't be read");
-    const text = writeBackup(stored, key, mode, clock.now());
+    if (storedSettings.size === 0) throw new Error("Your settings can't be read");
+    const backupText = writeBackup(storedSettings, key, mode, clock.now());
     logBackup(`A ${mode} backup was made`);
-    return text;
+    return backupText;
   },
 
   /** Hands the file to the host, which restores it before the reloaded client reads its first setting. */
@@ -44,16 +44,16 @@ export const PrefsBackupService = {
   async importIfScheduled(host: HostServices): Promise<boolean> {
     const { keyValue } = host;
     const isScheduled = (await keyValue.get("kuvo_shouldRestoreBackup")) === true;
-    const text = await keyValue.get("kuvo_pendingBackupData");
-    if (!isScheduled && text === undefined) return false;
+    const backupText = await keyValue.get("kuvo_pendingBackupData");
+    if (!isScheduled && backupText === undefined) return false;
     let outcome: ImportOutcome = "failed";
     try {
       if (!isScheduled) throw new Error("The file was cut short on its way here");
-      const key = await keyValue.get("kuvo_pendingBackupKey");
-      if (typeof text !== "string" || typeof key !== "string") throw new Error("The file is gone");
-      const content = readBackup(text, key);
-      await restoreSettings(content, host);
-      outcome = hasScriptsOfOthers(content) ? "restored with others' scripts" : "restored";
+      const backupKey = await keyValue.get("kuvo_pendingBackupKey");
+      if (typeof backupText !== "string" || typeof backupKey !== "string") throw new Error("The file is gone");
+      const backupContent = readBackup(backupText, backupKey);
+      await restoreSettings(backupContent, host);
+      outcome = hasScriptsOfOthers(backupContent) ? "restored with others' scripts" : "restored";
     } catch (error) {
       logBackup(`ERROR: Failed to restore backup: ${errorText(error)}`);
     }
@@ -81,8 +81,8 @@ async function signOutPreviousPlayer(player: number, host: HostServices) {
   // Otherwise the alert server would keep sending the previous player's alerts to this device, and keep using their API
   // key.
   unawaited(push.deleteToken(), "push address");
-  const user = await cloud.currentUser().catch(() => null);
-  if (user) unawaited(cloud.deleteDocument("players", user.uid), "alert document");
+  const cloudUser = await cloud.currentUser().catch(() => null);
+  if (cloudUser) unawaited(cloud.deleteDocument("players", cloudUser.uid), "alert document");
   const closeTabs = async () => {
     await webViews.endSession();
     for (const view of await webViews.list()) await webViews.dispose(view);

@@ -6,26 +6,26 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { callMedic, type ReviveServiceName } from "./revive_services.ts";
 
-const profile = OwnProfileExtended.fromJson(
+const patientProfile = OwnProfileExtended.fromJson(
   readJsonObject(
     `{"player_id":12,"name":"Ann","faction":{"faction_id":5,"faction_name":"Fox"},"travel":{"destination":"Japan"}}`,
   ),
 );
-const request = { profile, place: "Switzerland", price: "2 Xanax" };
+const reviveRequest = { profile: patientProfile, place: "Switzerland", price: "2 Xanax" };
 const getUnknownError = (name: string) =>
   `Error: an unknown error has occurred, please report this to ${name} leadership`;
 
 let platform: TestPlatform;
-const http = vi.fn();
+const httpMock = vi.fn();
 beforeEach(async () => {
   platform = await testPlatform();
-  platform.http.request = http;
-  http.mockReset();
+  platform.http.request = httpMock;
+  httpMock.mockReset();
 });
 afterEach(() => platform.end());
 
 const respondWith = (status: number, body: string) =>
-  http.mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) });
+  httpMock.mockResolvedValue({ status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) });
 
 test.each<[ReviveServiceName, string, string]>([
   [
@@ -51,10 +51,14 @@ test.each<[ReviveServiceName, string, string]>([
   ["combat_ready", "/revive_combat_ready/", `{"userId":"12","userName":"Ann","faction":"Fox","country":"Japan"}`],
 ])("sends the request format of %s", async (name, path, body) => {
   respondWith(200, "{}");
-  await callMedic(name, request);
-  const sent = http.mock.calls[0]![0] as HttpRequest;
-  expect(new URL(sent.url).pathname).toBe(path);
-  expect(sent).toMatchObject({ method: "POST", body, headers: { "Content-Type": "application/json; charset=UTF-8" } });
+  await callMedic(name, reviveRequest);
+  const sentRequest = httpMock.mock.calls[0]![0] as HttpRequest;
+  expect(new URL(sentRequest.url).pathname).toBe(path);
+  expect(sentRequest).toMatchObject({
+    method: "POST",
+    body,
+    headers: { "Content-Type": "application/json; charset=UTF-8" },
+  });
 });
 
 test.each<[ReviveServiceName, number, string, boolean, string]>([
@@ -83,9 +87,9 @@ test.each<[ReviveServiceName, number, string, boolean, string]>([
   ["wolverines", 429, "", false, "Error: you have already submitted a request to be revived"],
 ])("reads the response of %s with status %d and body %s", async (name, status, body, done, text) => {
   respondWith(status, body);
-  const outcome = await callMedic(name, request);
-  expect(outcome.isDone).toBe(done);
-  expect(outcome.text).toContain(text);
+  const reviveOutcome = await callMedic(name, reviveRequest);
+  expect(reviveOutcome.isDone).toBe(done);
+  expect(reviveOutcome.text).toContain(text);
 });
 
 test("tells the user that a request without a response may have been received", async () => {
@@ -93,10 +97,10 @@ test("tells the user that a request without a response may have been received", 
     new PlatformError("timeout", "too slow"),
     new PlatformError("network", "it broke", "ECONNRESET"),
   ]) {
-    http.mockRejectedValue(error);
-    expect((await callMedic("nuke", request)).text).toContain("may have received your request");
+    httpMock.mockRejectedValue(error);
+    expect((await callMedic("nuke", reviveRequest)).text).toContain("may have received your request");
   }
-  http.mockRejectedValue(new PlatformError("network", "no way", "ECONNREFUSED"));
-  expect((await callMedic("nuke", request)).text).toContain("There was an error contacting Nuke");
-  expect(http).toHaveBeenCalledTimes(3);
+  httpMock.mockRejectedValue(new PlatformError("network", "no way", "ECONNREFUSED"));
+  expect((await callMedic("nuke", reviveRequest)).text).toContain("There was an error contacting Nuke");
+  expect(httpMock).toHaveBeenCalledTimes(3);
 });

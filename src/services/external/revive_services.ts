@@ -62,10 +62,10 @@ function createMessageService(
   return {
     failed,
     outcome({ status, body }) {
-      const message = readJsonObject(body).text("message", null);
-      const done = status === 200;
-      const text = { ...fixedTexts, 500: failed }[status] ?? message;
-      return { isDone: done, text: text ?? (done ? `Request has been sent to ${name}.` : failed) };
+      const replyMessage = readJsonObject(body).text("message", null);
+      const isDone = status === 200;
+      const text = { ...fixedTexts, 500: failed }[status] ?? replyMessage;
+      return { isDone, text: text ?? (isDone ? `Request has been sent to ${name}.` : failed) };
     },
   };
 }
@@ -73,7 +73,7 @@ function createMessageService(
 /** For two services that use the same request format and status codes. */
 function createVendorService(name: string): ReviveService {
   const failed = unknownError(name);
-  const refusals: Record<number, string> = {
+  const refusalTexts: Record<number, string> = {
     400: "Error: bad payload sent",
     401: `Error: request denied, please contact ${name} leadership`,
     403: "Error: blocked by vendor",
@@ -91,7 +91,7 @@ function createVendorService(name: string): ReviveService {
       type: "revive",
     }),
     outcome({ status, body }, { price }) {
-      if (status !== 200) return { isDone: false, text: refusals[status] ?? failed };
+      if (status !== 200) return { isDone: false, text: refusalTexts[status] ?? failed };
       const text = readJsonObject(body).bool("contract")
         ? `Contract request has been sent to ${name}. Thank you!`
         : `Request has been sent to ${name}. Please pay your reviver ${price}. Thank you!`;

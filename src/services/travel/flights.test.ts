@@ -4,11 +4,11 @@ import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
 import { findEarliestTrip, getFlightProgress, getTravelStage } from "./flights.ts";
 import { TravelTimes } from "./travel_times.ts";
 
-const now = 1_700_000_000;
+const nowSeconds = 1_700_000_000;
 const createFlight = (destination: string, seconds: number) => ({
   destination,
-  timestamp: now + seconds,
-  departed: now - 600,
+  timestamp: nowSeconds + seconds,
+  departed: nowSeconds - 600,
 });
 
 test.each<[string, CountryName, ReturnType<typeof createFlight>, TravelTicket, number[]]>([
@@ -19,8 +19,8 @@ test.each<[string, CountryName, ReturnType<typeof createFlight>, TravelTicket, n
   ["on the way there", "UNITED_KINGDOM", createFlight("United Kingdom", 600), "wlt", [10, 90]],
   ["already there", "JAPAN", createFlight("Japan", -600), "business", [-10, 68]],
 ])("finds the earliest trip %s", (_, country, flight, ticket, minutes) => {
-  const { arrivalAt: arrival, returnAt: back } = findEarliestTrip(country, flight, ticket, now * 1000);
-  expect([arrival, back].map((time) => (time / 1000 - now) / 60)).toEqual(minutes);
+  const { arrivalAt: arrival, returnAt: back } = findEarliestTrip(country, flight, ticket, nowSeconds * 1000);
+  expect([arrival, back].map((time) => (time / 1000 - nowSeconds) / 60)).toEqual(minutes);
 });
 
 test("finds a country by its name before its code, and knows both names of the United Kingdom", () => {
@@ -40,9 +40,11 @@ test("finds a country by its name before its code, and knows both names of the U
 
 test("calculates the finished part of a flight between 0 and 1", () => {
   const flight = createFlight("Japan", 1200);
-  const parts = [-1000, 0, 1200, 1300].map((second) => getFlightProgress(flight, (now + second) * 1000));
-  expect(parts).toEqual([0, expect.closeTo(1 / 3), 1, 1]);
-  expect(getFlightProgress({ ...flight, departed: flight.timestamp }, now * 1000)).toBe(0);
+  const progressValues = [-1000, 0, 1200, 1300].map((second) =>
+    getFlightProgress(flight, (nowSeconds + second) * 1000),
+  );
+  expect(progressValues).toEqual([0, expect.closeTo(1 / 3), 1, 1]);
+  expect(getFlightProgress({ ...flight, departed: flight.timestamp }, nowSeconds * 1000)).toBe(0);
 });
 
 test.each([
@@ -51,6 +53,8 @@ test.each([
 ] as [string, ...[number, string][]][])(
   "returns the stage of a trip to %s by the seconds until the landing",
   (destination, ...stages) => {
-    expect(stages.map(([left]) => [left, getTravelStage(createFlight(destination, left), now * 1000)])).toEqual(stages);
+    expect(stages.map(([left]) => [left, getTravelStage(createFlight(destination, left), nowSeconds * 1000)])).toEqual(
+      stages,
+    );
   },
 );

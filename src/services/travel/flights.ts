@@ -19,9 +19,9 @@ export const getLandingTime = ({ timestamp }: Pick<Flight, "timestamp">): number
 
 /** Returns how much of the flight is over, from 0 to 1. */
 export function getFlightProgress(flight: Flight, now: number): number {
-  const landing = getLandingTime(flight);
-  const durationMs = landing - (flight.departed ?? 0) * 1000;
-  return durationMs > 0 ? Math.min(1, Math.max(0, 1 - (landing - now) / durationMs)) : 0;
+  const landingMs = getLandingTime(flight);
+  const durationMs = landingMs - (flight.departed ?? 0) * 1000;
+  return durationMs > 0 ? Math.min(1, Math.max(0, 1 - (landingMs - now) / durationMs)) : 0;
 }
 
 /**
@@ -35,7 +35,7 @@ export function formatTimeLeft(ms: number): string {
 
 export interface Trip {
   /** Whether the user is in that country or on the way there. */
-  isThere: boolean;
+  isAtDestination: boolean;
   /** The earliest landing there in epoch milliseconds. In the past if the user is already there. */
   arrivalAt: number;
   /** The earliest return home, in epoch milliseconds. */
@@ -49,15 +49,21 @@ export interface Trip {
 export function findEarliestTrip(to: CountryName, flight: Flight, ticket: TravelTicket, now: number): Trip {
   const minutesTo = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay(ticket, { countryCode });
   const currentCountry = CountryHelper.fromName(flight.destination);
-  const landing = getLandingTime(flight);
-  const earliestDeparture = Math.max(now, landing);
-  const isThere = currentCountry === to;
-  const arrival = isThere ? landing : earliestDeparture + (minutesTo(currentCountry) + minutesTo(to)) * 60_000;
-  return { isThere, arrivalAt: arrival, returnAt: Math.max(earliestDeparture, arrival) + minutesTo(to) * 60_000 };
+  const landingMs = getLandingTime(flight);
+  const earliestDeparture = Math.max(now, landingMs);
+  const isAtDestination = currentCountry === to;
+  const arrivalTime = isAtDestination
+    ? landingMs
+    : earliestDeparture + (minutesTo(currentCountry) + minutesTo(to)) * 60_000;
+  return {
+    isAtDestination,
+    arrivalAt: arrivalTime,
+    returnAt: Math.max(earliestDeparture, arrivalTime) + minutesTo(to) * 60_000,
+  };
 }
 
 /** The last two minutes of a flight count as "approaching". */
-export const approachMs = 120_000;
+export const approachDurationMs = 120_000;
 /** The game lets players leave the plane up to 15 seconds early. */
 const earlyExitMs = 15_000;
 
@@ -67,7 +73,7 @@ export function getTravelStage(flight: Flight, now: number): "home" | "flying" |
   const isFlyingHome = (flight.destination ?? homeCity) === homeCity;
   if (isFlyingHome && remainingMs <= 0) return "home";
   if (!isFlyingHome && remainingMs < earlyExitMs) return "arrived";
-  return remainingMs < approachMs ? "approaching" : "flying";
+  return remainingMs < approachDurationMs ? "approaching" : "flying";
 }
 
 /**

@@ -56,16 +56,16 @@ test.each([
 });
 
 test("shortens the chart to twelve hours when there were many restocks", () => {
-  const samples = (count: number) =>
+  const createSamples = (count: number) =>
     Array.from({ length: count * 2 }, (_, n) => ({ at: n * 7200, quantity: n % 2 === 0 ? 9 : 0 }));
-  expect(getRecentSamples(samples(5))).toEqual({ samples: samples(5), isCut: false });
-  const { samples: last, isCut } = getRecentSamples(samples(6));
+  expect(getRecentSamples(createSamples(5))).toEqual({ samples: createSamples(5), isCut: false });
+  const { samples: last, isCut } = getRecentSamples(createSamples(6));
   expect([last.length, last[0]!.at, isCut]).toEqual([7, 5 * 7200, true]);
 });
 
 test("subtracts the fee from the selling price, and counts both flights in the hourly profit", () => {
-  const value = getProfit(10_000, 7000, 10);
-  expect([value, getProfitPerHour(value, 26), getProfit(1, 1.5, 0)]).toEqual([2000, 2308, -1]);
+  const profit = getProfit(10_000, 7000, 10);
+  expect([profit, getProfitPerHour(profit, 26), getProfit(1, 1.5, 0)]).toEqual([2000, 2308, -1]);
 });
 
 test.each([

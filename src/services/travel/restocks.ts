@@ -61,10 +61,13 @@ export function predictRestock(
 export function getDepletionRate({ samples }: StockHistory): number {
   const lastSample = samples.at(-1);
   if (!lastSample || lastSample.quantity === 0) return 0;
-  const first = samples[samples.findLastIndex(({ quantity }) => quantity === 0) + 1]!;
-  return first.at === lastSample.at
+  const firstSampleAfterRestock = samples[samples.findLastIndex(({ quantity }) => quantity === 0) + 1]!;
+  return firstSampleAfterRestock.at === lastSample.at
     ? 0
-    : Math.max(0, (first.quantity - lastSample.quantity) / (lastSample.at - first.at));
+    : Math.max(
+        0,
+        (firstSampleAfterRestock.quantity - lastSample.quantity) / (lastSample.at - firstSampleAfterRestock.at),
+      );
 }
 
 /** Returns the samples at which the item was in stock again. */
@@ -78,6 +81,6 @@ const chartSeconds = 12 * 3600;
 export function getRecentSamples(samples: readonly StockSample[]): { samples: readonly StockSample[]; isCut: boolean } {
   const restocks = findRestocks(samples).length + Number((samples[0]?.quantity ?? 0) > 0);
   if (restocks < maxRestocksInFullChart) return { samples, isCut: false };
-  const from = samples.at(-1)!.at - chartSeconds;
-  return { samples: samples.filter(({ at }) => at >= from), isCut: true };
+  const chartStart = samples.at(-1)!.at - chartSeconds;
+  return { samples: samples.filter(({ at }) => at >= chartStart), isCut: true };
 }

@@ -3,7 +3,7 @@ import CircularProgress from "@mui/material/CircularProgress";
 import { Icon } from "../common/icon.tsx";
 import "./auth.css";
 
-const steps = [
+const sessionRestoreSteps = [
   "Checking existing session",
   "Reconnecting...",
   "Still trying...",
@@ -25,7 +25,9 @@ interface LoadingProps {
 
 /** Shows the steps in which the user's cloud account is restored, and the seconds left. */
 export default function AuthenticationLoadingWidget({ secondsLeft, isCreatingUser }: LoadingProps) {
-  const active = isCreatingUser ? steps.length - 1 : Math.min(4, Math.floor((15 - secondsLeft) / 3));
+  const activeStepIndex = isCreatingUser
+    ? sessionRestoreSteps.length - 1
+    : Math.min(4, Math.floor((15 - secondsLeft) / 3));
   return (
     <section className="k-auth">
       <h1>Syncing your session...</h1>
@@ -45,19 +47,20 @@ export default function AuthenticationLoadingWidget({ secondsLeft, isCreatingUse
          * Only the current step is announced. Screen readers would otherwise read the whole view again every second.
          */}
         <span className="k-heard" role="status">
-          {steps[active]}
+          {sessionRestoreSteps[activeStepIndex]}
         </span>
       </p>
       <p className="k-quiet">
         <i>Please keep the app open ({secondsLeft}s)</i>
       </p>
       <ol>
-        {steps.map((phase, place) => {
-          const status = place === active ? "active" : place < active ? "completed" : "pending";
+        {sessionRestoreSteps.map((stepLabel, stepIndex) => {
+          const stepStatus =
+            stepIndex === activeStepIndex ? "active" : stepIndex < activeStepIndex ? "completed" : "pending";
           return (
-            <li key={phase} className={status} aria-current={status === "active" ? "step" : undefined}>
-              {stepIcons[status]}
-              {phase}
+            <li key={stepLabel} className={stepStatus} aria-current={stepStatus === "active" ? "step" : undefined}>
+              {stepIcons[stepStatus]}
+              {stepLabel}
             </li>
           );
         })}

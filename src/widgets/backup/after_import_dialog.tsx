@@ -4,18 +4,18 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
 
-const minReadSeconds = 6;
+const closeLockSeconds = 6;
 
 /** Shown after an import of local settings. The cloud has created a new user for the app, who has no alerts yet. */
 export default function PrefsLocalAfterImportDialog() {
   const { close } = useOpenPage();
   /** Seconds until the dialog can be closed. Negative: it can be closed. */
-  const [secondsLeft, setSecondsLeft] = useState(minReadSeconds);
+  const [secondsLeft, setSecondsLeft] = useState(closeLockSeconds);
   const canClose = secondsLeft < 0;
   useEffect(() => {
     if (canClose) return;
-    const timer = setInterval(() => setSecondsLeft((before) => before - 1), 1000);
-    return () => clearInterval(timer);
+    const countdownTimer = setInterval(() => setSecondsLeft((before) => before - 1), 1000);
+    return () => clearInterval(countdownTimer);
   }, [canClose]);
   return (
     <KuvoDialog

@@ -9,7 +9,7 @@ const BackupDeleteDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();
   const hasBackup = backup.settingsCopy.size > 0;
-  const clear = async () => {
+  const deleteBackup = async () => {
     await backup.delete();
     close();
   };
@@ -21,7 +21,7 @@ const BackupDeleteDialog = observer(() => {
       onClose={close}
       action={
         hasBackup && (
-          <Button color="error" loading={backup.isBusy} onClick={() => unawaited(clear, "delete online backup")}>
+          <Button color="error" loading={backup.isBusy} onClick={() => unawaited(deleteBackup, "delete online backup")}>
             Delete
           </Button>
         )

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { getDaysForReminder } from "./backup_reminder.ts";
+import { getDaysSinceBackupIfReminderDue } from "./backup_reminder.ts";
 
 let app: TestApp;
 beforeEach(async () => {
@@ -28,6 +28,6 @@ test.each([
     await prefs.setStatsCumulatedAppUseSeconds(row.used ?? 0);
     await prefs.setAutoBackupLastLocalCreated(row.created ? now - row.created : 0);
     await prefs.setAutoBackupLastReminderShown(row.shown ? now - row.shown : 0);
-    expect(await getDaysForReminder()).toBe(row.days);
+    expect(await getDaysSinceBackupIfReminderDue()).toBe(row.days);
   },
 );

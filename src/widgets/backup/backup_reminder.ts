@@ -10,24 +10,24 @@ const dayMs = 86_400_000;
 const minReminderIntervalMs = 90 * dayMs;
 
 /** Returns the days since the last backup, or 0 if there is no backup. Null: no reminder is due. */
-export async function getDaysForReminder(): Promise<number | null> {
-  const shown = await prefs.getAutoBackupLastReminderShown();
-  const created = await prefs.getAutoBackupLastLocalCreated();
-  if (shown === 0 && created === 0) {
-    const used = await prefs.getStatsCumulatedAppUseSeconds();
-    return used >= weekSeconds ? 0 : null;
+export async function getDaysSinceBackupIfReminderDue(): Promise<number | null> {
+  const reminderShownAt = await prefs.getAutoBackupLastReminderShown();
+  const backupCreatedAt = await prefs.getAutoBackupLastLocalCreated();
+  if (reminderShownAt === 0 && backupCreatedAt === 0) {
+    const appUseSeconds = await prefs.getStatsCumulatedAppUseSeconds();
+    return appUseSeconds >= weekSeconds ? 0 : null;
   }
   const now = clock.now();
-  if (now - Math.max(shown, created) < minReminderIntervalMs) return null;
-  return created > 0 ? Math.floor((now - created) / dayMs) : 0;
+  if (now - Math.max(reminderShownAt, backupCreatedAt) < minReminderIntervalMs) return null;
+  return backupCreatedAt > 0 ? Math.floor((now - backupCreatedAt) / dayMs) : 0;
 }
 
-export const storeReminderTime = () => prefs.setAutoBackupLastReminderShown(clock.now());
+export const storeReminderShownTime = () => prefs.setAutoBackupLastReminderShown(clock.now());
 
 async function showReminder(days: number) {
-  const answer = await the("Navigation").openDialog("BackupReminderDialog", { days });
+  const reminderChoice = await the("Navigation").openDialog("BackupReminderDialog", { days });
   // The user has closed the dialog without a choice, which counts as "Not now".
-  if (answer === undefined) await storeReminderTime();
+  if (reminderChoice === undefined) await storeReminderShownTime();
 }
 
 /**
@@ -38,7 +38,7 @@ export async function enqueueBackupReminder() {
   try {
     if (runFlags.appUpdatedThisRun || !the("UserController").isApiKeyValid) return;
     if (!the("SettingsProvider").autoBackupReminderEnabled) return;
-    const days = await getDaysForReminder();
+    const days = await getDaysSinceBackupIfReminderDue();
     if (days !== null) DialogQueue.enqueue(() => showReminder(days), "Backup Reminder", 5);
   } catch (error) {
     log(`Error checking backup reminder: ${errorText(error)}`);

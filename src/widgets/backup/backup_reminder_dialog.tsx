@@ -8,7 +8,7 @@ import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./backup.css";
-import { storeReminderTime } from "./backup_reminder.ts";
+import { storeReminderShownTime } from "./backup_reminder.ts";
 import { BackupKeyField } from "./key_field.tsx";
 import { createBackup, showBackupError, showBackupInfo, showBackupSuccess } from "./local_backup.ts";
 
@@ -32,7 +32,7 @@ export default function BackupReminderDialog({ days }: { days: number }) {
   const [key, setKey] = useState("");
   const [isCreating, setIsCreating] = useState(false);
 
-  const create = async () => {
+  const createReminderBackup = async () => {
     if (key.trim() === "") {
       showBackupError("Please enter an encryption key");
       return;
@@ -43,7 +43,7 @@ export default function BackupReminderDialog({ days }: { days: number }) {
         showBackupInfo("Backup was cancelled by user");
         return;
       }
-      await storeReminderTime();
+      await storeReminderShownTime();
       showBackupSuccess("Backup created successfully! Settings have been saved to device.");
       close(true);
     } catch (error) {
@@ -52,11 +52,11 @@ export default function BackupReminderDialog({ days }: { days: number }) {
       setIsCreating(false);
     }
   };
-  const postpone = () => {
-    unawaited(storeReminderTime, "backup reminder");
+  const postponeReminder = () => {
+    unawaited(storeReminderShownTime, "backup reminder");
     close(false);
   };
-  const disable = () => {
+  const disableReminders = () => {
     the("SettingsProvider").autoBackupReminderEnabled = false;
     close(false);
   };
@@ -67,10 +67,10 @@ export default function BackupReminderDialog({ days }: { days: number }) {
       onClose={() => !isCreating && close()}
       actions={
         <>
-          <Button disabled={isCreating} onClick={postpone}>
+          <Button disabled={isCreating} onClick={postponeReminder}>
             Not now
           </Button>
-          <Button color="error" disabled={isCreating} onClick={disable}>
+          <Button color="error" disabled={isCreating} onClick={disableReminders}>
             Disable reminders
           </Button>
         </>
@@ -86,7 +86,7 @@ export default function BackupReminderDialog({ days }: { days: number }) {
           placeholder="Enter your backup password"
           value={key}
           onChange={setKey}
-          onEnter={() => unawaited(create, "backup")}
+          onEnter={() => unawaited(createReminderBackup, "backup")}
         />
         <p className="k-t12 k-quiet">
           <i>Use a password you will remember. This reminder creates a private backup for your own use.</i>
@@ -97,7 +97,7 @@ export default function BackupReminderDialog({ days }: { days: number }) {
           color="success"
           disabled={isCreating}
           startIcon={<Icon path={mdiContentSaveOutline} />}
-          onClick={() => unawaited(create, "backup")}
+          onClick={() => unawaited(createReminderBackup, "backup")}
         >
           {isCreating ? "Creating Backup..." : "Create Backup Now"}
         </Button>

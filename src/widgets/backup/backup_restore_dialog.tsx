@@ -14,10 +14,10 @@ import {
 const BackupRestoreDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();
-  const [chosen] = useState(() => new ChosenGroups());
-  const { settingsCopy: copy } = backup;
-  const restore = async () => {
-    await backup.restore(chosen);
+  const [chosenGroups] = useState(() => new ChosenGroups());
+  const { settingsCopy } = backup;
+  const restoreChosenGroups = async () => {
+    await backup.restore(chosenGroups);
     close();
   };
   return (
@@ -26,9 +26,20 @@ const BackupRestoreDialog = observer(() => {
       title="RESTORE SETTINGS"
       backup={backup}
       onClose={close}
-      action={<BackupRestoreButton backup={backup} settingsCopy={copy} selection={chosen} run={restore} />}
+      action={
+        <BackupRestoreButton
+          backup={backup}
+          settingsCopy={settingsCopy}
+          chosenGroups={chosenGroups}
+          onRestore={restoreChosenGroups}
+        />
+      }
     >
-      {copy.size > 0 ? <BackupImportWidget settingsCopy={copy} selection={chosen} /> : "No online backup found!"}
+      {settingsCopy.size > 0 ? (
+        <BackupImportWidget settingsCopy={settingsCopy} chosenGroups={chosenGroups} />
+      ) : (
+        "No online backup found!"
+      )}
     </OnlineBackupDialog>
   );
 });

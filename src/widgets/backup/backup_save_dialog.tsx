@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { ChosenGroups } from "../../providers/backup/online_backup.ts";
-import { assessIncoming, backupGroups, countUnreadable } from "../../providers/backup/online_backup_groups.ts";
+import { assessIncoming, backupGroups, countUnreadableEntries } from "../../providers/backup/online_backup_groups.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useOpenPage } from "../common/open_page.ts";
 import { BackupGroupRow, OnlineBackupDialog, useOnlineBackup } from "./online_backup_dialog.tsx";
@@ -12,9 +12,9 @@ import { BackupGroupRow, OnlineBackupDialog, useOnlineBackup } from "./online_ba
 const BackupSaveDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();
-  const [chosen] = useState(() => new ChosenGroups());
-  const upload = async () => {
-    await backup.upload(chosen.groups);
+  const [chosenGroups] = useState(() => new ChosenGroups());
+  const uploadBackup = async () => {
+    await backup.upload(chosenGroups.groups);
     close();
   };
   return (
@@ -24,8 +24,8 @@ const BackupSaveDialog = observer(() => {
       backup={backup}
       onClose={close}
       action={
-        chosen.groups.length > 0 && (
-          <Button color="success" loading={backup.isBusy} onClick={() => unawaited(upload, "upload")}>
+        chosenGroups.groups.length > 0 && (
+          <Button color="success" loading={backup.isBusy} onClick={() => unawaited(uploadBackup, "upload")}>
             Save
           </Button>
         )
@@ -33,10 +33,12 @@ const BackupSaveDialog = observer(() => {
     >
       {backupGroups.map((group) => (
         <div key={group} className="bk-part">
-          <BackupGroupRow group={group} selectedGroups={chosen.groups} onChange={chosen.setChosen}>
+          <BackupGroupRow group={group} selectedGroups={chosenGroups.groups} onChange={chosenGroups.setGroupChosen}>
             {assessIncoming(backup.settingsCopy, group) && <small className="k-red">EXISTING SAVE (OVERWRITE)</small>}
-            {countUnreadable(group) > 0 && (
-              <small className="k-red">{countUnreadable(group)} can't be read on this device and will be missing</small>
+            {countUnreadableEntries(group) > 0 && (
+              <small className="k-red">
+                {countUnreadableEntries(group)} can't be read on this device and will be missing
+              </small>
             )}
           </BackupGroupRow>
         </div>

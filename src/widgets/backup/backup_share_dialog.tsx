@@ -30,12 +30,12 @@ const getPasswordAttributes = (maxLength: number) => ({ maxLength, autoComplete:
 interface SharingSettingsProps {
   sharing: BackupSharing;
   passwordError: string;
-  onPassword(password: string): void;
+  onPasswordChange(password: string): void;
 }
 
-const SharingSettings = observer(({ sharing, passwordError, onPassword }: SharingSettingsProps) => {
-  const choose = (group: BackupPrefs, isChosen: boolean) => {
-    sharing.setChosen(group, isChosen);
+const SharingSettings = observer(({ sharing, passwordError, onPasswordChange }: SharingSettingsProps) => {
+  const onGroupToggle = (group: BackupPrefs, isChosen: boolean) => {
+    sharing.setGroupShared(group, isChosen);
     if (group !== "userscripts" || !isChosen) return;
     const text = "Ensure no identificative information is included in your existing scripts (e.g.: API Key!)";
     showToast({ text, color: toastColors.orange, seconds: 5, subject: "backup" });
@@ -45,14 +45,14 @@ const SharingSettings = observer(({ sharing, passwordError, onPassword }: Sharin
       <SwitchRow
         label="Share own backup"
         help="Enable other players to import your selected settings if they know your id and share password"
-        value={sharing.isShared}
-        onChange={sharing.setShared}
+        value={sharing.isSharingEnabled}
+        onChange={sharing.setSharingEnabled}
       />
       <PasswordField
         label="Share password"
         value={sharing.password}
         error={passwordError}
-        onChange={onPassword}
+        onChange={onPasswordChange}
         input={getPasswordAttributes(15)}
       />
       <p className="k-help">
@@ -63,95 +63,99 @@ const SharingSettings = observer(({ sharing, passwordError, onPassword }: Sharin
       <p className="k-help">This will be applicable only if you have any settings saved in the server</p>
       {backupGroups.map((group) => (
         <div key={group} className="bk-part">
-          <BackupGroupRow group={group} selectedGroups={sharing.groups} onChange={choose} />
+          <BackupGroupRow group={group} selectedGroups={sharing.sharedGroups} onChange={onGroupToggle} />
         </div>
       ))}
     </>
   );
 });
 
-const SharedBackupForm = observer(({ backup, onFound }: { backup: OnlineBackup; onFound(copy: JsonObject): void }) => {
-  const [id, setId] = useState("");
-  const [password, setPassword] = useState("");
-  const [errors, setErrors] = useState({ id: "", password: "" });
-  const fetch = async () => {
-    const empty = "Cannot be empty!";
-    const idFault = id.trim() === "" ? empty : /^\d+$/.test(id.trim()) ? "" : "Incorrect numeric id!";
-    const found = { id: idFault, password: idFault === "" && password.trim() === "" ? empty : "" };
-    setErrors(found);
-    if (found.id || found.password) return;
-    const copy = await backup.fetchShared(Number(id), password.trim());
-    if (copy) onFound(copy);
-  };
-  return (
-    <form
-      className="bk-content"
-      noValidate
-      onSubmit={(event) => {
-        event.preventDefault();
-        unawaited(fetch, "shared backup");
-      }}
-    >
-      <p className="k-help">
-        If you have been given another user's backup share password, you can import the user's settings to your own app
-        by using this form
-      </p>
-      <TextField
-        fullWidth
-        label="User ID"
-        value={id}
-        error={errors.id !== ""}
-        helperText={errors.id}
-        onChange={(event) => setId(event.target.value)}
-        slotProps={{ htmlInput: { maxLength: 10, inputMode: "numeric", autoComplete: "off" } }}
-      />
-      <PasswordField
-        label="Remote password"
-        value={password}
-        error={errors.password}
-        onChange={setPassword}
-        input={getPasswordAttributes(20)}
-      />
-      <Button type="submit" variant="outlined" loading={backup.isBusy}>
-        Fetch
-      </Button>
-    </form>
-  );
-});
+const SharedBackupForm = observer(
+  ({ backup, onFound: onBackupFound }: { backup: OnlineBackup; onFound(copy: JsonObject): void }) => {
+    const [id, setId] = useState("");
+    const [password, setPassword] = useState("");
+    const [errors, setErrors] = useState({ id: "", password: "" });
+    const fetchSharedBackup = async () => {
+      const emptyFieldError = "Cannot be empty!";
+      const idError = id.trim() === "" ? emptyFieldError : /^\d+$/.test(id.trim()) ? "" : "Incorrect numeric id!";
+      const fieldErrors = { id: idError, password: idError === "" && password.trim() === "" ? emptyFieldError : "" };
+      setErrors(fieldErrors);
+      if (fieldErrors.id || fieldErrors.password) return;
+      const settingsCopy = await backup.fetchSharedSettings(Number(id), password.trim());
+      if (settingsCopy) onBackupFound(settingsCopy);
+    };
+    return (
+      <form
+        className="bk-content"
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault();
+          unawaited(fetchSharedBackup, "shared backup");
+        }}
+      >
+        <p className="k-help">
+          If you have been given another user's backup share password, you can import the user's settings to your own
+          app by using this form
+        </p>
+        <TextField
+          fullWidth
+          label="User ID"
+          value={id}
+          error={errors.id !== ""}
+          helperText={errors.id}
+          onChange={(event) => setId(event.target.value)}
+          slotProps={{ htmlInput: { maxLength: 10, inputMode: "numeric", autoComplete: "off" } }}
+        />
+        <PasswordField
+          label="Remote password"
+          value={password}
+          error={errors.password}
+          onChange={setPassword}
+          input={getPasswordAttributes(20)}
+        />
+        <Button type="submit" variant="outlined" loading={backup.isBusy}>
+          Fetch
+        </Button>
+      </form>
+    );
+  },
+);
 
 /** Lets the user share their online backup with other players, and import a backup that another player has shared. */
 const BackupShareDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();
   const [tab, setTab] = useState<"configure" | "import">("configure");
-  const [share] = useState(() => new BackupSharing());
-  const [chosen] = useState(() => new ChosenGroups([]));
+  const [sharing] = useState(() => new BackupSharing());
+  const [chosenGroups] = useState(() => new ChosenGroups([]));
   const [sharedBackup, setSharedBackup] = useState<JsonObject | null>(null);
   const [passwordError, setPasswordError] = useState("");
-  const { sharingSettings: configuration } = backup;
-  useEffect(() => share.loadFromCloud(configuration), [share, configuration]);
+  const { sharingSettings } = backup;
+  useEffect(() => sharing.loadFromCloud(sharingSettings), [sharing, sharingSettings]);
 
-  const save = async () => {
-    const password = share.password.trim();
-    const problems = getPasswordProblems(password);
-    setPasswordError(password === "" ? "Cannot be empty!" : problems.length > 0 ? "Invalid password" : "");
+  const saveSharing = async () => {
+    const password = sharing.password.trim();
+    const passwordProblems = getPasswordProblems(password);
+    setPasswordError(password === "" ? "Cannot be empty!" : passwordProblems.length > 0 ? "Invalid password" : "");
     if (password === "") return;
-    if (problems.length > 0) {
-      const text = `There are errors with your password:\n${problems.map((problem) => `- ${problem}`).join("\n")}`;
+    if (passwordProblems.length > 0) {
+      const text = `There are errors with your password:\n${passwordProblems.map((problem) => `- ${problem}`).join("\n")}`;
       showToast({ text, color: toastColors.red, seconds: 6, subject: "backup" });
       return;
     }
-    await share.save(() => backup.share(share.isShared, password, share.groups));
+    await sharing.saveChanges(() =>
+      backup.saveSharingSettings(sharing.isSharingEnabled, password, sharing.sharedGroups),
+    );
   };
-  const leave = () => {
-    if (!share.isSaved) {
+  const closeWithWarning = () => {
+    if (!sharing.areChangesSaved) {
       const text = "You made changes to your own backup settings but didn't save them!";
       showToast({ text, color: toastColors.blue, seconds: 4 });
     }
     close();
   };
-  const restore = async () => {
-    if (sharedBackup) await backup.importShared(sharedBackup, chosen);
+  const importSharedBackup = async () => {
+    if (sharedBackup) await backup.importSharedSettings(sharedBackup, chosenGroups);
     close();
   };
   return (
@@ -159,15 +163,20 @@ const BackupShareDialog = observer(() => {
       icon={mdiShareVariant}
       title="SHARE SETTINGS"
       backup={backup}
-      onClose={leave}
+      onClose={closeWithWarning}
       action={
         tab === "configure" ? (
-          <Button loading={backup.isBusy} onClick={() => unawaited(save, "share")}>
+          <Button loading={backup.isBusy} onClick={() => unawaited(saveSharing, "share")}>
             Save
           </Button>
         ) : (
           sharedBackup && (
-            <BackupRestoreButton backup={backup} settingsCopy={sharedBackup} selection={chosen} run={restore} />
+            <BackupRestoreButton
+              backup={backup}
+              settingsCopy={sharedBackup}
+              chosenGroups={chosenGroups}
+              onRestore={importSharedBackup}
+            />
           )
         )
       }
@@ -182,17 +191,17 @@ const BackupShareDialog = observer(() => {
       />
       <div className="bk-tab" hidden={tab !== "configure"}>
         <SharingSettings
-          sharing={share}
+          sharing={sharing}
           passwordError={passwordError}
-          onPassword={(password) => {
-            share.setPassword(password);
+          onPasswordChange={(password) => {
+            sharing.setPassword(password);
             setPasswordError("");
           }}
         />
       </div>
       <div className="bk-tab" hidden={tab !== "import"}>
         {sharedBackup ? (
-          <BackupImportWidget settingsCopy={sharedBackup} selection={chosen} isOfOtherPlayer />
+          <BackupImportWidget settingsCopy={sharedBackup} chosenGroups={chosenGroups} isFromOtherPlayer />
         ) : (
           <SharedBackupForm backup={backup} onFound={setSharedBackup} />
         )}

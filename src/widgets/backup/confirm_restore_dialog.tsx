@@ -28,7 +28,7 @@ export const BackupWarnings = ({ hasScriptsOfOthers, runningScriptCount, skipped
   </>
 );
 
-export default function ConfirmRestoreDialog(opened: BackupSummary) {
+export default function ConfirmRestoreDialog(backupSummary: BackupSummary) {
   const { close } = useOpenPage<"ConfirmRestoreDialog">();
   return (
     <KuvoDialog
@@ -42,14 +42,14 @@ export default function ConfirmRestoreDialog(opened: BackupSummary) {
       }
     >
       <div className="bk-content">
-        <p>Identified {opened.settingCount} saved preferences in this file.</p>
+        <p>Identified {backupSummary.settingCount} saved preferences in this file.</p>
         <p>Restore them now?</p>
-        {opened.isShareable && (
+        {backupSummary.isShareable && (
           <p className="k-t12 k-quiet">
             <i>This is a shareable backup. API keys, auth-related data and browser session state were excluded.</i>
           </p>
         )}
-        <BackupWarnings {...opened} />
+        <BackupWarnings {...backupSummary} />
         <b className="k-red">Note: the app restarts to apply changes</b>
       </div>
     </KuvoDialog>

@@ -15,7 +15,7 @@ export default function CreateBackupDialog() {
   const { close } = useOpenPage<"CreateBackupDialog">();
   const [mode, setMode] = useState<BackupExportMode>("private");
   const [key, setKey] = useState("");
-  const save = (to: "local" | "other") => () => close({ to, mode, key: key.trim() });
+  const createSaveHandler = (to: "local" | "other") => () => close({ to, mode, key: key.trim() });
   return (
     <KuvoDialog
       title="Create local backup"
@@ -24,10 +24,10 @@ export default function CreateBackupDialog() {
       actions={
         <>
           <Button onClick={() => close()}>Cancel</Button>
-          <Button startIcon={<Icon path={mdiShareVariant} />} onClick={save("other")}>
+          <Button startIcon={<Icon path={mdiShareVariant} />} onClick={createSaveHandler("other")}>
             Other Apps
           </Button>
-          <Button startIcon={<Icon path={mdiContentSaveOutline} />} onClick={save("local")}>
+          <Button startIcon={<Icon path={mdiContentSaveOutline} />} onClick={createSaveHandler("local")}>
             Local Save
           </Button>
         </>
@@ -57,7 +57,7 @@ export default function CreateBackupDialog() {
               Encrypted. Keeps API keys, auth-related data and your tabs. You log in to the game's website anew in the
               browser.
             </p>
-            <BackupKeyField label="Encryption key" value={key} onChange={setKey} onEnter={save("local")} />
+            <BackupKeyField label="Encryption key" value={key} onChange={setKey} onEnter={createSaveHandler("local")} />
             <p className="k-t12 k-quiet">
               You will need this key to restore the settings in the future, so make sure to remember it.
             </p>

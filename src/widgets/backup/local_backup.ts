@@ -43,20 +43,20 @@ async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean
   const { clientDevice } = platform();
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
-  let shared = await clientDevice.shareFile(name, text, backupMimeType);
+  let shareResult = await clientDevice.shareFile(name, text, backupMimeType);
   // Many browsers only share files of known types.
-  if (shared === "unavailable") shared = await clientDevice.shareFile(`${name}.txt`, text, "text/plain");
-  if (shared === "unavailable") showBackupError('This browser can\'t hand files to other apps. Use "Local Save".');
-  if (shared !== "success") return false;
+  if (shareResult === "unavailable") shareResult = await clientDevice.shareFile(`${name}.txt`, text, "text/plain");
+  if (shareResult === "unavailable") showBackupError('This browser can\'t hand files to other apps. Use "Local Save".');
+  if (shareResult !== "success") return false;
   await storeBackupTime();
   return true;
 }
 
 /** Lets the user choose the kind of backup and where to save it, then creates the backup. */
 export async function saveBackup() {
-  const chosen = await the("Navigation").openDialog("CreateBackupDialog", {});
-  if (!chosen) return;
-  const { to, mode, key } = chosen;
+  const backupOptions = await the("Navigation").openDialog("CreateBackupDialog", {});
+  if (!backupOptions) return;
+  const { to, mode, key } = backupOptions;
   if (mode === "private" && key === "") {
     showBackupError("No key entered");
     return;
@@ -134,20 +134,20 @@ export async function restoreBackup(text: string, key: string) {
  * Accepts "x.kuvo.txt", since some apps only accept text files, and "x.kuvo (1).txt", since browsers number files with
  * the same name.
  */
-const hasBackupName = (name: string) => /\.kuvo\b[^.]*(\.txt)?$/i.test(name);
+const isBackupFileName = (name: string) => /\.kuvo\b[^.]*(\.txt)?$/i.test(name);
 
 /** Lets the user pick a backup file, shows what is in it, and restores it after a confirmation. */
 export async function restoreFromFile() {
   const [file] = await platform().clientDevice.pickFiles("");
   if (!file) return;
-  if (!hasBackupName(file.name)) {
+  if (!isBackupFileName(file.name)) {
     showBackupError("Select a .kuvo file");
     return;
   }
-  const fault = "Invalid key or corrupt file";
+  const invalidFileError = "Invalid key or corrupt file";
   const text = decodeBackupFile(file.bytes);
   if (text === null) {
-    showBackupError(file.bytes.length > maxFileBytes ? "This file is too large for a backup" : fault);
+    showBackupError(file.bytes.length > maxFileBytes ? "This file is too large for a backup" : invalidFileError);
     return;
   }
   const navigation = the("Navigation");
@@ -155,7 +155,7 @@ export async function restoreFromFile() {
     ? ((await navigation.openDialog("BackupKeyDialog", {})) ?? "").trim()
     : null;
   if (key === "") return;
-  const opened = readBackupSummary(text, key ?? "", fault);
-  if (opened && (await navigation.openDialog("ConfirmRestoreDialog", { ...opened })))
+  const backupSummary = readBackupSummary(text, key ?? "", invalidFileError);
+  if (backupSummary && (await navigation.openDialog("ConfirmRestoreDialog", { ...backupSummary })))
     await restoreBackup(text, key ?? "");
 }

@@ -4,7 +4,7 @@ import FormControlLabel from "@mui/material/FormControlLabel";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
 import { type ChosenGroups, OnlineBackup } from "../../providers/backup/online_backup.ts";
-import { type BackupPrefs, backupGroups, canRestore } from "../../providers/backup/online_backup_groups.ts";
+import { type BackupPrefs, backupGroups, canRestoreGroup } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -18,8 +18,8 @@ import "./backup.css";
 export function useOnlineBackup(): OnlineBackup {
   const [backup] = useState(() => new OnlineBackup());
   useEffect(() => {
-    unawaited(backup.fetch(), "online backup");
-    return backup.open();
+    unawaited(backup.fetchOwnBackup(), "online backup");
+    return backup.markDialogOpen();
   }, [backup]);
   return backup;
 }
@@ -64,7 +64,7 @@ export const OnlineBackupDialog = observer(({ icon, title, backup, onClose, acti
   </KuvoDialog>
 ));
 
-const groupTexts: Record<BackupPrefs, readonly [title: string, subtitle: string, list: string]> = {
+const backupGroupTexts: Record<BackupPrefs, readonly [title: string, subtitle: string, list: string]> = {
   shortcuts: ["Shortcuts", "Shortcuts list and settings", "shortcuts"],
   userscripts: ["User scripts", "Scripts list", "user scripts"],
   targets: ["Targets", "Targets list and notes", "targets"],
@@ -78,7 +78,7 @@ interface BackupGroupRowProps {
 }
 
 export function BackupGroupRow({ group, selectedGroups, onChange, children }: BackupGroupRowProps) {
-  const [title, subtitle] = groupTexts[group];
+  const [title, subtitle] = backupGroupTexts[group];
   return (
     <FormControlLabel
       className="bk-group"
@@ -94,23 +94,23 @@ export function BackupGroupRow({ group, selectedGroups, onChange, children }: Ba
   );
 }
 
-function explainOverwriting(group: BackupPrefs) {
-  const list = groupTexts[group][2];
+function showOverwritingHelp(group: BackupPrefs) {
+  const list = backupGroupTexts[group][2];
   const text = `If enabled, your ${list} will be erased and a new list will be built from the server\n\nIf disabled, incoming ${list} will be added to the existing ones when possible (avoiding repetitions)`;
   showToast({ text, color: toastColors.blue, seconds: 10, subject: "overwriting" });
 }
 
 interface BackupImportProps {
   settingsCopy: JsonObject;
-  selection: ChosenGroups;
-  isOfOtherPlayer?: boolean;
+  chosenGroups: ChosenGroups;
+  isFromOtherPlayer?: boolean;
 }
 
 /** Lets the user choose which groups of an online backup to restore. */
-export const BackupImportWidget = observer(({ settingsCopy: copy, selection, isOfOtherPlayer }: BackupImportProps) => {
-  const choose = (group: BackupPrefs, isChosen: boolean) => {
-    selection.setChosen(group, isChosen);
-    if (!isOfOtherPlayer || !isChosen || group !== "userscripts") return;
+export const BackupImportWidget = observer(({ settingsCopy, chosenGroups, isFromOtherPlayer }: BackupImportProps) => {
+  const onGroupToggle = (group: BackupPrefs, isChosen: boolean) => {
+    chosenGroups.setGroupChosen(group, isChosen);
+    if (!isFromOtherPlayer || !isChosen || group !== "userscripts") return;
     const text =
       "Please ensure that you carefully review incoming user scripts and ensure that you trust the source.\n\nBy default, user scripts from other players will be imported as disabled";
     showToast({ text, color: toastColors.orange, seconds: 8, subject: "backup" });
@@ -119,17 +119,17 @@ export const BackupImportWidget = observer(({ settingsCopy: copy, selection, isO
     <>
       <p className="k-t12 k-quiet">Available parameters</p>
       {backupGroups
-        .filter((group) => canRestore(copy, group))
+        .filter((group) => canRestoreGroup(settingsCopy, group))
         .map((group) => (
-          <div key={group} className="bk-part" role="group" aria-label={groupTexts[group][0]}>
-            <BackupGroupRow group={group} selectedGroups={selection.groups} onChange={choose} />
-            {selection.groups.includes(group) && (
+          <div key={group} className="bk-part" role="group" aria-label={backupGroupTexts[group][0]}>
+            <BackupGroupRow group={group} selectedGroups={chosenGroups.groups} onChange={onGroupToggle} />
+            {chosenGroups.groups.includes(group) && (
               <SwitchRow
                 isIndented
                 label="Overwrite existing"
-                onInfo={() => explainOverwriting(group)}
-                value={selection.overwritten.includes(group)}
-                onChange={(on) => selection.setOverwritten(group, on)}
+                onInfo={() => showOverwritingHelp(group)}
+                value={chosenGroups.overwrittenGroups.includes(group)}
+                onChange={(on) => chosenGroups.setGroupOverwritten(group, on)}
               />
             )}
           </div>
@@ -138,18 +138,19 @@ export const BackupImportWidget = observer(({ settingsCopy: copy, selection, isO
   );
 });
 
-interface RestoreProps {
+interface BackupRestoreButtonProps {
   backup: OnlineBackup;
   settingsCopy: JsonObject;
-  selection: ChosenGroups;
-  run(): Promise<void>;
+  chosenGroups: ChosenGroups;
+  onRestore(): Promise<void>;
 }
 
 /** Hidden while no group is selected that can be restored. */
-export const BackupRestoreButton = observer(({ backup, settingsCopy: copy, selection, run }: RestoreProps) =>
-  selection.groups.some((group) => canRestore(copy, group)) ? (
-    <Button color="success" loading={backup.isBusy} onClick={() => unawaited(run, "restore")}>
-      Restore
-    </Button>
-  ) : null,
+export const BackupRestoreButton = observer(
+  ({ backup, settingsCopy, chosenGroups, onRestore }: BackupRestoreButtonProps) =>
+    chosenGroups.groups.some((group) => canRestoreGroup(settingsCopy, group)) ? (
+      <Button color="success" loading={backup.isBusy} onClick={() => unawaited(onRestore, "restore")}>
+        Restore
+      </Button>
+    ) : null,
 );

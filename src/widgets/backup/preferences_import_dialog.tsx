@@ -18,7 +18,7 @@ import {
 } from "./local_backup.ts";
 
 /** Returns what can be read from a file without its key, or null if the file isn't a backup. */
-function inspectFile(bytes: Uint8Array) {
+function inspectBackupFile(bytes: Uint8Array) {
   const text = decodeBackupFile(bytes);
   if (text === null || !looksLikeBackup(text)) return null;
   let summary: BackupSummary | null = null;
@@ -33,7 +33,7 @@ function inspectFile(bytes: Uint8Array) {
 /** Imports a backup file that the user has opened with the app. The file may be of any kind. */
 export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }) {
   const { close } = useOpenPage();
-  const [file] = useState(() => inspectFile(bytes));
+  const [file] = useState(() => inspectBackupFile(bytes));
   const [key, setKey] = useState("");
   const [isBusy, setIsBusy] = useState(false);
 
@@ -47,21 +47,22 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
     );
   }
   const { text, isProtected, mode, summary } = file;
-  const restore = async () => {
+  const importBackup = async () => {
     if (isBusy) return;
     if (isProtected && key.trim() === "") {
       showBackupError("No key entered");
       return;
     }
-    const opened = readBackupSummary(text, key, "Invalid key or corrupt backup");
-    if (!opened) return;
+    const decryptedSummary = readBackupSummary(text, key, "Invalid key or corrupt backup");
+    if (!decryptedSummary) return;
     // The contents of an encrypted file are only known now, so the user hasn't seen these warnings yet.
-    const hasNewWarnings = !summary && (opened.runningScriptCount > 0 || opened.skippedCount > 0);
-    if (hasNewWarnings && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...opened }))) return;
+    const hasNewWarnings = !summary && (decryptedSummary.runningScriptCount > 0 || decryptedSummary.skippedCount > 0);
+    if (hasNewWarnings && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...decryptedSummary })))
+      return;
     setIsBusy(true);
     await restoreBackup(text, key).finally(() => setIsBusy(false));
   };
-  const onRestore = () => unawaited(restore, "import");
+  const onImport = () => unawaited(importBackup, "import");
   return (
     <KuvoDialog
       title="Import preferences"
@@ -73,7 +74,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
           <Button disabled={isBusy} onClick={() => close()}>
             Cancel
           </Button>
-          <Button loading={isBusy} onClick={onRestore}>
+          <Button loading={isBusy} onClick={onImport}>
             Import
           </Button>
         </>
@@ -88,7 +89,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
         )}
         {summary && <BackupWarnings {...summary} />}
         {isProtected && (
-          <BackupKeyField label="Decryption key" value={key} onChange={setKey} onEnter={onRestore} autoFocus />
+          <BackupKeyField label="Decryption key" value={key} onChange={setKey} onEnter={onImport} autoFocus />
         )}
         <b>The app restarts to apply changes</b>
       </div>

@@ -16,17 +16,20 @@ import { IsSelectedTabContext } from "./chaining_tab.ts";
 /** Shows the chain's timer and hits and the user's energy, with the buttons for the chain watcher and panic mode. */
 export const ChainWidget = observer(() => {
   const chain = the("ChainStatusController");
-  const bar = useRef<HTMLElement>(null);
+  const widgetRef = useRef<HTMLElement>(null);
   // All tabs lie in the same place, so the `IntersectionObserver` alone would also report the tabs behind the selected
   // one as visible.
-  const isChosen = useContext(IsSelectedTabContext);
-  const mayBeSeen = !useIsAppHidden() && isChosen;
-  useEffect(() => (mayBeSeen ? runWhileVisible(bar.current!, chain.followChain) : undefined), [chain, mayBeSeen]);
-  const { apiFailed, watcherActive, panicModeActive, offersPanicMode: hasPanicMode, watchDefcon, pulseColor } = chain;
+  const isSelectedTab = useContext(IsSelectedTabContext);
+  const canBeVisible = !useIsAppHidden() && isSelectedTab;
+  useEffect(
+    () => (canBeVisible ? runWhileVisible(widgetRef.current!, chain.followChain) : undefined),
+    [chain, canBeVisible],
+  );
+  const { apiFailed, watcherActive, panicModeActive, offersPanicMode, watchDefcon, pulseColor } = chain;
   const secondPulseColor = pulseColor === panicArmedColor ? "#000" : panicArmedColor;
   return (
     <section
-      ref={bar}
+      ref={widgetRef}
       className={`c-bar ${watchDefcon === "panic" ? "c-panic" : ""}`}
       aria-label="Chain"
       style={{ "--pulse": pulseColor, "--other": secondPulseColor } as CSSProperties}
@@ -41,7 +44,7 @@ export const ChainWidget = observer(() => {
             onTap={() => (watcherActive ? stopWatcher() : unawaited(startWatcher, "chain watcher"))}
           />
         )}
-        {hasPanicMode && !apiFailed && (
+        {offersPanicMode && !apiFailed && (
           <IconButton
             path={mdiAlphaPCircle}
             label="Panic mode"
@@ -65,24 +68,31 @@ export const ChainWidget = observer(() => {
 });
 
 /**
- * Calls `begin` when the element becomes visible, and the function that it returns when the element is hidden again.
+ * Calls `onVisible` when the element becomes visible, and the function that it returns when the element is hidden again.
  * Hidden sections and pages stay mounted, but must not send requests to the game.
  */
-function runWhileVisible(box: HTMLElement, begin: () => () => void): () => void {
-  let end: (() => void) | undefined;
+function runWhileVisible(element: HTMLElement, onVisible: () => () => void): () => void {
+  let onHidden: (() => void) | undefined;
   const observer = new IntersectionObserver((entries) => {
-    end?.();
-    end = entries.at(-1)?.isIntersecting ? begin() : undefined;
+    onHidden?.();
+    onHidden = entries.at(-1)?.isIntersecting ? onVisible() : undefined;
   });
-  observer.observe(box);
+  observer.observe(element);
   return () => {
     observer.disconnect();
-    end?.();
+    onHidden?.();
   };
 }
 
 const ChainTimer = observer(() => {
-  const { apiFailed, isLoading, chainModel, clockText, secondsLeft, watchDefcon } = the("ChainStatusController");
+  const {
+    apiFailed,
+    isChainLoading: isLoading,
+    chainModel,
+    clockText,
+    secondsLeft,
+    watchDefcon,
+  } = the("ChainStatusController");
   if (watchDefcon === "apiFail") {
     return (
       <p className="c-failed k-purple" role="alert">
@@ -99,11 +109,11 @@ const ChainTimer = observer(() => {
   if (apiFailed || !chainModel) return <p className="c-failed k-orange">Cannot retrieve chain details!</p>;
   const { current, max, cooldown } = chainModel.chain;
   const hits = current ?? 0;
-  const isShort = !cooldown && secondsLeft > 0 && secondsLeft < 60;
+  const isChainEndingSoon = !cooldown && secondsLeft > 0 && secondsLeft < 60;
   return (
     <>
       <p className="c-clock">
-        {cooldown ? "Cooldown" : "Chain"} <b className={isShort ? "k-red" : ""}>{clockText || "--:--"}</b>
+        {cooldown ? "Cooldown" : "Chain"} <b className={isChainEndingSoon ? "k-red" : ""}>{clockText || "--:--"}</b>
       </p>
       {cooldown ? (
         <FillBar fraction={1} color="#a5d6a7">
@@ -123,19 +133,19 @@ const maxEnergyAgeSeconds = 90;
 
 const EnergyBars = observer(() => {
   const { statusModel } = the("OwnStatusController");
-  const isOld = useClockValue((now) => now / 1000 - (statusModel?.serverTime ?? 0) > maxEnergyAgeSeconds);
+  const isEnergyOutdated = useClockValue((now) => now / 1000 - (statusModel?.serverTime ?? 0) > maxEnergyAgeSeconds);
   if (!statusModel) return null;
-  const { current, maximum, ticktime, interval } = (!isOld && statusModel.energy) || {};
-  const isKnown = current != null && maximum != null;
+  const { current, maximum, ticktime, interval } = (!isEnergyOutdated && statusModel.energy) || {};
+  const isEnergyKnown = current != null && maximum != null;
   return (
     <>
       <FillBar
-        fraction={isKnown && maximum ? current / maximum : 0}
+        fraction={isEnergyKnown && maximum ? current / maximum : 0}
         color="#4caf50"
         label="Energy"
         className="c-energy"
       >
-        {isKnown ? `E: ${current}/${maximum}` : "E: unknown"}
+        {isEnergyKnown ? `E: ${current}/${maximum}` : "E: unknown"}
       </FillBar>
       <FillBar
         fraction={interval && ticktime != null ? 1 - ticktime / interval : 0}
@@ -147,43 +157,43 @@ const EnergyBars = observer(() => {
   );
 });
 
-const toastSubject = "chain watcher";
-const showActivated = (text: string) =>
-  showToast({ text, color: toastColors.green, seconds: 7, subject: toastSubject });
-const showDeactivated = (text: string) =>
-  showToast({ text, color: toastColors.orange, seconds: 5, subject: toastSubject });
+const watcherToastSubject = "chain watcher";
+const showActivatedToast = (text: string) =>
+  showToast({ text, color: toastColors.green, seconds: 7, subject: watcherToastSubject });
+const showDeactivatedToast = (text: string) =>
+  showToast({ text, color: toastColors.orange, seconds: 5, subject: watcherToastSubject });
 
-const getWatcherNote = (staysOn: boolean) =>
-  staysOn
+const getWatcherLimitsText = (keepsScreenOn: boolean) =>
+  keepsScreenOn
     ? "It warns you only while the app is open. Your phone screen will remain on, consider plugging it in."
     : "It warns you only while this page is open and in sight.";
 
 async function startWatcher() {
   requestNotificationPermission();
   const chain = the("ChainStatusController");
-  const staysOn = await chain.activateWatcher();
-  if (chain.watcherActive) showActivated(`Chain watcher activated!\n\n${getWatcherNote(staysOn)}`);
+  const keepsScreenOn = await chain.activateWatcher();
+  if (chain.watcherActive) showActivatedToast(`Chain watcher activated!\n\n${getWatcherLimitsText(keepsScreenOn)}`);
 }
 
 function stopWatcher() {
   the("ChainStatusController").deactivateWatcher();
-  showDeactivated("Chain watcher deactivated!");
+  showDeactivatedToast("Chain watcher deactivated!");
 }
 
 async function startPanicMode() {
   const chain = the("ChainStatusController");
   chain.activatePanicMode();
   if (chain.watcherActive) {
-    showActivated("Panic mode activated!");
+    showActivatedToast("Panic mode activated!");
     return;
   }
   requestNotificationPermission();
-  const staysOn = await chain.activateWatcher();
+  const keepsScreenOn = await chain.activateWatcher();
   if (chain.panicModeActive)
-    showActivated(`Chain watcher and panic mode have been activated!\n\n${getWatcherNote(staysOn)}`);
+    showActivatedToast(`Chain watcher and panic mode have been activated!\n\n${getWatcherLimitsText(keepsScreenOn)}`);
 }
 
 function stopPanicMode() {
   the("ChainStatusController").deactivatePanicMode();
-  showDeactivated("Panic mode deactivated!");
+  showDeactivatedToast("Panic mode deactivated!");
 }

@@ -6,16 +6,16 @@ import { useIsPageVisible } from "../common/use_is_page_visible.ts";
 export const IsSelectedTabContext = createContext(true);
 
 /**
- * Calls `end` when the user goes to another tab or section, since the view stays mounted then. Being covered, for
+ * Calls `onLeave` when the user goes to another tab or section, since the view stays mounted then. Being covered, for
  * example by the browser, doesn't count as leaving. Only for `observer` components.
  */
-export function useOnLeaveTab(end: () => void) {
-  const isOpen = useContext(IsSelectedTabContext) && the("DrawerPageState").section === "chaining";
-  useEffect(() => (isOpen ? end : undefined), [isOpen, end]);
+export function useOnLeaveTab(onLeave: () => void) {
+  const isTabSelected = useContext(IsSelectedTabContext) && the("DrawerPageState").section === "chaining";
+  useEffect(() => (isTabSelected ? onLeave : undefined), [isTabSelected, onLeave]);
 }
 
 /** Returns whether the user sees the tab that contains this view. Only for `observer` components. */
 export function useIsTabVisible(): boolean {
-  const isSeen = useIsPageVisible("chaining");
-  return useContext(IsSelectedTabContext) && isSeen;
+  const isSectionVisible = useIsPageVisible("chaining");
+  return useContext(IsSelectedTabContext) && isSectionVisible;
 }

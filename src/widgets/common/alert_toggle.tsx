@@ -2,7 +2,7 @@ import { mdiBell, mdiBellOutline, mdiChat, mdiChatOutline, mdiTimer, mdiTimerOut
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { Icon } from "./icon.tsx";
 
-const iconsAndNames: Record<NotificationType, [off: string, on: string, word: string]> = {
+const alertIconsAndNames: Record<NotificationType, [off: string, on: string, word: string]> = {
   notification: [mdiChatOutline, mdiChat, "Notification"],
   alarm: [mdiBellOutline, mdiBell, "Alarm"],
   timer: [mdiTimerOutline, mdiTimer, "Timer"],
@@ -20,7 +20,7 @@ interface Props {
 
 /** Toggle button that sets or cancels the user's alert for an event. */
 export function AlertToggle({ kind, isSet, label, caption, onTap }: Props) {
-  const [off, on, word] = iconsAndNames[kind];
+  const [offIcon, onIcon, kindName] = alertIconsAndNames[kind];
   return (
     <button
       type="button"
@@ -30,8 +30,8 @@ export function AlertToggle({ kind, isSet, label, caption, onTap }: Props) {
       aria-pressed={isSet}
       onClick={onTap}
     >
-      <Icon path={isSet ? on : off} />
-      {caption && <span aria-hidden="true">{caption === true ? word : caption}</span>}
+      <Icon path={isSet ? onIcon : offIcon} />
+      {caption && <span aria-hidden="true">{caption === true ? kindName : caption}</span>}
     </button>
   );
 }

@@ -11,26 +11,26 @@ interface Props {
  * animation.
  */
 export function AnimatedIndexedStack({ index, children }: Props) {
-  const box = useRef<HTMLDivElement>(null);
-  const shown = Math.min(Math.max(index, 0), children.length - 1);
-  const key = children[shown]?.key;
-  const previousKey = useRef(key);
+  const stackRef = useRef<HTMLDivElement>(null);
+  const visibleIndex = Math.min(Math.max(index, 0), children.length - 1);
+  const visibleKey = children[visibleIndex]?.key;
+  const previousKey = useRef(visibleKey);
 
   useEffect(() => {
-    if (previousKey.current === key) return;
-    previousKey.current = key;
+    if (previousKey.current === visibleKey) return;
+    previousKey.current = visibleKey;
     if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
-    const frames = [{ transform: "none" }, { transform: "scale(0.995)" }, { transform: "none" }];
-    box.current?.animate?.(frames, { duration: 200, easing: "ease-in" });
-  }, [key]);
+    const scaleKeyframes = [{ transform: "none" }, { transform: "scale(0.995)" }, { transform: "none" }];
+    stackRef.current?.animate?.(scaleKeyframes, { duration: 200, easing: "ease-in" });
+  }, [visibleKey]);
 
   return (
-    <div ref={box} style={{ position: "absolute", inset: 0 }}>
-      {children.map((child, place) => (
+    <div ref={stackRef} style={{ position: "absolute", inset: 0 }}>
+      {children.map((child, childIndex) => (
         <div
           key={child.key}
-          style={{ position: "absolute", inset: 0, visibility: place === shown ? "visible" : "hidden" }}
-          inert={place !== shown}
+          style={{ position: "absolute", inset: 0, visibility: childIndex === visibleIndex ? "visible" : "hidden" }}
+          inert={childIndex !== visibleIndex}
         >
           {child.view}
         </div>

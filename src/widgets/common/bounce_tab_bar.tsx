@@ -4,19 +4,19 @@ import { layoutPart } from "../../utils/layout_parts.ts";
 
 interface Props {
   /** `icon` is the tab's icon, which stands above the label. */
-  items: readonly { label: string; icon: ReactNode }[];
-  index: number;
+  tabs: readonly { label: string; icon: ReactNode }[];
+  selectedIndex: number;
   /** Whether the bar stands at the top of the page instead of the bottom. */
   isAtTop?: boolean;
   onTabChanged(index: number): void;
 }
 
 /** Tab bar in which the icon of a tapped tab bounces. */
-export function BounceTabBar({ items, index: selectedIndex, isAtTop = false, onTabChanged }: Props) {
-  const [taps, setTaps] = useState(0);
-  const choose = (index: number) => {
+export function BounceTabBar({ tabs, selectedIndex, isAtTop = false, onTabChanged }: Props) {
+  const [tapCount, setTapCount] = useState(0);
+  const selectTab = (index: number) => {
     onTabChanged(index);
-    setTaps(taps + 1);
+    setTapCount(tapCount + 1);
   };
   return (
     <div
@@ -24,18 +24,18 @@ export function BounceTabBar({ items, index: selectedIndex, isAtTop = false, onT
       {...(!isAtTop && layoutPart("uncoveredButtons"))}
       role="tablist"
     >
-      {items.map(({ label, icon }, index) => (
+      {tabs.map(({ label, icon }, index) => (
         <button
           key={label}
           type="button"
           role="tab"
           aria-selected={index === selectedIndex}
           className="k-tap"
-          onClick={() => choose(index)}
+          onClick={() => selectTab(index)}
         >
           <span
-            key={index === selectedIndex ? taps : "still"}
-            className={index === selectedIndex && taps > 0 ? "jumps" : ""}
+            key={index === selectedIndex ? tapCount : "still"}
+            className={index === selectedIndex && tapCount > 0 ? "jumps" : ""}
           >
             {icon}
           </span>

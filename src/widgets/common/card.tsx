@@ -36,7 +36,7 @@ export function Card({
   onToggle,
   children,
 }: Props) {
-  const tapHead = ({ target }: MouseEvent) => {
+  const onHeadTap = ({ target }: MouseEvent) => {
     const isOutsideButtons = !(target as Element).closest("button, a");
     // Selecting text also ends with a click, which must not fold the card.
     if (isOutsideButtons && getSelection()?.isCollapsed !== false) onToggle?.();
@@ -50,7 +50,7 @@ export function Card({
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow button does the same */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the arrow button does the same */}
-      <div className={onToggle ? "k-head k-opens" : "k-head"} onClick={tapHead}>
+      <div className={onToggle ? "k-head k-opens" : "k-head"} onClick={onHeadTap}>
         <h2 className="k-plate">{title}</h2>
         {actions}
         {onToggle && (

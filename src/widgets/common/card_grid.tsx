@@ -15,12 +15,12 @@ import { CardLayout, dividerId, findMostCommon, getScrollShift } from "./card_la
 import { useStableWhileTouched } from "./use_stable_while_touched.ts";
 
 /**
- * Cards are drawn up to this many pixels above and below the screen. Scrolling updates the range in steps of `rangeStep`
+ * Cards are drawn up to this many pixels above and below the screen. Scrolling updates the range in steps of `rangeStepPx`
  * pixels.
  */
-const drawMargin = 400;
-const rangeStep = 200;
-const glideMs = 200;
+const drawMarginPx = 400;
+const rangeStepPx = 200;
+const moveAnimationMs = 200;
 
 interface Props<T> {
   scroller: HTMLElement;
@@ -47,61 +47,61 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   const resizeObserver = useRef<ResizeObserver>(null);
   const [sizes] = useState(() => new CardSizes(scroller));
   const [measurementCount, requestLayout] = useReducer((count: number) => count + 1, 0);
-  /** The part of the list near the screen, in pixels from the top of the list, rounded to `rangeStep`. */
-  const [drawnRange, setDrawnRange] = useState({ from: 0, to: rangeStep });
+  /** The part of the list near the screen, in pixels from the top of the list, rounded to `rangeStepPx`. */
+  const [drawnRange, setDrawnRange] = useState({ from: 0, to: rangeStepPx });
   const scrollOffset = useRef(0);
-  const heldOrder = useStableWhileTouched(scroller, { items: latestItems, topGroupSize: topGroup?.count });
+  const stableOrder = useStableWhileTouched(scroller, { items: latestItems, topGroupSize: topGroup?.count });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the result of getId never changes for an item
   const items = useMemo(() => {
-    if (heldOrder.items === latestItems) return latestItems;
+    if (stableOrder.items === latestItems) return latestItems;
     const latestById = new Map(latestItems.map((item) => [getId(item), item]));
-    return heldOrder.items.map((item) => latestById.get(getId(item)) ?? item);
-  }, [heldOrder.items, latestItems]);
+    return stableOrder.items.map((item) => latestById.get(getId(item)) ?? item);
+  }, [stableOrder.items, latestItems]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the result of getId never changes for an item
   const ids = useMemo(() => items.map((item) => String(getId(item))), [items]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each measurement may have changed the sizes
   const layout = useMemo(() => {
-    const { width, rem, getHeight } = sizes;
-    return new CardLayout(ids, { width, minCardWidth: minCardWidth * rem, getHeight }, heldOrder.topGroupSize);
-  }, [ids, heldOrder.topGroupSize, sizes, measurementCount, minCardWidth]);
+    const { width, remPx, getHeight } = sizes;
+    return new CardLayout(ids, { width, minCardWidth: minCardWidth * remPx, getHeight }, stableOrder.topGroupSize);
+  }, [ids, stableOrder.topGroupSize, sizes, measurementCount, minCardWidth]);
   const lastLayout = useRef<CardLayout>(null);
 
   // Draws the cards on the screen first, and the hidden ones around it in a second, deferred render.
   const isFirstRender = useDeferredValue(layout, null) !== layout;
   const drawnIds = useRef<ReadonlySet<string>>(new Set());
-  let cardIndexes = layout.findIndexesBetween(drawnRange.from - drawMargin, drawnRange.to + drawMargin);
+  let cardIndexes = layout.findIndexesBetween(drawnRange.from - drawMarginPx, drawnRange.to + drawMarginPx);
   if (isFirstRender) {
     // Before any card was measured, only the first one is drawn: its height shows how many cards fit.
-    const height = sizes.areKnown ? scroller.clientHeight : 1;
+    const height = sizes.hasMeasuredCards ? scroller.clientHeight : 1;
     const visibleIndexes = new Set(layout.findIndexesBetween(scrollOffset.current, scrollOffset.current + height));
     cardIndexes = cardIndexes.filter((index) => visibleIndexes.has(index) || drawnIds.current.has(ids[index]!));
   }
 
-  const updateRange = useCallback(() => {
+  const updateDrawnRange = useCallback(() => {
     // The list is hidden behind another page and has no size.
     if (scroller.clientHeight === 0) return;
     scrollOffset.current = scroller.getBoundingClientRect().top - listRef.current!.getBoundingClientRect().top;
-    const from = Math.floor(scrollOffset.current / rangeStep) * rangeStep;
-    const to = Math.ceil((scrollOffset.current + scroller.clientHeight) / rangeStep) * rangeStep;
+    const from = Math.floor(scrollOffset.current / rangeStepPx) * rangeStepPx;
+    const to = Math.ceil((scrollOffset.current + scroller.clientHeight) / rangeStepPx) * rangeStepPx;
     setDrawnRange((now) => (now.from === from && now.to === to ? now : { from, to }));
   }, [scroller]);
 
   useLayoutEffect(() => {
     const list = listRef.current!;
-    const observer = new ResizeObserver(() => {
+    const sizeObserver = new ResizeObserver(() => {
       if (sizes.measure(list)) requestLayout();
-      updateRange();
+      updateDrawnRange();
     });
-    resizeObserver.current = observer;
-    observer.observe(scroller);
-    observer.observe(list);
-    scroller.addEventListener("scroll", updateRange, { passive: true });
-    updateRange();
+    resizeObserver.current = sizeObserver;
+    sizeObserver.observe(scroller);
+    sizeObserver.observe(list);
+    scroller.addEventListener("scroll", updateDrawnRange, { passive: true });
+    updateDrawnRange();
     return () => {
-      scroller.removeEventListener("scroll", updateRange);
-      observer.disconnect();
+      scroller.removeEventListener("scroll", updateDrawnRange);
+      sizeObserver.disconnect();
     };
-  }, [scroller, updateRange, sizes]);
+  }, [scroller, updateDrawnRange, sizes]);
 
   useLayoutEffect(() => {
     const list = listRef.current!;
@@ -115,17 +115,17 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
     const formerLayout = lastLayout.current;
     lastLayout.current = layout;
     if (!formerLayout || formerLayout === layout) return;
-    const shift = getScrollShift(formerLayout, layout, scrollOffset.current, scroller.clientHeight);
-    if (shift !== 0) {
+    const scrollShift = getScrollShift(formerLayout, layout, scrollOffset.current, scroller.clientHeight);
+    if (scrollShift !== 0) {
       const top = scroller.getBoundingClientRect().top - list.getBoundingClientRect().top;
-      scroller.scrollTop += scrollOffset.current + shift - top;
-      updateRange();
+      scroller.scrollTop += scrollOffset.current + scrollShift - top;
+      updateDrawnRange();
     }
-    animateMoves(list, formerLayout, layout, shift);
+    animateCardMoves(list, formerLayout, layout, scrollShift);
   });
 
   const renderedCards = cardIndexes.map((index) => (
-    <div key={ids[index]} data-id={ids[index]} style={{ ...layout.positionAt(index), width: layout.cardWidth }}>
+    <div key={ids[index]} data-id={ids[index]} style={{ ...layout.getPositionAt(index), width: layout.cardWidth }}>
       {children(items[index]!, index)}
     </div>
   ));
@@ -136,7 +136,7 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
       </div>
     );
     // Puts the divider between the cards in the document, so that Tab and screen readers reach it in the visible order.
-    renderedCards.splice(cardIndexes.filter((index) => index < heldOrder.topGroupSize!).length, 0, divider);
+    renderedCards.splice(cardIndexes.filter((index) => index < stableOrder.topGroupSize!).length, 0, divider);
   }
   return (
     <div ref={listRef} className="k-lanes" {...layoutPart("movingItems")} style={{ height: layout.totalHeight }}>
@@ -150,7 +150,7 @@ const getCardElements = (list: HTMLElement) => [...(list.children as HTMLCollect
 /** Measures the list's width and the heights of the drawn cards. */
 class CardSizes {
   width: number;
-  rem = 16;
+  remPx = 16;
   /** The most common card height, used for cards that were never drawn. */
   private _typicalHeight = 134;
   private readonly _heights = new Map<string, number>();
@@ -159,7 +159,7 @@ class CardSizes {
     this.width = scroller.clientWidth;
   }
 
-  get areKnown() {
+  get hasMeasuredCards() {
     return this._heights.size > 0;
   }
   readonly getHeight = (id: string) => this._heights.get(id) ?? this._typicalHeight;
@@ -169,9 +169,9 @@ class CardSizes {
     const width = list.clientWidth;
     const rem = getRemPixels();
     if (width === 0) return false;
-    if (width !== this.width || rem !== this.rem) {
+    if (width !== this.width || rem !== this.remPx) {
       this.width = width;
-      this.rem = rem;
+      this.remPx = rem;
       // Cards with another width or text size have other heights.
       this._heights.clear();
       return true;
@@ -188,20 +188,20 @@ class CardSizes {
   }
 }
 
-function animateMoves(list: HTMLElement, before: CardLayout, now: CardLayout, shift: number) {
+function animateCardMoves(list: HTMLElement, formerLayout: CardLayout, newLayout: CardLayout, shift: number) {
   if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
   const cards = getCardElements(list);
-  const moves = cards.flatMap((card) => {
-    const [from, to] = [before, now].map((places) => places.getPosition(card.dataset.id!));
+  const cardMoves = cards.flatMap((card) => {
+    const [from, to] = [formerLayout, newLayout].map((places) => places.getPosition(card.dataset.id!));
     // Cards that come from more than a screen away appear without animation.
     if (!from || !to || Math.abs(from.top + shift - to.top) > window.innerHeight) return [];
     return [{ card, x: from.left - to.left, y: from.top + shift - to.top }];
   });
   // Skips the animation if more than half of the cards are new, for example after a search.
-  if (moves.length * 2 < cards.length) return;
-  for (const { card, x, y } of moves) {
+  if (cardMoves.length * 2 < cards.length) return;
+  for (const { card, x, y } of cardMoves) {
     if (x === 0 && y === 0) continue;
     const keyframes = [{ transform: `translate(${x}px, ${y}px)` }, { transform: "none" }];
-    card.animate?.(keyframes, { duration: glideMs, easing: "ease-out" });
+    card.animate?.(keyframes, { duration: moveAnimationMs, easing: "ease-out" });
   }
 }

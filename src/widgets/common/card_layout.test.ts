@@ -20,7 +20,7 @@ test.each([
   ["with a top group above the divider", makeLayout("abcd", desk, 1, 20), [0, 128, 128, 228], 328],
   ["all below the divider when the top group is empty", makeLayout("ab", phone, 0), [52, 152], 252],
 ])("positions cards %s", (_, places, tops, total) => {
-  expect([places.ids.map((_, index) => places.positionAt(index).top), places.totalHeight]).toEqual([tops, total]);
+  expect([places.ids.map((_, index) => places.getPositionAt(index).top), places.totalHeight]).toEqual([tops, total]);
 });
 
 test("includes a tall card that begins far above the range", () => {

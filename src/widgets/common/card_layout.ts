@@ -1,5 +1,5 @@
-const gap = 8;
-const edgePadding = 8;
+const cardGapPx = 8;
+const edgePaddingPx = 8;
 
 /** The id under which `CardLayout` stores the divider below the top group, next to the ids of the cards. */
 export const dividerId = "line";
@@ -37,32 +37,32 @@ export class CardLayout {
   constructor(ids: readonly string[], sizes: LayoutSizes, topGroupSize: number | null = null) {
     this.ids = ids;
     this._topGroupSize = topGroupSize ?? 0;
-    const availableWidth = sizes.width - 2 * edgePadding + gap;
-    this._columnCount = Math.max(1, Math.floor(availableWidth / (sizes.minCardWidth + gap)));
-    this.cardWidth = availableWidth / this._columnCount - gap;
+    const availableWidth = sizes.width - 2 * edgePaddingPx + cardGapPx;
+    this._columnCount = Math.max(1, Math.floor(availableWidth / (sizes.minCardWidth + cardGapPx)));
+    this.cardWidth = availableWidth / this._columnCount - cardGapPx;
     const topGroupBottom = this._positionCards(0, this._topGroupSize, 0, sizes);
     this.dividerTop = topGroupSize === null ? null : topGroupBottom;
-    const otherCardsTop = topGroupSize === null ? 0 : topGroupBottom + sizes.getHeight(dividerId) + gap;
+    const otherCardsTop = topGroupSize === null ? 0 : topGroupBottom + sizes.getHeight(dividerId) + cardGapPx;
     this.totalHeight = this._positionCards(this._topGroupSize, ids.length, otherCardsTop, sizes);
   }
 
   /**
-   * Positions the cards from index `first` up to `end` below the height `from`. Returns where the longest column ends.
+   * Positions the cards from index `startIndex` up to `endIndex` below the height `startTop`. Returns where the longest column ends.
    */
-  private _positionCards(first: number, end: number, from: number, { getHeight }: LayoutSizes): number {
-    const columnEnds = new Array<number>(this._columnCount).fill(from);
-    for (let index = first; index < end; index++) {
-      const column = (index - first) % this._columnCount;
+  private _positionCards(startIndex: number, endIndex: number, startTop: number, { getHeight }: LayoutSizes): number {
+    const columnEnds = new Array<number>(this._columnCount).fill(startTop);
+    for (let index = startIndex; index < endIndex; index++) {
+      const column = (index - startIndex) % this._columnCount;
       const top = columnEnds[column]!;
       this._cardTops.push(top);
-      columnEnds[column] = top + getHeight(this.ids[index]!) + gap;
+      columnEnds[column] = top + getHeight(this.ids[index]!) + cardGapPx;
       this._cardBottoms.push(columnEnds[column]);
     }
     return Math.max(...columnEnds);
   }
 
-  positionAt(index: number): CardPosition {
-    return { top: this._cardTops[index]!, left: edgePadding + this._getColumn(index) * (this.cardWidth + gap) };
+  getPositionAt(index: number): CardPosition {
+    return { top: this._cardTops[index]!, left: edgePaddingPx + this._getColumn(index) * (this.cardWidth + cardGapPx) };
   }
   private _getColumn(index: number) {
     return (index < this._topGroupSize ? index : index - this._topGroupSize) % this._columnCount;
@@ -73,28 +73,28 @@ export class CardLayout {
     if (id === dividerId) return this.dividerTop === null ? undefined : { top: this.dividerTop, left: 0 };
     this._indexById ??= new Map(this.ids.map((one, index) => [one, index]));
     const index = this._indexById.get(id);
-    return index === undefined ? undefined : this.positionAt(index);
+    return index === undefined ? undefined : this.getPositionAt(index);
   }
 
   /** Returns the indexes of the cards that overlap this vertical range. */
   findIndexesBetween(from: number, to: number): number[] {
-    const found: number[] = [];
+    const overlappingIndexes: number[] = [];
     // Once every column has a card below the range, all further cards are below it, too.
-    let below = 0;
-    for (let index = 0; index < this._cardTops.length && below < this._columnCount; index++) {
-      below = this._cardTops[index]! < to ? 0 : below + 1;
-      if (below === 0 && this._cardBottoms[index]! > from) found.push(index);
+    let columnsBelowRange = 0;
+    for (let index = 0; index < this._cardTops.length && columnsBelowRange < this._columnCount; index++) {
+      columnsBelowRange = this._cardTops[index]! < to ? 0 : columnsBelowRange + 1;
+      if (columnsBelowRange === 0 && this._cardBottoms[index]! > from) overlappingIndexes.push(index);
     }
-    return found;
+    return overlappingIndexes;
   }
 
   /** Returns for each column the card at this height, or the last card above it. */
   findIdsAtHeight(height: number): string[] {
-    const found = new Map<number, string>();
+    const idByColumn = new Map<number, string>();
     for (let index = 0; index < this._cardTops.length; index++) {
-      if (this._cardTops[index]! <= height) found.set(this._getColumn(index), this.ids[index]!);
+      if (this._cardTops[index]! <= height) idByColumn.set(this._getColumn(index), this.ids[index]!);
     }
-    return [...found.values()];
+    return [...idByColumn.values()];
   }
 }
 
@@ -109,26 +109,31 @@ export function findMostCommon(values: Iterable<number>): [value: number, count:
  * Returns by how many pixels the list has to scroll after a new layout, so that the visible cards stay in place. `scrollOffset`
  * is the scroll position, `height` the visible height.
  */
-export function getScrollShift(former: CardLayout, now: CardLayout, scrollOffset: number, height: number): number {
+export function getScrollShift(
+  formerLayout: CardLayout,
+  newLayout: CardLayout,
+  scrollOffset: number,
+  height: number,
+): number {
   // At the top of the list the user wants to see the new first cards.
   if (scrollOffset <= 0) return 0;
-  const shifts = (ids: readonly string[]) =>
+  const getShifts = (ids: readonly string[]) =>
     ids.flatMap((id) => {
-      const place = now.getPosition(id);
-      return place ? place.top - former.getPosition(id)!.top : [];
+      const newPosition = newLayout.getPosition(id);
+      return newPosition ? newPosition.top - formerLayout.getPosition(id)!.top : [];
     });
   const findCommonShift = (ids: readonly string[]) => {
-    const all = shifts(ids);
-    const [shift, count] = findMostCommon(all);
+    const allShifts = getShifts(ids);
+    const [shift, count] = findMostCommon(allShifts);
     // Without a common shift for most of the cards, the scroll position stays.
-    return count * 2 > all.length ? shift : 0;
+    return count * 2 > allShifts.length ? shift : 0;
   };
   // The cards are the same, but one was opened or closed. The card at the top edge of the screen stays in place.
-  if (former.ids === now.ids) return findCommonShift(former.findIdsAtHeight(scrollOffset));
-  const isSeen = (top: number) => top >= scrollOffset && top < scrollOffset + height;
-  if (former.dividerTop !== null && isSeen(former.dividerTop)) return findCommonShift([dividerId]);
-  const seen = former
+  if (formerLayout.ids === newLayout.ids) return findCommonShift(formerLayout.findIdsAtHeight(scrollOffset));
+  const isTopVisible = (top: number) => top >= scrollOffset && top < scrollOffset + height;
+  if (formerLayout.dividerTop !== null && isTopVisible(formerLayout.dividerTop)) return findCommonShift([dividerId]);
+  const visibleIndexes = formerLayout
     .findIndexesBetween(scrollOffset, scrollOffset + height)
-    .filter((index) => isSeen(former.positionAt(index).top));
-  return findCommonShift(seen.map((index) => former.ids[index]!));
+    .filter((index) => isTopVisible(formerLayout.getPositionAt(index).top));
+  return findCommonShift(visibleIndexes.map((index) => formerLayout.ids[index]!));
 }

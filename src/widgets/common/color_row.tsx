@@ -36,9 +36,9 @@ interface Props {
   onChange(color: number): void;
 }
 
-const opaque = (color: number) => (color | 0xff000000) >>> 0;
-const fromHex = (hex: string) => opaque(Number.parseInt(hex.slice(1), 16));
-const toHex = (color: number) => `#${(color & 0xffffff).toString(16).padStart(6, "0")}`;
+const toOpaqueColor = (color: number) => (color | 0xff000000) >>> 0;
+const parseHexColor = (hex: string) => toOpaqueColor(Number.parseInt(hex.slice(1), 16));
+const formatHexColor = (color: number) => `#${(color & 0xffffff).toString(16).padStart(6, "0")}`;
 
 /** Returns black or white, whichever is easier to read on this background. */
 function getReadableTextColor(color: number): string {
@@ -56,7 +56,7 @@ export function ColorRow({ label, help, value, onChange }: Props) {
         type="button"
         className="k-tap k-hit k-swatch"
         aria-labelledby={id}
-        style={{ background: toCssColor(opaque(value)), color: getReadableTextColor(value) }}
+        style={{ background: toCssColor(toOpaqueColor(value)), color: getReadableTextColor(value) }}
         onClick={() => setOpen(true)}
       >
         <Icon path={mdiPalette} />
@@ -67,13 +67,13 @@ export function ColorRow({ label, help, value, onChange }: Props) {
         onClose={() => setOpen(false)}
         actions={<Button onClick={() => setOpen(false)}>Got it</Button>}
       >
-        <ColorPicker value={opaque(value)} onChange={onChange} />
+        <ColorPicker value={toOpaqueColor(value)} onChange={onChange} />
       </KuvoDialog>
     </FormRow>
   );
 }
 
-const hues = {
+const colorHues = {
   Red: red,
   Pink: pink,
   Purple: purple,
@@ -94,15 +94,17 @@ const hues = {
   Grey: grey,
   "Blue grey": blueGrey,
 };
-type Hue = keyof typeof hues;
+type Hue = keyof typeof colorHues;
 
 /** Returns the name of the hue that has this colour among its shades. */
 const findHue = (color: number) =>
-  (Object.keys(hues) as Hue[]).find((name) => Object.values<string>(hues[name]).includes(toHex(color)));
+  (Object.keys(colorHues) as Hue[]).find((name) =>
+    Object.values<string>(colorHues[name]).includes(formatHexColor(color)),
+  );
 
 function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
   const hue = findHue(value);
-  const swatch = (name: string, hex: string, chosen: boolean) => (
+  const renderSwatch = (name: string, hex: string, chosen: boolean) => (
     <button
       key={name}
       type="button"
@@ -110,27 +112,33 @@ function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
       aria-label={name}
       aria-pressed={chosen}
       title={name}
-      style={{ background: hex, color: getReadableTextColor(fromHex(hex)) }}
-      onClick={() => onChange(fromHex(hex))}
+      style={{ background: hex, color: getReadableTextColor(parseHexColor(hex)) }}
+      onClick={() => onChange(parseHexColor(hex))}
     />
   );
   return (
     <div className="k-swatches">
       <h3>Select color</h3>
-      <div>{(Object.keys(hues) as Hue[]).map((name) => swatch(name, hues[name][500], name === hue))}</div>
+      <div>
+        {(Object.keys(colorHues) as Hue[]).map((name) => renderSwatch(name, colorHues[name][500], name === hue))}
+      </div>
       {hue && (
         <>
           <h3>Select color shade</h3>
           <div>
-            {Object.entries<string>(hues[hue]).map(([shade, hex]) =>
-              swatch(`${hue} ${shade}`, hex, hex === toHex(value)),
+            {Object.entries<string>(colorHues[hue]).map(([shade, hex]) =>
+              renderSwatch(`${hue} ${shade}`, hex, hex === formatHexColor(value)),
             )}
           </div>
         </>
       )}
       <label>
         Any other color
-        <input type="color" value={toHex(value)} onChange={(event) => onChange(fromHex(event.target.value))} />
+        <input
+          type="color"
+          value={formatHexColor(value)}
+          onChange={(event) => onChange(parseHexColor(event.target.value))}
+        />
       </label>
     </div>
   );

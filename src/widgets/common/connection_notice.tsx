@@ -9,7 +9,7 @@ import { noAutoCorrect } from "./no_auto_correct.ts";
 import { useClockValue } from "./use_clock_value.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     HostConnection: HostConnection;
   }
 }
@@ -17,21 +17,24 @@ declare module "../../config/registry.ts" {
 const subscribeToNothing = () => () => undefined;
 
 /** Returns whether the connection to the host is lost. */
-export function useIsHostLost(): boolean {
+export function useIsConnectionLost(): boolean {
   const state = find("HostConnection")?.state;
-  return useSyncExternalStore(state ? (tell) => state.listen(tell) : subscribeToNothing, () => state?.value === "lost");
+  return useSyncExternalStore(
+    state ? (onStoreChange) => state.listen(onStoreChange) : subscribeToNothing,
+    () => state?.value === "lost",
+  );
 }
 
 /** Shows why the app can't reach the host, or nothing while the connection works. */
 export function ConnectionNotice({ link }: { link: HostConnection }) {
   const state = useSyncExternalStore(
-    (tell) => link.state.listen(tell),
+    (onStoreChange) => link.state.listen(onStoreChange),
     () => link.state.value,
   );
   if (state === "connecting") return null;
   if (state === "open") return <SlowHostNotice link={link} />;
   if (state === "restarted") return <RestartedNotice />;
-  if (state === "overtaken") return <OvertakenNotice />;
+  if (state === "overtaken") return <UsedElsewhereNotice />;
   if (state === "lost") {
     return (
       <div className="k-lost" role="status">
@@ -61,12 +64,12 @@ export function ConnectionNotice({ link }: { link: HostConnection }) {
  * do nothing.
  */
 function SlowHostNotice({ link }: { link: HostConnection }) {
-  const stalls = useSyncExternalStore(
-    (tell) => link.isStalled.listen(tell),
+  const isHostSlow = useSyncExternalStore(
+    (onStoreChange) => link.isStalled.listen(onStoreChange),
     () => link.isStalled.value,
   );
   return (
-    stalls && (
+    isHostSlow && (
       <div className="k-lost" role="status">
         Waiting for your computer...
       </div>
@@ -85,11 +88,11 @@ const signInErrors = {
  */
 function SignInForm({ link }: { link: HostConnection }) {
   const [addressOrCode, setAddressOrCode] = useState("");
-  const [state, setState] = useState<keyof typeof signInErrors | "asking" | null>(null);
-  const enter = async () => {
-    setState("asking");
+  const [signInState, setSignInState] = useState<keyof typeof signInErrors | "asking" | null>(null);
+  const signIn = async () => {
+    setSignInState("asking");
     const isSignedIn = await link.signIn(addressOrCode).catch(() => null);
-    if (!isSignedIn) setState(isSignedIn === null ? "away" : "refused");
+    if (!isSignedIn) setSignInState(isSignedIn === null ? "away" : "refused");
   };
   return (
     <>
@@ -102,7 +105,7 @@ function SignInForm({ link }: { link: HostConnection }) {
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          unawaited(enter(), "way in");
+          unawaited(signIn(), "way in");
         }}
       >
         <input
@@ -113,9 +116,9 @@ function SignInForm({ link }: { link: HostConnection }) {
           value={addressOrCode}
           onChange={({ target }) => setAddressOrCode(target.value)}
         />
-        {state && state !== "asking" && <p role="alert">{signInErrors[state]}</p>}
-        <button type="submit" disabled={state === "asking" || addressOrCode.trim() === ""}>
-          {state === "asking" ? "Asking your computer..." : "Let me in"}
+        {signInState && signInState !== "asking" && <p role="alert">{signInErrors[signInState]}</p>}
+        <button type="submit" disabled={signInState === "asking" || addressOrCode.trim() === ""}>
+          {signInState === "asking" ? "Asking your computer..." : "Let me in"}
         </button>
       </form>
     </>
@@ -124,14 +127,14 @@ function SignInForm({ link }: { link: HostConnection }) {
 
 /** Covers the whole app. Focus events don't leave the cover, because an open dialog below would take the focus back. */
 function FullScreenCover({ children }: { children: ReactNode }) {
-  const cover = useRef<HTMLDivElement>(null);
+  const coverRef = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const { current } = cover;
+    const { current } = coverRef;
     current?.addEventListener("focusin", (event) => event.stopPropagation());
     current?.querySelector<HTMLElement>("textarea, button")?.focus();
   }, []);
   return (
-    <div ref={cover} className="k-cover" {...layoutPart("movingItem")} role="alertdialog" aria-label="Zendra Kuvo">
+    <div ref={coverRef} className="k-cover" {...layoutPart("movingItem")} role="alertdialog" aria-label="Zendra Kuvo">
       <div>{children}</div>
     </div>
   );
@@ -143,7 +146,7 @@ const textFieldSelector = ":is(input, textarea, [contenteditable=true]):not([ari
  * Returns whether the user can edit this field. Fields on a page that is covered by another page or the browser count,
  * too. The hidden inputs in which select lists store their value don't.
  */
-const isEditable = (field: HTMLInputElement) =>
+const isEditableField = (field: HTMLInputElement) =>
   isTextField(field) &&
   !field.readOnly &&
   !field.disabled &&
@@ -152,18 +155,18 @@ const isEditable = (field: HTMLInputElement) =>
 
 /**
  * Returns the fields with text that the user hasn't submitted yet. These are in dialogs and forms; all other fields
- * store their text at once. Exceptions have the attribute `data-unsent`.
+ * store their text at once. Exceptions have the attribute `data-unsubmittedTextLocation`.
  */
 const findUnsubmittedFields = () =>
   [
     ...document.querySelectorAll<HTMLInputElement>(`:is([role=dialog], form) :is(${textFieldSelector}), [data-unsent]`),
-  ].filter((field) => isEditable(field) && field.value.trim() !== "");
+  ].filter((field) => isEditableField(field) && field.value.trim() !== "");
 
 /** Returns whether the user has unsubmitted text, and whether it is on a visible page. */
 function locateUnsubmittedText(): "in sight" | "out of sight" | null {
-  const all = findUnsubmittedFields();
-  if (all.length === 0) return null;
-  return all.some((field) => field.checkVisibility()) ? "in sight" : "out of sight";
+  const unsubmittedFields = findUnsubmittedFields();
+  if (unsubmittedFields.length === 0) return null;
+  return unsubmittedFields.some((field) => field.checkVisibility()) ? "in sight" : "out of sight";
 }
 
 /**
@@ -180,19 +183,19 @@ const findLostDrafts = () =>
  * unsubmitted text, they can finish or copy it first.
  */
 function RestartedNotice() {
-  const [drafts] = useState(findLostDrafts);
-  const unsent = useClockValue(locateUnsubmittedText);
+  const [lostDrafts] = useState(findLostDrafts);
+  const unsubmittedTextLocation = useClockValue(locateUnsubmittedText);
   useEffect(() => {
-    if (!unsent && drafts.length === 0) reloadClient();
-  }, [unsent, drafts]);
-  if (!unsent && drafts.length > 0) {
+    if (!unsubmittedTextLocation && lostDrafts.length === 0) reloadClient();
+  }, [unsubmittedTextLocation, lostDrafts]);
+  if (!unsubmittedTextLocation && lostDrafts.length > 0) {
     return (
-      <TextsToCopy title="The game's page has closed" texts={drafts}>
+      <CopyTextsNotice title="The game's page has closed" texts={lostDrafts}>
         The app was restarted on your computer and has to reload here. Copy what you were writing:
-      </TextsToCopy>
+      </CopyTextsNotice>
     );
   }
-  if (unsent === "out of sight") {
+  if (unsubmittedTextLocation === "out of sight") {
     return (
       // Keeps clear of the app bar, at the top or bottom edge: its buttons lead to the page with the text.
       <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
@@ -205,7 +208,7 @@ function RestartedNotice() {
   }
   // One line only, so that the notice doesn't cover the field in which the user is typing.
   return (
-    unsent && (
+    unsubmittedTextLocation && (
       <div className="k-lost" role="status">
         This page reloads when you are done writing
       </div>
@@ -217,9 +220,9 @@ function RestartedNotice() {
  * Shown when another device or window has used the app in the meantime. Nothing can be stored here any more, so the
  * user can copy unsubmitted text before the reload.
  */
-function OvertakenNotice() {
+function UsedElsewhereNotice() {
   // Passwords and keys are left out: they would be readable on the screen, and the user can enter them again.
-  const [texts] = useState(() => [
+  const [unsubmittedTexts] = useState(() => [
     ...new Set(
       findUnsubmittedFields()
         .filter(({ type }) => type !== "password")
@@ -227,18 +230,18 @@ function OvertakenNotice() {
     ),
   ]);
   useEffect(() => {
-    if (texts.length === 0) reloadClient();
-  }, [texts]);
+    if (unsubmittedTexts.length === 0) reloadClient();
+  }, [unsubmittedTexts]);
   return (
-    texts.length > 0 && (
-      <TextsToCopy title="Not stored yet" texts={texts}>
+    unsubmittedTexts.length > 0 && (
+      <CopyTextsNotice title="Not stored yet" texts={unsubmittedTexts}>
         The app was used elsewhere in the meantime and has to reload here. Copy what you were writing:
-      </TextsToCopy>
+      </CopyTextsNotice>
     )
   );
 }
 
-function TextsToCopy({ title, texts, children }: { title: string; texts: string[]; children: ReactNode }) {
+function CopyTextsNotice({ title, texts, children }: { title: string; texts: string[]; children: ReactNode }) {
   return (
     <FullScreenCover>
       <h1>{title}</h1>

@@ -7,13 +7,13 @@ type SensorProps = ConstructorParameters<typeof TouchSensor>[0];
  * Makes a drag sensor render the last movement before the drop. On slow phones the dragged element lags behind the
  * finger and would be dropped too early on its way.
  */
-function withFinalMove(props: SensorProps): SensorProps {
+function withFinalMoveBeforeDrop(props: SensorProps): SensorProps {
   let repeatLastMove: (() => void) | undefined;
   return {
     ...props,
-    onMove(place) {
-      repeatLastMove = () => flushSync(() => props.onMove(place));
-      props.onMove(place);
+    onMove(coordinates) {
+      repeatLastMove = () => flushSync(() => props.onMove(coordinates));
+      props.onMove(coordinates);
     },
     onEnd() {
       repeatLastMove?.();
@@ -24,13 +24,13 @@ function withFinalMove(props: SensorProps): SensorProps {
 
 export class TouchDragSensor extends TouchSensor {
   constructor(props: SensorProps) {
-    super(withFinalMove(props));
+    super(withFinalMoveBeforeDrop(props));
   }
 }
 
 export class MouseDragSensor extends MouseSensor {
   constructor(props: SensorProps) {
-    super(withFinalMove(props));
+    super(withFinalMoveBeforeDrop(props));
   }
 }
 

@@ -21,7 +21,7 @@ interface Props {
 }
 
 interface State {
-  caught: { error: unknown } | null;
+  caughtError: { error: unknown } | null;
   retryCount: number;
 }
 
@@ -30,10 +30,10 @@ interface State {
  * others.
  */
 export class ErrorBoundary extends Component<Props, State> {
-  override state: State = { caught: null, retryCount: 0 };
+  override state: State = { caughtError: null, retryCount: 0 };
 
   static getDerivedStateFromError(error: unknown): Partial<State> {
-    return { caught: { error } };
+    return { caughtError: { error } };
   }
   override componentDidCatch(error: unknown) {
     const { name } = this.props;
@@ -41,12 +41,13 @@ export class ErrorBoundary extends Component<Props, State> {
     logErrorToCrashlytics(`KUVO Crash at ${name}`, error);
   }
 
-  private readonly _retry = () => this.setState(({ retryCount }) => ({ caught: null, retryCount: retryCount + 1 }));
+  private readonly _retry = () =>
+    this.setState(({ retryCount }) => ({ caughtError: null, retryCount: retryCount + 1 }));
 
   override render() {
-    const { caught, retryCount } = this.state;
-    if (!caught) return this.props.children;
-    const { error } = caught;
+    const { caughtError, retryCount } = this.state;
+    if (!caughtError) return this.props.children;
+    const { error } = caughtError;
     const needsReload = error instanceof FileLoadError ? error.needsReload : retryCount > 0;
     return this.props.fallback({ error, needsReload, retry: this._retry });
   }

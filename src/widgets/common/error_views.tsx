@@ -15,24 +15,24 @@ const retryIntervalMs = 2000;
  * Retries a file that failed to load because the host couldn't be reached, as soon as the host answers again. Returns
  * whether it is waiting for that.
  */
-function useRetryWhenReachable({ error, needsReload, retry }: ViewError) {
-  const isWaiting = error instanceof FileLoadError && !needsReload;
+function useRetryWhenHostReachable({ error, needsReload, retry }: ViewError) {
+  const isWaitingForHost = error instanceof FileLoadError && !needsReload;
   useEffect(() => {
-    if (!isWaiting) return;
+    if (!isWaitingForHost) return;
     const retryIfReachable = async () => {
       if (await isHostReachable()) retry();
     };
     const timer = window.setInterval(() => unawaited(retryIfReachable(), "missing file"), retryIntervalMs);
     return () => window.clearInterval(timer);
-  }, [isWaiting, retry]);
-  return isWaiting;
+  }, [isWaitingForHost, retry]);
+  return isWaitingForHost;
 }
 
 /** Replaces a view that has failed. Shows the error and how to get the view back. */
-export function ErrorNote({ fault: viewError }: { fault: ViewError }) {
-  const isWaiting = useRetryWhenReachable(viewError);
+export function ErrorNote({ viewError }: { viewError: ViewError }) {
+  const isWaitingForHost = useRetryWhenHostReachable(viewError);
   const { error, needsReload, retry } = viewError;
-  const message = isWaiting
+  const message = isWaitingForHost
     ? "Your computer can't be reached. This opens as soon as it can."
     : error instanceof FileLoadError
       ? "This part of the app didn't load."
@@ -54,8 +54,8 @@ export function ErrorNote({ fault: viewError }: { fault: ViewError }) {
 }
 
 /** Replaces a part of the app that has no visible place of its own, such as a background component. */
-export function ErrorBar({ fault: viewError, text }: { fault: ViewError; text: string }) {
-  if (useRetryWhenReachable(viewError)) return null;
+export function ErrorBar({ viewError, text }: { viewError: ViewError; text: string }) {
+  if (useRetryWhenHostReachable(viewError)) return null;
   return (
     <div className="k-lost k-fault" role="alert">
       {text}
@@ -80,16 +80,16 @@ export const ErrorCover = ({ error }: { error: unknown }) => (
 );
 
 /** Replaces a drawer section or page after an error. Has the usual app bar with the menu or back button. */
-export const ErrorPage = ({ fault: viewError }: { fault: ViewError }) => (
+export const ErrorPage = ({ viewError }: { viewError: ViewError }) => (
   <PageFrame title="">
-    <ErrorNote fault={viewError} />
+    <ErrorNote viewError={viewError} />
   </PageFrame>
 );
 
-export const ErrorDialog = ({ fault: viewError, onClose }: { fault: ViewError; onClose(): void }) => (
+export const ErrorDialog = ({ viewError, onClose }: { viewError: ViewError; onClose(): void }) => (
   <Modal open onClose={onClose}>
     <div className="k-card k-fault-dialog" role="alertdialog" aria-label="Error">
-      <ErrorNote fault={viewError} />
+      <ErrorNote viewError={viewError} />
       <button type="button" className="k-tap" onClick={onClose}>
         Close
       </button>
@@ -98,8 +98,8 @@ export const ErrorDialog = ({ fault: viewError, onClose }: { fault: ViewError; o
 );
 
 /** Replaces a dashboard card after an error. */
-export function ErrorCard({ fault: viewError, name }: { fault: ViewError; name: string }) {
-  useRetryWhenReachable(viewError);
+export function ErrorCard({ viewError, name }: { viewError: ViewError; name: string }) {
+  useRetryWhenHostReachable(viewError);
   return (
     <section className="k-card k-fault">
       <CardErrorMessage text={`${name}: ${errorText(viewError.error)}`} />

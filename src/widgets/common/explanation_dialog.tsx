@@ -17,8 +17,8 @@ interface Props {
 }
 
 /** Counts down from this number of seconds and returns the seconds left. */
-export function useCountdown(from: number): number {
-  const [secondsLeft, setSecondsLeft] = useState(from);
+export function useCountdown(startSeconds: number): number {
+  const [secondsLeft, setSecondsLeft] = useState(startSeconds);
   useEffect(() => {
     if (secondsLeft <= 0) return;
     const timer = window.setTimeout(() => setSecondsLeft(secondsLeft - 1), 1000);
@@ -27,22 +27,22 @@ export function useCountdown(from: number): number {
   return secondsLeft;
 }
 
-const maxFirstLetters = 280;
+const maxShortenedLetters = 280;
 
 /**
- * Returns the first paragraphs, with at most `maxFirstLetters` characters together. The first paragraph is always
+ * Returns the first paragraphs, with at most `maxShortenedLetters` characters together. The first paragraph is always
  * included.
  */
 function takeFirstParagraphs(paragraphs: readonly string[]): readonly string[] {
-  let length = 0;
-  let end = paragraphs.findIndex((text) => {
-    length += text.length;
-    return length > maxFirstLetters;
+  let totalLetters = 0;
+  let endIndex = paragraphs.findIndex((text) => {
+    totalLetters += text.length;
+    return totalLetters > maxShortenedLetters;
   });
-  if (end < 0) return paragraphs;
+  if (endIndex < 0) return paragraphs;
   // A heading isn't cut off from the paragraph below it.
-  while (paragraphs[end - 1]?.endsWith(":")) end--;
-  return paragraphs.slice(0, Math.max(1, end));
+  while (paragraphs[endIndex - 1]?.endsWith(":")) endIndex--;
+  return paragraphs.slice(0, Math.max(1, endIndex));
 }
 
 /** Dialog that explains something to the user. A long text is shortened, with a "More" button for the rest. */
@@ -50,8 +50,8 @@ export function ExplanationDialog(props: Props) {
   const { icon = mdiTab, title, paragraphs, lockedSeconds = 0, dismissible = false, closeLabel = "Close" } = props;
   const { close } = useOpenPage();
   const secondsLeft = useCountdown(lockedSeconds);
-  const [isWhole, setWhole] = useState(false);
-  const shown = isWhole ? paragraphs : takeFirstParagraphs(paragraphs);
+  const [isExpanded, setIsExpanded] = useState(false);
+  const visibleParagraphs = isExpanded ? paragraphs : takeFirstParagraphs(paragraphs);
   return (
     <KuvoDialog
       badge={icon === null ? undefined : { path: icon }}
@@ -60,7 +60,7 @@ export function ExplanationDialog(props: Props) {
       onClose={() => close()}
       actions={
         <>
-          {shown.length < paragraphs.length && <Button onClick={() => setWhole(true)}>More</Button>}
+          {visibleParagraphs.length < paragraphs.length && <Button onClick={() => setIsExpanded(true)}>More</Button>}
           <Button disabled={secondsLeft > 0} onClick={() => close()}>
             {secondsLeft > 0 ? `${closeLabel} (${secondsLeft})` : closeLabel}
           </Button>
@@ -68,7 +68,7 @@ export function ExplanationDialog(props: Props) {
       }
     >
       <div style={{ maxHeight: "60vh", overflowY: "auto", display: "grid", gap: 12 }}>
-        {shown.map((paragraph) => (
+        {visibleParagraphs.map((paragraph) => (
           <p key={paragraph}>{paragraph}</p>
         ))}
       </div>

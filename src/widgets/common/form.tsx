@@ -17,7 +17,7 @@ export function FormSection({ title, children }: { title: string; children: Reac
   );
 }
 
-interface RowProps {
+interface FormRowProps {
   label: ReactNode;
   /** Help text below the row. Long strings are shortened, with a "More" button. */
   help?: ReactNode;
@@ -48,20 +48,21 @@ export function FormRow({
   controlId,
   isRowTappable,
   children,
-}: RowProps) {
-  const ownId = useId();
+}: FormRowProps) {
+  const defaultLabelId = useId();
   // Screen readers announce the row's label together with buttons that only say "Clear" or "View".
-  const group = children && !labelId && !controlId && !isRowTappable ? { role: "group", "aria-labelledby": ownId } : {};
+  const groupAttributes =
+    children && !labelId && !controlId && !isRowTappable ? { role: "group", "aria-labelledby": defaultLabelId } : {};
   return (
     <>
-      <div className={`k-opt ${isIndented ? "k-in" : ""} ${isRowTappable ? "k-whole" : ""}`} {...group}>
+      <div className={`k-opt ${isIndented ? "k-in" : ""} ${isRowTappable ? "k-whole" : ""}`} {...groupAttributes}>
         <span>
           {controlId ? (
             <label id={labelId} htmlFor={controlId}>
               {label}
             </label>
           ) : (
-            <span id={labelId ?? ownId}>{label}</span>
+            <span id={labelId ?? defaultLabelId}>{label}</span>
           )}
           {onInfo && (
             <IconButton
@@ -86,7 +87,7 @@ export function FormRow({
   );
 }
 
-interface NavigationRowProps extends Pick<RowProps, "help" | "isWarning" | "isIndented"> {
+interface NavigationRowProps extends Pick<FormRowProps, "help" | "isWarning" | "isIndented"> {
   label: string;
   icon?: string;
   /** Only for icons that show a state. Other icons are grey. */
@@ -110,7 +111,7 @@ export function NavigationRow({ label, icon = mdiArrowRight, color, disabled, op
   );
 }
 
-type ControlRowProps = Omit<RowProps, "children" | "labelId" | "controlId" | "isRowTappable">;
+type ControlRowProps = Omit<FormRowProps, "children" | "labelId" | "controlId" | "isRowTappable">;
 
 interface SwitchRowProps extends ControlRowProps {
   value: boolean;

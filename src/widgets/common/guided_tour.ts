@@ -15,9 +15,9 @@ export interface TourStep {
 }
 
 /** Taps outside end the tour only after this time. Earlier taps were meant for what the tour has just covered. */
-const ignoreTapsMs = 500;
+const ignoreOutsideTapsMs = 500;
 
-const isShown = (target: string | Element) =>
+const isElementVisible = (target: string | Element) =>
   ((typeof target === "string" ? document.querySelector(target) : target)?.getClientRects().length ?? 0) > 0;
 
 /**
@@ -29,7 +29,7 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
   const navigation = the("Navigation");
   const getUnseenSteps = () => {
     if (navigation.dialogs.length > 0 || findTopLayer()) return [];
-    return tourSteps.filter(({ id, target }) => !settings.showCases.includes(id) && isShown(target));
+    return tourSteps.filter(({ id, target }) => !settings.showCases.includes(id) && isElementVisible(target));
   };
   if (getUnseenSteps().length === 0) return;
   unawaited(async () => {
@@ -43,7 +43,7 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
       element: target,
       popover: { title, description: escapeHtml(text) },
     }));
-    const options = {
+    const tourOptions = {
       animate: !window.matchMedia("(prefers-reduced-motion: reduce)").matches,
       showProgress: false,
       overlayOpacity: 1 / 3,
@@ -54,10 +54,10 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
     };
     // Turning the phone may render the page again or hide the tour's target. The tour then moves to the new element or
     // ends.
-    const targetObserver = new ResizeObserver(([change]) => {
+    const targetObserver = new ResizeObserver(([resizeEntry]) => {
       const at = tour.getActiveIndex() ?? 0;
-      if (isShown(change!.target)) return;
-      if (isShown(unseenSteps[at]!.target)) tour.moveTo(at);
+      if (isElementVisible(resizeEntry!.target)) return;
+      if (isElementVisible(unseenSteps[at]!.target)) tour.moveTo(at);
       else tour.destroy();
     });
     let acceptTapsAfter = Number.POSITIVE_INFINITY;
@@ -66,7 +66,7 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
      */
     let refreshTimer: ReturnType<typeof setInterval> | undefined;
     const tour = driver({
-      ...options,
+      ...tourOptions,
       steps,
       showButtons: ["next", "close"],
       overlayClickBehavior: () => {
@@ -81,18 +81,18 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
       },
       // Starts to count when the step is visible, which takes a while on slow phones.
       onHighlighted: () => {
-        acceptTapsAfter = Math.min(acceptTapsAfter, performance.now() + ignoreTapsMs);
+        acceptTapsAfter = Math.min(acceptTapsAfter, performance.now() + ignoreOutsideTapsMs);
         refreshTimer = setInterval(tour.refresh, 200);
       },
       onDestroyed: () => {
         clearInterval(refreshTimer);
         targetObserver.disconnect();
-        stop();
+        stopWatchingDialogs();
       },
     });
     tour.drive();
     // The tour covers everything, but dialogs such as a ringing alarm need an answer at once.
-    const stop = when(
+    const stopWatchingDialogs = when(
       () => navigation.dialogs.length > 0,
       () => {
         // Steps that the user hasn't read yet are shown another time.

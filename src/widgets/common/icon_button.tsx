@@ -29,7 +29,7 @@ interface Props {
 
 /** A button with an icon. In a wide app bar it can also have a caption. */
 export function IconButton(props: Props) {
-  const hold = useLongPress(props.onLongPress);
+  const longPressHandlers = useLongPress(props.onLongPress);
   return (
     <button
       ref={props.ref}
@@ -42,7 +42,7 @@ export function IconButton(props: Props) {
       aria-pressed={props.isPressed}
       disabled={props.disabled}
       onClick={props.onTap}
-      {...hold}
+      {...longPressHandlers}
     >
       <Icon path={props.path} size={props.size} color={props.color} />
       {props.caption && <b aria-hidden="true">{props.caption === true ? props.label : props.caption}</b>}

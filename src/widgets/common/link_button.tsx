@@ -17,10 +17,16 @@ interface Props {
  * settings.
  */
 export function LinkButton({ openLink = openTappedLink, path, label, className = "", children }: Props) {
-  const open = (shortTap: boolean) => openLink({ url: gameUrl(path), shortTap });
-  const hold = useLongPress(() => open(false));
+  const openPath = (shortTap: boolean) => openLink({ url: gameUrl(path), shortTap });
+  const longPressHandlers = useLongPress(() => openPath(false));
   return (
-    <button type="button" className={`k-tap ${className}`} aria-label={label} onClick={() => open(true)} {...hold}>
+    <button
+      type="button"
+      className={`k-tap ${className}`}
+      aria-label={label}
+      onClick={() => openPath(true)}
+      {...longPressHandlers}
+    >
       {children}
     </button>
   );

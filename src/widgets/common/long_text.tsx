@@ -1,7 +1,7 @@
 import { createContext, useContext, useState } from "react";
 
 /** Texts shorter than this are shown whole. It is the length of about two lines on a phone. */
-const maxWholeLetters = 116;
+const maxUnshortenedLetters = 116;
 const shortenedLetters = 98;
 /** If only this many characters or fewer of the last sentence would be shown, it is left out. */
 const maxFragmentLetters = 12;
@@ -20,16 +20,16 @@ function shortenText(text: string): string {
  * matches the hidden part.
  */
 export function LongText({ text }: { text: string }) {
-  const [isWhole, setIsWhole] = useState(false);
-  const searched = useContext(SearchTextContext).toLowerCase();
-  if (isWhole || text.length < maxWholeLetters) return text;
+  const [isExpanded, setIsExpanded] = useState(false);
+  const searchText = useContext(SearchTextContext).toLowerCase();
+  if (isExpanded || text.length < maxUnshortenedLetters) return text;
   const beginning = shortenText(text);
-  const isFound = (text: string) => text.toLowerCase().includes(searched);
-  if (isFound(text) && !isFound(beginning)) return text;
+  const matchesSearch = (text: string) => text.toLowerCase().includes(searchText);
+  if (matchesSearch(text) && !matchesSearch(beginning)) return text;
   return (
     <>
       {beginning}{" "}
-      <button type="button" className="k-tap k-more" onClick={() => setIsWhole(true)}>
+      <button type="button" className="k-tap k-more" onClick={() => setIsExpanded(true)}>
         More
       </button>
     </>

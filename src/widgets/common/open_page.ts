@@ -17,12 +17,12 @@ export const OpenPageContext = createContext<OpenPageHandle<unknown>>({ id: unde
  */
 export const useOpenPage = <N = undefined>() => useContext(OpenPageContext) as OpenPageHandle<DialogResult<N>>;
 
-/** Calls `back` on a "back" gesture or key while this page is the topmost one. */
-export function useBackHandler(id: number | undefined, back: () => void) {
+/** Calls `onBack` on a "back" gesture or key while this page is the topmost one. */
+export function useBackHandler(id: number | undefined, onBack: () => void) {
   useEffect(() => {
     if (id === undefined) return;
     return the("SettingsProvider").goBackRequests.listen(() => {
-      if (the("Navigation").pages.at(-1)?.id === id) back();
+      if (the("Navigation").pages.at(-1)?.id === id) onBack();
     });
-  }, [id, back]);
+  }, [id, onBack]);
 }

@@ -128,7 +128,7 @@ test("keeps the button that stops an alarm reachable when an urgent page opens",
     { id: "1", kind: "alarm", message: "Hospital" },
     { id: "2", kind: "timer", message: "Hospital" },
   ] as const;
-  const alarms = standIn("RingingAlarms", { ringing, stop: vi.fn() });
+  const alarms = standIn("RingingAlarms", { ringingAlarms: ringing, stopAllAlarms: vi.fn() });
   const navigation = register("Navigation", new Navigation());
   render(
     <>
@@ -142,5 +142,5 @@ test("keeps the button that stops an alarm reachable when an urgent page opens",
   act(() => void navigation.open("WebViewPanic", {} as never, true));
   await screen.findByText("Attack");
   fireEvent.click(screen.getByRole("button", { name: "Stop" }));
-  expect(alarms.stop).toHaveBeenCalled();
+  expect(alarms.stopAllAlarms).toHaveBeenCalled();
 });

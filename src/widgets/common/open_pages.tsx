@@ -4,7 +4,7 @@ import { type ComponentType, type ReactElement, type ReactNode, useEffect, useMe
 import { loadPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import type { OpenPage } from "../../providers/navigation.ts";
-import { isTyping } from "../../utils/back_gesture.ts";
+import { isTypingText } from "../../utils/back_gesture.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { ErrorDialog, ErrorPage } from "./error_views.tsx";
 import { focusPage } from "./focus_page.ts";
@@ -37,21 +37,21 @@ function LoadingPageNotice() {
 }
 
 /** Returns the component of a registered page. Its file loads when the component is first rendered. */
-export function getPageComponent(name: string, waiting = <LoadingPage />): PageComponent | undefined {
-  const load = loadPage(name);
-  if (!load) return undefined;
-  const known = componentByLoader.get(load);
-  if (known) return known;
-  const page = lazyView(load as () => Promise<{ default: PageComponent }>, waiting);
-  componentByLoader.set(load, page);
-  return page;
+export function getPageComponent(name: string, placeholder = <LoadingPage />): PageComponent | undefined {
+  const loadComponent = loadPage(name);
+  if (!loadComponent) return undefined;
+  const cachedComponent = componentByLoader.get(loadComponent);
+  if (cachedComponent) return cachedComponent;
+  const pageComponent = lazyView(loadComponent as () => Promise<{ default: PageComponent }>, placeholder);
+  componentByLoader.set(loadComponent, pageComponent);
+  return pageComponent;
 }
 
 /** Renders the pages that were opened over the drawer section, the last one on top. Covered pages keep their state. */
 export const OpenPages = observer(() => {
   const { pages, close } = the("Navigation");
-  return pages.map((page, place) => (
-    <PageLayer key={page.id} name={page.name} isOnTop={place === pages.length - 1} isUrgent={page.isUrgent}>
+  return pages.map((page, pageIndex) => (
+    <PageLayer key={page.id} name={page.name} isOnTop={pageIndex === pages.length - 1} isUrgent={page.isUrgent}>
       <OpenPageView page={page} close={close} isDialog={false} />
     </PageLayer>
   ));
@@ -69,19 +69,19 @@ interface PageLayerProps {
  * element when the page closes.
  */
 function PageLayer({ name, isOnTop, isUrgent, children }: PageLayerProps) {
-  const layer = useRef<HTMLDivElement>(null);
+  const layerRef = useRef<HTMLDivElement>(null);
   // Read during the first render: afterwards the page below is hidden and loses the focus.
-  const [opener] = useState(() => document.activeElement);
+  const [previousFocus] = useState(() => document.activeElement);
   useEffect(() => {
-    if (!layer.current?.contains(document.activeElement)) focusPage(layer.current);
+    if (!layerRef.current?.contains(document.activeElement)) focusPage(layerRef.current);
     return () => {
-      if (opener instanceof HTMLElement && document.activeElement === document.body)
-        opener.focus({ preventScroll: true });
+      if (previousFocus instanceof HTMLElement && document.activeElement === document.body)
+        previousFocus.focus({ preventScroll: true });
     };
-  }, [opener]);
-  const view = (
+  }, [previousFocus]);
+  const layerElement = (
     <div
-      ref={layer}
+      ref={layerRef}
       tabIndex={-1}
       style={{ position: "absolute", inset: 0, display: isOnTop ? "block" : "none", outline: "none" }}
       data-page={name}
@@ -89,7 +89,7 @@ function PageLayer({ name, isOnTop, isUrgent, children }: PageLayerProps) {
       {children}
     </div>
   );
-  return isUrgent ? <AboveDialogs>{view}</AboveDialogs> : view;
+  return isUrgent ? <AboveDialogs>{layerElement}</AboveDialogs> : layerElement;
 }
 
 /** Renders an urgent page above all open dialogs. Only the in-app browser can cover it. */
@@ -102,7 +102,9 @@ const AboveDialogs = observer(({ children }: { children: ReactElement }) => {
       keepMounted
       hideBackdrop
       disableRestoreFocus
-      onClose={(event: KeyboardEvent) => !isTyping(event.target) && the("SettingsProvider").goBackRequests.emit(true)}
+      onClose={(event: KeyboardEvent) =>
+        !isTypingText(event.target) && the("SettingsProvider").goBackRequests.emit(true)
+      }
     >
       {children}
     </Modal>
@@ -134,7 +136,7 @@ const OpenPageView = observer(({ page, close, isDialog }: OpenPageViewProps) => 
       <ErrorBoundary
         name={page.name}
         fallback={(fault) =>
-          isDialog ? <ErrorDialog fault={fault} onClose={handle.close} /> : <ErrorPage fault={fault} />
+          isDialog ? <ErrorDialog viewError={fault} onClose={handle.close} /> : <ErrorPage viewError={fault} />
         }
       >
         <View {...page.props} />

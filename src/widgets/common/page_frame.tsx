@@ -37,26 +37,26 @@ export const PageFrame = observer((props: Props) => {
   const { title, actions, barContent, fixedContent, footer, onBack, scrollRef, isScrollable = true, children } = props;
   const settings = the("SettingsProvider");
   const { id, close } = useOpenPage();
-  const back = onBack ?? close;
-  const page = useRef<HTMLDivElement>(null);
+  const goBack = onBack ?? close;
+  const pageRef = useRef<HTMLDivElement>(null);
   const titleId = useId();
 
   useEffect(() => {
     // Takes the focus only if the body or an element around the page has it, not a field elsewhere.
-    if (document.activeElement?.contains(page.current)) focusPage(page.current);
+    if (document.activeElement?.contains(pageRef.current)) focusPage(pageRef.current);
   }, []);
 
-  useBackHandler(id, back);
+  useBackHandler(id, goBack);
 
   return (
-    <div ref={page} className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
+    <div ref={pageRef} className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
       <header className="k-bar" {...layoutPart("titleBar")}>
         {barContent ?? (
           <>
             {id === undefined ? (
               <IconButton path={mdiMenu} label="Menu" onTap={() => settings.openDrawerRequests.emit("menu")} />
             ) : (
-              <IconButton path={mdiArrowLeft} label="Back" onTap={() => back()} />
+              <IconButton path={mdiArrowLeft} label="Back" onTap={() => goBack()} />
             )}
             {id === undefined && <KuvoBrowserIcon />}
             {id === undefined && <SplitScreenButton />}

@@ -12,11 +12,14 @@ const estimateWidth = (text: string) => text.length + (text.match(/[MW]/g)?.leng
 /** Title in an app bar. CSS chooses the largest font size that fits beside the bar's buttons. */
 export function PageTitle({ title, id }: Props) {
   const text = typeof title === "string" ? title : "";
-  const longest = Math.max(...text.split(" ").map(estimateWidth));
+  const longestWordWidth = Math.max(...text.split(" ").map(estimateWidth));
   return (
     <h1 id={id} className="k-grow">
       {text ? (
-        <span className="k-clamp" style={{ "--letters": estimateWidth(text), "--longest": longest } as CSSProperties}>
+        <span
+          className="k-clamp"
+          style={{ "--letters": estimateWidth(text), "--longest": longestWordWidth } as CSSProperties}
+        >
           {text}
         </span>
       ) : (

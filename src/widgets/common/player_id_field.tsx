@@ -33,7 +33,7 @@ export function usePlayerIdField() {
   const [value, setValue] = useState("");
   const [error, setError] = useState("");
   return {
-    field: {
+    fieldProps: {
       value,
       error,
       onChange(typed: string) {
@@ -42,12 +42,12 @@ export function usePlayerIdField() {
       },
     },
     /** Returns the typed id. If it isn't valid, shows an error message and returns null. */
-    read(): string | null {
+    readValidId(): string | null {
       const id = parsePlayerId(value);
       if (id === null) setError(value.trim() === "" ? "Cannot be empty!" : `${value} is not a valid ID!`);
       return id;
     },
     /** Empties the field after this id was handled. Keeps the text if the user has typed another id meanwhile. */
-    clear: (id: string) => setValue((typed) => (parsePlayerId(typed) === id ? "" : typed)),
+    clearHandledId: (id: string) => setValue((typed) => (parsePlayerId(typed) === id ? "" : typed)),
   };
 }

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 
 const minPullPx = 70;
-const progressMs = 1000;
+const progressBarMs = 1000;
 
 interface Props {
   /** The element that scrolls. */
@@ -12,33 +12,33 @@ interface Props {
 /** Calls `onRefresh` when the user pulls down at the top of a list. Shows a progress bar for a second. */
 export function PullToRefresh({ scroller, onRefresh }: Props) {
   const [isRefreshing, setIsRefreshing] = useState(false);
-  const refresh = useRef(onRefresh);
-  refresh.current = onRefresh;
+  const latestOnRefresh = useRef(onRefresh);
+  latestOnRefresh.current = onRefresh;
 
   useEffect(() => {
-    const element = scroller.current;
-    if (!element) return;
+    const scrollElement = scroller.current;
+    if (!scrollElement) return;
     let startY: number | null = null;
     let timer = 0;
     const onTouchStart = (event: TouchEvent) => {
-      startY = element.scrollTop <= 0 && event.touches.length === 1 ? event.touches[0]!.clientY : null;
+      startY = scrollElement.scrollTop <= 0 && event.touches.length === 1 ? event.touches[0]!.clientY : null;
     };
     const onTouchEnd = (event: TouchEvent) => {
       const hasPulledEnough =
-        startY !== null && event.changedTouches[0]!.clientY - startY > minPullPx && element.scrollTop <= 0;
+        startY !== null && event.changedTouches[0]!.clientY - startY > minPullPx && scrollElement.scrollTop <= 0;
       startY = null;
       if (!hasPulledEnough) return;
       setIsRefreshing(true);
-      refresh.current();
+      latestOnRefresh.current();
       window.clearTimeout(timer);
-      timer = window.setTimeout(() => setIsRefreshing(false), progressMs);
+      timer = window.setTimeout(() => setIsRefreshing(false), progressBarMs);
     };
-    element.addEventListener("touchstart", onTouchStart, { passive: true });
-    element.addEventListener("touchend", onTouchEnd, { passive: true });
+    scrollElement.addEventListener("touchstart", onTouchStart, { passive: true });
+    scrollElement.addEventListener("touchend", onTouchEnd, { passive: true });
     return () => {
       window.clearTimeout(timer);
-      element.removeEventListener("touchstart", onTouchStart);
-      element.removeEventListener("touchend", onTouchEnd);
+      scrollElement.removeEventListener("touchstart", onTouchStart);
+      scrollElement.removeEventListener("touchend", onTouchEnd);
     };
   }, [scroller]);
 

@@ -5,20 +5,20 @@ const lineHeight = 0.9;
 
 /** A short bold label that shrinks from 11 to 8 points until its words fit in three lines. */
 export function ResponsiveText({ text }: { text: string }) {
-  const box = useRef<HTMLSpanElement>(null);
+  const textRef = useRef<HTMLSpanElement>(null);
   const [size, setSize] = useState(11);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the size has to be measured again for a new text
   useLayoutEffect(() => {
-    const element = box.current;
+    const element = textRef.current;
     if (!element) return;
     // Words may break only at the smallest font size.
     element.style.overflowWrap = "normal";
     for (let points = 11; ; points--) {
       element.style.fontSize = `${points / 16}rem`;
       const maxHeight = Number.parseFloat(getComputedStyle(element).fontSize) * lineHeight * maxLines;
-      const fits = element.scrollHeight <= Math.ceil(maxHeight) && element.scrollWidth <= element.clientWidth;
-      if (points === 8 || fits) {
+      const isTextFitting = element.scrollHeight <= Math.ceil(maxHeight) && element.scrollWidth <= element.clientWidth;
+      if (points === 8 || isTextFitting) {
         element.style.overflowWrap = "anywhere";
         setSize(points);
         return;
@@ -28,7 +28,7 @@ export function ResponsiveText({ text }: { text: string }) {
 
   return (
     <span
-      ref={box}
+      ref={textRef}
       style={{
         fontSize: `${size / 16}rem`,
         fontWeight: 700,

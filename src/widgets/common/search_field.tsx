@@ -13,18 +13,18 @@ interface Props {
 
 /** Search field that filters the list below it. */
 export function SearchField({ placeholder, value, onChange, maxLength }: Props) {
-  const field = useRef<HTMLInputElement>(null);
-  const clear = ({ detail }: MouseEvent) => {
+  const inputRef = useRef<HTMLInputElement>(null);
+  const clearText = ({ detail }: MouseEvent) => {
     onChange("");
     // The button disappears after the click. Without a new focus, keyboard users would lose their place. After a tap
     // the field isn't focused, because phones would open their keyboard.
-    if (detail === 0) field.current?.focus();
+    if (detail === 0) inputRef.current?.focus();
   };
   return (
     <p className="k-search">
       <Icon path={mdiMagnify} />
       <input
-        ref={field}
+        ref={inputRef}
         type="text"
         enterKeyHint="search"
         autoComplete="off"
@@ -36,7 +36,7 @@ export function SearchField({ placeholder, value, onChange, maxLength }: Props) 
         value={value}
         onChange={(event) => onChange(event.target.value)}
       />
-      {value !== "" && <IconButton path={mdiClose} label="Clear" onTap={clear} />}
+      {value !== "" && <IconButton path={mdiClose} label="Clear" onTap={clearText} />}
     </p>
   );
 }

@@ -19,7 +19,7 @@ interface Props {
 /** On wider windows the sheet stands beside its list, which can still be used. */
 const wideWindowQuery = "(min-width: 1200px)";
 
-const bottomStyle = {
+const bottomSheetStyle = {
   maxHeight: "90%",
   maxWidth: 640,
   mx: "auto",
@@ -28,8 +28,14 @@ const bottomStyle = {
   // Keeps the content above the system's gesture bar on phones.
   pb: "var(--inset-bottom)",
 };
-const aboveBarStyle = { ...bottomStyle, pb: "0px", position: "relative", maxHeight: "60vh", pointerEvents: "auto" };
-const sideStyle = {
+const aboveBarSheetStyle = {
+  ...bottomSheetStyle,
+  pb: "0px",
+  position: "relative",
+  maxHeight: "60vh",
+  pointerEvents: "auto",
+};
+const sideSheetStyle = {
   top: "3.125rem",
   height: "auto",
   bottom: 0,
@@ -47,7 +53,7 @@ const aboveBarBoxStyle = { position: "absolute", inset: "auto 0 100%", overflow:
  * Lets the toasts update their position after the sheet has opened or closed. With reduced motion the browser itself
  * sends no `transitionend`.
  */
-const notifyToasts = () => void document.dispatchEvent(new Event("transitionend"));
+const updateToastPositions = () => void document.dispatchEvent(new Event("transitionend"));
 
 /**
  * Shows options for a page, such as sorting and filters, in a panel.
@@ -68,7 +74,7 @@ export const Sheet = observer(({ open, onClose, height, isAboveBar = false, labe
    * outside of the page.
    */
   const [container, setContainer] = useState<HTMLElement | null>(null);
-  const paperStyle = isBesidePage ? sideStyle : isAboveBar ? aboveBarStyle : bottomStyle;
+  const paperStyle = isBesidePage ? sideSheetStyle : isAboveBar ? aboveBarSheetStyle : bottomSheetStyle;
   return (
     <div
       ref={setContainer}
@@ -91,10 +97,10 @@ export const Sheet = observer(({ open, onClose, height, isAboveBar = false, labe
         slotProps={{
           transition: {
             onEnter: () => setIsFullyClosed(false),
-            onEntered: notifyToasts,
+            onEntered: updateToastPositions,
             onExited() {
               setIsFullyClosed(true);
-              notifyToasts();
+              updateToastPositions();
             },
           },
           paper: {
@@ -111,13 +117,13 @@ export const Sheet = observer(({ open, onClose, height, isAboveBar = false, labe
   );
 });
 
-interface TabsProps<T extends string> {
+interface SheetTabsProps<T extends string> {
   value: T;
   tabs: readonly (readonly [T, string])[];
   onChange(value: T): void;
 }
 
-export function SheetTabs<T extends string>({ value, tabs, onChange }: TabsProps<T>) {
+export function SheetTabs<T extends string>({ value, tabs, onChange }: SheetTabsProps<T>) {
   return (
     <div className="k-tabs" role="tablist">
       {tabs.map(([tab, text]) => (

@@ -35,7 +35,7 @@ export function SortableList({ ids, onMove, children }: Props) {
     useSensor(TouchDragSensor, { activationConstraint: { delay: 250, tolerance: 8 } }),
     useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
   );
-  const drop = (event: DragEndEvent) => {
+  const onDrop = (event: DragEndEvent) => {
     const [fromIndex, toIndex] = [event.active.id, getDropTargetId(event)].map((id) => ids.indexOf(String(id)));
     if (toIndex !== -1 && fromIndex !== toIndex) onMove(fromIndex!, toIndex!);
   };
@@ -48,7 +48,12 @@ export function SortableList({ ids, onMove, children }: Props) {
     onDragCancel: ({ active }) => `Not moved. ${describePosition(active, active)}`,
   };
   return (
-    <DndContext sensors={sensors} collisionDetection={closestCenter} onDragEnd={drop} accessibility={{ announcements }}>
+    <DndContext
+      sensors={sensors}
+      collisionDetection={closestCenter}
+      onDragEnd={onDrop}
+      accessibility={{ announcements }}
+    >
       <SortableContext items={ids} strategy={verticalListSortingStrategy}>
         {children}
       </SortableContext>
@@ -56,7 +61,7 @@ export function SortableList({ ids, onMove, children }: Props) {
   );
 }
 
-/** Makes a row sortable. The row spreads `row` on its element and places `handle` at its end. */
+/** Makes a row sortable. The row spreads `row` on its element and places `dragHandle` at its end. */
 export function useSortableRow(id: string, name: string) {
   const { setNodeRef, setActivatorNodeRef, attributes, listeners, transform, transition, isDragging } = useSortable({
     id,
@@ -73,7 +78,7 @@ export function useSortableRow(id: string, name: string) {
     // iPhones support only this prefixed property. Without it, a long press would select text.
     WebkitUserSelect: "none",
   };
-  const handle = (
+  const dragHandle = (
     <button
       type="button"
       ref={setActivatorNodeRef}
@@ -87,5 +92,5 @@ export function useSortableRow(id: string, name: string) {
   );
   // The browser's context menu would end the drag that a long press has started.
   const onContextMenu = (event: MouseEvent) => event.preventDefault();
-  return { isDragging, handle, row: { ref: setNodeRef, style, onContextMenu, ...listeners } };
+  return { isDragging, handle: dragHandle, row: { ref: setNodeRef, style, onContextMenu, ...listeners } };
 }

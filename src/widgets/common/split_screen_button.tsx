@@ -12,14 +12,14 @@ export const SplitScreenButton = observer(() => {
   const browser = find("WebViewProvider");
   const canSplit = useCanSplitScreen();
   if (!browser || !canSplit) return null;
-  const { webViewSplitActive: active, splitScreenSide } = browser;
+  const { webViewSplitActive, splitScreenSide } = browser;
   return (
     <IconButton
       path={mdiViewSplitVertical}
       label="Split screen"
       caption
-      isPressed={active}
-      onTap={() => browser.setSplitScreenPosition(active ? "off" : splitScreenSide)}
+      isPressed={webViewSplitActive}
+      onTap={() => browser.setSplitScreenPosition(webViewSplitActive ? "off" : splitScreenSide)}
     />
   );
 });

@@ -89,18 +89,18 @@ export function CardErrorMessage({ text }: { text: string }) {
 }
 
 interface TryAgainProps {
-  run(): Promise<unknown>;
+  sendRequest(): Promise<unknown>;
   /** Name of the request in the log. */
   requestName: string;
   variant?: "outlined" | "text";
 }
 
 /** Button that repeats a failed request. It shows "Loading..." until the request has ended. */
-export function TryAgainButton({ run, requestName, variant = "outlined" }: TryAgainProps) {
+export function TryAgainButton({ sendRequest, requestName, variant = "outlined" }: TryAgainProps) {
   const [isBusy, setIsBusy] = useState(false);
   const tryAgain = async () => {
     setIsBusy(true);
-    await run().finally(() => setIsBusy(false));
+    await sendRequest().finally(() => setIsBusy(false));
   };
   return (
     <Button variant={variant} disabled={isBusy} onClick={() => unawaited(tryAgain, requestName)}>

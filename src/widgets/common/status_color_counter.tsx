@@ -6,7 +6,7 @@ import { twoDigits } from "../../utils/numbers.ts";
 import { Icon } from "./icon.tsx";
 import { useClockValue } from "./use_clock_value.ts";
 
-const stateLooks = {
+const statusLooks = {
   ok: null,
   hospital: { name: "Hospital", icon: mdiHospital, fill: "var(--mui-fill-hospital)" },
   jail: { name: "Jail", icon: mdiHandcuffs, fill: "var(--mui-fill-jail)" },
@@ -22,16 +22,16 @@ export const StatusColorCounter = observer(() => {
   const status = find("OwnStatusController");
   const isEnabled = status?.statusColorWidgetEnabled ?? false;
   useEffect(() => (isEnabled ? status?.startStatusColorRequests() : undefined), [status, isEnabled]);
-  const until = isEnabled ? (status?.statusUntil ?? 0) : 0;
-  const left = useClockValue((now) => Math.max(0, Math.ceil(until - now / 1000)));
-  const stateLook = stateLooks[status?.statusColor ?? "ok"];
-  if (left === 0 || !stateLook) return null;
-  const hours = Math.floor(left / 3600);
-  const minutesAndSeconds = `${twoDigits(Math.floor(left / 60) % 60)}:${twoDigits(left % 60)}`;
+  const statusUntil = isEnabled ? (status?.statusUntil ?? 0) : 0;
+  const secondsLeft = useClockValue((now) => Math.max(0, Math.ceil(statusUntil - now / 1000)));
+  const statusLook = statusLooks[status?.statusColor ?? "ok"];
+  if (secondsLeft === 0 || !statusLook) return null;
+  const hours = Math.floor(secondsLeft / 3600);
+  const minutesAndSeconds = `${twoDigits(Math.floor(secondsLeft / 60) % 60)}:${twoDigits(secondsLeft % 60)}`;
   return (
-    <span className="k-counter k-stay" style={{ "--state": stateLook.fill } as CSSProperties}>
-      <Icon path={stateLook.icon} label={stateLook.name} />
-      <b aria-hidden="true">{stateLook.name}</b>
+    <span className="k-counter k-stay" style={{ "--state": statusLook.fill } as CSSProperties}>
+      <Icon path={statusLook.icon} label={statusLook.name} />
+      <b aria-hidden="true">{statusLook.name}</b>
       {hours > 0 ? `${hours}:${minutesAndSeconds}` : minutesAndSeconds}
     </span>
   );

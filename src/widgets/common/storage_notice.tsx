@@ -5,7 +5,7 @@ import type { StorageState } from "../../platform/stores.ts";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const troubleMessages = {
+const storageTroubleMessages = {
   full: "Your newest changes aren't stored yet: your computer's disk is full. Make some room there. Until then, leave Zendra Kuvo running, or they are lost.",
   refused:
     "Your newest changes aren't stored yet: Zendra Kuvo may not write into its data folder. Allow it on your computer. Until then, leave Zendra Kuvo running, or they are lost.",
@@ -16,16 +16,16 @@ const troubleMessages = {
 export function StorageNotice() {
   const [state, setState] = useState<StorageState>({ trouble: null, unreadable: [] });
   useEffect(() => {
-    const stop = platform().on("storage", setState);
+    const stopListening = platform().on("storage", setState);
     unawaited(platform().storage.tell(), "storage");
-    return stop;
+    return stopListening;
   }, []);
 
   const { trouble, unreadable } = state;
   if (trouble) {
     return (
       <p className="k-storage" {...layoutPart("storageNotice")} role="status">
-        {troubleMessages[trouble]}
+        {storageTroubleMessages[trouble]}
       </p>
     );
   }

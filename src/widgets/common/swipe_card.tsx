@@ -25,8 +25,8 @@ interface Props {
 
 const sidesFromLeft: readonly (SwipeSide | null)[] = ["start", null, "end"];
 /** Wheel events with shorter pauses belong to the same trackpad swipe, which opens or closes only one side. */
-const wheelPauseMs = 150;
-let wheeledAt = 0;
+const maxWheelPauseMs = 150;
+let lastWheelEventAt = 0;
 
 /**
  * Returns whether the device has a mouse. `CardMenu` then offers the actions that are uncovered by a swipe on touch
@@ -45,23 +45,23 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
   const [open, setOpen] = useState<SwipeSide | null>(null);
   const swipeFractions = { start: getSwipeFraction(startActions), end: getSwipeFraction(endActions) };
   const { start: startFraction, end: endFraction } = swipeFractions;
-  const { shift, handlers } = useCardSwipe({ open, onOpen: setOpen, startFraction, endFraction });
+  const { shift, handlers } = useCardSwipe({ openSide: open, onOpenSide: setOpen, startFraction, endFraction });
   const openOffset = open && `${(open === "start" ? 100 : -100) * swipeFractions[open]}%`;
-  const to = shift === null ? openOffset : `${shift}px`;
+  const cardOffset = shift === null ? openOffset : `${shift}px`;
   const onPointerDown = (event: PointerEvent) => {
     // Charts in a card handle touches themselves.
     const canSwipe = event.pointerType !== "mouse" && !(event.target as Element).closest("figure");
     if (canSwipe) handlers.onPointerDown(event);
   };
   const onWheel = ({ deltaX, deltaY, timeStamp }: WheelEvent) => {
-    const isSameSwipe = timeStamp - wheeledAt < wheelPauseMs;
-    wheeledAt = timeStamp;
+    const isSameSwipe = timeStamp - lastWheelEventAt < maxWheelPauseMs;
+    lastWheelEventAt = timeStamp;
     if (isSameSwipe || Math.abs(deltaX) <= Math.abs(deltaY)) return;
     const newSide = sidesFromLeft[sidesFromLeft.indexOf(open) + Math.sign(deltaX)];
     if (newSide === null || (newSide && swipeFractions[newSide] > 0)) setOpen(newSide);
   };
   const hasCardMenu = hasMouse();
-  const act = (run: () => void) => {
+  const closeAndRun = (run: () => void) => {
     setOpen(null);
     run();
   };
@@ -82,7 +82,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
             aria-label={`${label}: ${name}`}
             className="k-tap"
             style={{ background: color }}
-            onClick={() => act(run)}
+            onClick={() => closeAndRun(run)}
           >
             <Icon path={path} size="l" />
             {label}
@@ -92,7 +92,10 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
     );
   return (
     <div className="k-swipe" {...handlers} onPointerDown={onPointerDown} onWheel={onWheel}>
-      <div className={shift === null ? "still" : ""} style={to ? { transform: `translateX(${to})` } : undefined}>
+      <div
+        className={shift === null ? "still" : ""}
+        style={cardOffset ? { transform: `translateX(${cardOffset})` } : undefined}
+      >
         {renderActions("start", startActions)}
         {children}
         {renderActions("end", endActions)}
@@ -103,13 +106,13 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
 
 /** Menu with the actions of a `SwipeCard`, for devices with a mouse. */
 export function CardMenu({ name, actions }: { name: string; actions: readonly CardAction[] }) {
-  const [first, ...others] = actions;
+  const [firstAction, ...otherActions] = actions;
   // Touch devices don't need the menu. Long lists render faster without it.
-  if (!first || !hasMouse()) return null;
+  if (!firstAction || !hasMouse()) return null;
   return (
     <span className="k-card-menu">
-      {others.length === 0 ? (
-        <IconButton path={first.path} label={`${first.label}: ${name}`} onTap={first.run} />
+      {otherActions.length === 0 ? (
+        <IconButton path={firstAction.path} label={`${firstAction.label}: ${name}`} onTap={firstAction.run} />
       ) : (
         <MenuButton isSmall size="s" path={mdiDotsVertical} label={`More for ${name}`} actions={actions} />
       )}

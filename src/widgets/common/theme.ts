@@ -21,7 +21,7 @@ declare module "@mui/material/styles" {
 
 // Material UI completes missing colours only in its own schemes, "light" and "dark".
 const { light, dark, ...ownSchemes } = tokens.colorSchemes;
-const completeSchemes = Object.entries(ownSchemes).map(([name, { palette }]) => [
+const completedColorSchemes = Object.entries(ownSchemes).map(([name, { palette }]) => [
   name,
   { palette: createTheme({ palette } as ThemeOptions).palette },
 ]);
@@ -32,7 +32,7 @@ const completeSchemes = Object.entries(ownSchemes).map(([name, { palette }]) => 
  */
 export const getDialogContainer = () => document.getElementById("app") ?? document.body;
 
-const dialogOptions: ThemeOptions = {
+const dialogThemeOptions: ThemeOptions = {
   components: {
     MuiModal: {
       defaultProps: { container: getDialogContainer },
@@ -49,6 +49,6 @@ const dialogOptions: ThemeOptions = {
 };
 
 export const theme = createTheme(
-  { ...tokens, colorSchemes: { light, dark, ...Object.fromEntries(completeSchemes) } } as ThemeOptions,
-  dialogOptions,
+  { ...tokens, colorSchemes: { light, dark, ...Object.fromEntries(completedColorSchemes) } } as ThemeOptions,
+  dialogThemeOptions,
 );

@@ -21,7 +21,7 @@ interface Toast extends ToastRequest {
  * Maximum number of short messages at a time. Toasts with a button, a view of their own or no time limit don't count.
  */
 const maxShortToasts = 3;
-const closingMs = 200;
+const closingAnimationMs = 200;
 
 class ToastList {
   /** Oldest first. */
@@ -33,39 +33,39 @@ class ToastList {
   }
 
   /** Shows a toast and returns a function that closes it. */
-  add(request: ToastRequest): () => void {
+  addToast(request: ToastRequest): () => void {
     const id = ++this._lastId;
     // The same text again replaces the toast that shows it already.
     const isDuplicate = (one: Toast) => isShortToast(one) && one.text === request.text && one.title === request.title;
     const others = this.toasts.filter((one) => !isDuplicate(one) && !isReplacedBy(request, one));
     this.toasts = [...others, { ...request, id, isClosing: false }];
-    for (const old of this.toasts.filter(isShortToast).slice(0, -maxShortToasts)) this.close(old.id);
-    if (request.seconds !== null) this._closeLater(id, (request.seconds ?? 3) * 1000);
-    return () => this.close(id);
+    for (const old of this.toasts.filter(isShortToast).slice(0, -maxShortToasts)) this.closeToast(old.id);
+    if (request.seconds !== null) this._scheduleClosing(id, (request.seconds ?? 3) * 1000);
+    return () => this.closeToast(id);
   }
 
-  close(id: number) {
+  closeToast(id: number) {
     if (!this.toasts.some((one) => one.id === id && !one.isClosing)) return;
     this.toasts = this.toasts.map((one) => (one.id === id ? { ...one, isClosing: true } : one));
-    setTimeout(() => this._remove(id), closingMs);
+    setTimeout(() => this._removeToast(id), closingAnimationMs);
   }
-  closeAll() {
-    for (const { id } of this.toasts) this.close(id);
+  closeAllToasts() {
+    for (const { id } of this.toasts) this.closeToast(id);
   }
   /** Closes all toasts except those without a time limit. */
-  closeTimed() {
-    for (const { id, seconds } of this.toasts) if (seconds !== null) this.close(id);
+  closeTimedToasts() {
+    for (const { id, seconds } of this.toasts) if (seconds !== null) this.closeToast(id);
   }
 
-  private _remove(id: number) {
+  private _removeToast(id: number) {
     this.toasts = this.toasts.filter((one) => one.id !== id);
   }
 
   /** Closes a toast after this time. While the app is hidden, the time starts again when the user returns. */
-  private _closeLater(id: number, ms: number) {
+  private _scheduleClosing(id: number, ms: number) {
     setTimeout(() => {
-      if (!document.hidden) this.close(id);
-      else document.addEventListener("visibilitychange", () => this._closeLater(id, ms), { once: true });
+      if (!document.hidden) this.closeToast(id);
+      else document.addEventListener("visibilitychange", () => this._scheduleClosing(id, ms), { once: true });
     }, ms);
   }
 }
@@ -73,15 +73,15 @@ class ToastList {
 const isShortToast = ({ seconds, action, content, isClosing }: Toast) =>
   seconds !== null && !action && !content && !isClosing;
 
-const toasts = new ToastList();
-export const addToast = toasts.add;
-export const dismissToasts = toasts.closeAll;
-export const dismissTimedToasts = toasts.closeTimed;
+const toastList = new ToastList();
+export const addToast = toastList.addToast;
+export const dismissToasts = toastList.closeAllToasts;
+export const dismissTimedToasts = toastList.closeTimedToasts;
 
 /**
  * Shows the app's short messages ("toasts").
  *
- * Any code can show one with `showToast` (`src/utils/toasts.ts`), or with `showBrowserToast` for what the user does in
+ * Any code can show one with `showToast` (`src/utils/toastList.ts`), or with `showBrowserToast` for what the user does in
  * the in-app browser. A toast with a `subject` replaces an earlier one about the same subject, such as "set" and then
  * "cancelled". Toasts with `atTop` are for urgent news and appear at the upper edge over everything. `copyText` copies
  * a text and shows a toast with the result.
@@ -101,14 +101,20 @@ const Toasts = () =>
 /** The toasts at the lower edge. In split screen, toasts about the browser appear on the browser's side. */
 const ToastStacks = observer(() => {
   const browser = find("WebViewProvider");
-  const shown = toasts.toasts.filter(({ atTop }) => !atTop);
-  if (!browser?.webViewSplitActive) return <ToastStack list={shown} side="0 0" />;
-  const [left, right] = ["0 50%", "50% 0"] as const;
-  const isLeft = browser.splitScreenPosition === "left";
+  const lowerToasts = toastList.toasts.filter(({ atTop }) => !atTop);
+  if (!browser?.webViewSplitActive) return <ToastStack list={lowerToasts} side="0 0" />;
+  const [leftHalf, rightHalf] = ["0 50%", "50% 0"] as const;
+  const isBrowserLeft = browser.splitScreenPosition === "left";
   return (
     <>
-      <ToastStack list={shown.filter(({ isAboutBrowser }) => !isAboutBrowser)} side={isLeft ? right : left} />
-      <ToastStack list={shown.filter(({ isAboutBrowser }) => isAboutBrowser)} side={isLeft ? left : right} />
+      <ToastStack
+        list={lowerToasts.filter(({ isAboutBrowser }) => !isAboutBrowser)}
+        side={isBrowserLeft ? rightHalf : leftHalf}
+      />
+      <ToastStack
+        list={lowerToasts.filter(({ isAboutBrowser }) => isAboutBrowser)}
+        side={isBrowserLeft ? leftHalf : rightHalf}
+      />
     </>
   );
 });
@@ -116,16 +122,16 @@ export default Toasts;
 
 const TopToastStack = observer(() => (
   <div className="k-toasts k-at-top" {...layoutPart("movingItems")}>
-    {toasts.toasts.filter(({ atTop }) => atTop).map(renderToast)}
+    {toastList.toasts.filter(({ atTop }) => atTop).map(renderToast)}
   </div>
 ));
 
 /** Height in pixels of the bars at the lower edge of the app's own pages. */
-const appBarHeight = 50;
+const appBarHeightPx = 50;
 /** Height in pixels of the system's gesture bar on phones. The app's bars stand above it. */
 const getGestureBarHeight = () =>
   Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--inset-bottom")) || 0;
-const gap = 8;
+const toastGapPx = 8;
 /** Duration of the transition in toasts.css. */
 const moveAnimationMs = 200;
 /**
@@ -138,23 +144,26 @@ const uncoveredSelector = `.MuiDialogActions-root, .MuiDialog-root :is(input, te
 function moveAboveButtons(stack: HTMLElement) {
   const { left, right } = stack.getBoundingClientRect();
   // The stack's own height is still animated when a toast has just been added.
-  const height = Array.from(stack.children, (one) => one.clientHeight + gap).reduce((sum, one) => sum + one, gap);
+  const height = Array.from(stack.children, (one) => one.clientHeight + toastGapPx).reduce(
+    (sum, one) => sum + one,
+    toastGapPx,
+  );
   // The warning that nothing can be stored stands below the app and makes it smaller.
   const appBottom =
     document.querySelector(layoutPartSelector("storageNotice"))?.getBoundingClientRect().top ?? window.innerHeight;
-  const lowestPosition = appBottom - getGestureBarHeight() - Math.max(appBarHeight, getBottomBarsHeight());
+  const lowestPosition = appBottom - getGestureBarHeight() - Math.max(appBarHeightPx, getBottomBarsHeight());
   const uncoveredAreas = [...document.querySelectorAll(uncoveredSelector)]
     // A page that lies below another one can still have its filter sheet open.
     .filter((one) => one.checkVisibility() && !one.closest("[inert]"))
     .map((one) => one.getBoundingClientRect())
     .filter((one) => one.left < right && one.right > left)
     .sort((one, other) => other.bottom - one.bottom);
-  const end = uncoveredAreas.reduce(
+  const stackBottom = uncoveredAreas.reduce(
     (end, { top, bottom }) => (top < end && bottom > end - height ? top : end),
     lowestPosition,
   );
   // Whole pixels, since browsers round fractions and the comparison below would then always find a difference.
-  const bottom = `${Math.ceil(window.innerHeight - Math.max(end, height))}px`;
+  const bottom = `${Math.ceil(window.innerHeight - Math.max(stackBottom, height))}px`;
   if (stack.style.bottom === bottom) return;
   if (stack.style.bottom) stack.dataset.glides = "";
   stack.style.bottom = bottom;
@@ -164,12 +173,12 @@ function moveAboveButtons(stack: HTMLElement) {
 }
 
 const ToastStack = observer(({ list, side }: { list: readonly Toast[]; side: string }) => {
-  const stack = useRef<HTMLDivElement>(null);
-  const isEmpty = list.length === 0;
-  const hasMenu = find("WebViewProvider")?.verticalMenuIsOpen;
+  const stackRef = useRef<HTMLDivElement>(null);
+  const isStackEmpty = list.length === 0;
+  const isBrowserMenuOpen = find("WebViewProvider")?.verticalMenuIsOpen;
   useLayoutEffect(() => {
-    if (isEmpty) return;
-    const updatePosition = () => stack.current && moveAboveButtons(stack.current);
+    if (isStackEmpty) return;
+    const updatePosition = () => stackRef.current && moveAboveButtons(stackRef.current);
     const dialogObserver = new MutationObserver(updatePosition);
     dialogObserver.observe(getDialogContainer(), { childList: true });
     window.addEventListener("resize", updatePosition);
@@ -184,15 +193,15 @@ const ToastStack = observer(({ list, side }: { list: readonly Toast[]; side: str
       for (const end of transitionEvents) document.removeEventListener(end, updatePosition);
       window.removeEventListener("resize", updatePosition);
     };
-  }, [isEmpty]);
+  }, [isStackEmpty]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the browser's menu covers the place of the toasts
   useLayoutEffect(() => {
-    if (list.length > 0) moveAboveButtons(stack.current!);
-  }, [list, hasMenu]);
+    if (list.length > 0) moveAboveButtons(stackRef.current!);
+  }, [list, isBrowserMenuOpen]);
   return (
     // The container is the live region: many screen readers skip a live region that is added together with its text.
     <div
-      ref={stack}
+      ref={stackRef}
       className="k-toasts"
       {...layoutPart("movingItems")}
       aria-live="polite"
@@ -213,8 +222,8 @@ function ToastView(toast: Toast) {
   const { id, text, title, color, textColor, borderColor, content, action, closesOnTap = true } = toast;
   // Texts from web pages can be very long. The limit keeps them from covering the screen.
   const { maxLines = 16 } = toast;
-  const close = () => closesOnTap && toasts.close(id);
-  const swipeHandlers = useSwipeAway(close);
+  const closeOnTap = () => closesOnTap && toastList.closeToast(id);
+  const swipeHandlers = useSwipeAway(closeOnTap);
   if (isValidElement(content)) {
     return (
       <ErrorBoundary name="toast" fallback={() => <div className="k-toast">{text}</div>}>
@@ -233,7 +242,7 @@ function ToastView(toast: Toast) {
       className={isShortToast(toast) ? "k-toast k-passing" : "k-toast"}
       role="status"
       style={style}
-      onClick={close}
+      onClick={closeOnTap}
       {...swipeHandlers}
     >
       <p className="k-clamp" style={{ "--lines": maxLines } as CSSProperties}>

@@ -5,13 +5,13 @@ import { clock, ticker } from "../../utils/clock.ts";
  * Returns a value that depends on the current time, such as "is it over?". The view renders again only when the value
  * changes.
  */
-export function useClockValue<T extends string | number | boolean | null | undefined>(read: (now: number) => T): T {
-  return useSyncExternalStore(listenToClock, () => read(clock.now()));
+export function useClockValue<T extends string | number | boolean | null | undefined>(getValue: (now: number) => T): T {
+  return useSyncExternalStore(listenToClock, () => getValue(clock.now()));
 }
 
-function listenToClock(tell: () => void) {
-  const stops = [ticker.every(1, tell), clock.onChanged(tell)];
+function listenToClock(onStoreChange: () => void) {
+  const unsubscribers = [ticker.every(1, onStoreChange), clock.onChanged(onStoreChange)];
   return () => {
-    for (const stop of stops) stop();
+    for (const stop of unsubscribers) stop();
   };
 }

@@ -3,9 +3,9 @@ import { find, the } from "../../config/registry.ts";
 import type { DrawerSection } from "../../models/drawer_section.ts";
 import { useOpenPage } from "./open_page.ts";
 
-function listenToVisibility(tell: () => void) {
-  document.addEventListener("visibilitychange", tell);
-  return () => document.removeEventListener("visibilitychange", tell);
+function listenToVisibility(onStoreChange: () => void) {
+  document.addEventListener("visibilitychange", onStoreChange);
+  return () => document.removeEventListener("visibilitychange", onStoreChange);
 }
 
 /** Returns whether the whole app is invisible: behind another window or tab, or because the screen is off. */

@@ -9,33 +9,36 @@ const maxClickDelayMs = 300;
  * Suppresses the click that ends a long press. It would hit whatever is under the finger by then, such as a dialog that
  * has just opened.
  */
-function suppressClick(pressed: EventTarget) {
+function suppressClick(pressedElement: EventTarget) {
   const suppressEvent = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
   };
-  const ended = new AbortController();
-  const listenerOptions = { capture: true, once: true, signal: ended.signal };
+  const suppressionEnd = new AbortController();
+  const listenerOptions = { capture: true, once: true, signal: suppressionEnd.signal };
   window.addEventListener("click", suppressEvent, listenerOptions);
   // Preventing the default of `touchend` suppresses the emulated mouse events and the click.
-  pressed.addEventListener("touchend", (touch) => touch.preventDefault(), { ...listenerOptions, passive: false });
-  setTimeout(() => ended.abort(), maxClickDelayMs);
+  pressedElement.addEventListener("touchend", (touch) => touch.preventDefault(), {
+    ...listenerOptions,
+    passive: false,
+  });
+  setTimeout(() => suppressionEnd.abort(), maxClickDelayMs);
   // A new press means that the old click won't come any more, and the next one must count.
-  window.addEventListener("pointerdown", () => ended.abort(), listenerOptions);
+  window.addEventListener("pointerdown", () => suppressionEnd.abort(), listenerOptions);
 }
 
 /**
- * Suppresses the click after an action that fired while the pointer was down. `pressed` is the element on which the
+ * Suppresses the click after an action that fired while the pointer was down. `pressedElement` is the element on which the
  * press began.
  */
-export function suppressClickAfterRelease(pressed: EventTarget) {
-  const end = ({ type }: Event) => {
-    window.removeEventListener("pointerup", end, true);
-    window.removeEventListener("pointercancel", end, true);
-    if (type !== "pointercancel") suppressClick(pressed);
+export function suppressClickAfterRelease(pressedElement: EventTarget) {
+  const onRelease = ({ type }: Event) => {
+    window.removeEventListener("pointerup", onRelease, true);
+    window.removeEventListener("pointercancel", onRelease, true);
+    if (type !== "pointercancel") suppressClick(pressedElement);
   };
-  window.addEventListener("pointerup", end, true);
-  window.addEventListener("pointercancel", end, true);
+  window.addEventListener("pointerup", onRelease, true);
+  window.addEventListener("pointercancel", onRelease, true);
 }
 
 /**
@@ -43,33 +46,34 @@ export function suppressClickAfterRelease(pressed: EventTarget) {
  * keyboard, the menu key or Shift+F10 does the same.
  */
 export function useLongPress(onLongPress: (() => void) | undefined) {
-  const state = useRef({ timer: 0, x: 0, y: 0, since: 0 });
+  const pressRef = useRef({ timer: 0, x: 0, y: 0, since: 0 });
   if (!onLongPress) return {};
-  const stop = () => {
-    window.clearTimeout(state.current.timer);
-    state.current.timer = 0;
+  const cancelLongPress = () => {
+    window.clearTimeout(pressRef.current.timer);
+    pressRef.current.timer = 0;
   };
   return {
     onPointerDown(event: PointerEvent) {
-      const now = state.current;
-      stop();
-      now.x = event.clientX;
-      now.y = event.clientY;
-      now.since = event.timeStamp;
-      now.timer = window.setTimeout(() => {
-        now.timer = 0;
+      const press = pressRef.current;
+      cancelLongPress();
+      press.x = event.clientX;
+      press.y = event.clientY;
+      press.since = event.timeStamp;
+      press.timer = window.setTimeout(() => {
+        press.timer = 0;
         suppressClickAfterRelease(event.target);
         onLongPress();
       }, longPressMs);
     },
     onPointerMove(event: PointerEvent) {
-      if (Math.hypot(event.clientX - state.current.x, event.clientY - state.current.y) > maxMovePx) stop();
+      if (Math.hypot(event.clientX - pressRef.current.x, event.clientY - pressRef.current.y) > maxMovePx)
+        cancelLongPress();
     },
     onPointerUp(event: PointerEvent) {
       // On a busy device the release may be handled before the timer fires, even after a long press.
-      const wasHeld = state.current.timer !== 0 && event.timeStamp - state.current.since >= longPressMs;
-      stop();
-      if (!wasHeld) return;
+      const isLongPress = pressRef.current.timer !== 0 && event.timeStamp - pressRef.current.since >= longPressMs;
+      cancelLongPress();
+      if (!isLongPress) return;
       suppressClick(event.target);
       onLongPress();
     },
@@ -78,8 +82,8 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
       event.preventDefault();
       onLongPress();
     },
-    onPointerCancel: stop,
-    onPointerLeave: stop,
+    onPointerCancel: cancelLongPress,
+    onPointerLeave: cancelLongPress,
     onContextMenu(event: MouseEvent) {
       event.preventDefault();
     },

@@ -6,10 +6,10 @@ import { unawaited } from "../../utils/unawaited.ts";
  * Ignores Enter on this element for half a second. After closing a dialog by Enter, a second press would open it again.
  */
 async function ignoreRepeatedEnter(element: HTMLElement) {
-  const ignore = (event: KeyboardEvent) => event.key === "Enter" && event.preventDefault();
-  element.addEventListener("keydown", ignore);
+  const ignoreEnter = (event: KeyboardEvent) => event.key === "Enter" && event.preventDefault();
+  element.addEventListener("keydown", ignoreEnter);
   await pauseUntilNoticed();
-  element.removeEventListener("keydown", ignore);
+  element.removeEventListener("keydown", ignoreEnter);
 }
 
 /**
@@ -18,7 +18,7 @@ async function ignoreRepeatedEnter(element: HTMLElement) {
  * if it was removed and rendered again meanwhile.
  */
 export function useRestoreFocus(isOpen: boolean, rerenderedElement?: RefObject<HTMLElement | null>) {
-  const before = useMemo(() => {
+  const previousFocus = useMemo(() => {
     const element = document.activeElement;
     return isOpen && element instanceof HTMLElement
       ? { element, focusVisible: element.matches(":focus-visible") }
@@ -26,12 +26,12 @@ export function useRestoreFocus(isOpen: boolean, rerenderedElement?: RefObject<H
   }, [isOpen]);
   useEffect(
     () => () => {
-      const options: FocusOptions & { focusVisible?: boolean } = { focusVisible: before?.focusVisible };
-      const element = before?.element.isConnected ? before.element : rerenderedElement?.current;
+      const options: FocusOptions & { focusVisible?: boolean } = { focusVisible: previousFocus?.focusVisible };
+      const element = previousFocus?.element.isConnected ? previousFocus.element : rerenderedElement?.current;
       if (!element) return;
       element.focus(options);
       unawaited(ignoreRepeatedEnter(element), "focus");
     },
-    [before, rerenderedElement],
+    [previousFocus, rerenderedElement],
   );
 }

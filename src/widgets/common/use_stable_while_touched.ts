@@ -14,7 +14,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
   const shownValue = useRef(value);
   const [, rerender] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
-    let isDown = false;
+    let isPointerDown = false;
     let idleTimer = 0;
     const markTouched = () => {
       isTouched.current = true;
@@ -25,42 +25,42 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
       if (target instanceof Element && target.closest(layoutPartSelector("sheet"))) return;
       window.clearTimeout(idleTimer);
       markTouched();
-      isDown = true;
+      isPointerDown = true;
     };
-    const release = () => {
+    const applyHeldChanges = () => {
       removeTouchedList(list);
       isTouched.current = false;
       rerender();
     };
     const onScroll = () => {
       window.clearTimeout(idleTimer);
-      if (isTouched.current && !isDown) idleTimer = window.setTimeout(release, idleMs);
+      if (isTouched.current && !isPointerDown) idleTimer = window.setTimeout(applyHeldChanges, idleMs);
     };
     const endTouch = () => {
-      isDown = false;
+      isPointerDown = false;
       onScroll();
     };
     const onClick = () => {
-      if (!isTouched.current || isDown) return;
+      if (!isTouched.current || isPointerDown) return;
       // Applies changes made by the tap itself at once. Other waiting changes follow after the click's remaining
       // handlers, so that these still find the tapped item.
       isTouched.current = false;
       window.clearTimeout(idleTimer);
-      idleTimer = window.setTimeout(release);
+      idleTimer = window.setTimeout(applyHeldChanges);
     };
     const onTouchStart = (event: TouchEvent) => {
       startTouch(event);
       // Listens on the touched element itself: if it is removed from the document, its events no longer reach the list.
-      const end = (late: Event) => (late as TouchEvent).touches.length === 0 && endTouch();
-      for (const type of ["touchend", "touchcancel"]) event.target?.addEventListener(type, end, { once: true });
+      const onTouchEnd = (late: Event) => (late as TouchEvent).touches.length === 0 && endTouch();
+      for (const type of ["touchend", "touchcancel"]) event.target?.addEventListener(type, onTouchEnd, { once: true });
     };
     const isMouse = ({ pointerType, button }: PointerEvent) => pointerType === "mouse" && button <= 0;
     const onWheel = () => {
       markTouched();
       onScroll();
     };
-    const listeners = new AbortController();
-    const { signal } = listeners;
+    const listenerController = new AbortController();
+    const { signal } = listenerController;
     list.addEventListener("touchstart", onTouchStart, { signal, passive: true });
     list.addEventListener("pointerdown", (event) => isMouse(event) && startTouch(event), { signal });
     for (const type of ["pointerup", "pointercancel"] as const)
@@ -69,7 +69,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
     list.addEventListener("scroll", onScroll, { signal, passive: true });
     list.addEventListener("click", onClick, { signal });
     return () => {
-      listeners.abort();
+      listenerController.abort();
       window.clearTimeout(idleTimer);
       removeTouchedList(list);
       isTouched.current = false;

@@ -4,6 +4,6 @@ import type { ValueStream } from "../../utils/value_stream.ts";
 /** Returns the stream's current value. The view renders again when it changes. */
 export const useStream = <T>(stream: ValueStream<T>): T =>
   useSyncExternalStore(
-    (tell) => stream.listen(tell),
+    (onStoreChange) => stream.listen(onStoreChange),
     () => stream.value,
   );

@@ -3,23 +3,23 @@ import { type TouchEvent, useRef } from "react";
 const minSwipePx = 60;
 
 /** Returns touch handlers for the content below a tab bar. A sideways swipe switches to the next or previous tab. */
-export function useTabSwipe<T>(tabs: readonly T[], chosen: T, onChange: (tab: T) => void) {
-  const start = useRef<{ clientX: number; clientY: number } | null>(null);
+export function useTabSwipe<T>(tabs: readonly T[], selectedTab: T, onChange: (tab: T) => void) {
+  const touchStart = useRef<{ clientX: number; clientY: number } | null>(null);
   return {
     onTouchStart({ touches, target, currentTarget }: TouchEvent) {
       const on = target as Element;
       // Sliders use sideways movements themselves. Touches in a dialog over the tabs also reach this handler through
       // React, but aren't meant for the tabs.
       const canSwipe = touches.length === 1 && currentTarget.contains(on) && !on.closest(".MuiSlider-root");
-      start.current = canSwipe ? touches[0]! : null;
+      touchStart.current = canSwipe ? touches[0]! : null;
     },
     onTouchEnd({ changedTouches }: TouchEvent) {
-      if (!start.current) return;
-      const x = changedTouches[0]!.clientX - start.current.clientX;
-      const y = changedTouches[0]!.clientY - start.current.clientY;
-      start.current = null;
+      if (!touchStart.current) return;
+      const x = changedTouches[0]!.clientX - touchStart.current.clientX;
+      const y = changedTouches[0]!.clientY - touchStart.current.clientY;
+      touchStart.current = null;
       if (Math.abs(x) < minSwipePx || Math.abs(x) < 2 * Math.abs(y)) return;
-      const newTab = tabs[tabs.indexOf(chosen) + (x < 0 ? 1 : -1)];
+      const newTab = tabs[tabs.indexOf(selectedTab) + (x < 0 ? 1 : -1)];
       if (newTab !== undefined) onChange(newTab);
     },
   };

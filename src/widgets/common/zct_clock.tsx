@@ -16,13 +16,13 @@ interface Props {
 export const ZctClock = observer(({ isLarge }: Props) => {
   const settings = the("SettingsProvider");
   const { currentTimeFormat, showSecondsInClock, showDateInClock, zctClockHighlightsEvents } = settings;
-  const event = useClockValue(
+  const gameEvent = useClockValue(
     (now) => (zctClockHighlightsEvents && find("GameCalendar")?.getEventTitleAt(now)) || undefined,
   );
   const date = useClockValue((now) => {
     if (showDateInClock === "off") return "";
-    const texts = new TimeFormatter(new Date(now), currentTimeFormat, "zendraTime");
-    return (showDateInClock === "monthfirst" ? texts.formatMonthDay : texts.formatDayMonth).toUpperCase();
+    const formatter = new TimeFormatter(new Date(now), currentTimeFormat, "zendraTime");
+    return (showDateInClock === "monthfirst" ? formatter.formatMonthDay : formatter.formatDayMonth).toUpperCase();
   });
   const time = (
     <TickingText
@@ -30,7 +30,7 @@ export const ZctClock = observer(({ isLarge }: Props) => {
     />
   );
   // The light theme's orange isn't readable on its app bar.
-  const style = event ? { color: isLarge ? "var(--orange)" : "#ffd699" } : undefined;
+  const style = gameEvent ? { color: isLarge ? "var(--orange)" : "#ffd699" } : undefined;
   if (isLarge) {
     return (
       <p
@@ -46,7 +46,7 @@ export const ZctClock = observer(({ isLarge }: Props) => {
           margin: "8px 0 10px",
           ...style,
         }}
-        title={event}
+        title={gameEvent}
       >
         {time}{" "}
         <span className="k-t12 k-quiet" style={{ fontWeight: 600, whiteSpace: "nowrap" }}>
@@ -56,7 +56,7 @@ export const ZctClock = observer(({ isLarge }: Props) => {
     );
   }
   return (
-    <span className="k-sunk" style={style} title={event ?? "Game time"}>
+    <span className="k-sunk" style={style} title={gameEvent ?? "Game time"}>
       {time}
       {date && (
         <>

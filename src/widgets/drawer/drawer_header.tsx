@@ -62,14 +62,20 @@ export const DrawerHeader = observer(() => {
 
 function ApiMeter() {
   const controller = the("ApiCallerController");
-  const count = useStream(controller.callCountStream);
+  const callCount = useStream(controller.callCountStream);
   const { queueLength, avgTime } = useStream(controller.queueStatsStream);
   return (
     <>
       <div className="k-line k-t11 k-quiet">
         API{" "}
-        <FillBar className="k-grow" size="thin" fraction={count / apiRateThreshold} color="#90A4AE" label="API calls" />
-        {count}/{apiRateThreshold}
+        <FillBar
+          className="k-grow"
+          size="thin"
+          fraction={callCount / apiRateThreshold}
+          color="#90A4AE"
+          label="API calls"
+        />
+        {callCount}/{apiRateThreshold}
       </div>
       {queueLength > 0 && (
         <p className="k-t11 k-quiet">
@@ -81,29 +87,29 @@ function ApiMeter() {
 }
 
 function MemoryMeter() {
-  const [used, setUsed] = useState<{ app: number; device: number } | null>(null);
+  const [memoryUse, setMemoryUse] = useState<{ app: number; device: number } | null>(null);
   useEffect(() => {
-    const read = async () => {
+    const updateMemoryUse = async () => {
       const app = await MemoryInfo.getMemoryInfoDetailed();
       const device = await MemoryInfo.getDeviceMemoryInfo();
       const total = device?.totalMem ?? device?.total;
-      setUsed(app?.totalPss && total ? { app: app.totalPss, device: total } : null);
+      setMemoryUse(app?.totalPss && total ? { app: app.totalPss, device: total } : null);
     };
-    unawaited(read(), "memory");
-    return ticker.every(10, read);
+    unawaited(updateMemoryUse(), "memory");
+    return ticker.every(10, updateMemoryUse);
   }, []);
-  if (!used) return null;
+  if (!memoryUse) return null;
   return (
     <div className="k-line k-t11 k-quiet">
       RAM{" "}
       <FillBar
         className="k-grow"
         size="thin"
-        fraction={used.app / used.device}
+        fraction={memoryUse.app / memoryUse.device}
         color="#90A4AE"
         label="Memory of the app"
       />
-      {Math.round(used.app / 2 ** 20)} MB
+      {Math.round(memoryUse.app / 2 ** 20)} MB
     </div>
   );
 }

@@ -6,7 +6,7 @@ import { sectionLabels } from "./section_labels.ts";
 
 /** Content of the drawer: the header, and links to all sections in the order that the user has chosen. */
 export const DrawerMenu = observer(() => {
-  const shell = the("DrawerPageState");
+  const drawerState = the("DrawerPageState");
   return (
     <div style={{ height: "100%", display: "flex", flexDirection: "column" }}>
       <DrawerHeader />
@@ -15,18 +15,18 @@ export const DrawerMenu = observer(() => {
         style={{ padding: "8px 0 calc(8px + var(--inset-bottom))", overflowY: "auto", flex: 1 }}
         aria-label="Sections"
       >
-        {shell.visibleSections.map((section) =>
+        {drawerState.visibleSections.map((section) =>
           section.startsWith("divider") ? (
             <hr key={section} />
           ) : (
             <a
               key={section}
               href={`#${section}`}
-              className={section === shell.section ? "on" : ""}
-              aria-current={section === shell.section ? "page" : undefined}
+              className={section === drawerState.section ? "on" : ""}
+              aria-current={section === drawerState.section ? "page" : undefined}
               onClick={(event) => {
                 event.preventDefault();
-                shell.openSection(section);
+                drawerState.openSection(section);
               }}
             >
               <Icon path={sectionLabels[section].icon} />

@@ -3,7 +3,7 @@ import { DrawerPageState } from "../../providers/drawer_page_state.ts";
 import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     DrawerPageState: DrawerPageState;
     StatsController: StatsController;
   }

@@ -3,7 +3,7 @@ import { twoDigits } from "../../utils/numbers.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
 import "./ffscouter.css";
 
-const useHour = () => useClockValue((now) => new Date(now).getUTCHours());
+const useCurrentGameHour = () => useClockValue((now) => new Date(now).getUTCHours());
 
 interface Props {
   /** Activity in each of the 24 hours of the game's day, from 0 to 1. */
@@ -12,13 +12,13 @@ interface Props {
 
 /** Bar chart of somebody's usual activity, with a bar for each hour. */
 export function HourlyActivityBars({ hours }: Props) {
-  const current = useHour();
+  const currentHour = useCurrentGameHour();
   return (
     <div aria-hidden="true">
       <div className="k-hours k-hours-bars">
         {hours.map((value, hour) => {
-          const high = Math.max(2, Math.min(1, Math.max(0, value)) * 56);
-          const style = { "--high": `${high}px`, "--much": hour === current ? 1 : 0.35 };
+          const barHeightPx = Math.max(2, Math.min(1, Math.max(0, value)) * 56);
+          const style = { "--high": `${barHeightPx}px`, "--much": hour === currentHour ? 1 : 0.35 };
           return <i key={twoDigits(hour)} style={style as CSSProperties} />;
         })}
       </div>
@@ -33,19 +33,19 @@ export function HourlyActivityBars({ hours }: Props) {
 
 /** Usual activity as a row with a field for each hour. The busiest hour is the darkest. */
 export function ActivityHeatmap({ hours }: Props) {
-  const current = useHour();
+  const currentHour = useCurrentGameHour();
   const [least, most] = [Math.min(...hours), Math.max(...hours)];
   return (
     <div>
       <div className="k-hours k-hours-heat">
         {hours.map((value, hour) => {
-          const part = most > least ? (value - least) / (most - least) : 0;
-          const style = { "--much": 0.08 + 0.92 * part ** 1.5 } as CSSProperties;
+          const relativeActivity = most > least ? (value - least) / (most - least) : 0;
+          const style = { "--much": 0.08 + 0.92 * relativeActivity ** 1.5 } as CSSProperties;
           const text = `${twoDigits(hour)}:00 ZCT: ${Math.round(value * 100)}% active`;
           return (
             <i
               key={twoDigits(hour)}
-              className={hour === current ? "k-current" : undefined}
+              className={hour === currentHour ? "k-current" : undefined}
               style={style}
               title={text}
             />

@@ -39,16 +39,17 @@ function ActivityLevelBadge({
   name?: string;
   isStronger: boolean;
 }) {
-  const level = useClockValue(() => {
-    const likely = pattern.valueAt();
-    return likely >= 0.6 ? "usually" : likely >= 0.3 ? "sometimes" : "rarely";
+  const activityLevel = useClockValue(() => {
+    const onlineProbability = pattern.valueAt();
+    return onlineProbability >= 0.6 ? "usually" : onlineProbability >= 0.3 ? "sometimes" : "rarely";
   });
-  const { tone, text } = activityLevels[level];
-  const open = () => unawaited(the("Navigation").openDialog("FFScouterActivityDialog", { pattern, name }), "activity");
+  const { tone, text } = activityLevels[activityLevel];
+  const openActivityDialog = () =>
+    unawaited(the("Navigation").openDialog("FFScouterActivityDialog", { pattern, name }), "activity");
   return (
-    <button type="button" className="k-tap k-hit" aria-label={text} title={text} onClick={open}>
+    <button type="button" className="k-tap k-hit" aria-label={text} title={text} onClick={openActivityDialog}>
       <Badge tone={tone}>
-        <Icon path={isStronger && level === "usually" ? mdiFire : mdiChartBar} />
+        <Icon path={isStronger && activityLevel === "usually" ? mdiFire : mdiChartBar} />
       </Badge>
     </button>
   );

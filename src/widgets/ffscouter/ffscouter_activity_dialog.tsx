@@ -15,17 +15,17 @@ export default function FFScouterActivityDialog({
   name?: string;
 }) {
   const { close } = useOpenPage();
-  const likely = useClockValue(() => Math.round(pattern.valueAt() * 100));
+  const onlinePercent = useClockValue(() => Math.round(pattern.valueAt() * 100));
   const hours = pattern.hourly();
-  const peak = hours.indexOf(Math.max(...hours));
+  const peakHour = hours.indexOf(Math.max(...hours));
   return (
     <KuvoDialog
       onClose={close}
       title={name ? `${name} activity (ZCT)` : "Activity (ZCT)"}
       actions={<Button onClick={() => close()}>Close</Button>}
     >
-      <p>Now: ~{likely}% likely active</p>
-      <p style={{ marginBottom: 12 }}>Most active around {twoDigits(peak)}:00</p>
+      <p>Now: ~{onlinePercent}% likely active</p>
+      <p style={{ marginBottom: 12 }}>Most active around {twoDigits(peakHour)}:00</p>
       <HourlyActivityBars hours={hours} />
     </KuvoDialog>
   );

@@ -6,17 +6,17 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import "./ffscouter.css";
 
-const formatTime = (seconds: number | null) =>
+const formatGameTime = (seconds: number | null) =>
   seconds === null ? "" : clockText(getTimeParts(new Date(seconds * 1000), "zendraTime"), "h24");
 
 /** Shows what the battle score service knows about a player's flight. */
 export default function FFScouterFlightDialog({ flight }: { flight: FFScouterFlight }) {
   const { close } = useOpenPage();
   const { earliestArrivalTime: earliest, latestArrivalTime: latest } = flight;
-  const hasWindow = earliest !== null && latest !== null && earliest < latest;
-  const rows = [
-    ["Landing", `~${formatTime(estimatedArrival(flight))} ZCT`],
-    ["Window", hasWindow && `${formatTime(earliest)} - ${formatTime(latest)} ZCT`],
+  const hasArrivalWindow = earliest !== null && latest !== null && earliest < latest;
+  const flightDetails = [
+    ["Landing", `~${formatGameTime(estimatedArrival(flight))} ZCT`],
+    ["Window", hasArrivalWindow && `${formatGameTime(earliest)} - ${formatGameTime(latest)} ZCT`],
     ["Status", flight.statusDescription],
     ["Method", flight.travelMethod],
     ["Travel book", flight.bookLikelyBeingUsed && "Likely in use"],
@@ -24,7 +24,7 @@ export default function FFScouterFlightDialog({ flight }: { flight: FFScouterFli
   return (
     <KuvoDialog onClose={close} title="FFScouter flight" actions={<Button onClick={() => close()}>Close</Button>}>
       <dl className="k-facts-list">
-        {rows.map(
+        {flightDetails.map(
           ([label, value]) =>
             value && (
               <Fragment key={label}>

@@ -43,10 +43,10 @@ function formatTimeLeft(seconds: number): string {
 }
 
 function FlightCountdown({ flight, arrival }: { flight: FFScouterFlight; arrival: number }) {
-  const left = useClockValue((now) => formatTimeLeft(arrival - Math.floor(now / 1000)));
+  const timeLeftText = useClockValue((now) => formatTimeLeft(arrival - Math.floor(now / 1000)));
   return (
     <span className="k-line k-blue" style={{ gap: 4, whiteSpace: "nowrap" }}>
-      <b className="k-t11">{left}</b>
+      <b className="k-t11">{timeLeftText}</b>
       <IconButton
         isSmall
         size="s"

@@ -28,11 +28,11 @@ interface Props {
 export const FFScouterStatsDialog = ({ payload: { playerId }, onDisable }: Props) => (
   <section className="k-score">
     <h2>FFSCOUTER</h2>
-    <StatsContent key={playerId} playerId={playerId} onDisable={onDisable} />
+    <FFScouterStatsContent key={playerId} playerId={playerId} onDisable={onDisable} />
   </section>
 );
 
-const StatsContent = observer(({ playerId, onDisable }: { playerId: number; onDisable(): void }) => {
+const FFScouterStatsContent = observer(({ playerId, onDisable }: { playerId: number; onDisable(): void }) => {
   const [state] = useState(() => new FFScouterStatsState(playerId));
   const { outcome } = state;
   switch (outcome.is) {
@@ -58,13 +58,13 @@ const ConsentRequest = ({ state, onDisable }: { state: FFScouterStatsState; onDi
       <Button
         variant="contained"
         startIcon={<Icon path={mdiInformationOutline} />}
-        onClick={() => unawaited(state.openInfo({}), "FFScouter")}
+        onClick={() => unawaited(state.openInfoDialog({}), "FFScouter")}
       >
         Review & Enable
       </Button>
       <Button
         onClick={() => {
-          state.disable();
+          state.disableFFScouter();
           onDisable();
         }}
       >
@@ -84,7 +84,7 @@ const RequestErrorMessage = ({
   code: number | null;
 }) => {
   const isUnregistered = code === errorCodes.keyNotRegistered;
-  const openSetup = () => unawaited(state.openInfo({ openKeySetup: true, isUnregistered }), "FFScouter");
+  const openSetup = () => unawaited(state.openInfoDialog({ openKeySetup: true, isUnregistered }), "FFScouter");
   return (
     <div className="k-none">
       <b className="k-red" role="alert">
@@ -121,7 +121,7 @@ const daySeconds = 86_400;
 
 function BattleScoreStats({ stats }: { stats: FFScouterPlayerStats }) {
   const { bsEstimate, bsEstimateHuman, fairFight, lastUpdated, distribution } = stats;
-  const updated = lastUpdated === null ? null : new Date(lastUpdated * 1000);
+  const updatedAt = lastUpdated === null ? null : new Date(lastUpdated * 1000);
   return (
     <>
       <h3>BATTLE SCORE ESTIMATE</h3>
@@ -133,12 +133,12 @@ function BattleScoreStats({ stats }: { stats: FFScouterPlayerStats }) {
           </p>
         )}
       </div>
-      {updated && (
+      {updatedAt && (
         <>
           <h3>Last updated</h3>
           <div className="k-quiet">
             <b>
-              {new TimeFormatter(updated, "h24", "localTime").formatDayMonth} {updated.getFullYear()}
+              {new TimeFormatter(updatedAt, "h24", "localTime").formatDayMonth} {updatedAt.getFullYear()}
             </b>
             <p className="k-t12">{Math.trunc((clock.seconds() - lastUpdated!) / daySeconds)} days ago</p>
           </div>
@@ -164,13 +164,13 @@ function StatDistribution({
 }: {
   distribution: FFScouterDistribution;
 }) {
-  const shares = [...(statsPercentage ?? [])].sort(([, one], [, other]) => other - one);
+  const statShares = [...(statsPercentage ?? [])].sort(([, one], [, other]) => other - one);
   return (
     <>
       <h3>STAT DISTRIBUTION</h3>
       <div>
         {distributionHuman && <b>{distributionHuman}</b>}
-        {shares.map(([stat, share]) => (
+        {statShares.map(([stat, share]) => (
           <div key={stat} className="k-share">
             <b>{getStatLabel(stat)}</b>
             <span className="k-quiet">{share}%</span>

@@ -19,7 +19,7 @@ type StatsOutcome =
 export class FFScouterStatsState {
   outcome: StatsOutcome = { is: "loading" };
   private readonly _playerId: number;
-  private _latestRequest = 0;
+  private _latestRequestNumber = 0;
 
   constructor(playerId: number) {
     this._playerId = playerId;
@@ -28,15 +28,15 @@ export class FFScouterStatsState {
   }
 
   async fetchDetails() {
-    const round = ++this._latestRequest;
+    const requestNumber = ++this._latestRequestNumber;
     if (!canUseFFScouter()) {
-      const hasAgreed = the("SettingsProvider").ffScouterEnabledStatus === 1;
-      this._setOutcome({ is: hasAgreed ? "closed" : "consent" });
+      const hasUserAgreed = the("SettingsProvider").ffScouterEnabledStatus === 1;
+      this._setOutcome({ is: hasUserAgreed ? "closed" : "consent" });
       return;
     }
     this._setOutcome({ is: "loading" });
     const result = await FFScouterComm.getStats(the("UserController").alternativeFFScouterKey, [this._playerId]);
-    if (round !== this._latestRequest) return;
+    if (requestNumber !== this._latestRequestNumber) return;
     if (!result.success) this._setOutcome({ is: "error", message: result.errorMessage, code: result.errorCode });
     else if (result.data[0]) this._setOutcome({ is: "stats", stats: result.data[0] });
     else this._setOutcome({ is: "error", message: "Error fetching data from FFScouter", code: null });
@@ -46,12 +46,12 @@ export class FFScouterStatsState {
    * Opens the info dialog above this one, then loads the score again: the user may have changed the key or their
    * consent.
    */
-  async openInfo(asked: Pages["FFScouterInfoDialog"]) {
-    await the("Navigation").openDialog("FFScouterInfoDialog", asked);
+  async openInfoDialog(dialogProps: Pages["FFScouterInfoDialog"]) {
+    await the("Navigation").openDialog("FFScouterInfoDialog", dialogProps);
     await this.fetchDetails();
   }
 
-  disable() {
+  disableFFScouter() {
     the("SettingsProvider").ffScouterEnabledStatus = 0;
   }
 

@@ -13,24 +13,24 @@ interface FFScouterData<T> {
  * components: while the service is disabled, no request is sent and no data is returned.
  */
 export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined, id: number): FFScouterData<T> {
-  const [loaded, setLoaded] = useState<{ id: number; answer: T | null }>();
+  const [loadedData, setLoadedData] = useState<{ id: number; answer: T | null }>();
   // Returning to a tab repeats failed requests.
-  const isChosen = useContext(IsSelectedTabContext);
-  const accessId = isChosen && cache !== undefined && getFFScouterAccessId();
+  const isSelectedTab = useContext(IsSelectedTabContext);
+  const accessId = isSelectedTab && cache !== undefined && getFFScouterAccessId();
   useEffect(() => {
     if (!accessId) return;
     let isMounted = true;
     cache!.fetch(id).then(
-      (answer) => isMounted && setLoaded({ id, answer }),
-      () => isMounted && setLoaded({ id, answer: null }),
+      (answer) => isMounted && setLoadedData({ id, answer }),
+      () => isMounted && setLoadedData({ id, answer: null }),
     );
     return () => {
       isMounted = false;
-      setLoaded(undefined);
+      setLoadedData(undefined);
     };
   }, [cache, id, accessId]);
   if (!accessId) return { isLoading: false, data: null };
-  if (loaded?.id === id) return { isLoading: false, data: loaded.answer };
+  if (loadedData?.id === id) return { isLoading: false, data: loadedData.answer };
   // Shows cached data at once, for example after scrolling back.
   const answer = cache.get(id);
   return { isLoading: answer === null, data: answer };

@@ -32,13 +32,13 @@ export interface WidgetActions {
   showMessage(text: string): void;
 }
 
-const bars = [
+const statusBars = [
   ["energy", "Energy", "#4caf50", mdiFlash],
   ["nerve", "Nerve", "#ff5252", mdiBrain],
   ["happy", "Happy", "#ffc107", mdiEmoticonHappyOutline],
   ["life", "Life", "#2196f3", mdiHeart],
 ] as const;
-const cooldowns = [
+const cooldownIcons = [
   ["drug", mdiPill],
   ["medical", mdiMedicalBag],
   ["booster", mdiBottleTonicPlus],
@@ -50,129 +50,150 @@ export function createMainWidget(
   isShort: boolean,
   actions: WidgetActions,
 ): ElementContent[] {
-  const text = (key: string) => String(values[key] ?? "");
-  const number = (key: string) => Number(values[key] ?? 0);
+  const getText = (key: string) => String(values[key] ?? "");
+  const getNumber = (key: string) => Number(values[key] ?? 0);
 
-  const status = () => {
-    const isFlying = ["left", "right"].includes(text("travel")) && (text("status_color") === "blue" || isGoingHome);
+  const createStatusLink = () => {
+    const isFlying =
+      ["left", "right"].includes(getText("travel")) && (getText("status_color") === "blue" || isGoingHome);
     const statusIcon = isFlying ? createIcon(mdiAirplane) : isAbroad ? createIcon(mdiCity) : createStatusDot();
     const action = isFlying ? "travel:clicked" : "status:clicked";
     // Separates the time from the text, so that a long country name is cut off but the time stays visible.
-    const [, words = "", time = ""] = /^(.*?)((?:\d+h )?\d+m)?$/.exec(text("status")) ?? [];
-    const left = time && createElement("span", { class: "time" }, time);
+    const [, statusText = "", time = ""] = /^(.*?)((?:\d+h )?\d+m)?$/.exec(getText("status")) ?? [];
+    const timeElement = time && createElement("span", { class: "time" }, time);
     return createAppLink(
       action,
-      text("status"),
+      getText("status"),
       "status",
       statusIcon,
-      createElement("span", { class: "k-cut" }, words),
-      left,
+      createElement("span", { class: "k-cut" }, statusText),
+      timeElement,
     );
   };
-  const isGoingHome = text("status").startsWith("Repatriated");
-  const isAbroad = text("travel") === "visiting" && text("status_color") === "blue";
+  const isGoingHome = getText("status").startsWith("Repatriated");
+  const isAbroad = getText("travel") === "visiting" && getText("status_color") === "blue";
   const createStatusDot = () =>
-    createElement("i", { class: "k-dot", style: `--state: ${statusColors[text("status_color")] ?? "var(--quiet)"}` });
+    createElement("i", {
+      class: "k-dot",
+      style: `--state: ${statusColors[getText("status_color")] ?? "var(--quiet)"}`,
+    });
 
-  const createReloadButton = (withTime: boolean) => {
+  const createReloadButton = (hasTime: boolean) => {
     const className = `k-tap reload ${values.reloading === true ? "runs" : ""}`;
-    const name = `Refresh, as of ${text("last_updated")}`;
+    const name = `Refresh, as of ${getText("last_updated")}`;
     const button = createElement(
       "button",
       { class: className, "aria-label": name },
-      withTime && text("last_updated"),
+      hasTime && getText("last_updated"),
       createIcon(mdiRefresh),
     );
     button.onclick = actions.reload;
     return button;
   };
   const createCountLink = (key: string, name: string, path: string) =>
-    createAppLink(`${key}:clicked`, `${number(key)} new ${name}`, "count", createIcon(path), String(number(key)));
+    createAppLink(`${key}:clicked`, `${getNumber(key)} new ${name}`, "count", createIcon(path), String(getNumber(key)));
 
-  const createBar = ([key, name, color, path]: (typeof bars)[number]) => {
-    const fill = createProgressBar(number(`${key}_current`), number(`${key}_max`), color, text(`${key}_text`));
+  const createBar = ([key, name, color, path]: (typeof statusBars)[number]) => {
+    const progressBar = createProgressBar(
+      getNumber(`${key}_current`),
+      getNumber(`${key}_max`),
+      color,
+      getText(`${key}_text`),
+    );
     return createAppLink(
       `${key}:box:clicked`,
-      `${name} ${text(`${key}_text`)}`,
+      `${name} ${getText(`${key}_text`)}`,
       "bar",
       !isShort && createIcon(path, "s"),
-      fill,
+      progressBar,
     );
   };
   const createChainBar = () => {
-    const fill = createProgressBar(number("chain_current"), number("chain_max"), "#90caf9", text("chain_text"));
+    const progressBar = createProgressBar(
+      getNumber("chain_current"),
+      getNumber("chain_max"),
+      "#90caf9",
+      getText("chain_text"),
+    );
     return createAppLink(
       "chain:box:clicked",
-      `Chain ${text("chain_text")}`,
+      `Chain ${getText("chain_text")}`,
       "bar",
       createIcon(mdiLinkVariant, "s"),
-      fill,
+      progressBar,
     );
   };
 
   /** Creates a button that opens the game, or one that only shows the time left, depending on the user's setting. */
-  const createTimeButton = (key: string, opens: boolean, message: string, iconElement: Element) => {
-    if (opens) return createAppLink(`${key}:clicked`, message, "icon", iconElement);
+  const createTimeButton = (key: string, opensGame: boolean, message: string, iconElement: Element) => {
+    if (opensGame) return createAppLink(`${key}:clicked`, message, "icon", iconElement);
     const button = createElement("button", { class: "k-tap icon", "aria-label": message }, iconElement);
     button.onclick = () => actions.showMessage(message);
     return button;
   };
-  const createCooldownButton = ([key, path]: (typeof cooldowns)[number]) => {
-    const sign = createElement("span", { class: "k-steps", style: `--s: ${number(`${key}_level`)}` }, createIcon(path));
-    return createTimeButton(key, values.cooldown_tap_opens_browser === true, text(`${key}_string`), sign);
+  const createCooldownButton = ([key, path]: (typeof cooldownIcons)[number]) => {
+    const cooldownIcon = createElement(
+      "span",
+      { class: "k-steps", style: `--s: ${getNumber(`${key}_level`)}` },
+      createIcon(path),
+    );
+    return createTimeButton(key, values.cooldown_tap_opens_browser === true, getText(`${key}_string`), cooldownIcon);
   };
   const createRaceButton = () =>
-    text("racing") !== "none" &&
+    getText("racing") !== "none" &&
     createTimeButton(
       "racing",
       values.racing_tap_opens_browser === true,
-      text("racing_string"),
-      createIcon(mdiFlagCheckered, text("racing") === "completed" ? "orange" : ""),
+      getText("racing_string"),
+      createIcon(mdiFlagCheckered, getText("racing") === "completed" ? "orange" : ""),
     );
 
   const createShortcuts = (maxCount: number) => {
-    const places = Array.from({ length: Math.min(maxCount, number("shortcuts_number")) }, (_, place) => place + 1);
-    return places.map((place) => {
-      const link = getLinkAttributes(text(`shortcut${place}_url`), gameSite);
-      return createElement("a", { ...link, class: "key k-cut" }, text(`shortcut${place}_name`));
+    const shortcutNumbers = Array.from(
+      { length: Math.min(maxCount, getNumber("shortcuts_number")) },
+      (_, place) => place + 1,
+    );
+    return shortcutNumbers.map((shortcutNumber) => {
+      const linkAttributes = getLinkAttributes(getText(`shortcut${shortcutNumber}_url`), gameSite);
+      return createElement("a", { ...linkAttributes, class: "key k-cut" }, getText(`shortcut${shortcutNumber}_name`));
     });
   };
 
   if (isShort) {
-    const keys = values.removeShortcutsOneRowLayout === true ? [] : createShortcuts(2);
-    const rest = keys.length > 0 ? keys : [createChainBar()];
+    const shortcutLinks = values.removeShortcutsOneRowLayout === true ? [] : createShortcuts(2);
+    const lastElements = shortcutLinks.length > 0 ? shortcutLinks : [createChainBar()];
     return [
       createElement(
         "div",
         { class: "row" },
-        status(),
-        ...cooldowns.map(createCooldownButton),
+        createStatusLink(),
+        ...cooldownIcons.map(createCooldownButton),
         createReloadButton(false),
       ),
-      createElement("div", { class: "row" }, ...bars.slice(0, 2).map(createBar), ...rest),
+      createElement("div", { class: "row" }, ...statusBars.slice(0, 2).map(createBar), ...lastElements),
     ];
   }
-  const money = createElement("span", { class: "money" }, createIcon(mdiWallet), text("money"));
-  const keys = createShortcuts(9);
+  const moneyElement = createElement("span", { class: "money" }, createIcon(mdiWallet), getText("money"));
+  const shortcutLinks = createShortcuts(9);
   return [
     createElement(
       "div",
       { class: "row" },
-      status(),
+      createStatusLink(),
       createCountLink("messages", "messages", mdiEmailOutline),
       createCountLink("events", "events", mdiBellOutline),
       createReloadButton(true),
     ),
-    createElement("div", { class: "bars" }, ...bars.map(createBar)),
+    createElement("div", { class: "bars" }, ...statusBars.map(createBar)),
     createChainBar(),
     createElement(
       "div",
       { class: "row" },
-      values.money_enabled !== false && money,
+      values.money_enabled !== false && moneyElement,
       createElement("span", { class: "k-grow" }),
-      ...cooldowns.map(createCooldownButton),
+      ...cooldownIcons.map(createCooldownButton),
       createRaceButton(),
     ),
-    keys.length > 0 && createElement("div", { class: "keys" }, ...keys),
+    shortcutLinks.length > 0 && createElement("div", { class: "keys" }, ...shortcutLinks),
   ];
 }

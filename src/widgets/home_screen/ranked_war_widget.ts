@@ -10,26 +10,26 @@ import {
 } from "./widget_elements.ts";
 
 export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): ElementContent[] {
-  const text = (key: string) => String(values[key] ?? "");
-  const score = (key: string) => Number(values[key] ?? 0);
-  const userFaction = text("rw_player_faction_tag") || "Your faction";
-  const enemy = text("rw_enemy_faction_name");
+  const getText = (key: string) => String(values[key] ?? "");
+  const getScore = (key: string) => Number(values[key] ?? 0);
+  const userFaction = getText("rw_player_faction_tag") || "Your faction";
+  const enemyFaction = getText("rw_enemy_faction_name");
 
   /**
    * Full length of the score bars. This isn't simply the target, because the target is a lead, and both scores can be
    * far above it.
    */
-  const maxScore = Math.max(...["rw_target_score", "rw_player_score", "rw_enemy_score"].map(score));
+  const maxScore = Math.max(...["rw_target_score", "rw_player_score", "rw_enemy_score"].map(getScore));
   const createScoreRow = (name: string, key: string, color: string) =>
     createElement(
       "div",
       { class: "side" },
       createElement("b", { class: "k-cut" }, name),
-      createProgressBar(score(key), maxScore, color, formatInteger(score(key))),
+      createProgressBar(getScore(key), maxScore, color, formatInteger(getScore(key))),
     );
   const createLine = (...parts: ElementContent[]) => createElement("p", { class: "k-cut" }, ...parts);
-  const createGreyText = (said: string) => createElement("span", { class: "quiet" }, said);
-  const createBoldText = (said: string) => createElement("b", {}, said);
+  const createGreyText = (content: string) => createElement("span", { class: "quiet" }, content);
+  const createBoldText = (content: string) => createElement("b", {}, content);
 
   const contentByState: Record<string, () => ElementContent[]> = {
     upcoming: () => [
@@ -37,13 +37,13 @@ export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): Eleme
       createElement(
         "div",
         {},
-        createLine(createBoldText(userFaction), createGreyText(" vs "), createBoldText(enemy)),
-        createLine(createGreyText(text("rw_date_string"))),
+        createLine(createBoldText(userFaction), createGreyText(" vs "), createBoldText(enemyFaction)),
+        createLine(createGreyText(getText("rw_date_string"))),
       ),
       createElement(
         "div",
         { class: `end ${values.rw_upcoming_soon === true ? "orange" : ""}`, style: "flex: none" },
-        createBoldText(text("rw_countdown_string")),
+        createBoldText(getText("rw_countdown_string")),
       ),
     ],
     active: () => [
@@ -52,7 +52,7 @@ export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): Eleme
         "div",
         {},
         createScoreRow(userFaction, "rw_player_score", "#4caf50"),
-        createScoreRow(enemy, "rw_enemy_score", "#f44336"),
+        createScoreRow(enemyFaction, "rw_enemy_score", "#f44336"),
       ),
       createElement(
         "div",
@@ -61,32 +61,32 @@ export function createRankedWarWidget({ values, gameSite }: WidgetUpdate): Eleme
           "span",
           { class: "quiet" },
           createIcon(mdiBullseyeArrow, "s", "Target"),
-          formatInteger(score("rw_target_score")),
+          formatInteger(getScore("rw_target_score")),
         ),
         createElement(
           "span",
           { class: "blue" },
           createIcon(mdiLinkVariant, "s", "Chain"),
-          formatInteger(score("rw_player_chain")),
+          formatInteger(getScore("rw_player_chain")),
         ),
       ),
     ],
     finished: () => {
-      const scores = `${userFaction} ${formatInteger(score("rw_player_score"))} - ${formatInteger(score("rw_enemy_score"))}`;
+      const scores = `${userFaction} ${formatInteger(getScore("rw_player_score"))} - ${formatInteger(getScore("rw_enemy_score"))}`;
       return [
         createIcon(mdiTrophy, "l quiet"),
         createElement(
           "div",
           {},
-          createLine(createBoldText(text("rw_winner"))),
-          createLine(createGreyText(`${scores} · ${text("rw_end_date_string")}`)),
+          createLine(createBoldText(getText("rw_winner"))),
+          createLine(createGreyText(`${scores} · ${getText("rw_end_date_string")}`)),
         ),
       ];
     },
   };
   const hasWar = values.rw_widget_visibility === true;
   const parts = hasWar
-    ? contentByState[text("rw_state")]?.()
+    ? contentByState[getText("rw_state")]?.()
     : [createIcon(mdiSwordCross, "l quiet"), createElement("div", {}, createGreyText("No ranked war"))];
   return [
     createElement(

@@ -15,23 +15,23 @@ export function createElement(
 
 /** `label` is the text for screen readers. They skip icons without a label. */
 export function createIcon(path: string, size = "", label = ""): Element {
-  const [svg, shape] = ["svg", "path"].map((tag) => document.createElementNS("http://www.w3.org/2000/svg", tag));
+  const [svg, pathElement] = ["svg", "path"].map((tag) => document.createElementNS("http://www.w3.org/2000/svg", tag));
   svg!.setAttribute("viewBox", "0 0 24 24");
   svg!.setAttribute("class", `k-icon ${size}`);
   if (label) {
     svg!.setAttribute("role", "img");
     svg!.setAttribute("aria-label", label);
   } else svg!.setAttribute("aria-hidden", "true");
-  shape!.setAttribute("d", path);
-  svg!.append(shape!);
+  pathElement!.setAttribute("d", path);
+  svg!.append(pathElement!);
   return svg!;
 }
 
 export function createProgressBar(current: number, maximum: number, color: string, text: string): HTMLElement {
-  const part = maximum > 0 ? Math.min(1, Math.max(0, current / maximum)) : 0;
+  const fraction = maximum > 0 ? Math.min(1, Math.max(0, current / maximum)) : 0;
   return createElement(
     "span",
-    { class: "k-fill", style: `--c: ${color}; --p: ${part}` },
+    { class: "k-fill", style: `--c: ${color}; --p: ${fraction}` },
     createElement("i", {}),
     createElement("b", {}, text),
   );

@@ -15,32 +15,32 @@ interface Props {
 
 /** Adds a player to a list by their id. */
 export function AddPlayerDialog({ icon, label, list, onClose }: Props) {
-  const typed = usePlayerIdField();
-  const [isBusy, run, cancel] = useRequestWithToast(onClose);
-  const submit = async () => {
-    const id = typed.read();
-    if (id !== null && (await run((cancelled) => addById(list, id, cancelled)))) onClose();
+  const playerIdField = usePlayerIdField();
+  const [isBusy, runRequest, cancelRequest] = useRequestWithToast(onClose);
+  const addTypedPlayer = async () => {
+    const id = playerIdField.readValidId();
+    if (id !== null && (await runRequest((cancelled) => addById(list, id, cancelled)))) onClose();
   };
   return (
     <KuvoDialog
       name="Add a player"
       badge={{ path: icon }}
       dismissible={false}
-      onClose={cancel}
+      onClose={cancelRequest}
       actions={
         <>
-          <Button loading={isBusy} onClick={() => unawaited(submit, "add player")}>
+          <Button loading={isBusy} onClick={() => unawaited(addTypedPlayer, "add player")}>
             Add
           </Button>
-          <Button onClick={cancel}>Cancel</Button>
+          <Button onClick={cancelRequest}>Cancel</Button>
         </>
       }
     >
       <PlayerIdField
         autoFocus
         label={label}
-        {...typed.field}
-        onSubmit={() => !isBusy && unawaited(submit, "add player")}
+        {...playerIdField.fieldProps}
+        onSubmit={() => !isBusy && unawaited(addTypedPlayer, "add player")}
       />
     </KuvoDialog>
   );

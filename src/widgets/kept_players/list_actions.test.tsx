@@ -19,7 +19,7 @@ test("doesn't stop the refresh of a list on a double tap, but on a later tap", a
   await prefs.setFriendsList(['{"player_id":5,"name":"Otter"}']);
   vi.spyOn(ApiCallsV1, "getFriends").mockReturnValue(new Promise(() => undefined));
   const { list } = the("FriendsProvider");
-  await list.loaded;
+  await list.whenLoaded;
   render(<ListActions list={list} pastVerb="updated" onAdd={() => undefined} />);
   fireEvent.click(screen.getByRole("button", { name: "Refresh all" }));
   const stop = await screen.findByRole("button", { name: "Stop refreshing" });

@@ -9,15 +9,15 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { useCanCancel } from "../common/use_can_cancel.ts";
 
-interface RefreshProps {
+interface ListRefreshProps {
   list: Pick<KeptPlayers<{ name: string | null }>, "name" | "runningUpdate" | "updateAll">;
   /** Verb for the success message, such as "updated". */
   pastVerb: string;
 }
 
-function showOutcome(
+function showRefreshOutcome(
   { updatedCount, failedCount, totalCount, doneCount, isStopped }: RefreshRun,
-  { list: { name }, pastVerb: verb }: RefreshProps,
+  { list: { name }, pastVerb }: ListRefreshProps,
 ) {
   const [text, color] =
     totalCount === 0
@@ -26,12 +26,12 @@ function showOutcome(
         ? [`Stopped after ${doneCount} of ${totalCount} ${name}`, toastColors.grey]
         : failedCount > 0
           ? [`Update with errors: ${failedCount} errors out of ${totalCount} total ${name}!`, toastColors.red]
-          : [`Successfully ${verb} ${updatedCount} ${name}!`, toastColors.green];
+          : [`Successfully ${pastVerb} ${updatedCount} ${name}!`, toastColors.green];
   showToast({ text, color });
 }
 
 /** Buttons to add a player to a list, and to refresh all players in it. */
-export const ListActions = ({ onAdd, ...refresh }: RefreshProps & { onAdd(): void }) => (
+export const ListActions = ({ onAdd, ...refresh }: ListRefreshProps & { onAdd(): void }) => (
   <div className="pc-two">
     <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={onAdd}>
       Add
@@ -41,22 +41,22 @@ export const ListActions = ({ onAdd, ...refresh }: RefreshProps & { onAdd(): voi
 );
 
 /** While the refresh is running, the button shows its progress, and a tap stops it. */
-const RefreshAllButton = observer((props: RefreshProps) => {
+const RefreshAllButton = observer((props: ListRefreshProps) => {
   const { list } = props;
-  const run = list.runningUpdate;
-  const canStop = useCanCancel(run);
-  if (run) {
-    const stop = () => canStop && run.stop();
+  const runningUpdate = list.runningUpdate;
+  const canStop = useCanCancel(runningUpdate);
+  if (runningUpdate) {
+    const stopRefresh = () => canStop && runningUpdate.stop();
     return (
-      <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={stop} aria-label="Stop refreshing">
-        {run.isPaused ? "Waiting for the game: " : ""}
-        {run.doneCount}/{run.totalCount}
+      <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={stopRefresh} aria-label="Stop refreshing">
+        {runningUpdate.isPaused ? "Waiting for the game: " : ""}
+        {runningUpdate.doneCount}/{runningUpdate.totalCount}
       </Button>
     );
   }
-  const refresh = async () => showOutcome(await list.updateAll(), props);
+  const refreshAll = async () => showRefreshOutcome(await list.updateAll(), props);
   return (
-    <Button variant="outlined" startIcon={<Icon path={mdiRefresh} />} onClick={() => unawaited(refresh, list.name)}>
+    <Button variant="outlined" startIcon={<Icon path={mdiRefresh} />} onClick={() => unawaited(refreshAll, list.name)}>
       Refresh all
     </Button>
   );

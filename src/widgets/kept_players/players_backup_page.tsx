@@ -40,17 +40,17 @@ interface Props<P extends PlayerWithNoteBackup> {
   clearsFieldOnWrongIds?: boolean;
 }
 
-/** Passes the exported list to `take`, or shows an error if the list is empty. */
+/** Passes the exported list to `onExported`, or shows an error if the list is empty. */
 async function exportList<P extends PlayerWithNoteBackup>(
   { list, backupKey }: Props<P>,
-  take: (text: string) => Promise<unknown>,
+  onExported: (text: string) => Promise<unknown>,
 ) {
-  await list.loaded;
-  if (list.players.length > 0) await take(exportPlayers(backupKey, list));
+  await list.whenLoaded;
+  if (list.players.length > 0) await onExported(exportPlayers(backupKey, list));
   else showToast({ text: `No ${list.name} to export!`, color: toastColors.red });
 }
 
-const showSuccess = (text: string) => showToast({ text, color: toastColors.green });
+const showSuccessToast = (text: string) => showToast({ text, color: toastColors.green });
 
 const shareList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
   exportList(props, async (text) => {
@@ -59,7 +59,7 @@ const shareList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
     // Most desktop browsers can't share a text, so it is saved as a file.
     const { name, players } = props.list;
     await clientDevice.saveFile(`zendra_kuvo_${name}.txt`, text, "text/plain");
-    showSuccess(`${players.length} ${name} saved to a file!`);
+    showSuccessToast(`${players.length} ${name} saved to a file!`);
   });
 
 const copyList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
@@ -85,45 +85,54 @@ async function importBackup<P extends PlayerWithNoteBackup>(
   backup: PlayerBackup[],
   replacesAll: boolean,
 ): Promise<ImportOutcome> {
-  const total = backup.length;
-  const newcomers = backup.flatMap(({ id, notes, notesColor }) =>
+  const totalCount = backup.length;
+  const importedPlayers = backup.flatMap(({ id, notes, notesColor }) =>
     id === null ? [] : [{ id, notes: notes ?? "", notesColor }],
   );
-  const run = await importPlayers(newcomers, replacesAll);
-  const createFailure = (error: ApiError | null, message: string): ImportOutcome => ({
+  const importRun = await importPlayers(importedPlayers, replacesAll);
+  const createFailureOutcome = (error: ApiError | null, message: string): ImportOutcome => ({
     message,
     tone: "red",
     canClearText: error === null && clearsFieldOnWrongIds,
   });
-  const nothingImported = (error: ApiError) =>
-    createFailure(error, `Nothing was imported, your list is as it was: ${error.zendraErrorDetails}`);
-  if (run instanceof ApiError) return nothingImported(run);
-  const { updatedCount, isStopped, lastError } = run;
+  const createNothingImportedOutcome = (error: ApiError) =>
+    createFailureOutcome(error, `Nothing was imported, your list is as it was: ${error.zendraErrorDetails}`);
+  if (importRun instanceof ApiError) return createNothingImportedOutcome(importRun);
+  const { updatedCount, isStopped, lastError } = importRun;
   if (isStopped) {
-    const kept = replacesAll && list.players.length > 0 ? " Nobody was removed from your list." : "";
-    return { message: `Stopped after ${updatedCount} of ${total} ${list.name}.${kept}`, tone: "", canClearText: false };
+    const keptPlayersNote = replacesAll && list.players.length > 0 ? " Nobody was removed from your list." : "";
+    return {
+      message: `Stopped after ${updatedCount} of ${totalCount} ${list.name}.${keptPlayersNote}`,
+      tone: "",
+      canClearText: false,
+    };
   }
   // The ids are only called incorrect if the game says so. After a connection error they may be right.
-  const reason = lastError?.errorId === incorrectIdErrorCode ? null : lastError;
+  const connectionError = lastError?.errorId === incorrectIdErrorCode ? null : lastError;
   if (updatedCount === 0) {
-    const says = `Import of all ${total} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`;
-    return reason ? nothingImported(reason) : createFailure(null, says);
+    const failureMessage = `Import of all ${totalCount} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`;
+    return connectionError ? createNothingImportedOutcome(connectionError) : createFailureOutcome(null, failureMessage);
   }
   const suffix = replacesAll ? "" : " to the existing list";
-  const failed = total - updatedCount;
-  const imported = `Imported ${updatedCount} new ${list.name}${suffix}`;
-  if (failed === 0) return { message: `${imported}!`, tone: "green", canClearText: true };
-  const why = reason ? `: ${reason.zendraErrorDetails}` : "! Probably repeated or incorrect IDs?";
-  return createFailure(reason, `${imported}, but ${formatFailedCount(failed)}${why}`);
+  const failedCount = totalCount - updatedCount;
+  const successMessage = `Imported ${updatedCount} new ${list.name}${suffix}`;
+  if (failedCount === 0) return { message: `${successMessage}!`, tone: "green", canClearText: true };
+  const errorDetails = connectionError
+    ? `: ${connectionError.zendraErrorDetails}`
+    : "! Probably repeated or incorrect IDs?";
+  return createFailureOutcome(
+    connectionError,
+    `${successMessage}, but ${formatFailedCount(failedCount)}${errorDetails}`,
+  );
 }
 
 /** Page to export a list of players as text, and to import such a text. */
 export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props: Props<P>) => {
   const { list, backupKey } = props;
-  const { runningImport: importing, name } = list;
+  const { runningImport, name } = list;
   // The text is stored until it has been imported, because phones may unload the app in the background.
   const storedText = createTabValue<string>(`kuvo_importText_${name}`);
-  const [text, setText] = useState(() => (importing ? "" : (storedText.get() ?? "")));
+  const [text, setText] = useState(() => (runningImport ? "" : (storedText.get() ?? "")));
   const [error, setError] = useState("");
   const [outcome, setOutcome] = useState<ImportOutcome | null>(null);
   const [foundPlayers, setFoundPlayers] = useState<PlayerBackup[]>([]);
@@ -139,7 +148,7 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
       isMounted.current = false;
     };
   }, []);
-  const readText = () => {
+  const findPlayersInText = () => {
     if (text.trim() === "") {
       setError("Cannot be empty!");
       return;
@@ -153,9 +162,9 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
     setOutcome(null);
     setIsBusy(true);
     unawaited(async () => {
-      const ended = await importBackup(props, foundPlayers, replacesAll).finally(() => setIsBusy(false));
-      const { message, tone, canClearText } = ended;
-      setOutcome(ended);
+      const importOutcome = await importBackup(props, foundPlayers, replacesAll).finally(() => setIsBusy(false));
+      const { message, tone, canClearText } = importOutcome;
+      setOutcome(importOutcome);
       // Keeps the text if the user has changed it meanwhile.
       if (canClearText) {
         setText((now) => (now === text ? "" : now));
@@ -212,9 +221,14 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
             }}
             slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false, "data-unsent": true } }}
           />
-          {importing && (
-            <FillBar fraction={importing.updatedCount / importing.totalCount} color="#81C784" size="l" label="Import">
-              {importing.updatedCount}/{importing.totalCount}
+          {runningImport && (
+            <FillBar
+              fraction={runningImport.updatedCount / runningImport.totalCount}
+              color="#81C784"
+              size="l"
+              label="Import"
+            >
+              {runningImport.updatedCount}/{runningImport.totalCount}
             </FillBar>
           )}
           {outcome && (
@@ -223,12 +237,17 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
             </p>
           )}
           <div className="pc-two">
-            {importing ? (
-              <Button variant="outlined" onClick={importing.stop}>
+            {runningImport ? (
+              <Button variant="outlined" onClick={runningImport.stop}>
                 Cancel import
               </Button>
             ) : (
-              <Button variant="outlined" loading={isBusy} startIcon={<Icon path={mdiDownload} />} onClick={readText}>
+              <Button
+                variant="outlined"
+                loading={isBusy}
+                startIcon={<Icon path={mdiDownload} />}
+                onClick={findPlayersInText}
+              >
                 Import
               </Button>
             )}

@@ -13,10 +13,10 @@ export function removePlayer<P extends { name: string | null }>(list: KeptPlayer
   const id = String(playerId);
   const notes = the("PlayerNotesController");
   const note = withNote ? notes.getNoteForPlayer(id) : undefined;
-  const place = list.players.findIndex((one) => list.getId(one) === playerId);
-  const undo = async () => {
+  const formerIndex = list.players.findIndex((one) => list.getId(one) === playerId);
+  const undoRemoval = async () => {
     if (note) await notes.restoreNote(note);
-    await list.restorePlayer(player, place);
+    await list.restorePlayer(player, formerIndex);
   };
   unawaited(list.remove(playerId), `remove from ${list.name}`);
   // Doesn't wait until the list is stored: the user may have undone the removal by then, and the restored note would be
@@ -26,6 +26,6 @@ export function removePlayer<P extends { name: string | null }>(list: KeptPlayer
     text: `Deleted ${name ?? `[${id}]`}!`,
     color: toastColors.orange,
     seconds: 5,
-    action: { text: "Undo", run: () => unawaited(undo, `back into ${list.name}`) },
+    action: { text: "Undo", run: () => unawaited(undoRemoval, `back into ${list.name}`) },
   });
 }

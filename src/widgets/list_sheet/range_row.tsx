@@ -30,21 +30,21 @@ const identity = (value: number) => value;
 /** Filters a list by a range, which the user sets with two slider knobs. Disabled if the scale has no length. */
 export function RangeRow({ label, help, labelButtons, scale, range, onChange }: Props) {
   const { min, max, step, format, toPosition = identity, toValue = identity, initialRange } = scale;
-  const hasLength = min < max;
+  const isScaleAdjustable = min < max;
   const toSliderPosition = (one: number) => Math.min(max, Math.max(min, toPosition(one)));
   const [from, to] = range ? [toSliderPosition(range.start), toSliderPosition(range.end)] : [min, max];
   const formatPosition = (at: number) => format(toValue(at));
   return (
     <div className="ls-range">
       <SwitchRow
-        label={<span className={hasLength ? "" : "k-quiet"}>{label}</span>}
+        label={<span className={isScaleAdjustable ? "" : "k-quiet"}>{label}</span>}
         help={help}
-        labelButtons={hasLength && labelButtons}
-        disabled={!hasLength}
-        value={hasLength && range !== null}
+        labelButtons={isScaleAdjustable && labelButtons}
+        disabled={!isScaleAdjustable}
+        value={isScaleAdjustable && range !== null}
         onChange={(on) => onChange(on ? (initialRange ?? { start: min, end: max }) : null)}
       />
-      {hasLength && range && (
+      {isScaleAdjustable && range && (
         <>
           <p className="ls-ends">
             <span>{formatPosition(from)}</span>
@@ -70,17 +70,17 @@ export function RangeRow({ label, help, labelButtons, scale, range, onChange }: 
   );
 }
 
-const maxMinutes = 6000;
+const maxHospitalMinutes = 6000;
 /** Formats minutes as "0m", "6h 15m" or "100h". */
 export function formatMinutes(minutes: number): string {
-  const whole = Math.round(minutes);
-  const [hours, rest] = [Math.floor(whole / 60), whole % 60];
-  if (hours < 1) return `${rest}m`;
-  return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
+  const totalMinutes = Math.round(minutes);
+  const [hours, restMinutes] = [Math.floor(totalMinutes / 60), totalMinutes % 60];
+  if (hours < 1) return `${restMinutes}m`;
+  return restMinutes === 0 ? `${hours}h` : `${hours}h ${restMinutes}m`;
 }
 
-const minutesToPosition = (minutes: number) => (minutes / maxMinutes) ** 0.25;
-const positionToMinutes = (position: number) => maxMinutes * position ** 4;
+const minutesToPosition = (minutes: number) => (minutes / maxHospitalMinutes) ** 0.25;
+const positionToMinutes = (position: number) => maxHospitalMinutes * position ** 4;
 
 /** Scale for the minutes left in hospital, with small steps for short times and large steps for long ones. */
 export const hospitalScale = {

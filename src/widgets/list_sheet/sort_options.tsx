@@ -16,16 +16,16 @@ const getCriterion = (sort: string) => sort.replace(/(Asc|Desc?)$/, "");
 /** Groups both directions of each sort order into one row, except for orders that stand alone. */
 function groupDirections<T extends string>(
   sorts: SortOptionList<T>,
-  standsAlone: (sort: T) => boolean,
+  needsOwnRow: (sort: T) => boolean,
 ): SortOptionList<T>[] {
-  const rows: SortOption<T>[][] = [];
+  const sortRows: SortOption<T>[][] = [];
   for (const one of sorts) {
-    const [first, second] = rows.at(-1) ?? [];
-    const isOther = first && !second && getCriterion(first[0]) === getCriterion(one[0]);
-    if (isOther && !standsAlone(one[0])) rows.at(-1)!.push(one);
-    else rows.push([one]);
+    const [first, second] = sortRows.at(-1) ?? [];
+    const isOppositeDirection = first && !second && getCriterion(first[0]) === getCriterion(one[0]);
+    if (isOppositeDirection && !needsOwnRow(one[0])) sortRows.at(-1)!.push(one);
+    else sortRows.push([one]);
   }
-  return rows;
+  return sortRows;
 }
 
 interface SortOptionsProps<T extends string> {
@@ -68,23 +68,23 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
       </div>
     );
   };
-  const renderRow = (sorts: SortOptionList<T>) => (
+  const renderSortRow = (sorts: SortOptionList<T>) => (
     <Fragment key={sorts[0]![0]}>
       {sorts.length > 1 ? <div className="ls-two">{sorts.map(renderOption)}</div> : sorts.map(renderOption)}
       {sorts.some(([sort]) => sort === selectedSort && isHospitalSort(sort)) && hospitalOptions}
     </Fragment>
   );
-  const renderSeparately = (sorts: SortOptionList<T>) => sorts.map((sort) => renderRow([sort]));
+  const renderSeparately = (sorts: SortOptionList<T>) => sorts.map((sort) => renderSortRow([sort]));
   const favoriteOptions = sorts.filter(([sort]) => favoriteSorts.includes(sort));
-  const rest = sorts.filter(([sort]) => !favoriteSorts.includes(sort));
-  const others = isWide
-    ? groupDirections(rest, (sort) => help?.[sort] !== undefined).map(renderRow)
-    : renderSeparately(rest);
+  const otherSorts = sorts.filter(([sort]) => !favoriteSorts.includes(sort));
+  const otherOptions = isWide
+    ? groupDirections(otherSorts, (sort) => help?.[sort] !== undefined).map(renderSortRow)
+    : renderSeparately(otherSorts);
   if (favoriteOptions.length === 0) {
     return (
       <>
         <h2>Main sort criteria</h2>
-        {others}
+        {otherOptions}
       </>
     );
   }
@@ -94,7 +94,7 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
       {renderSeparately(favoriteOptions)}
       <hr />
       <h2>All sort criteria</h2>
-      {others}
+      {otherOptions}
     </>
   );
 }

@@ -17,7 +17,7 @@ beforeEach(async () => {
   });
   const notes = [note("12", "bee", "z", 3), note("3", "Ant", "pink", 1), note("124", null, "green", 2)];
   await platform.settings.put("kuvo_playerNotes", JSON.stringify(notes));
-  await register("PlayerNotesController", new PlayerNotesController()).loaded;
+  await register("PlayerNotesController", new PlayerNotesController()).whenLoaded;
 });
 afterEach(() => platform.end());
 

@@ -1,6 +1,6 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import { getDisplayName, type PlayerNote } from "../../providers/notes/player_note.ts";
+import { getPlayerDisplayName, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -26,16 +26,18 @@ export class NotesListState {
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
-    unawaited(this._restore(), "notes list");
+    unawaited(this._restoreSort(), "notes list");
   }
 
   get visibleNotes(): PlayerNote[] {
-    const wanted = this.query.toLowerCase();
-    const key = getSortKey[this.sort];
+    const searchText = this.query.toLowerCase();
+    const getKey = getSortKey[this.sort];
     const direction = this.isAscending ? 1 : -1;
     return [...the("PlayerNotesController").notes.values()]
-      .filter((note) => getDisplayName(note).toLowerCase().includes(wanted) || note.playerId.includes(wanted))
-      .map((note) => ({ note, key: key(note) }))
+      .filter(
+        (note) => getPlayerDisplayName(note).toLowerCase().includes(searchText) || note.playerId.includes(searchText),
+      )
+      .map((note) => ({ note, key: getKey(note) }))
       .sort((one, other) => (one.key < other.key ? -direction : one.key > other.key ? direction : 0))
       .map(({ note }) => note);
   }
@@ -53,11 +55,11 @@ export class NotesListState {
     unawaited(prefs.setPlayerNotesSortAscending(this.isAscending), "notes sort");
   }
 
-  private async _restore() {
+  private async _restoreSort() {
     const sort = noteSorts[await prefs.getPlayerNotesSort()] ?? "name";
-    const ascending = await prefs.getPlayerNotesSortAscending();
+    const isAscending = await prefs.getPlayerNotesSortAscending();
     runInAction(() => {
-      if (!this._hasUserSorted) Object.assign(this, { sort, isAscending: ascending });
+      if (!this._hasUserSorted) Object.assign(this, { sort, isAscending });
     });
   }
 }

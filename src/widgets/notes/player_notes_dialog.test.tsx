@@ -8,7 +8,7 @@ import PlayerNotesDialog from "./player_notes_dialog.tsx";
 let platform: TestPlatform;
 beforeEach(async () => {
   platform = await testPlatform();
-  await register("PlayerNotesController", new PlayerNotesController()).loaded;
+  await register("PlayerNotesController", new PlayerNotesController()).whenLoaded;
 });
 afterEach(async () => {
   cleanup();

@@ -19,8 +19,8 @@ type NoteDraft = NonNullable<Pages["PlayerNotesDialog"]["draft"]>;
 /** The unsaved note, stored in the browser tab: phones may unload the app while the user looks something up. */
 const storedDraft = createTabValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
 const getStoredDraft = (playerId: string) => {
-  const left = storedDraft.get();
-  return left?.playerId === playerId ? left : undefined;
+  const draft = storedDraft.get();
+  return draft?.playerId === playerId ? draft : undefined;
 };
 
 /** Places the cursor behind the existing text. */
@@ -29,7 +29,7 @@ const moveCursorToEnd = (field: HTMLTextAreaElement | null) =>
 
 /** Edits the user's note about a player, and the note's colour. Saving an empty text deletes the note. */
 export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages["PlayerNotesDialog"]) {
-  const page = useOpenPage();
+  const openPage = useOpenPage();
   const notes = the("PlayerNotesController");
   const [savedNote] = useState(() => notes.getNoteForPlayer(playerId));
   const [{ text, color }, setTyped] = useState<NoteDraft>(
@@ -39,24 +39,24 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
     setTyped(typed);
     storedDraft.set({ ...typed, playerId });
   };
-  const close = () => {
+  const discardDraftAndClose = () => {
     if (getStoredDraft(playerId)) storedDraft.set(null);
-    page.close();
+    openPage.close();
   };
 
-  const save = () => {
+  const saveNote = () => {
     unawaited(notes.setPlayerNote(playerId, text.trim(), color, { playerName: playerName ?? "" }), "player note");
-    close();
+    discardDraftAndClose();
   };
-  const closeUnsaved = () => {
-    close();
+  const closeWithoutSaving = () => {
+    discardDraftAndClose();
     if (text === (savedNote?.note ?? "") && color === (savedNote?.color ?? noColorCode)) return;
-    const reopen = () =>
+    const reopenDialog = () =>
       unawaited(
         the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName, draft: { text, color } }),
         "note",
       );
-    showToast({ text: "The note wasn't saved", seconds: 6, action: { text: "Go on writing", run: reopen } });
+    showToast({ text: "The note wasn't saved", seconds: 6, action: { text: "Go on writing", run: reopenDialog } });
   };
 
   return (
@@ -64,7 +64,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
       title={`${playerName || "Player"} [${playerId}]`}
       dismissible={false}
       maxWidth={600}
-      onClose={closeUnsaved}
+      onClose={closeWithoutSaving}
     >
       <div className="n-chips">
         {Object.entries(noteColors).map(([name, { fill }]) => (
@@ -93,13 +93,13 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
         value={text}
         slotProps={{ htmlInput: { maxLength: 500, autoCapitalize: "sentences", enterKeyHint: "send" } }}
         onChange={(event) => updateDraft({ text: event.target.value, color })}
-        onKeyDown={(event) => event.shiftKey || onEnter(save)(event)}
+        onKeyDown={(event) => event.shiftKey || onEnter(saveNote)(event)}
       />
       <div className="n-buttons">
-        <Button variant="contained" onClick={save}>
+        <Button variant="contained" onClick={saveNote}>
           Save
         </Button>
-        <Button variant="outlined" onClick={close}>
+        <Button variant="outlined" onClick={discardDraftAndClose}>
           Cancel
         </Button>
       </div>

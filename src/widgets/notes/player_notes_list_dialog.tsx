@@ -15,7 +15,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
-import { getDisplayName, getNoteColor, type PlayerNote } from "../../providers/notes/player_note.ts";
+import { getNoteColor, getPlayerDisplayName, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -39,11 +39,11 @@ const sortButtons: Record<NoteSort, [text: string, icon: string]> = {
 /** Lists all notes that the user has written about players. */
 const PlayerNotesListDialog = observer(() => {
   const { close } = useOpenPage();
-  const [state] = useState(() => new NotesListState());
-  const { visibleNotes, query, sort, isAscending } = state;
+  const [listState] = useState(() => new NotesListState());
+  const { visibleNotes, query, sort, isAscending } = listState;
   return (
     <ListDialog title="Player Notes" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
-      <SearchField placeholder="Search by name or ID..." value={query} onChange={state.setQuery} />
+      <SearchField placeholder="Search by name or ID..." value={query} onChange={listState.setQuery} />
       <div className="n-sorts">
         {Object.entries(sortButtons).map(([name, [text, icon]]) => (
           <button
@@ -51,7 +51,7 @@ const PlayerNotesListDialog = observer(() => {
             type="button"
             className="k-tap"
             aria-pressed={sort === name}
-            onClick={() => state.sortBy(name as NoteSort)}
+            onClick={() => listState.sortBy(name as NoteSort)}
           >
             <Icon path={icon} size="s" />
             {text}
@@ -84,7 +84,7 @@ const PlayerNotesListDialog = observer(() => {
 });
 export default PlayerNotesListDialog;
 
-function formatDate(date: Date): string {
+function formatNoteDate(date: Date): string {
   const { day, month } = getTimeParts(date, "localTime");
   return `${day} ${month} ${String(date.getFullYear()).slice(2)}`;
 }
@@ -92,36 +92,36 @@ function formatDate(date: Date): string {
 function removeNote(note: PlayerNote) {
   const notes = the("PlayerNotesController");
   unawaited(notes.removePlayerNote(note.playerId), "remove note");
-  const undo = () => unawaited(notes.restoreNote(note), "bring note back");
-  showToast({ text: "Note deleted", seconds: 6, action: { text: "Undo", run: undo } });
+  const undoRemoval = () => unawaited(notes.restoreNote(note), "bring note back");
+  showToast({ text: "Note deleted", seconds: 6, action: { text: "Undo", run: undoRemoval } });
 }
 
 function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
   const { playerId, playerName, note: text, color, updatedAt } = note;
-  const edit = () =>
+  const editNote = () =>
     unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName }), "player note");
   const openProfile = () => {
     openLink(gameUrl(`profiles.php?XID=${playerId}`));
     close();
   };
-  const actions = [{ path: mdiDelete, label: "Delete", color: "#C62828", run: () => removeNote(note) }];
+  const cardActions = [{ path: mdiDelete, label: "Delete", color: "#C62828", run: () => removeNote(note) }];
   return (
     <div className="n-slot">
-      <SwipeCard name={getDisplayName(note)} endActions={actions}>
+      <SwipeCard name={getPlayerDisplayName(note)} endActions={cardActions}>
         <section className="k-card n-card">
-          <button type="button" className="k-tap" onClick={edit}>
+          <button type="button" className="k-tap" onClick={editNote}>
             <span className="k-line">
               <i className="k-dot" style={{ background: getNoteColor(color)?.fill ?? "#9E9E9E" }} />
-              <b className="k-cut">{getDisplayName(note)}</b>
+              <b className="k-cut">{getPlayerDisplayName(note)}</b>
               <span className="k-t12 k-quiet">[{playerId}]</span>
-              <span className="k-t12 k-quiet k-end">{formatDate(updatedAt)}</span>
+              <span className="k-t12 k-quiet k-end">{formatNoteDate(updatedAt)}</span>
             </span>
             <span className="k-clamp n-text">{text || <i className="k-quiet">blank</i>}</span>
           </button>
           <p className="k-line">
             <StatsLine knownPlayer={{ playerId: Number(playerId), playerName }} />
             <span className="k-line k-end" style={{ gap: 0 }}>
-              <CardMenu name={getDisplayName(note)} actions={actions} />
+              <CardMenu name={getPlayerDisplayName(note)} actions={cardActions} />
               <IconButton path={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />
             </span>
           </p>

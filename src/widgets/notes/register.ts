@@ -16,7 +16,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Both dialogs read the notes when they open. */
-const waitForNotes = () => the("PlayerNotesController").loaded;
+const waitForNotes = () => the("PlayerNotesController").whenLoaded;
 
 export const noteDialogs: Feature = {
   pages: {

@@ -12,7 +12,7 @@ export function DeviceNotificationsRow({ isHiddenWhenOn = false }: { isHiddenWhe
   return find("DeviceNotifications") ? <DeviceNotificationsContent isHiddenWhenOn={isHiddenWhenOn} /> : null;
 }
 
-const stateLabels = {
+const permissionLabels = {
   on: "On",
   "while open": "While the app is open",
   refused: "Blocked",
@@ -20,8 +20,8 @@ const stateLabels = {
 };
 
 function DeviceNotificationsContent({ isHiddenWhenOn }: { isHiddenWhenOn: boolean }) {
-  const device = the("DeviceNotifications");
-  const state = useStream(device.state);
+  const deviceNotifications = the("DeviceNotifications");
+  const state = useStream(deviceNotifications.state);
   if (state.is === "on" && isHiddenWhenOn) return null;
   const help =
     "why" in state
@@ -30,7 +30,10 @@ function DeviceNotificationsContent({ isHiddenWhenOn }: { isHiddenWhenOn: boolea
   const row = (
     <FormRow label={deviceNotificationsLabel} help={help}>
       {state.is === "ask" ? (
-        <Button variant="outlined" onClick={() => unawaited(device.requestPermission(), "notification permission")}>
+        <Button
+          variant="outlined"
+          onClick={() => unawaited(deviceNotifications.requestPermission(), "notification permission")}
+        >
           Allow
         </Button>
       ) : "remedy" in state ? (
@@ -38,7 +41,7 @@ function DeviceNotificationsContent({ isHiddenWhenOn }: { isHiddenWhenOn: boolea
           Show how
         </Button>
       ) : (
-        <span className="k-quiet">{stateLabels[state.is]}</span>
+        <span className="k-quiet">{permissionLabels[state.is]}</span>
       )}
     </FormRow>
   );

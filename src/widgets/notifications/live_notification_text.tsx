@@ -16,8 +16,8 @@ interface Props {
 
 /** Text of a notification about a running flight or race, with a progress bar that is updated live. */
 export const LiveNotificationText = observer(({ body, live: { from, to, flight } }: Props) => {
-  const isUnderWay = useClockValue((now) => to !== undefined && now < to);
-  if (!isUnderWay) return body && <span className="k-words">{body}</span>;
+  const isInProgress = useClockValue((now) => to !== undefined && now < to);
+  if (!isInProgress) return body && <span className="k-words">{body}</span>;
   if (!flight) return <Countdown body={body} from={from} to={to!} />;
   return (
     <>
@@ -35,13 +35,13 @@ export const LiveNotificationText = observer(({ body, live: { from, to, flight }
 /** Shows the time until `to`. Without a start time, the progress bar stays empty. */
 function Countdown({ body, from, to }: { body: string; from?: number; to: number }) {
   const text = useClockValue((now) => formatTimeLeft(to - now + 59_999));
-  const part = useClockValue((now) =>
+  const progress = useClockValue((now) =>
     from === undefined ? 0 : Math.round((1000 * (now - from)) / (to - from)) / 1000,
   );
   return (
     <>
       <span className="k-words">{body}</span>
-      <FillBar fraction={part} color="#FFB74D" size="l">
+      <FillBar fraction={progress} color="#FFB74D" size="l">
         {text}
       </FillBar>
     </>

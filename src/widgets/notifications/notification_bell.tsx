@@ -11,8 +11,8 @@ import "./notifications.css";
 export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isHiddenWithoutNews?: boolean }) => {
   const tray = find("NotificationTray");
   if (!tray || (isHiddenWithoutNews && tray.unseenCount === 0)) return null;
-  const { unseenCount: newCount } = tray;
-  const open = () => {
+  const { unseenCount } = tray;
+  const openTray = () => {
     find("DrawerPageState")?.setDrawerOpen(false);
     tray.open();
   };
@@ -20,10 +20,10 @@ export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isH
     <span className="k-bell">
       <IconButton
         path={mdiBellOutline}
-        label={newCount > 0 ? `Notifications, ${newCount} new` : "Notifications"}
-        onTap={open}
+        label={unseenCount > 0 ? `Notifications, ${unseenCount} new` : "Notifications"}
+        onTap={openTray}
       />
-      {newCount > 0 && <b aria-hidden="true">{newCount}</b>}
+      {unseenCount > 0 && <b aria-hidden="true">{unseenCount}</b>}
     </span>
   );
 });

@@ -25,7 +25,7 @@ import "./notifications.css";
 /** The app's list of received notifications. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
-  const { notifications: shown, isOpen } = tray;
+  const { notifications, isTrayOpen: isOpen } = tray;
   // Closes toasts, which would cover the notifications and mostly repeat them. Toasts without a time limit stay, for
   // example about a message that couldn't be sent.
   useEffect(() => {
@@ -37,16 +37,16 @@ export const NotificationSheet = observer(() => {
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications
         </h2>
-        {shown.some(({ ongoing }) => !ongoing) && (
+        {notifications.some(({ ongoing }) => !ongoing) && (
           <Button onClick={() => unawaited(tray.dismissAll(), "notifications")}>Dismiss all</Button>
         )}
       </div>
-      {shown.length === 0 ? (
+      {notifications.length === 0 ? (
         <EmptyMessage icon={mdiBellOffOutline} text="No notifications are waiting for you" />
       ) : (
         <ul className="k-tray">
-          {shown.map((one) => (
-            <NotificationItem key={`${one.purpose} ${one.id}`} one={one} />
+          {notifications.map((one) => (
+            <NotificationItem key={`${one.purpose} ${one.id}`} notification={one} />
           ))}
         </ul>
       )}
@@ -55,14 +55,14 @@ export const NotificationSheet = observer(() => {
   );
 });
 
-const NotificationItem = observer(({ one: notification }: { one: ShownNotification }) => {
+const NotificationItem = observer(({ notification }: { notification: ShownNotification }) => {
   const tray = the("NotificationTray");
   const replyAction =
     tray.replyField?.notificationTag === getNotificationTag(notification) ? tray.replyField.action : undefined;
   const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = notification;
-  const choose = (action: NotificationAction) => {
+  const runOrToggleReply = (action: NotificationAction) => {
     if (action.inputLabel) tray.toggleReplyField(notification, action);
-    else unawaited(tray.runAction(notification, action.id), "notification");
+    else unawaited(tray.runNotificationAction(notification, action.id), "notification");
   };
   return (
     <li>
@@ -95,32 +95,33 @@ const NotificationItem = observer(({ one: notification }: { one: ShownNotificati
             path={mdiClose}
             label={`Dismiss ${title}`}
             className="k-quiet"
-            onTap={() => unawaited(tray.dismiss(notification), "notification")}
+            onTap={() => unawaited(tray.dismissNotification(notification), "notification")}
           />
         )}
       </div>
       {actions.length > 0 && (
         <div style={{ paddingLeft: 40 }}>
           {actions.map((action) => (
-            <Button key={action.id} onClick={() => choose(action)}>
+            <Button key={action.id} onClick={() => runOrToggleReply(action)}>
               {action.title}
             </Button>
           ))}
         </div>
       )}
-      {replyAction && <ReplyForm one={notification} action={replyAction} />}
+      {replyAction && <ReplyForm notification={notification} action={replyAction} />}
     </li>
   );
 });
 
-function ReplyForm({ one: notification, action }: { one: ShownNotification; action: NotificationAction }) {
+function ReplyForm({ notification, action }: { notification: ShownNotification; action: NotificationAction }) {
   const [text, setText] = useState("");
-  const send = (event: FormEvent) => {
+  const sendReply = (event: FormEvent) => {
     event.preventDefault();
-    if (text.trim() !== "") unawaited(the("NotificationTray").runAction(notification, action.id, text), "reply");
+    if (text.trim() !== "")
+      unawaited(the("NotificationTray").runNotificationAction(notification, action.id, text), "reply");
   };
   return (
-    <form onSubmit={send}>
+    <form onSubmit={sendReply}>
       <input
         // biome-ignore lint/a11y/noAutofocus: the user has just tapped the reply button
         autoFocus
@@ -138,7 +139,9 @@ function ReplyForm({ one: notification, action }: { one: ShownNotification; acti
 
 function formatShownTime(ms: number): string {
   const { currentTimeZone } = the("SettingsProvider");
-  const time = createTimeFormatter(ms);
-  const dayOf = (date: Date) => getTimeParts(date, currentTimeZone).calendarDay;
-  return dayOf(new Date(ms)) === dayOf(clock.date()) ? time.formatHour : time.formatHourAndDayMonth;
+  const timeFormatter = createTimeFormatter(ms);
+  const getCalendarDay = (date: Date) => getTimeParts(date, currentTimeZone).calendarDay;
+  return getCalendarDay(new Date(ms)) === getCalendarDay(clock.date())
+    ? timeFormatter.formatHour
+    : timeFormatter.formatHourAndDayMonth;
 }

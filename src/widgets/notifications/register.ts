@@ -10,7 +10,7 @@ import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     DeviceNotifications: DeviceNotifications;
     NotificationTray: NotificationTray;
     RingingAlarms: RingingAlarms;
@@ -53,6 +53,6 @@ export const notifications: Feature = {
 };
 
 async function showMissedNotifications() {
-  unawaited(the("StockAlerts").show(), "stock alerts");
+  unawaited(the("StockAlerts").showAlerts(), "stock alerts");
   if (the("SettingsProvider").removeNotificationsOnLaunch) await the("NotificationTray").dismissSeen();
 }

@@ -21,14 +21,14 @@ interface Props {
 export const ReminderButton = observer(({ reminders, eventId, eventName, kind, hasCaption }: Props) => {
   const isUpcoming = useClockValue((now) => (reminders.getEventTime(eventId) ?? 0) > now);
   if (!isUpcoming) return null;
-  const shown = kind ?? reminders.getKind(eventId);
+  const alertKind = kind ?? reminders.getReminderKind(eventId);
   return (
     <AlertToggle
-      kind={shown}
-      isSet={reminders.isSet(eventId, kind)}
-      label={`Tap to activate ${shown} ${eventName}`}
+      kind={alertKind}
+      isSet={reminders.isReminderSet(eventId, kind)}
+      label={`Tap to activate ${alertKind} ${eventName}`}
       caption={hasCaption}
-      onTap={() => unawaited(reminders.toggle(eventId, kind), "reminder")}
+      onTap={() => unawaited(reminders.toggleReminder(eventId, kind), "reminder")}
     />
   );
 });

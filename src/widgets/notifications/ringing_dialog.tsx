@@ -12,28 +12,28 @@ import { useOpenPage } from "../common/open_page.ts";
 const RingingDialog = observer(() => {
   const { close } = useOpenPage();
   const alarms = the("RingingAlarms");
-  const { ringing } = alarms;
-  const isOver = ringing.length === 0;
+  const { ringingAlarms } = alarms;
+  const hasStoppedRinging = ringingAlarms.length === 0;
   useEffect(() => {
-    if (isOver) close();
-  }, [isOver, close]);
-  if (isOver) return null;
+    if (hasStoppedRinging) close();
+  }, [hasStoppedRinging, close]);
+  if (hasStoppedRinging) return null;
 
   // A new React key opens the dialog again, above an urgent page that has appeared meanwhile. Otherwise the user
   // couldn't reach the "Stop" button.
-  const covering = the("Navigation").pages.findLast(({ isUrgent }) => isUrgent)?.id;
+  const urgentPageId = the("Navigation").pages.findLast(({ isUrgent }) => isUrgent)?.id;
   // An alarm and a timer for the same event have the same message.
-  const messages = new Set(ringing.map(({ message }) => message));
-  const isTimer = ringing.every(({ kind }) => kind === "timer");
+  const messages = new Set(ringingAlarms.map(({ message }) => message));
+  const hasOnlyTimers = ringingAlarms.every(({ kind }) => kind === "timer");
   return (
     <KuvoDialog
-      key={covering}
-      badge={{ path: isTimer ? mdiTimerOutline : mdiAlarm }}
-      title={isTimer ? "Time is up" : "Alarm"}
+      key={urgentPageId}
+      badge={{ path: hasOnlyTimers ? mdiTimerOutline : mdiAlarm }}
+      title={hasOnlyTimers ? "Time is up" : "Alarm"}
       dismissible={false}
-      onClose={alarms.stop}
+      onClose={alarms.stopAllAlarms}
       actions={
-        <Button variant="contained" fullWidth size="large" onClick={alarms.stop}>
+        <Button variant="contained" fullWidth size="large" onClick={alarms.stopAllAlarms}>
           Stop
         </Button>
       }

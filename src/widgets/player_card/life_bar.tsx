@@ -22,39 +22,43 @@ interface Props {
 /** Returns the time until the release as "2h 05m", "01m 01s" or "59 sec", or an empty string after it. */
 function formatReleaseTime(seconds: number): string {
   if (seconds <= -releaseDelaySeconds) return "";
-  const left = Math.max(1, seconds);
-  if (left < 60) return `${twoDigits(left)} sec`;
-  const minutes = twoDigits((left / 60) % 60);
-  return left < 3600 ? `${minutes}m ${twoDigits(left % 60)}s` : `${Math.floor(left / 3600)}h ${minutes}m`;
+  const secondsLeft = Math.max(1, seconds);
+  if (secondsLeft < 60) return `${twoDigits(secondsLeft)} sec`;
+  const minutes = twoDigits((secondsLeft / 60) % 60);
+  return secondsLeft < 3600
+    ? `${minutes}m ${twoDigits(secondsLeft % 60)}s`
+    : `${Math.floor(secondsLeft / 3600)}h ${minutes}m`;
 }
 
-const hospital = { color: "#E57373", icon: mdiHospital, tone: "k-red", label: "In hospital", out: mdiExitRun };
-const jail = { color: "#A1887F", icon: mdiHandcuffs, tone: "k-brown", label: "In jail", out: mdiExitToApp };
+const hospitalLook = { color: "#E57373", icon: mdiHospital, tone: "k-red", label: "In hospital", out: mdiExitRun };
+const jailLook = { color: "#A1887F", icon: mdiHandcuffs, tone: "k-brown", label: "In jail", out: mdiExitToApp };
 
 /** Shows a player's life, or the time until their release from hospital or jail. */
 export function LifeBar({ current, maximum, releaseAt, isJailed, isAbroad, hasOnlyStatus, alertButton }: Props) {
-  const time = useClockValue((now) => (releaseAt > 0 ? formatReleaseTime(releaseAt - Math.floor(now / 1000)) : ""));
-  const isOut = releaseAt > 0 && time === "";
-  const confinement = isJailed ? jail : hospital;
-  const life = hasOnlyStatus ? "Okay" : (current ?? "?");
-  const part = current && maximum ? current / maximum : 0;
+  const releaseText = useClockValue((now) =>
+    releaseAt > 0 ? formatReleaseTime(releaseAt - Math.floor(now / 1000)) : "",
+  );
+  const isReleased = releaseAt > 0 && releaseText === "";
+  const confinement = isJailed ? jailLook : hospitalLook;
+  const lifeText = hasOnlyStatus ? "Okay" : (current ?? "?");
+  const lifeFraction = current && maximum ? current / maximum : 0;
   return (
     <span className="pc-life">
       {alertButton === undefined && <span className="k-quiet">Life</span>}
       <span className="pc-slot">
-        {time !== "" && (
+        {releaseText !== "" && (
           <Icon path={confinement.icon} size="s" className={confinement.tone} label={confinement.label} />
         )}
-        {isOut && <Icon path={confinement.out} size="s" className="k-green" label="Out" />}
+        {isReleased && <Icon path={confinement.out} size="s" className="k-green" label="Out" />}
       </span>
       <FillBar
-        fraction={isOut || hasOnlyStatus ? 1 : part}
-        color={time !== "" ? confinement.color : isAbroad ? "#64B5F6" : "#4CAF50"}
+        fraction={isReleased || hasOnlyStatus ? 1 : lifeFraction}
+        color={releaseText !== "" ? confinement.color : isAbroad ? "#64B5F6" : "#4CAF50"}
         label="Life"
       >
-        {isOut ? "OUT" : time || life}
+        {isReleased ? "OUT" : releaseText || lifeText}
       </FillBar>
-      {alertButton !== undefined && <span className="pc-slot">{time !== "" && alertButton}</span>}
+      {alertButton !== undefined && <span className="pc-slot">{releaseText !== "" && alertButton}</span>}
     </span>
   );
 }

@@ -19,9 +19,9 @@ const planeRotations = { returning: 0, outbound: 270, none: 90 };
 export function LocationMark({ status }: { status: Status | null }) {
   if (!status?.description) return null;
   const { description, state, color } = status;
-  const place = countryCheck(description, state);
-  if (color !== "blue" && state !== "Traveling" && state !== "Abroad" && place === homeCity) return null;
-  const country = place === homeCity ? getDepartureCountry(description) : place;
+  const location = countryCheck(description, state);
+  if (color !== "blue" && state !== "Traveling" && state !== "Abroad" && location === homeCity) return null;
+  const country = location === homeCity ? getDepartureCountry(description) : location;
   const hasArrived = isAtLocation(description);
   return (
     <button

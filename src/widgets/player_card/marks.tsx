@@ -36,7 +36,7 @@ interface AttackNameProps {
 /** Button with a player's name that starts an attack on them. */
 export function AttackNameButton({ name, state, onAttack }: AttackNameProps) {
   const unattackableReason = getUnattackableReason(state);
-  const attack = (tap: "chainShort" | "chainLong") =>
+  const attackOrExplain = (tap: "chainShort" | "chainLong") =>
     unattackableReason
       ? showToast({
           text: `This player is ${unattackableReason} and cannot be attacked!`,
@@ -44,10 +44,15 @@ export function AttackNameButton({ name, state, onAttack }: AttackNameProps) {
           seconds: 5,
         })
       : onAttack(tap);
-  const hold = useLongPress(() => attack("chainLong"));
+  const longPressHandlers = useLongPress(() => attackOrExplain("chainLong"));
   const icon = unattackableReason === "fallen" ? mdiGraveStone : unattackableReason ? mdiGavel : mdiTargetAccount;
   return (
-    <button type="button" className="k-tap pc-name" onClick={() => attack("chainShort")} {...hold}>
+    <button
+      type="button"
+      className="k-tap pc-name"
+      onClick={() => attackOrExplain("chainShort")}
+      {...longPressHandlers}
+    >
       <Icon path={icon} className="k-red" label="Attack" />
       <span className="k-cut">{name}</span>
     </button>
@@ -75,10 +80,10 @@ export const FactionMark = observer(({ name, faction }: FactionMarkProps) => {
   const text = isUserFaction
     ? `${name} belongs to your same faction${factionName ? ` (${factionName})` : ""}${role}`
     : `${name} belongs to faction ${factionName || factionId}${role}`;
-  const tell = () =>
+  const showFactionToast = () =>
     showToast({ text: HtmlParser.fix(text), color: isUserFaction ? toastColors.green : toastColors.grey, seconds: 5 });
   return (
-    <button type="button" className="k-tap k-ib" aria-label={`Faction of ${name}`} onClick={tell}>
+    <button type="button" className="k-tap k-ib" aria-label={`Faction of ${name}`} onClick={showFactionToast}>
       <span className={`pc-faction ${isUserFaction ? "pc-own" : ""}`}>
         <Icon path={mdiAccountGroup} size="s" />
       </span>
@@ -104,14 +109,14 @@ export const CompanyMark = observer(({ name, job }: { name: string; job: Job | n
   );
 });
 
-const stateColors: Record<string, string> = { red: "#F44336", green: "#4CAF50", blue: "#2196F3" };
+const statusColors: Record<string, string> = { red: "#F44336", green: "#4CAF50", blue: "#2196F3" };
 
 /**
  * A player's status, such as "Hospital" or "Traveling", with a dot in the game's colour for it. Some of the game's
  * lists have no colours; the dot is then missing.
  */
 export function StateMark({ status }: { status: Status | null }) {
-  const color = stateColors[status?.color ?? ""];
+  const color = statusColors[status?.color ?? ""];
   return status?.state ? (
     <span className="k-line pc-state">
       {status.state}
@@ -135,10 +140,10 @@ interface FactionNameProps {
 export function FactionNameButton({ name, factionName, position, leaderRole }: FactionNameProps) {
   const text = HtmlParser.fix(factionName);
   const role = position ? ` as ${HtmlParser.fix(position)}` : "";
-  const tell = () =>
+  const showFactionToast = () =>
     showToast({ text: `${name} belongs to faction ${text}${role}`, color: toastColors.grey, seconds: 5 });
   return (
-    <button type="button" className="k-tap k-hit pc-faction-name" data-leads={leaderRole} onClick={tell}>
+    <button type="button" className="k-tap k-hit pc-faction-name" data-leads={leaderRole} onClick={showFactionToast}>
       <span className="k-cut">{text}</span>
     </button>
   );
@@ -146,28 +151,28 @@ export function FactionNameButton({ name, factionName, position, leaderRole }: F
 
 interface RefreshButtonProps {
   name: string;
-  isRunning: boolean;
+  isRefreshing: boolean;
   onTap(): void;
 }
 
-export const RefreshButton = ({ name, isRunning, onTap }: RefreshButtonProps) => (
+export const RefreshButton = ({ name, isRefreshing, onTap }: RefreshButtonProps) => (
   <IconButton
-    path={isRunning ? mdiLoading : mdiRefresh}
-    label={isRunning ? `Refreshing ${name}` : `Refresh ${name}`}
-    className={isRunning ? "pc-busy" : ""}
-    disabled={isRunning}
+    path={isRefreshing ? mdiLoading : mdiRefresh}
+    label={isRefreshing ? `Refreshing ${name}` : `Refresh ${name}`}
+    className={isRefreshing ? "pc-busy" : ""}
+    disabled={isRefreshing}
     onTap={onTap}
   />
 );
 
-interface RespectProps {
+interface LastAttackRespectProps {
   respectGain: number;
   fairFight: number;
   userWonOrDefended: boolean;
 }
 
 /** Shows how much respect the last attack on a player brought, and its "fair fight" factor. -1 means unknown. */
-export function LastAttackRespect({ respectGain, fairFight, userWonOrDefended }: RespectProps) {
+export function LastAttackRespect({ respectGain, fairFight, userWonOrDefended }: LastAttackRespectProps) {
   if (respectGain === 0) return <span>R: {userWonOrDefended ? <b>0 (def)</b> : <b className="k-red">Lost</b>}</span>;
   return (
     <span style={{ whiteSpace: "nowrap" }}>
@@ -223,7 +228,7 @@ export function LastActionMark({ lastAction, isBrief, label }: LastActionProps) 
   );
 }
 
-const staleMinutes = 120;
+const minStaleMinutes = 120;
 
 /** Returns e.g. "now", "5 minutes ago" or "2 hours ago". */
 function formatAge(minutes: number): string {
@@ -245,12 +250,12 @@ export const PlainDataAge = ({ at }: { at: Date }) => (
 /** Shows the age of a card's data, highlighted after two hours. */
 export function DataAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
   const minutes = useMinutesSince(at);
-  const isOld = minutes > staleMinutes;
+  const isStale = minutes > minStaleMinutes;
   const age = isBrief ? shortenAge(formatAge(minutes)) : formatAge(minutes);
   return (
-    <span className={`pc-small ${isOld ? "k-orange" : "k-quiet"}`} title="When this was read">
+    <span className={`pc-small ${isStale ? "k-orange" : "k-quiet"}`} title="When this was read">
       <Icon path={mdiRefresh} label="Updated" />
-      {isOld ? <i>{age}</i> : age}
+      {isStale ? <i>{age}</i> : age}
     </span>
   );
 }
@@ -259,7 +264,7 @@ export function DataAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
 export const NoteButton = observer(({ playerId, name }: { playerId: number; name: string }) => {
   const { note = "", color = "" } = the("PlayerNotesController").getNoteForPlayer(String(playerId)) ?? {};
   const tone = getNoteColor(color) ? `k-${color}` : "";
-  const edit = () =>
+  const editNote = () =>
     unawaited(
       the("Navigation").openDialog("PlayerNotesDialog", { playerId: String(playerId), playerName: name }),
       "note",
@@ -269,7 +274,7 @@ export const NoteButton = observer(({ playerId, name }: { playerId: number; name
       type="button"
       className="k-tap pc-row pc-last k-grow"
       aria-label={`Notes on ${name}: ${note}`}
-      onClick={edit}
+      onClick={editNote}
     >
       <span className={`k-hit ${tone}`}>
         <Icon path={mdiNoteEditOutline} />

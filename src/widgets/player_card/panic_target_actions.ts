@@ -2,7 +2,7 @@ import { mdiAlphaPCircleOutline } from "@mdi/js";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
-import { maxPanicTargets } from "../../providers/chain/watcher_choices.ts";
+import { maxPanicTargets } from "../../providers/chain/watcher_settings.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import type { CardAction } from "../common/swipe_card.tsx";
 
@@ -17,21 +17,21 @@ export const isPanicTarget = (playerId: number): boolean =>
 export function getPanicTargetActions(player: PanicTargetModel & { id: number }): CardAction[] {
   if (!hasPage("WebViewPanic")) return [];
   const { id, name } = player;
-  const isPanic = isPanicTarget(id);
-  const toast = { subject: `panic target ${id}`, color: toastColors.green, seconds: 5 };
-  const run = () => {
+  const isAlreadyTarget = isPanicTarget(id);
+  const toastOptions = { subject: `panic target ${id}`, color: toastColors.green, seconds: 5 };
+  const togglePanicTarget = () => {
     const chain = the("ChainStatusController");
-    if (isPanic) {
+    if (isAlreadyTarget) {
       chain.removePanicTargetById(id);
-      showToast({ ...toast, text: `Removed ${name} as a Panic Mode target!` });
+      showToast({ ...toastOptions, text: `Removed ${name} as a Panic Mode target!` });
     } else if (chain.panicTargets.length >= maxPanicTargets) {
       const text = `There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`;
       showToast({ text, color: toastColors.orange, seconds: 5 });
     } else {
       chain.addPanicTarget(player);
-      showToast({ ...toast, text: `Added ${name} as a Panic Mode target!` });
+      showToast({ ...toastOptions, text: `Added ${name} as a Panic Mode target!` });
     }
   };
-  const label = isPanic ? "PANIC TARGET" : "Add to panic!";
-  return [{ path: mdiAlphaPCircleOutline, label, color: "#1565C0", run }];
+  const label = isAlreadyTarget ? "PANIC TARGET" : "Add to panic!";
+  return [{ path: mdiAlphaPCircleOutline, label, color: "#1565C0", run: togglePanicTarget }];
 }

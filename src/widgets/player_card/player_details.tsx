@@ -21,13 +21,13 @@ type DetailRow = readonly [label: string, value: ReactNode];
 
 /** Shows a list of labels and values. Unknown values are left out, and so is a list without any value. */
 function DetailList({ title, rows }: { title?: string; rows: readonly DetailRow[] }) {
-  const known = rows.filter(([, value]) => value === 0 || value);
-  if (known.length === 0) return null;
+  const knownRows = rows.filter(([, value]) => value === 0 || value);
+  if (knownRows.length === 0) return null;
   return (
     <section>
       {title && <b>{title}</b>}
       <dl>
-        {known.map(([label, value]) => (
+        {knownRows.map(([label, value]) => (
           <div key={label} style={{ display: "contents" }}>
             <dt>{label}</dt>
             <dd>{value}</dd>

@@ -12,28 +12,29 @@ import { getPendingIds } from "../player_lists/add_by_id.ts";
 export const TargetButton = observer(({ name, id }: { name: string; id: string }) => {
   const targets = the("TargetsProvider");
   const [isAdding, setIsAdding] = useState(false);
-  const toast = { subject: `target ${id}`, seconds: 5 };
+  const toastOptions = { subject: `target ${id}`, seconds: 5 };
   if (targets.findTarget(Number(id)) && !isAdding) {
-    const remove = async () => {
+    const removeTarget = async () => {
       await targets.deleteTargetById(id);
-      showToast({ ...toast, text: `Removed ${name}!`, color: toastColors.orange });
+      showToast({ ...toastOptions, text: `Removed ${name}!`, color: toastColors.orange });
     };
     return (
       <IconButton
         path={mdiMinusCircleOutline}
         label={`Remove ${name} from your targets`}
         className="k-red"
-        onTap={() => unawaited(remove, "remove target")}
+        onTap={() => unawaited(removeTarget, "remove target")}
       />
     );
   }
-  const add = async () => {
+  const addTarget = async () => {
     setIsAdding(true);
-    const added = await getPendingIds("targets").until([id], async () =>
+    const addResult = await getPendingIds("targets").until([id], async () =>
       targets.addTarget(await targets.getAttacks(), id),
     );
-    if (added.success) showToast({ ...toast, text: `Added ${added.name} [${id}]`, color: toastColors.green });
-    else showToast({ ...toast, text: `Error adding ${id}. ${added.errorReason}`, color: toastColors.red });
+    if (addResult.success)
+      showToast({ ...toastOptions, text: `Added ${addResult.name} [${id}]`, color: toastColors.green });
+    else showToast({ ...toastOptions, text: `Error adding ${id}. ${addResult.errorReason}`, color: toastColors.red });
     await pauseUntilNoticed();
     setIsAdding(false);
   };
@@ -43,7 +44,7 @@ export const TargetButton = observer(({ name, id }: { name: string; id: string }
       label={`Add ${name} to your targets`}
       className={isAdding ? "pc-busy" : "k-green"}
       disabled={isAdding}
-      onTap={() => unawaited(add, "add target")}
+      onTap={() => unawaited(addTarget, "add target")}
     />
   );
 });

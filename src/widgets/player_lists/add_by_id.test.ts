@@ -4,7 +4,7 @@ import { type TestApp, testApp } from "../../testing.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isReplacedBy } from "../../utils/toasts.ts";
 import { addById, addPendingIds, cancelFriendsImport, discardPendingIds } from "./add_by_id.ts";
-import { getListsFor } from "./player_lists.ts";
+import { getListsForPlayer } from "./player_lists.ts";
 
 let app: TestApp;
 let toasts: string[];
@@ -27,7 +27,7 @@ const addWithoutResponse = (...question: Parameters<typeof addById>) => callWith
 test.each([
   ["targets", "2431676", () => the("TargetsProvider").list.players],
   ["friends", "2431676", () => the("FriendsProvider").list.players],
-  ["stakeouts", "2431676", () => the("StakeoutsController").list.players],
+  ["stakeouts", "2431676", () => the("StakeoutsController").stakeoutList.players],
   ["panic", "2431676", () => the("ChainStatusController").panicTargets],
   ["war", "9533", () => the("WarController").factions],
   ["warByPlayer", "2423757", () => the("WarController").factions],
@@ -68,8 +68,8 @@ test("doesn't add ids after a reload if they were cancelled or the user has sign
 });
 
 test("adds a player to all lists after a reload, if the ids were still pending", async () => {
-  const places = () => getListsFor({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
-  for (const list of places()) await callWithoutResponse(list.add);
+  const places = () => getListsForPlayer({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
+  for (const list of places()) await callWithoutResponse(list.addPlayer);
   expect(places().map(({ isListed }) => isListed)).toEqual([false, false, false, false]);
   await addPendingIds();
   await vi.waitFor(() => expect(places().map(({ isListed }) => isListed)).toEqual([true, true, true, true]));

@@ -19,19 +19,19 @@ const createAddedToast = (name: string | null, id: string): ToastRequest => ({
 const addFunctions = {
   async targets(id: string, cancelled?: AbortSignal): Promise<ToastRequest> {
     const targets = the("TargetsProvider");
-    const answer = await targets.addTarget(await targets.getAttacks(), id, { cancelled });
-    if (answer.success) return createAddedToast(answer.name, id);
-    return { text: `Error adding ${id}. ${answer.errorReason}`, color: toastColors.orange };
+    const addResult = await targets.addTarget(await targets.getAttacks(), id, { cancelled });
+    if (addResult.success) return createAddedToast(addResult.name, id);
+    return { text: `Error adding ${id}. ${addResult.errorReason}`, color: toastColors.orange };
   },
   async friends(id: string): Promise<ToastRequest> {
-    const answer = await the("FriendsProvider").addFriend(id);
-    if (answer.success) return createAddedToast(answer.name, id);
-    return { text: `Error adding ${id}. ${answer.errorReason}`, color: toastColors.red };
+    const addResult = await the("FriendsProvider").addFriend(id);
+    if (addResult.success) return createAddedToast(addResult.name, id);
+    return { text: `Error adding ${id}. ${addResult.errorReason}`, color: toastColors.red };
   },
   async stakeouts(id: string, cancelled?: AbortSignal): Promise<ToastRequest> {
-    const answer = await the("StakeoutsController").addStakeout(id, { cancelled });
-    if (answer.success) return createAddedToast(answer.name, id);
-    return { text: `Error adding ${id}: ${answer.errorReason}`, color: toastColors.orange };
+    const addResult = await the("StakeoutsController").addStakeout(id, { cancelled });
+    if (addResult.success) return createAddedToast(addResult.name, id);
+    return { text: `Error adding ${id}: ${addResult.errorReason}`, color: toastColors.orange };
   },
   async panic(playerId: string): Promise<ToastRequest> {
     const target = await ApiCallsV1.getTarget(playerId);

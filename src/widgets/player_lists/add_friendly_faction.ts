@@ -7,14 +7,14 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 const createWarningToast = (text: string, seconds = 4): ToastRequest => ({ text, color: toastColors.orange, seconds });
 
 /** Returns the id of a player's faction, or a toast that says why there is none. */
-async function findFactionId(playerId: number): Promise<number | ToastRequest> {
+async function findFactionIdOfPlayer(playerId: number): Promise<number | ToastRequest> {
   const player = await ApiCallsV1.getTarget(String(playerId));
   if (player instanceof ApiError)
     return createWarningToast(`Can't locate the given target: ${player.zendraErrorDetails}`);
   return player.faction?.factionId || createWarningToast(`${player.name} does not belong to a faction!`, 3);
 }
 
-const isListed = (id: number) => the("SettingsProvider").friendlyFactions.some((faction) => faction.id === id);
+const isFriendlyFaction = (id: number) => the("SettingsProvider").friendlyFactions.some((faction) => faction.id === id);
 
 /**
  * Looks up a faction by its id or the id of a member, and adds it to the user's friendly factions. Returns a toast with
@@ -25,13 +25,13 @@ export async function addFriendlyFaction(
   isPlayerId: boolean,
   cancelled?: AbortSignal,
 ): Promise<ToastRequest> {
-  const id = isPlayerId ? await findFactionId(typedId) : typedId;
+  const id = isPlayerId ? await findFactionIdOfPlayer(typedId) : typedId;
   cancelled?.throwIfAborted();
   if (typeof id !== "number") return id;
   if (id === the("UserController").factionId)
     return createWarningToast("There is no need to add your own faction, you will be alerted about it by default!");
   const alreadyListedToast = createWarningToast("This faction is already in the list!");
-  if (isListed(id)) return alreadyListedToast;
+  if (isFriendlyFaction(id)) return alreadyListedToast;
   const faction = await ApiCallsV1.getFaction(String(id));
   cancelled?.throwIfAborted();
   if (faction instanceof ApiError) {
@@ -41,9 +41,9 @@ export async function addFriendlyFaction(
   const { name } = faction;
   if (!name) return createWarningToast(`Could not retrieve any faction matching id ${id}!`, 3);
   // The faction may have been added while the request was running.
-  if (isListed(id)) return alreadyListedToast;
+  if (isFriendlyFaction(id)) return alreadyListedToast;
   const settings = the("SettingsProvider");
-  const all = [...settings.friendlyFactions, { name, id }];
-  settings.setFriendlyFactions(all.sort((one, other) => ((one.name ?? "") < (other.name ?? "") ? -1 : 1)));
+  const friendlyFactions = [...settings.friendlyFactions, { name, id }];
+  settings.setFriendlyFactions(friendlyFactions.sort((one, other) => ((one.name ?? "") < (other.name ?? "") ? -1 : 1)));
   return { text: `Added ${HtmlParser.fix(name)}!`, subject: `friendly faction ${id}`, color: toastColors.green };
 }

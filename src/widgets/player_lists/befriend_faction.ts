@@ -7,12 +7,12 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
  * added.
  */
 export async function befriendFaction(isPlayerId: boolean, id: string): Promise<ToastRequest> {
-  const outcome = await the("FriendsProvider").addFriendsFromFaction(isPlayerId, id);
-  const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = outcome;
+  const importResult = await the("FriendsProvider").addFriendsFromFaction(isPlayerId, id);
+  const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = importResult;
   if (!success) return { text: `Error importing members. ${message}`, color: toastColors.red, seconds: 5 };
-  const counts = `Imported ${addedCount} members into Friends\nAlready existed: ${existingCount}\nErrors: ${errorCount}`;
+  const countsText = `Imported ${addedCount} members into Friends\nAlready existed: ${existingCount}\nErrors: ${errorCount}`;
   return {
-    text: `${counts}\n\n${HtmlParser.fix(factionName)} [${factionId}]`,
+    text: `${countsText}\n\n${HtmlParser.fix(factionName)} [${factionId}]`,
     color: errorCount === 0 ? toastColors.green : toastColors.orange,
     seconds: 5,
   };

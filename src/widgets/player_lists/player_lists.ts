@@ -1,7 +1,7 @@
 import { find } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { maxPanicTargets } from "../../providers/chain/watcher_choices.ts";
+import { maxPanicTargets } from "../../providers/chain/watcher_settings.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -23,8 +23,8 @@ export interface PlayerList {
   /** Name of an entry in the list, such as "target". */
   entryName: string;
   isListed: boolean;
-  add(): Promise<ToastRequest>;
-  remove(): Promise<ToastRequest>;
+  addPlayer(): Promise<ToastRequest>;
+  removePlayer(): Promise<ToastRequest>;
 }
 
 const createAddedToast = (text: string): ToastRequest => ({ text, color: toastColors.green });
@@ -44,16 +44,16 @@ function createTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
   return {
     entryName: "target",
     isListed: target !== undefined,
-    async add() {
+    async addPlayer() {
       const id = String(playerId);
-      const answer = await getPendingIds("targets").until([id], async () =>
+      const addResult = await getPendingIds("targets").until([id], async () =>
         list.addTarget(await list.getAttacks(), id),
       );
-      return answer.success
-        ? createAddedToast(`Added ${answer.name} [${playerId}] to your main targets list in Zendra Kuvo!`)
-        : createErrorToast(`Error adding ${playerId}. ${answer.errorReason}`);
+      return addResult.success
+        ? createAddedToast(`Added ${addResult.name} [${playerId}] to your main targets list in Zendra Kuvo!`)
+        : createErrorToast(`Error adding ${playerId}. ${addResult.errorReason}`);
     },
-    async remove() {
+    async removePlayer() {
       await list.deleteTargetById(String(playerId));
       return createUndoToast("Removed from Zendra Kuvo targets!", async () => target && list.restoreTarget(target));
     },
@@ -63,27 +63,30 @@ function createTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
 function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList | undefined {
   const stakeouts = find("StakeoutsController");
   if (!stakeouts) return undefined;
-  const { list } = stakeouts;
+  const { stakeoutList: list } = stakeouts;
   const stakeout = list.get(playerId);
   return {
     entryName: "stakeout",
     isListed: stakeout !== undefined,
-    async add() {
+    async addPlayer() {
       const id = String(playerId);
-      const answer = await getPendingIds("stakeouts").until([id], () => stakeouts.addStakeout(id));
-      return answer.success
+      const addResult = await getPendingIds("stakeouts").until([id], () => stakeouts.addStakeout(id));
+      return addResult.success
         ? {
             ...createAddedToast(
               `Added ${playerName}, remember to activate the desired options in the Stakeouts section!`,
             ),
             seconds: 4,
           }
-        : createErrorToast(`Error adding ${playerName}: ${answer.errorReason}`);
+        : createErrorToast(`Error adding ${playerName}: ${addResult.errorReason}`);
     },
-    async remove() {
-      const place = list.players.findIndex((one) => list.getId(one) === playerId);
+    async removePlayer() {
+      const formerIndex = list.players.findIndex((one) => list.getId(one) === playerId);
       await list.remove(playerId);
-      return createUndoToast("Removed from stakeouts!", async () => stakeout && list.restorePlayer(stakeout, place));
+      return createUndoToast(
+        "Removed from stakeouts!",
+        async () => stakeout && list.restorePlayer(stakeout, formerIndex),
+      );
     },
   };
 }
@@ -94,7 +97,7 @@ function createPanicTargetList({ playerId }: ListedPlayer): PlayerList | undefin
   return {
     entryName: "panic target",
     isListed: isPanicTarget(playerId),
-    async add() {
+    async addPlayer() {
       if (chain.panicTargets.length >= maxPanicTargets)
         return createErrorToast(`There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`);
       const id = String(playerId);
@@ -105,7 +108,7 @@ function createPanicTargetList({ playerId }: ListedPlayer): PlayerList | undefin
       chain.addPanicTarget({ id: playerId, name, level, factionName: faction?.factionName ?? null });
       return createAddedToast(`Added ${name} to panic!`);
     },
-    async remove() {
+    async removePlayer() {
       chain.removePanicTargetById(playerId);
       return createRemovedToast("Removed panic target!");
     },
@@ -118,17 +121,17 @@ function createWarFactionList({ playerName, factionId }: ListedPlayer): PlayerLi
   return {
     entryName: "war faction",
     isListed: war.isInRoster(factionId),
-    async add() {
+    async addPlayer() {
       const id = String(factionId);
-      const answer = await getPendingIds("war").until([id], () => war.addFaction(id));
-      if (answer.success) return createAddedToast(`Added ${HtmlParser.fix(answer.name)} to war factions!`);
-      return answer.error
+      const addResult = await getPendingIds("war").until([id], () => war.addFaction(id));
+      if (addResult.success) return createAddedToast(`Added ${HtmlParser.fix(addResult.name)} to war factions!`);
+      return addResult.error
         ? createErrorToast(`There was an error adding ${playerName}'s faction to War!`)
         : createRemovedToast(`${playerName}'s faction is in War already!`);
     },
-    async remove() {
-      const putBack = await war.removeFaction(factionId);
-      return createUndoToast(`Removed ${playerName}'s faction from War!`, putBack);
+    async removePlayer() {
+      const restoreFaction = await war.removeFaction(factionId);
+      return createUndoToast(`Removed ${playerName}'s faction from War!`, restoreFaction);
     },
   };
 }
@@ -137,4 +140,5 @@ function createWarFactionList({ playerName, factionId }: ListedPlayer): PlayerLi
 const listFactories = [createTargetList, createStakeoutList, createPanicTargetList, createWarFactionList];
 
 /** Returns all lists that this player can be in. */
-export const getListsFor = (player: ListedPlayer): PlayerList[] => listFactories.flatMap((list) => list(player) ?? []);
+export const getListsForPlayer = (player: ListedPlayer): PlayerList[] =>
+  listFactories.flatMap((list) => list(player) ?? []);

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { getListsFor, type ListedPlayer } from "./player_lists.ts";
+import { getListsForPlayer, type ListedPlayer } from "./player_lists.ts";
 
 interface Props extends ListedPlayer {
   /** Whether the button stands among the small icons of a player card. */
@@ -12,11 +12,13 @@ interface Props extends ListedPlayer {
 
 /** Button that shows whether a player is in any of the user's lists. A tap opens a dialog to change that. */
 export const ProfileCheckAddButton = observer(({ isOnCard = false, ...player }: Props) => {
-  const isListed = getListsFor(player).some(({ isListed: isInList }) => isInList);
-  const [plus, check] = isOnCard ? [mdiPlusCircleOutline, mdiCheckCircleOutline] : [mdiAccountPlus, mdiAccountCheck];
+  const isListed = getListsForPlayer(player).some(({ isListed: isInList }) => isInList);
+  const [addIcon, listedIcon] = isOnCard
+    ? [mdiPlusCircleOutline, mdiCheckCircleOutline]
+    : [mdiAccountPlus, mdiAccountCheck];
   return (
     <IconButton
-      path={isListed ? check : plus}
+      path={isListed ? listedIcon : addIcon}
       className={isListed ? "k-orange" : isOnCard ? "" : "k-green"}
       label={isListed ? `${player.playerName} is in your lists` : `Add ${player.playerName} to a list`}
       onTap={() => unawaited(the("Navigation").openDialog("ProfileCheckAddDialog", player), "lists of a player")}

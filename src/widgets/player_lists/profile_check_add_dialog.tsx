@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
-import { getListsFor, type ListedPlayer, type PlayerList } from "./player_lists.ts";
+import { getListsForPlayer, type ListedPlayer, type PlayerList } from "./player_lists.ts";
 
 /** Shows in which of the user's lists a player is, with buttons to add or remove them. */
 const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
@@ -25,7 +25,7 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
       <div style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 8 }}>
         <CopyButton copiedName="ID" text={String(playerId)} />
         <CopyButton copiedName="Link" text={gameUrl(`profiles.php?XID=${playerId}`)} />
-        {getListsFor(player).map((list) => (
+        {getListsForPlayer(player).map((list) => (
           <ListButton key={list.entryName} list={list} toastSubject={`${list.entryName} ${playerId}`} />
         ))}
       </div>
@@ -35,13 +35,13 @@ const ProfileCheckAddDialog = observer((player: ListedPlayer) => {
 export default ProfileCheckAddDialog;
 
 function CopyButton({ copiedName, text }: { copiedName: string; text: string }) {
-  const copy = () => copyText(text, { text: `${copiedName} copied!`, color: toastColors.blue, seconds: 1 });
+  const copyWithToast = () => copyText(text, { text: `${copiedName} copied!`, color: toastColors.blue, seconds: 1 });
   return (
     <Button
       variant="outlined"
       aria-label={`Copy ${copiedName}`}
       startIcon={<Icon path={mdiContentCopy} />}
-      onClick={() => unawaited(copy(), "copy")}
+      onClick={() => unawaited(copyWithToast(), "copy")}
     >
       {copiedName}
     </Button>
@@ -53,12 +53,12 @@ interface ListButtonProps {
   toastSubject: string;
 }
 
-function ListButton({ list: { entryName, isListed, add, remove }, toastSubject }: ListButtonProps) {
+function ListButton({ list: { entryName, isListed, addPlayer, removePlayer }, toastSubject }: ListButtonProps) {
   const [isBusy, setIsBusy] = useState(false);
-  const change = async () => {
+  const toggleListed = async () => {
     setIsBusy(true);
     try {
-      showToast({ ...(await (isListed ? remove() : add())), subject: toastSubject });
+      showToast({ ...(await (isListed ? removePlayer() : addPlayer())), subject: toastSubject });
       await pauseUntilNoticed();
     } finally {
       setIsBusy(false);
@@ -76,7 +76,7 @@ function ListButton({ list: { entryName, isListed, add, remove }, toastSubject }
         />
       }
       sx={{ gridColumn: "1 / -1", minHeight: 44 }}
-      onClick={() => unawaited(change(), `change ${entryName}`)}
+      onClick={() => unawaited(toggleListed(), `change ${entryName}`)}
     >
       {isListed ? "Remove" : "Add"} {entryName}
     </Button>

@@ -15,9 +15,9 @@ export const playerLists: Feature = {
     ProfileCheckAddDialog: async () => {
       // The dialog's buttons depend on who is in these lists.
       await Promise.all([
-        find("TargetsProvider")?.loaded,
-        find("StakeoutsController")?.list.loaded,
-        find("WarController")?.loaded,
+        find("TargetsProvider")?.whenLoaded,
+        find("StakeoutsController")?.stakeoutList.whenLoaded,
+        find("WarController")?.whenLoaded,
       ]);
       return import("./profile_check_add_dialog.tsx");
     },

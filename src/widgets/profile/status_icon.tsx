@@ -79,7 +79,11 @@ const steppedIcons: [first: number, path: string][] = [
 export function StatusIcon({ id }: { id: IconKey }) {
   const singleIcon = singleIcons[id];
   if (singleIcon) return <Icon path={singleIcon[0]} className={singleIcon[1] && `k-${singleIcon[1]}`} />;
-  const number = Number(id.slice(4));
-  const series = steppedIcons.find(([first]) => number >= first && number < first + 5);
-  return series ? <SteppedIcon path={series[1]} step={number - series[0] + 1} /> : <Icon path={mdiBiohazard} />;
+  const iconNumber = Number(id.slice(4));
+  const iconSeries = steppedIcons.find(([first]) => iconNumber >= first && iconNumber < first + 5);
+  return iconSeries ? (
+    <SteppedIcon path={iconSeries[1]} step={iconNumber - iconSeries[0] + 1} />
+  ) : (
+    <Icon path={mdiBiohazard} />
+  );
 }

@@ -14,9 +14,9 @@ import { ProfileCache } from "../../providers/strength/profile_cache.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { standIn } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { runInTestDocument, testPage } from "../webviews/page/testing.ts";
+import { createTestPage, runInTestDocument } from "../webviews/page/testing.ts";
 import { profileCheckModule } from "./profile_check_module.tsx";
-import { getRelations } from "./relations.ts";
+import { getRelationsToUser } from "./relations.ts";
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
@@ -31,7 +31,7 @@ const profileOf = (playerId: number, more: Partial<OtherProfileKuvo> = {}) =>
 beforeEach(async () => {
   platform = await testPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
-  await settings.loaded;
+  await settings.whenLoaded;
   user = register("UserController", new UserController());
   Object.assign(user, { apiKey: "k", basic: { userApiKeyValid: true }, playerId: 1 });
   register("PlayerNotesController", new PlayerNotesController());
@@ -56,7 +56,7 @@ function open(path: string) {
   const urlOf = (path: string) => `${platform.config.gameSite}/${path}`;
   const runScript = (source: string) =>
     runInTestDocument(source.replace("location.href", JSON.stringify(page.currentUrl)));
-  const { page, reader } = testPage({ currentUrl: urlOf(path), runScript });
+  const { page, reader } = createTestPage({ currentUrl: urlOf(path), runScript });
   const { View } = profileCheckModule(page).panel!;
   render(<View />);
   const go = (path: string) => act(() => runInAction(() => Object.assign(page, { currentUrl: urlOf(path) })));
@@ -121,7 +121,7 @@ test.each([
 
 test("loads the user's own figures again if that failed before, but not the other player's profile", async () => {
   const look = async () => {
-    const reading = the("ProfileCache").get(7);
+    const reading = the("ProfileCache").getProfile(7);
     answers.get(7)!.resolve(profileOf(7));
     await reading;
     return vi.mocked(ApiCallsV1.getOwnPersonalStats).mock.calls.length;
@@ -156,5 +156,5 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   Object.assign(user, { factionId: 12, companyId: 3 });
   standIn("FriendsProvider", { list: { get: (id) => (id === 8 ? FriendModel.empty() : undefined) } });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
-  expect(getRelations(profileOf(7, profile)).map(({ text, caution = text }) => caution)).toEqual(lines);
+  expect(getRelationsToUser(profileOf(7, profile)).map(({ text, caution = text }) => caution)).toEqual(lines);
 });

@@ -7,7 +7,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 interface BrowserPage {
   readonly currentUrl: string;
-  readonly game: GamePage | null;
+  readonly gamePage: GamePage | null;
 }
 
 interface LoadedPlayer {
@@ -22,76 +22,85 @@ export class ProfileCheck {
    * Reads the player's id from the web page, for URLs without it. If this function is missing, such pages have no card.
    */
   private readonly _readPlayerId: (() => number | null) | undefined;
-  private readonly _stopReaction: () => void;
+  private readonly _stopPlayerReaction: () => void;
   private _loadedPlayer: LoadedPlayer | null = null;
 
-  constructor(page: BrowserPage, idInPage?: () => number | null) {
+  constructor(page: BrowserPage, readPlayerId?: () => number | null) {
     this._page = page;
-    this._readPlayerId = idInPage;
-    makeAutoObservable<this, "_page" | "_readPlayerId" | "_stopReaction" | "_loadedPlayer">(
+    this._readPlayerId = readPlayerId;
+    makeAutoObservable<this, "_page" | "_readPlayerId" | "_stopPlayerReaction" | "_loadedPlayer">(
       this,
-      { _page: false, _readPlayerId: false, _stopReaction: false, _loadedPlayer: observableRef },
+      { _page: false, _readPlayerId: false, _stopPlayerReaction: false, _loadedPlayer: observableRef },
       { autoBind: true },
     );
-    this._stopReaction = reaction(() => [this.playerId, the("UserController").playerId].join(), this.reload, {
-      fireImmediately: true,
-    });
+    this._stopPlayerReaction = reaction(
+      () => [this.playerId, the("UserController").playerId].join(),
+      this.reloadProfile,
+      {
+        fireImmediately: true,
+      },
+    );
   }
 
   dispose() {
-    this._stopReaction();
+    this._stopPlayerReaction();
   }
 
-  get isAttack(): boolean {
-    return this._page.game?.name === "attack";
+  get isAttackPage(): boolean {
+    return this._page.gamePage?.name === "attack";
   }
 
   /** Whether the open web page is about a player and the user has enabled the card for it. */
-  get isEnabled(): boolean {
+  get isCardEnabled(): boolean {
     const { extraPlayerInformation, profileCheckAttackEnabled } = the("SettingsProvider");
     if (!extraPlayerInformation || !the("UserController").isApiKeyValid) return false;
-    const { game } = this._page;
-    if (!game || (game.id === null && !this._readPlayerId)) return false;
-    return game.name === "profile" || (this.isAttack && profileCheckAttackEnabled);
+    const { gamePage } = this._page;
+    if (!gamePage || (gamePage.id === null && !this._readPlayerId)) return false;
+    return gamePage.name === "profile" || (this.isAttackPage && profileCheckAttackEnabled);
   }
   /** Null until the web page shows the player's id. */
   get playerId(): number | null {
-    return this.isEnabled ? (this._page.game?.id ?? this._readPlayerId?.() ?? null) : null;
+    return this.isCardEnabled ? (this._page.gamePage?.id ?? this._readPlayerId?.() ?? null) : null;
   }
 
   /** The player's data, or the error of the failed request. Null while loading. */
   get profileOrError(): ProfileWithFigures | ApiError | null {
     const { playerId, profileOrError } = this._loadedPlayer ?? {};
     if (!profileOrError || playerId !== this.playerId) return null;
-    const name = getNameFromUrl(this._page.currentUrl);
+    const nameInUrl = getNameFromUrl(this._page.currentUrl);
     // The web page may still show the former player, although the URL has changed already.
-    const isOther =
-      name && !(profileOrError instanceof ApiError) && profileOrError.profile.name.toLowerCase() !== name.toLowerCase();
-    return isOther ? null : profileOrError;
+    const isOtherPlayer =
+      nameInUrl &&
+      !(profileOrError instanceof ApiError) &&
+      profileOrError.profile.name.toLowerCase() !== nameInUrl.toLowerCase();
+    return isOtherPlayer ? null : profileOrError;
   }
 
-  reload() {
-    this._setLoaded(null);
-    this.refresh();
+  reloadProfile() {
+    this._setLoadedPlayer(null);
+    this.refreshProfile();
   }
   /** Loads the data again unless the cache is recent enough. The old data stays visible meanwhile. */
-  refresh() {
+  refreshProfile() {
     const { playerId } = this;
-    if (playerId !== null) unawaited(this._fetch(playerId), "profile check");
+    if (playerId !== null) unawaited(this._fetchProfile(playerId), "profile check");
   }
 
-  private async _fetch(playerId: number) {
+  private async _fetchProfile(playerId: number) {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh([playerId]), "battle score");
     const userId = the("UserController").playerId;
-    const [reading] = await Promise.all([the("ProfileCache").get(playerId), find("FriendsProvider")?.list.loaded]);
+    const [profileOrError] = await Promise.all([
+      the("ProfileCache").getProfile(playerId),
+      find("FriendsProvider")?.list.whenLoaded,
+    ]);
     if (playerId !== this.playerId || userId !== the("UserController").playerId) return;
-    if (!(reading instanceof ApiError) || this._loadedPlayer === null)
-      this._setLoaded({ playerId, profileOrError: reading });
+    if (!(profileOrError instanceof ApiError) || this._loadedPlayer === null)
+      this._setLoadedPlayer({ playerId, profileOrError });
   }
 
-  private _setLoaded(known: LoadedPlayer | null) {
-    this._loadedPlayer = known;
+  private _setLoadedPlayer(loadedPlayer: LoadedPlayer | null) {
+    this._loadedPlayer = loadedPlayer;
   }
 }
 

@@ -12,7 +12,7 @@ import { Icon } from "../common/icon.tsx";
 import { KeepHeight } from "../common/keep_height.tsx";
 import type { ProfileCheck } from "./profile_check.ts";
 import { ProfileCheckNotes } from "./profile_check_notes.tsx";
-import { getRelations, type Relation } from "./relations.ts";
+import { getRelationsToUser, type Relation } from "./relations.ts";
 import { StrengthRow } from "./strength_row.tsx";
 
 /**
@@ -21,61 +21,59 @@ import { StrengthRow } from "./strength_row.tsx";
  * web page below doesn't move.
  */
 export const ProfileCheckCard = observer(({ check }: { check: ProfileCheck }) => {
-  const { isEnabled, profileOrError, isAttack } = check;
-  if (!isEnabled) return null;
+  const { isCardEnabled, profileOrError, isAttackPage } = check;
+  if (!isCardEnabled) return null;
   return (
     <KeepHeight>
       {profileOrError instanceof ApiError ? (
         <p className="ck-first ck-failed" role="alert">
           <span className="k-grow">Error contacting API ({profileOrError.zendraErrorDetails})</span>
-          <Button onClick={check.reload}>Try again</Button>
+          <Button onClick={check.reloadProfile}>Try again</Button>
         </p>
       ) : (
-        profileOrError && <CardContent reading={profileOrError} isAttack={isAttack} />
+        profileOrError && <CardContent playerData={profileOrError} isAttack={isAttackPage} />
       )}
     </KeepHeight>
   );
 });
 
-const CardContent = observer(
-  ({ reading: playerData, isAttack }: { reading: ProfileWithFigures; isAttack: boolean }) => {
-    const { profile } = playerData;
-    const relations = getRelations(profile);
-    const isWarning = ({ caution }: Relation) => isAttack && caution !== undefined;
-    const warnings = relations.filter(isWarning);
-    return (
-      <section aria-label={`About ${profile.name}`}>
-        <StrengthRow playerData={playerData} />
-        <ProfileCheckNotes playerId={profile.playerId} name={profile.name} />
-        {the("SettingsProvider").extraPlayerNetworth && <NetworthRow profile={profile} />}
-        {platform().config.makers.includes(profile.playerId) && (
-          <p className="ck-line k-pink">
-            <img src="/images/icon.svg" alt="" width={16} height={16} />
-            Hi! Thank you for using Zendra Kuvo!
+const CardContent = observer(({ playerData, isAttack }: { playerData: ProfileWithFigures; isAttack: boolean }) => {
+  const { profile } = playerData;
+  const relations = getRelationsToUser(profile);
+  const needsWarning = ({ caution }: Relation) => isAttack && caution !== undefined;
+  const warnings = relations.filter(needsWarning);
+  return (
+    <section aria-label={`About ${profile.name}`}>
+      <StrengthRow playerData={playerData} />
+      <ProfileCheckNotes playerId={profile.playerId} name={profile.name} />
+      {the("SettingsProvider").extraPlayerNetworth && <NetworthRow profile={profile} />}
+      {platform().config.makers.includes(profile.playerId) && (
+        <p className="ck-line k-pink">
+          <img src="/images/icon.svg" alt="" width={16} height={16} />
+          Hi! Thank you for using Zendra Kuvo!
+        </p>
+      )}
+      {relations
+        .filter((relation) => !needsWarning(relation))
+        .map(({ icon, tone, text }) => (
+          <p key={text} className={`ck-line k-${tone}`}>
+            <Icon path={icon} size="s" />
+            {text}
           </p>
-        )}
-        {relations
-          .filter((relation) => !isWarning(relation))
-          .map(({ icon, tone, text }) => (
-            <p key={text} className={`ck-line k-${tone}`}>
+        ))}
+      {warnings.length > 0 && (
+        <div className="ck-warnings" role="alert">
+          {warnings.map(({ icon, caution }) => (
+            <p key={caution} className="ck-line">
               <Icon path={icon} size="s" />
-              {text}
+              {caution}
             </p>
           ))}
-        {warnings.length > 0 && (
-          <div className="ck-warnings" role="alert">
-            {warnings.map(({ icon, caution }) => (
-              <p key={caution} className="ck-line">
-                <Icon path={icon} size="s" />
-                {caution}
-              </p>
-            ))}
-          </div>
-        )}
-      </section>
-    );
-  },
-);
+        </div>
+      )}
+    </section>
+  );
+});
 
 function NetworthRow({ profile: { personalStats, bazaar } }: { profile: OtherProfileKuvo }) {
   const bazaarValue = (bazaar ?? []).reduce((sum, { quantity, marketPrice }) => sum + quantity * marketPrice, 0);

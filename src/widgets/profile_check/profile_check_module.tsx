@@ -9,28 +9,31 @@ const gamePages = ["profile", "attack"] as const;
 
 /** Returns the id of the player whose profile is shown, from the link around their picture. */
 function readPlayerId(): number | undefined {
-  const link = document.querySelector<HTMLAnchorElement>('a.profile-image-wrapper[href*="XID="]');
-  return Number(/XID=(\d+)/.exec(link?.href ?? "")?.[1]) || undefined;
+  const profileLink = document.querySelector<HTMLAnchorElement>('a.profile-image-wrapper[href*="XID="]');
+  return Number(/XID=(\d+)/.exec(profileLink?.href ?? "")?.[1]) || undefined;
 }
 
 export function profileCheckModule(page: ToolPage): PageModule {
   const playerIdQuery = page.query({
     gamePages: ["profile"],
-    read: readPlayerId,
-    isEnabled: () => page.game?.id === null,
+    readValue: readPlayerId,
+    isEnabled: () => page.gamePage?.id === null,
   });
-  const check = new ProfileCheck(page, () => playerIdQuery.value);
+  const profileCheck = new ProfileCheck(page, () => playerIdQuery.value);
   return {
     gamePages,
     panel: {
       at: "top",
       View: observer(() => {
-        const { profileOrError } = check;
-        useRetries(page.isSeen && profileOrError instanceof ApiError && !profileOrError.isAccessDenied, check.refresh);
-        return <ProfileCheckCard check={check} />;
+        const { profileOrError } = profileCheck;
+        useRetries(
+          page.isVisible && profileOrError instanceof ApiError && !profileOrError.isAccessDenied,
+          profileCheck.refreshProfile,
+        );
+        return <ProfileCheckCard check={profileCheck} />;
       }),
     },
-    onLoadStart: check.refresh,
-    dispose: check.dispose,
+    onLoadStart: profileCheck.refreshProfile,
+    dispose: profileCheck.dispose,
   };
 }

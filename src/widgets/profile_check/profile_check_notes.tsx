@@ -11,14 +11,14 @@ export const ProfileCheckNotes = observer(({ playerId, name }: { playerId: numbe
   const note = the("PlayerNotesController").getNoteForPlayer(id);
   const { notesWidgetEnabledProfile, notesWidgetEnabledProfileWhenEmpty } = the("SettingsProvider");
   if (!notesWidgetEnabledProfile || (!note && !notesWidgetEnabledProfileWhenEmpty)) return null;
-  const edit = () =>
+  const editNote = () =>
     unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId: id, playerName: name }), "note");
   return (
     <button
       type="button"
       className={`k-tap ck-line ck-note ${getNoteColor(note?.color ?? "") ? `k-${note?.color}` : "k-quiet"}`}
       aria-label={`Notes on ${name}: ${note?.note ?? ""}`}
-      onClick={edit}
+      onClick={editNote}
     >
       <Icon path={mdiNoteEditOutline} size="s" />
       <span className="k-clamp">{note?.note}</span>

@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import { ProfileCache } from "../../providers/strength/profile_cache.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     ProfileCache: ProfileCache;
   }
 }

@@ -19,21 +19,22 @@ const spouseWords: Record<string, readonly [word: string, tail: string]> = {
 
 function getFactionRelations(profile: OtherProfileKuvo): Relation[] {
   const { factionId, factionName, factionPosition } = profile;
-  const icon = { icon: mdiAccountGroup, tone: "green" } as const;
+  const iconAndTone = { icon: mdiAccountGroup, tone: "green" } as const;
   if (OtherProfileKuvo.isInMyFaction(profile, the("UserController").factionId)) {
     const position = factionPosition ? ` (${HtmlParser.fix(factionPosition)})` : "";
     const caution = "CAUTION: this is a fellow faction member!";
-    return [{ ...icon, text: `This is a fellow faction member${position}!`, caution }];
+    return [{ ...iconAndTone, text: `This is a fellow faction member${position}!`, caution }];
   }
-  const isFriendly = factionId !== null && the("SettingsProvider").friendlyFactions.some(({ id }) => id === factionId);
-  if (!isFriendly) return [];
+  const isAlliedFaction =
+    factionId !== null && the("SettingsProvider").friendlyFactions.some(({ id }) => id === factionId);
+  if (!isAlliedFaction) return [];
   const text = `This is an allied faction member (${HtmlParser.fix(factionName ?? "")})!`;
-  return [{ ...icon, icon: mdiAccountMultiple, text, caution: "CAUTION: this is an allied faction member!" }];
+  return [{ ...iconAndTone, icon: mdiAccountMultiple, text, caution: "CAUTION: this is an allied faction member!" }];
 }
 
-export function getRelations(profile: OtherProfileKuvo): Relation[] {
+export function getRelationsToUser(profile: OtherProfileKuvo): Relation[] {
   const { playerId, companyId } = the("UserController");
-  const isSelf = profile.playerId === playerId;
+  const isUser = profile.playerId === playerId;
   const relations: Relation[] = [];
   if (OtherProfileKuvo.isMySpouse(profile, playerId)) {
     const [word, tail] = spouseWords[profile.gender] ?? ["partner", ""];
@@ -48,9 +49,9 @@ export function getRelations(profile: OtherProfileKuvo): Relation[] {
     const [text, caution] = ["This is a friend of yours!", "CAUTION: this is a friend of yours!"];
     relations.push({ icon: mdiAccountMultiple, tone: "green", text, caution });
   }
-  if (isSelf) relations.push({ icon: mdiHeart, tone: "green", text: "This is you, you're beautiful!" });
+  if (isUser) relations.push({ icon: mdiHeart, tone: "green", text: "This is you, you're beautiful!" });
   else relations.push(...getFactionRelations(profile));
-  if (!isSelf && profile.companyId !== null && profile.companyId === companyId) {
+  if (!isUser && profile.companyId !== null && profile.companyId === companyId) {
     const caution = "CAUTION: this is a work colleague!";
     relations.push({ icon: mdiBriefcase, tone: "brown", text: "This is a work colleague!", caution });
   }

@@ -9,7 +9,7 @@ import { formatBigNumbers } from "../../utils/numbers.ts";
 import { FFScouterFlightInfo } from "../ffscouter/ffscouter_flight_info.tsx";
 import { LastActionMark } from "../player_card/marks.tsx";
 import { ProfileCheckAddButton } from "../player_lists/profile_check_add_button.tsx";
-import { SourceIcon } from "../spies/spies_source.tsx";
+import { SpiesSourceIcon } from "../spies/spies_source.tsx";
 import { StatsButton, StrengthText } from "../stats/stats_line.tsx";
 import { TrainingMarks } from "../stats/training_marks.tsx";
 
@@ -20,7 +20,7 @@ const npcIds = [4, 10, 15, 17, 19, 20];
 export const StrengthRow = observer(({ playerData: { profile, figures } }: { playerData: ProfileWithFigures }) => {
   const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
   const strength = getStrength({ playerId, playerName, estimate: figures.estimate });
-  const spy = strength.source === "spy" ? find("SpiesController")?.find(String(playerId), playerName) : undefined;
+  const spy = strength.source === "spy" ? find("SpiesController")?.findSpy(String(playerId), playerName) : undefined;
   const isNpc = npcIds.includes(playerId) && !spy;
   return (
     <div className="ck-first">
@@ -51,7 +51,7 @@ const statAbbreviations = { strength: "STR", speed: "SPD", defense: "DEF", dexte
 function SpiedStatsText({ spy }: { spy: Spy }) {
   return (
     <>
-      <SourceIcon source={spy.source} size="s" />
+      <SpiesSourceIcon source={spy.source} size="s" />
       {battleStats.map((stat) => {
         const { value } = spy[stat];
         return (

@@ -17,8 +17,10 @@ import { reviveTexts } from "./revive_texts.ts";
  */
 export function getReviveActions(profile: OwnProfileExtended | null) {
   const settings = the("SettingsProvider");
-  const offered = reviveServiceNames.filter((name) => settings[reviveServiceSettings[name]] && hasReviveService(name));
-  return offered.map((service) => ({
+  const enabledServices = reviveServiceNames.filter(
+    (name) => settings[reviveServiceSettings[name]] && hasReviveService(name),
+  );
+  return enabledServices.map((service) => ({
     path: reviveTexts[service].icon,
     label: `Request a revive (${getReviveServiceLabel(service)})`,
     run: () => unawaited(the("Navigation").openDialog("ReviveDialog", { service, profile }), "revive dialog"),

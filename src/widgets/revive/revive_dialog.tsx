@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { useLongPress } from "../common/use_long_press.ts";
-import { getRevivePrice, isAwaitingAnswer, requestRevive } from "./revive_requests.ts";
+import { getRevivePrice, isReviveRequestPending, requestRevive } from "./revive_requests.ts";
 import { reviveTexts } from "./revive_texts.ts";
 
 interface Props {
@@ -22,36 +22,36 @@ interface Props {
 const ReviveDialog = observer(({ service, profile }: Props) => {
   const { close } = useOpenPage();
   const [price] = useState(() => getRevivePrice(service));
-  const isOpen = useRef(true);
+  const isOpenRef = useRef(true);
   useEffect(() => {
-    isOpen.current = true;
+    isOpenRef.current = true;
     return () => {
-      isOpen.current = false;
+      isOpenRef.current = false;
     };
   }, []);
   const { icon, description, forumPath = "" } = reviveTexts[service];
-  const chat = platform().config.services[`revive_${service}_chat`] ?? "";
-  const isWaiting = isAwaitingAnswer(service);
+  const chatUrl = platform().config.services[`revive_${service}_chat`] ?? "";
+  const isRequestPending = isReviveRequestPending(service);
 
-  const callMedic = async () => {
-    await requestRevive({ name: service, profile, price, isWanted: () => isOpen.current });
+  const requestReviveAndClose = async () => {
+    await requestRevive({ name: service, profile, price, isDialogOpen: () => isOpenRef.current });
     close();
   };
-  const openThread = (tap: "short" | "long") => {
+  const openForumThread = (tap: "short" | "long") => {
     close();
     openLink(gameUrl(forumPath), tap);
   };
   const openChat = () => {
     const { clientDevice } = platform();
-    if (clientDevice.canOpenUrl(chat)) clientDevice.openExternally(chat);
+    if (clientDevice.canOpenUrl(chatUrl)) clientDevice.openExternally(chatUrl);
   };
-  const parts: Record<string, ReactNode> = {
+  const contentByPlaceholder: Record<string, ReactNode> = {
     forum: (
-      <TextLink onTap={() => openThread("short")} onLongPress={() => openThread("long")}>
+      <TextLink onTap={() => openForumThread("short")} onLongPress={() => openForumThread("long")}>
         forum thread
       </TextLink>
     ),
-    chat: chat ? <TextLink onTap={openChat}>Discord server</TextLink> : "Discord server",
+    chat: chatUrl ? <TextLink onTap={openChat}>Discord server</TextLink> : "Discord server",
     price,
   };
   return (
@@ -62,7 +62,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
       title={`REQUEST A REVIVE FROM ${getReviveServiceLabel(service).toUpperCase()}`}
       actions={
         <>
-          <Button disabled={isWaiting} onClick={() => unawaited(callMedic(), "revive")}>
+          <Button disabled={isRequestPending} onClick={() => unawaited(requestReviveAndClose(), "revive")}>
             Medic!
           </Button>
           <Button onClick={() => close()}>Cancel</Button>
@@ -72,10 +72,10 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
       <p style={{ whiteSpace: "pre-line" }}>
         {description.split(/\{(\w+)\}/).map((part, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text never change their order
-          <span key={place}>{place % 2 === 0 ? part : parts[part]}</span>
+          <span key={place}>{place % 2 === 0 ? part : contentByPlaceholder[part]}</span>
         ))}
       </p>
-      {isWaiting && (
+      {isRequestPending && (
         <p className="k-orange" role="status" style={{ marginTop: 12 }}>
           Your request is on its way. The answer will show here below.
         </p>
@@ -85,9 +85,15 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
 });
 
 function TextLink({ onTap, onLongPress, children }: { onTap(): void; onLongPress?(): void; children: string }) {
-  const hold = useLongPress(onLongPress);
+  const longPressHandlers = useLongPress(onLongPress);
   return (
-    <button type="button" className="k-tap k-hit k-blue" style={{ fontWeight: 700 }} onClick={onTap} {...hold}>
+    <button
+      type="button"
+      className="k-tap k-hit k-blue"
+      style={{ fontWeight: 700 }}
+      onClick={onTap}
+      {...longPressHandlers}
+    >
       {children}
     </button>
   );

@@ -8,7 +8,7 @@ import { takeSavedToasts } from "../../services/reload_client.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
-import { isAwaitingAnswer, requestRevive } from "./revive_requests.ts";
+import { isReviveRequestPending, requestRevive } from "./revive_requests.ts";
 
 const player = (state: string, color: string) =>
   OwnProfileExtended.fromJson(
@@ -33,7 +33,12 @@ afterEach(async () => {
   await platform.end();
 });
 
-const reviveRequest = { name: "nuke", profile: hospitalizedPlayer, price: "2 Xanax", isWanted: () => true } as const;
+const reviveRequest = {
+  name: "nuke",
+  profile: hospitalizedPlayer,
+  price: "2 Xanax",
+  isDialogOpen: () => true,
+} as const;
 const created = { status: 201, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
 
 test("sends only one request until the service has answered, however often the user taps", async () => {
@@ -54,11 +59,11 @@ test("lets the next user send a request while the former user's request is unans
   for (const { promise } of replies) http.mockReturnValueOnce(promise);
   await requestRevive(reviveRequest);
   the("UserController").playerId = 13;
-  expect(isAwaitingAnswer("nuke")).toBe(false);
+  expect(isReviveRequestPending("nuke")).toBe(false);
   await requestRevive(reviveRequest);
   replies[0]!.resolve({ ...created, status: 400 });
   await new Promise((done) => setTimeout(done, 10));
-  expect([isAwaitingAnswer("nuke"), toasts]).toEqual([true, []]);
+  expect([isReviveRequestPending("nuke"), toasts]).toEqual([true, []]);
   replies[1]!.resolve(created);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
 });
@@ -79,7 +84,7 @@ test("tells the user after a reload that a service may have received their reque
 
 test("sends no request if the user closes the dialog while their status is being loaded", async () => {
   fetched.mockResolvedValue({ ...BarsStatusCooldownsModel.empty(), status: hospitalizedPlayer.status });
-  await requestRevive({ ...reviveRequest, profile: null, isWanted: () => false });
+  await requestRevive({ ...reviveRequest, profile: null, isDialogOpen: () => false });
   expect(http).not.toHaveBeenCalled();
   expect(toasts).toEqual([]);
 });

@@ -12,12 +12,12 @@ import { showToastIfInterrupted } from "../../services/reload_client.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const createOutcomeToast = (text: string, done: boolean) => ({
+const createOutcomeToast = (text: string, isSuccess: boolean) => ({
   text,
-  color: done ? 0xff2e7d32 : 0xffc62828,
+  color: isSuccess ? 0xff2e7d32 : 0xffc62828,
   seconds: 5,
 });
-const showOutcome = (text: string, done: boolean) => showToast(createOutcomeToast(text, done));
+const showReviveOutcome = (text: string, isSuccess: boolean) => showToast(createOutcomeToast(text, isSuccess));
 
 /**
  * Unanswered requests, each with the user's id and the service's name. A second request is blocked meanwhile, because
@@ -26,7 +26,7 @@ const showOutcome = (text: string, done: boolean) => showToast(createOutcomeToas
 const unansweredRequests = observable.set<string>();
 const getRequestId = (name: ReviveServiceName) => `${the("UserController").playerId} ${name}`;
 
-export const isAwaitingAnswer = (name: ReviveServiceName): boolean => unansweredRequests.has(getRequestId(name));
+export const isReviveRequestPending = (name: ReviveServiceName): boolean => unansweredRequests.has(getRequestId(name));
 
 interface ReviveRequest {
   name: ReviveServiceName;
@@ -35,48 +35,53 @@ interface ReviveRequest {
   /** The price as shown to the user. */
   price: string;
   /** Called right before the request is sent. Returns false if the user has closed the dialog. */
-  isWanted(): boolean;
+  isDialogOpen(): boolean;
 }
 
 /**
  * Requests a revive from a service. Resolves once the request has been sent or can't be sent. A toast shows the
  * service's answer when it arrives.
  */
-export async function requestRevive({ name, profile: givenProfile, price, isWanted }: ReviveRequest): Promise<void> {
-  if (isAwaitingAnswer(name)) return;
+export async function requestRevive({
+  name,
+  profile: givenProfile,
+  price,
+  isDialogOpen,
+}: ReviveRequest): Promise<void> {
+  if (isReviveRequestPending(name)) return;
   const requestId = getRequestId(name);
   const isSamePlayer = createSamePlayerCheck();
   runInAction(() => unansweredRequests.add(requestId));
-  const end = () => runInAction(() => void unansweredRequests.delete(requestId));
+  const endRequest = () => runInAction(() => void unansweredRequests.delete(requestId));
   const profile = givenProfile ?? (await fetchPatient());
-  if (!isWanted()) return end();
+  if (!isDialogOpen()) return endRequest();
   if (!profile) {
-    showOutcome(
+    showReviveOutcome(
       "There was an error contacting Zendra API to get your current status, please try again after a while!",
       false,
     );
-    return end();
+    return endRequest();
   }
   // The user may have been released since they opened the dialog.
   const status = the("OwnStatusController").statusModel?.status ?? profile.status;
   const { color = null, state = null, description = null } = status ?? {};
   if (color !== "red" && state !== "Hospital") {
-    showOutcome(
+    showReviveOutcome(
       "According to Zendra you are not currently hospitalized, please wait a few seconds and try again!",
       false,
     );
-    return end();
+    return endRequest();
   }
   const request = { profile, price, place: countryCheck(description, state) };
   unawaited(async () => {
-    const { text, isDone: done } = await showToastIfInterrupted(
+    const { text, isDone: isSuccess } = await showToastIfInterrupted(
       callMedic(name, request),
       createOutcomeToast(getNoResponseText(name), false),
     );
-    end();
+    endRequest();
     // If another user has signed in meanwhile, they would take the message for an answer to a request of their own, and
     // wait for a reviver in vain.
-    if (isSamePlayer()) showOutcome(text, done);
+    if (isSamePlayer()) showReviveOutcome(text, isSuccess);
   }, "revive");
 }
 

@@ -28,23 +28,23 @@ export const SearchablePage = observer(({ title, sections, header, alwaysVisible
   const [renderedCount, setRenderedCount] = useState(initialSectionCount);
   /** Null while the search field is closed. */
   const [query, setQuery] = useState<string | null>(null);
-  const opener = useRef<HTMLButtonElement>(null);
+  const searchButtonRef = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (renderedCount < computedSections.length) startTransition(() => setRenderedCount(renderedCount + 1));
   }, [renderedCount, computedSections]);
 
-  const bar = query !== null && (
-    <PageSearchField placeholder={`Search ${title.toLowerCase()}`} setQuery={setQuery} opener={opener} />
+  const searchField = query !== null && (
+    <PageSearchField placeholder={`Search ${title.toLowerCase()}`} setQuery={setQuery} opener={searchButtonRef} />
   );
   return (
     <PageFrame
       title={title}
-      barContent={bar || undefined}
+      barContent={searchField || undefined}
       onBack={query === null ? undefined : () => setQuery(null)}
       actions={
         <>
           {actions}
-          <IconButton ref={opener} path={mdiMagnify} label="Search" caption onTap={() => setQuery("")} />
+          <IconButton ref={searchButtonRef} path={mdiMagnify} label="Search" caption onTap={() => setQuery("")} />
         </>
       }
     >
@@ -69,28 +69,28 @@ interface SearchProps {
  */
 function PageSearchField({ placeholder, setQuery, opener }: SearchProps) {
   const [text, setText] = useState("");
-  const field = useRef<HTMLInputElement>(null);
-  const type = (text: string) => {
+  const inputRef = useRef<HTMLInputElement>(null);
+  const updateQuery = (text: string) => {
     setText(text);
     startTransition(() => setQuery(text));
   };
-  const clear = () => {
-    type("");
-    field.current?.focus();
+  const clearQuery = () => {
+    updateQuery("");
+    inputRef.current?.focus();
   };
   return (
     <>
       <IconButton path={mdiClose} label="End the search" onTap={() => setQuery(null)} />
       <AppBarSearchField
-        ref={field}
+        ref={inputRef}
         label={placeholder}
         placeholder={`${placeholder}...`}
         value={text}
-        onChange={type}
+        onChange={updateQuery}
         onEscape={() => setQuery(null)}
         opener={opener}
       />
-      {text && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={clear} />}
+      {text && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={clearQuery} />}
     </>
   );
 }

@@ -27,12 +27,13 @@ function getSearchableText(node: ReactNode): string {
 
 /** Returns for each row whether the search shows it. If the section's title matches, all its rows are shown. */
 function findVisibleRows({ rows, title }: SearchableSection, query: string): boolean[] {
-  const wanted = query.toLowerCase();
-  const isIn = (text: string) => text.toLowerCase().includes(wanted);
+  const searchText = query.toLowerCase();
+  const matchesQuery = (text: string) => text.toLowerCase().includes(searchText);
   let isRowAboveVisible = false;
   return rows.map(({ label, isSearchable = true, view }) => {
     if (query === "") return true;
-    if (isSearchable) isRowAboveVisible = isIn(title) || isIn(label) || isIn(getSearchableText(view));
+    if (isSearchable)
+      isRowAboveVisible = matchesQuery(title) || matchesQuery(label) || matchesQuery(getSearchableText(view));
     return isRowAboveVisible;
   });
 }
@@ -48,26 +49,26 @@ interface Props {
  * can't render them again before the next key press.
  */
 export const SearchableSections = observer(({ sections, query }: Props) => {
-  let count = 0;
-  const shown = sections.map((one) => {
+  let visibleSectionCount = 0;
+  const sectionViews = sections.map((one) => {
     const section = one.get();
     if (!section) return null;
-    const visible = findVisibleRows(section, query);
-    const isFirst = count === 0;
-    if (visible.includes(true)) count++;
+    const areRowsVisible = findVisibleRows(section, query);
+    const isFirst = visibleSectionCount === 0;
+    if (areRowsVisible.includes(true)) visibleSectionCount++;
     return (
       <SectionView
         key={section.title}
         section={section}
         isFirst={isFirst}
-        rowVisibility={visible.map(Number).join("")}
+        rowVisibility={areRowsVisible.map(Number).join("")}
       />
     );
   });
   return (
     <SearchTextContext value={query}>
-      {shown}
-      {count === 0 && (
+      {sectionViews}
+      {visibleSectionCount === 0 && (
         <p className="k-quiet" style={{ textAlign: "center", padding: 24 }}>
           No setting on this page mentions "{query}"
         </p>

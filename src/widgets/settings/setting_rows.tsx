@@ -26,10 +26,10 @@ export const createAppSwitchRow = (
   field: AppSwitchField,
   label: string,
   help?: string,
-  inner?: boolean,
+  isIndented?: boolean,
 ): SearchableRow => ({
   label,
-  view: <AppSwitch field={field} label={label} help={help} isIndented={inner} />,
+  view: <AppSwitch field={field} label={label} help={help} isIndented={isIndented} />,
 });
 
 export const createBrowserSwitchRow = (field: BrowserSwitchField, label: string, help?: string): SearchableRow => ({

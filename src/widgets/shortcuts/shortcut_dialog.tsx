@@ -22,8 +22,8 @@ const getNameError = (name: string): string => (isBlank(name) ? "Cannot be empty
  */
 function getUrlError(url: string): string {
   const text = url.trim().toLowerCase();
-  const isPlain = text.includes("http://") && !text.includes("https://");
-  return isPlain && secureAddress(text) !== text ? "Invalid, HTTPS needed!" : getAddressError(url);
+  const isPlainHttp = text.includes("http://") && !text.includes("https://");
+  return isPlainHttp && secureAddress(text) !== text ? "Invalid, HTTPS needed!" : getAddressError(url);
 }
 
 interface Props {
@@ -42,13 +42,13 @@ interface Props {
 export function ShortcutDialog({ initialLook, submitLabel, maxNameLength, urlHelp, onDone, onClose }: Props) {
   const [look, setLook] = useState(initialLook);
   const [errors, setErrors] = useState({ name: "", url: "" });
-  const form = useId();
-  const change = (part: Partial<ShortcutLook>) => {
+  const formId = useId();
+  const updateLook = (part: Partial<ShortcutLook>) => {
     setLook((now) => ({ ...now, ...part }));
     setErrors({ name: "", url: "" });
   };
 
-  const submit = (event: FormEvent) => {
+  const submitShortcut = (event: FormEvent) => {
     event.preventDefault();
     const name = getNameError(look.name);
     const url = name ? "" : getUrlError(look.url);
@@ -57,9 +57,9 @@ export function ShortcutDialog({ initialLook, submitLabel, maxNameLength, urlHel
     onDone({ ...look, url: completeTypedAddress(look.url) ?? "" });
     onClose();
   };
-  const paste = async () => {
+  const pasteUrl = async () => {
     const text = await readClipboard();
-    if (text) change({ url: text.slice(0, 300) });
+    if (text) updateLook({ url: text.slice(0, 300) });
   };
 
   return (
@@ -70,14 +70,14 @@ export function ShortcutDialog({ initialLook, submitLabel, maxNameLength, urlHel
       badge={<ShortcutIcon iconUrl={look.iconUrl} color={look.iconColor} size="l" />}
       actions={
         <>
-          <Button type="submit" form={form}>
+          <Button type="submit" form={formId}>
             {submitLabel}
           </Button>
           <Button onClick={onClose}>Close</Button>
         </>
       }
     >
-      <form id={form} noValidate onSubmit={submit}>
+      <form id={formId} noValidate onSubmit={submitShortcut}>
         <p className="k-t12">Add a name and URL for your custom shortcut.</p>
         <TextField
           label="Name"
@@ -88,7 +88,7 @@ export function ShortcutDialog({ initialLook, submitLabel, maxNameLength, urlHel
           helperText={errors.name}
           autoComplete="off"
           slotProps={{ htmlInput: { maxLength: maxNameLength, autoCapitalize: "sentences" } }}
-          onChange={(event) => change({ name: event.target.value })}
+          onChange={(event) => updateLook({ name: event.target.value })}
         />
         <div className="k-line" style={{ gap: 0, marginRight: -12 }}>
           <TextField
@@ -102,9 +102,9 @@ export function ShortcutDialog({ initialLook, submitLabel, maxNameLength, urlHel
             slotProps={{
               htmlInput: { maxLength: 300, inputMode: "url", ...noAutoCorrect },
             }}
-            onChange={(event) => change({ url: event.target.value })}
+            onChange={(event) => updateLook({ url: event.target.value })}
           />
-          <IconButton path={mdiContentPaste} label="Paste" onTap={() => unawaited(paste, "paste")} />
+          <IconButton path={mdiContentPaste} label="Paste" onTap={() => unawaited(pasteUrl, "paste")} />
         </div>
         {urlHelp && (
           <p className="k-help" style={{ margin: "4px 0 12px" }}>
@@ -115,9 +115,9 @@ export function ShortcutDialog({ initialLook, submitLabel, maxNameLength, urlHel
           selectedIcon={look.iconUrl}
           iconColor={look.iconColor}
           color={look.color}
-          onIcon={({ path }) => change({ iconUrl: path })}
-          onIconColor={(iconColor) => change({ iconColor })}
-          onColor={(color) => change({ color })}
+          onIcon={({ path }) => updateLook({ iconUrl: path })}
+          onIconColor={(iconColor) => updateLook({ iconColor })}
+          onColor={(color) => updateLook({ color })}
         />
       </form>
     </KuvoDialog>

@@ -45,7 +45,7 @@ export function ShortcutIconPicker({ selectedIcon, iconColor, color, onIcon, onI
     onIcon(option);
     if (option.isFullColor) onIconColor(null);
   };
-  const tiles = (fullColor: boolean) =>
+  const renderIconTiles = (fullColor: boolean) =>
     shortcutIconOptions
       .filter(({ isFullColor }) => isFullColor === fullColor)
       .map((option) => (
@@ -68,9 +68,9 @@ export function ShortcutIconPicker({ selectedIcon, iconColor, color, onIcon, onI
     <>
       <p className="k-t12">Choose an icon:</p>
       <div className="s-icons" role="radiogroup" aria-label="Icon">
-        <div className="s-grid">{tiles(false)}</div>
+        <div className="s-grid">{renderIconTiles(false)}</div>
         <p className="k-t11 k-quiet">Full color:</p>
-        <div className="s-grid">{tiles(true)}</div>
+        <div className="s-grid">{renderIconTiles(true)}</div>
       </div>
       {!isFullColorShortcutIcon(selectedIcon) && (
         <>

@@ -1,8 +1,8 @@
 import "./shortcuts.css";
 import { type ReactNode, type UIEvent, useRef, useState } from "react";
 
-const columns = 5;
-const tilesPerPage = 2 * columns;
+const columnCount = 5;
+const tilesPerPage = 2 * columnCount;
 
 interface Props {
   /** Elements with a React key each. */
@@ -15,27 +15,32 @@ interface Props {
 /** Shows tiles on pages of two rows with five tiles each. The user scrolls sideways from page to page. */
 export function ShortcutPagedGrid({ tiles, tileWidth, tileHeight }: Props) {
   const [visiblePage, setVisiblePage] = useState(0);
-  const view = useRef<HTMLDivElement>(null);
+  const scrollerRef = useRef<HTMLDivElement>(null);
   const pages = Array.from({ length: Math.ceil(tiles.length / tilesPerPage) }, (_, page) =>
     tiles.slice(page * tilesPerPage, (page + 1) * tilesPerPage),
   );
-  const current = Math.min(visiblePage, pages.length - 1);
-  const rows = (pages[current]?.length ?? 0) > columns ? 2 : 1;
+  const currentPage = Math.min(visiblePage, pages.length - 1);
+  const rowCount = (pages[currentPage]?.length ?? 0) > columnCount ? 2 : 1;
   const updateVisiblePage = ({ currentTarget: { scrollLeft, clientWidth } }: UIEvent) => {
     if (clientWidth > 0) setVisiblePage(Math.round(scrollLeft / clientWidth));
   };
   const scrollToPage = (page: number) =>
-    view.current?.scrollTo({ left: page * view.current.clientWidth, behavior: "smooth" });
+    scrollerRef.current?.scrollTo({ left: page * scrollerRef.current.clientWidth, behavior: "smooth" });
   return (
     <div>
-      <div ref={view} className="s-pages" style={{ height: `${rows * tileHeight}rem` }} onScroll={updateVisiblePage}>
+      <div
+        ref={scrollerRef}
+        className="s-pages"
+        style={{ height: `${rowCount * tileHeight}rem` }}
+        onScroll={updateVisiblePage}
+      >
         {pages.map((page, place) => (
           <div
             // biome-ignore lint/suspicious/noArrayIndexKey: a page is identified only by its position
             key={place}
             className="s-leaf"
             style={{
-              gridTemplateColumns: `repeat(${Math.min(page.length, columns)}, minmax(0, ${tileWidth}rem))`,
+              gridTemplateColumns: `repeat(${Math.min(page.length, columnCount)}, minmax(0, ${tileWidth}rem))`,
               gridAutoRows: `${tileHeight}rem`,
             }}
           >
@@ -52,7 +57,7 @@ export function ShortcutPagedGrid({ tiles, tileWidth, tileHeight }: Props) {
               type="button"
               className="k-tap"
               aria-label={`Page ${place + 1} of ${pages.length}`}
-              aria-current={place === current}
+              aria-current={place === currentPage}
               onClick={() => scrollToPage(place)}
             >
               <i />

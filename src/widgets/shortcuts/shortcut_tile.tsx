@@ -23,13 +23,13 @@ interface Props {
 
 /** Tile that opens a shortcut on a tap or long press. */
 export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => {
-  const open = (shortTap: boolean) => {
+  const openShortcut = (shortTap: boolean) => {
     const url = the("ShortcutsProvider").getAddress(shortcut);
     // Shortcuts from backups or shared lists can contain any text as their URL.
     if (/^https?:\/\//i.test(url)) onOpen({ url, shortTap });
     else showToast({ text: invalidUrlMessage, color: toastColors.orange });
   };
-  const hold = useLongPress(() => open(false));
+  const longPressHandlers = useLongPress(() => openShortcut(false));
   return (
     <button
       type="button"
@@ -37,8 +37,8 @@ export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => 
       style={{ "--edge": toCssColor(shortcut.color) } as CSSProperties}
       aria-label={`Shortcut to ${shortcut.name}`}
       title={shortcut.name}
-      onClick={() => open(true)}
-      {...hold}
+      onClick={() => openShortcut(true)}
+      {...longPressHandlers}
     >
       {tileType !== "text" && <ShortcutIcon iconUrl={shortcut.iconUrl} color={shortcut.iconColor} />}
       {tileType !== "icon" && <span className="k-clamp">{shortcut.nickname}</span>}

@@ -11,7 +11,7 @@ declare module "../../config/pages.ts" {
 export const spyDialogs: Feature = {
   pages: {
     SpiesManagementDialog: async () => {
-      await the("SpiesController").loaded;
+      await the("SpiesController").whenLoaded;
       return import("./spies_management_dialog.tsx");
     },
   },

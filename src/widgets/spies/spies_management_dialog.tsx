@@ -17,19 +17,21 @@ import { useOpenPage } from "../common/open_page.ts";
 import { SearchField } from "../common/search_field.tsx";
 import { EmptyMessage, Loading } from "../common/states.tsx";
 import { SpiesSearch } from "./spies_search.ts";
-import { getOtherSource, SourceIcon, SpiesAge, sourceNames } from "./spies_source.tsx";
+import { getOtherSpiesSource, SpiesAge, SpiesSourceIcon, spiesSourceNames } from "./spies_source.tsx";
 
 async function updateSpies() {
   const spies = the("SpiesController");
   // The user may switch to the other source while this one is being loaded.
   const { spiesSource } = the("SettingsProvider");
-  const isSame = createSamePlayerCheck();
-  const done = await spies.fetchSpies();
-  if (!isSame()) return;
+  const isSamePlayer = createSamePlayerCheck();
+  const isUpdated = await spies.fetchSpies();
+  if (!isSamePlayer()) return;
   showToast({
-    text: done ? `Update successful!\n\n${spies.lists[spiesSource].count} spies retrieved!` : "Update failed!",
+    text: isUpdated
+      ? `Update successful!\n\n${spies.listsBySource[spiesSource].count} spies retrieved!`
+      : "Update failed!",
     subject: "update of spies",
-    color: done ? toastColors.green : toastColors.red,
+    color: isUpdated ? toastColors.green : toastColors.red,
     seconds: 4,
   });
 }
@@ -37,7 +39,7 @@ async function updateSpies() {
 /** Manages the spy reports of the user's faction: their source, their age, and a list with a search. */
 const SpiesManagementDialog = observer(() => {
   const { close } = useOpenPage();
-  const { runningFetch: fetching, cancelRequests } = the("SpiesController");
+  const { runningFetch, cancelRequests } = the("SpiesController");
   return (
     <ListDialog
       title="SPIES MANAGEMENT"
@@ -45,7 +47,7 @@ const SpiesManagementDialog = observer(() => {
       onClose={() => close()}
       actions={
         <>
-          {fetching && (
+          {runningFetch && (
             <Button color="warning" onClick={cancelRequests}>
               Cancel
             </Button>
@@ -54,9 +56,9 @@ const SpiesManagementDialog = observer(() => {
         </>
       }
     >
-      {fetching ? (
+      {runningFetch ? (
         <div className="k-grow s-fetching">
-          <Loading text={`Updating ${sourceNames[fetching.source]}...`} />
+          <Loading text={`Updating ${spiesSourceNames[runningFetch.source]}...`} />
           <p className="k-quiet">(time limit is 2 minutes)</p>
         </div>
       ) : (
@@ -69,36 +71,40 @@ export default SpiesManagementDialog;
 
 const SpyList = observer(() => {
   const settings = the("SettingsProvider");
-  const { isSourceConfigured: isSourceAvailable, list } = the("SpiesController");
+  const { isSourceConfigured, selectedList: list } = the("SpiesController");
   const [search] = useState(() => new SpiesSearch());
   const { query, matchingSpies } = search;
   const { spiesSource } = settings;
-  const other = getOtherSource(spiesSource);
-  const swap = () => {
-    settings.spiesSource = other;
+  const otherSource = getOtherSpiesSource(spiesSource);
+  const switchSource = () => {
+    settings.spiesSource = otherSource;
   };
   return (
     <>
       <div className="s-source">
         <p className="k-line">
-          <SourceIcon source={spiesSource} size="l" />
+          <SpiesSourceIcon source={spiesSource} size="l" />
           <span>
-            <b>{sourceNames[spiesSource]}</b>
+            <b>{spiesSourceNames[spiesSource]}</b>
             <br />
             <SpiesAge />
           </span>
-          <IconButton path={mdiSwapHorizontal} label={`Switch to ${sourceNames[other]}`} onTap={swap} />
+          <IconButton
+            path={mdiSwapHorizontal}
+            label={`Switch to ${spiesSourceNames[otherSource]}`}
+            onTap={switchSource}
+          />
         </p>
         <Button
           variant="contained"
-          disabled={!isSourceAvailable}
+          disabled={!isSourceConfigured}
           onClick={() => unawaited(updateSpies(), "update spies")}
         >
           Update!
         </Button>
       </div>
-      {!isSourceAvailable && (
-        <p className="k-t12 k-quiet">{sourceNames[spiesSource]} is switched off on this installation.</p>
+      {!isSourceConfigured && (
+        <p className="k-t12 k-quiet">{spiesSourceNames[spiesSource]} is switched off on this installation.</p>
       )}
       <SearchField placeholder="Search by name or ID..." value={query} onChange={search.setQuery} />
       <p className="k-t12 k-quiet" role="status">
@@ -125,12 +131,12 @@ const SpyList = observer(() => {
 function SpyCard({ spy }: { spy: Spy }) {
   const { playerId, playerName, source } = spy;
   const name = playerName || "Player";
-  const note = () =>
+  const editNote = () =>
     unawaited(
       the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName: playerName || null }),
       "player note",
     );
-  const all = () =>
+  const openStatsDialog = () =>
     unawaited(the("Navigation").openDialog("StatsDialog", { playerId: Number(playerId), playerName }), "stats");
   // Ovik has a date for each value, the other source only one for the whole report.
   const hasDateForEachStat = source === "ovik";
@@ -140,8 +146,10 @@ function SpyCard({ spy }: { spy: Spy }) {
         <p className="k-line">
           <b className="k-cut">{name}</b>
           {playerId && <span className="k-t12 k-quiet">[{playerId}]</span>}
-          {playerId && <IconButton path={mdiInformationOutline} label={`What is known of ${name}`} onTap={all} />}
-          {playerId && <IconButton path={mdiNoteEditOutline} label={`Note about ${name}`} onTap={note} />}
+          {playerId && (
+            <IconButton path={mdiInformationOutline} label={`What is known of ${name}`} onTap={openStatsDialog} />
+          )}
+          {playerId && <IconButton path={mdiNoteEditOutline} label={`Note about ${name}`} onTap={editNote} />}
         </p>
         <SpiedStat label="STR" spied={spy.strength} hasDate={hasDateForEachStat} />
         <SpiedStat label="DEF" spied={spy.defense} hasDate={hasDateForEachStat} />
@@ -155,7 +163,7 @@ function SpyCard({ spy }: { spy: Spy }) {
 
 const SpiedStat = ({
   label,
-  spied: { value, seenAt: at },
+  spied: { value, seenAt },
   hasDate,
 }: {
   label: string;
@@ -165,6 +173,6 @@ const SpiedStat = ({
   <p className="s-value">
     <span>{label}: </span>
     <b>{value === -1 ? "??" : formatBigNumbers(value)}</b>
-    {hasDate && value !== -1 && <span className="k-t11 k-quiet k-end">{statsOld(at)}</span>}
+    {hasDate && value !== -1 && <span className="k-t11 k-quiet k-end">{statsOld(seenAt)}</span>}
   </p>
 );

@@ -15,16 +15,20 @@ export class SpiesSearch {
   }
 
   /** Sorted only when the reports change, not on every key press. */
-  private get _spiesByName() {
+  private get _spiesSortedByName() {
     return the("SpiesController")
-      .list.spies.map((spy) => ({ spy, name: spy.playerName.trim(), found: spy.playerName.toLowerCase() }))
+      .selectedList.spies.map((spy) => ({
+        spy,
+        name: spy.playerName.trim(),
+        lowerCaseName: spy.playerName.toLowerCase(),
+      }))
       .sort((one, other) => (one.name < other.name ? -1 : one.name > other.name ? 1 : 0));
   }
 
   get matchingSpies(): Spy[] {
-    const wanted = this.query.trim().toLowerCase();
-    return this._spiesByName
-      .filter(({ spy, found }) => found.includes(wanted) || spy.playerId.includes(wanted))
+    const searchText = this.query.trim().toLowerCase();
+    return this._spiesSortedByName
+      .filter(({ spy, lowerCaseName: found }) => found.includes(searchText) || spy.playerId.includes(searchText))
       .map(({ spy }) => spy);
   }
 }

@@ -7,24 +7,24 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import type { MenuAction } from "../common/menu_button.tsx";
 
-export const sourceNames: Record<SpiesSource, string> = { ovik: "Ovik", zendraStats: "Zendra Stats" };
-export const getOtherSource = (source: SpiesSource): SpiesSource => (source === "ovik" ? "zendraStats" : "ovik");
+export const spiesSourceNames: Record<SpiesSource, string> = { ovik: "Ovik", zendraStats: "Zendra Stats" };
+export const getOtherSpiesSource = (source: SpiesSource): SpiesSource => (source === "ovik" ? "zendraStats" : "ovik");
 
-export const SourceIcon = ({ source, size }: { source: SpiesSource; size?: "s" | "l" }) => (
+export const SpiesSourceIcon = ({ source, size }: { source: SpiesSource; size?: "s" | "l" }) => (
   <Icon path={source === "ovik" ? mdiAlphaOCircleOutline : mdiAlphaZCircleOutline} size={size} />
 );
 
 /** Shows when the spy reports of the selected source were last loaded. */
 export const SpiesAge = observer(() => {
-  const { fetchedAt } = the("SpiesController").list;
+  const { fetchedAt } = the("SpiesController").selectedList;
   if (fetchedAt < 1) return <span className="k-blue">Never updated</span>;
   const seconds = Math.round(fetchedAt / 1000);
   return <span className={isOlderThanMonth(seconds) ? "k-red" : ""}>{statsOld(seconds)}</span>;
 });
 
-const SelectedSource = observer(() => (
+const SelectedSpiesSource = observer(() => (
   <>
-    <SourceIcon source={the("SettingsProvider").spiesSource} size="s" />
+    <SpiesSourceIcon source={the("SettingsProvider").spiesSource} size="s" />
     <SpiesAge />
   </>
 ));
@@ -33,6 +33,6 @@ const SelectedSource = observer(() => (
 export const manageSpiesAction: MenuAction = {
   path: mdiIncognito,
   label: "Manage Spies",
-  details: <SelectedSource />,
+  details: <SelectedSpiesSource />,
   run: () => unawaited(the("Navigation").openDialog("SpiesManagementDialog", {}), "spies"),
 };

@@ -2,7 +2,7 @@ import { mdiAccountQuestionOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { Comparison, PublicFigures, Training } from "../../providers/strength/training.ts";
+import type { CountComparison, PublicFigures, Training } from "../../providers/strength/training.ts";
 import { ErrorMessage, Loading } from "../common/states.tsx";
 import { sslProbability } from "./training_marks.tsx";
 import { useRequest } from "./use_request.ts";
@@ -14,9 +14,9 @@ interface Props {
 }
 
 /** Returns null if the game doesn't answer or has no player with this id. */
-async function fetchFigures(playerId: number): Promise<PublicFigures | null> {
-  const reading = await the("ProfileCache").get(playerId);
-  return reading instanceof ApiError ? null : reading.figures;
+async function fetchPublicFigures(playerId: number): Promise<PublicFigures | null> {
+  const profileOrError = await the("ProfileCache").getProfile(playerId);
+  return profileOrError instanceof ApiError ? null : profileOrError.figures;
 }
 
 /** Compares a player's public training figures with the user's own, and shows an estimate of the player's stats. */
@@ -24,7 +24,7 @@ export function EstimatedStats({ playerId, loadedFigures }: Props) {
   const [figures, retry] = useRequest(async () =>
     loadedFigures?.training
       ? loadedFigures
-      : ((await fetchFigures(playerId)) ?? (loadedFigures?.estimate ? loadedFigures : null)),
+      : ((await fetchPublicFigures(playerId)) ?? (loadedFigures?.estimate ? loadedFigures : null)),
   );
   return (
     <section>
@@ -82,7 +82,7 @@ function TrainingCounts({ training }: { training: Training }) {
   );
 }
 
-function TrainingCount({ label, count: { difference, tone } }: { label: string; count: Comparison }) {
+function TrainingCount({ label, count: { difference, tone } }: { label: string; count: CountComparison }) {
   const amount = Math.abs(difference);
   const text = difference === 0 ? "SAME as" : difference > 0 ? `${amount} MORE than` : `${amount} LESS than`;
   return (

@@ -5,7 +5,7 @@ import { formatBigNumbers } from "../../utils/numbers.ts";
 import { Loading } from "../common/states.tsx";
 import { useRequest } from "./use_request.ts";
 
-const formatValue = (value: number | null) => (value === null ? "unknown" : formatBigNumbers(value));
+const formatStat = (value: number | null) => (value === null ? "unknown" : formatBigNumbers(value));
 
 /** Shows a player's battle stats as estimated by the Ovik website. */
 export function OvikStats({ playerId }: { playerId: number }) {
@@ -24,8 +24,8 @@ export function OvikStats({ playerId }: { playerId: number }) {
         </div>
       ) : (
         <>
-          <EstimateRow label="Total" value={formatValue(estimate.total)} />
-          <EstimateRow label="Score" value={formatValue(estimate.score)} />
+          <EstimateRow label="Total" value={formatStat(estimate.total)} />
+          <EstimateRow label="Score" value={formatStat(estimate.score)} />
           <EstimateRow label="Type" value={estimate.type ?? "unknown"} />
           <EstimateRow label="Skewness" value={String(estimate.skewness ?? "unknown")} />
           <EstimateRow

@@ -5,14 +5,14 @@ import type { SpiedValue, Spy } from "../../providers/spies/spy.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
-import { SourceIcon, sourceNames } from "../spies/spies_source.tsx";
+import { SpiesSourceIcon, spiesSourceNames } from "../spies/spies_source.tsx";
 
 /** Values that spy websites send for players without a faction. */
 const noFactionValues = ["", "0", "None"];
 
 /** Shows the battle stats from a spy report, each compared with the user's own. */
 export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
-  const isMixed = spy.source !== the("SettingsProvider").spiesSource;
+  const isFromOtherSource = spy.source !== the("SettingsProvider").spiesSource;
   const faction = HtmlParser.fix(spy.factionName);
   return (
     <section>
@@ -28,7 +28,8 @@ export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
       <StatRow label="TOTAL" spied={spy.total} userValue={UserHelper.totalStats} />
       <p className="st-row k-t12">
         <span className="k-line">
-          Source: <SourceIcon source={spy.source} /> {sourceNames[spy.source]} {isMixed && "(mixed source)"}
+          Source: <SpiesSourceIcon source={spy.source} /> {spiesSourceNames[spy.source]}{" "}
+          {isFromOtherSource && "(mixed source)"}
         </span>
       </p>
     </section>
@@ -37,7 +38,7 @@ export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
 
 function StatRow({
   label,
-  spied: { value, seenAt: at },
+  spied: { value, seenAt },
   userValue,
 }: {
   label: string;
@@ -50,8 +51,8 @@ function StatRow({
       <span>{label}:</span>
       <b>{formatBigNumbers(value)}</b>
       {userValue > 0 && <StatComparison difference={value - userValue} />}
-      {at !== null && (
-        <span className={`k-t11 st-age ${isOlderThanMonth(at) ? "k-red" : "k-quiet"}`}>{statsOld(at)}</span>
+      {seenAt !== null && (
+        <span className={`k-t11 st-age ${isOlderThanMonth(seenAt) ? "k-red" : "k-quiet"}`}>{statsOld(seenAt)}</span>
       )}
     </div>
   );

@@ -36,7 +36,7 @@ async function open(spies: object[] = [], figures?: PublicFigures) {
     "kuvo_ovikSpies",
     spies.map((one) => JSON.stringify(one)),
   );
-  await register("SpiesController", new SpiesController()).loaded;
+  await register("SpiesController", new SpiesController()).whenLoaded;
   render(<StatsDialog playerId={7} playerName="Otter" figures={figures} />);
 }
 const tab = (name: RegExp) => screen.getByRole("tab", { name });

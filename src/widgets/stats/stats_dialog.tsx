@@ -12,7 +12,7 @@ import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { FFScouterStatsDialog } from "../ffscouter/ffscouter_stats_dialog.tsx";
-import { SourceIcon } from "../spies/spies_source.tsx";
+import { SpiesSourceIcon } from "../spies/spies_source.tsx";
 import { EstimatedStats } from "./estimated_stats.tsx";
 import { OvikStats } from "./ovik_stats.tsx";
 import { SpiedStats } from "./spied_stats.tsx";
@@ -35,7 +35,7 @@ const battleScoreLogo = <b aria-hidden="true">F F S</b>;
 /** Shows everything that the app knows about a player's strength, with a tab for each source. */
 const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDialog"]) => {
   const { close } = useOpenPage();
-  const spy = find("SpiesController")?.find(String(playerId), playerName);
+  const spy = find("SpiesController")?.findSpy(String(playerId), playerName);
   const [selectedTab, setSelectedTab] = useState<StatsTab>(spy ? "spied" : "estimated");
   /** Opened tabs stay mounted, so that they keep their data. */
   const [openedTabs, setOpenedTabs] = useState<readonly StatsTab[]>([selectedTab]);
@@ -44,7 +44,7 @@ const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDia
     ["estimated", "Estimated", <Icon key="icon" path={mdiChartBoxOutline} />],
   ];
   if (hasBattleScoreTab()) tabs.push(["battleScore", "FFScouter", battleScoreLogo]);
-  if (isOvikEnabled()) tabs.push(["ovik", "Ovik", <SourceIcon key="icon" source="ovik" />]);
+  if (isOvikEnabled()) tabs.push(["ovik", "Ovik", <SpiesSourceIcon key="icon" source="ovik" />]);
   // If the open tab's service is disabled meanwhile, the dialog shows the "Estimated" tab.
   const visibleTab = tabs.some(([tab]) => tab === selectedTab) ? selectedTab : "estimated";
 

@@ -11,7 +11,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { TrainingMarks } from "./training_marks.tsx";
 
-const sourceLabels: Record<Strength["source"], string> = {
+const strengthSourceLabels: Record<Strength["source"], string> = {
   spy: "",
   battleScore: "(FFS)",
   estimate: "(EST)",
@@ -33,22 +33,22 @@ export const StatsLine = observer(({ knownPlayer, figures }: Props) => {
   return (
     <span className="st-line k-t12">
       <StrengthText strength={strength} />
-      {source !== "spy" && figures?.training && <TrainingMarks training={figures.training} short />}
+      {source !== "spy" && figures?.training && <TrainingMarks training={figures.training} isShort />}
       <StatsButton playerId={playerId} playerName={playerName ?? ""} figures={figures} tone={tone} />
     </span>
   );
 });
 
 export function StrengthText({ strength }: { strength: Strength }) {
-  const { source, text, isPartial, oldSpyMonths } = strength;
+  const { source, displayText, isPartial, oldSpyMonths } = strength;
   const color = getColorClass(strength);
   if (source === "nowhere") return <i className="k-quiet">unk stats</i>;
   return (
     <>
       <span className={color}>
-        {sourceLabels[source]}{" "}
+        {strengthSourceLabels[source]}{" "}
         <span className="st-figure">
-          {text}
+          {displayText}
           {isPartial && "?"}
         </span>
       </span>
@@ -59,8 +59,8 @@ export function StrengthText({ strength }: { strength: Strength }) {
 
 function OldSpyMark({ months, color }: { months: number; color: string }) {
   const label = `Spy is ${formatCount(months, "month")} old`;
-  const tell = () => showToast({ text: `${label}, the battle score counts in its place`, seconds: 5 });
-  return <IconButton isSmall size="s" path={mdiHistory} label={label} className={color} onTap={tell} />;
+  const showOldSpyToast = () => showToast({ text: `${label}, the battle score counts in its place`, seconds: 5 });
+  return <IconButton isSmall size="s" path={mdiHistory} label={label} className={color} onTap={showOldSpyToast} />;
 }
 
 /** Button that opens the `StatsDialog`, which shows everything known about a player's strength. */

@@ -1,8 +1,8 @@
-import type { Comparison, Training } from "../../providers/strength/training.ts";
+import type { CountComparison, Training } from "../../providers/strength/training.ts";
 import type { StrengthTone } from "../../services/strength_tone.ts";
 
 /** The compared figures, each with its long mark, its short mark and its name. */
-const figureMarks = [
+const trainingFigureMarks = [
   ["xanax", "XAN", "X", "Xanax"],
   ["refills", "RFL", "R", "Refills"],
   ["statEnhancers", "ENH", "E", "Enhancers"],
@@ -13,19 +13,19 @@ const figureMarks = [
 /** How likely a player is to train in the Sports Science Lab (SSL), by colour. */
 export const sslProbability = { green: "low", orange: "med", red: "high" } as const;
 
-const describeDifference = ({ difference }: Comparison) =>
+const describeDifference = ({ difference }: CountComparison) =>
   difference === 0 ? "as many as you" : `${Math.abs(difference)} ${difference > 0 ? "more" : "less"} than you`;
 
 /**
  * Compares a player's training with the user's in a row of coloured marks: "XAN RFL ENH CAN AWD [SSL]", or "X R E C
  * [SSL]" in the short form.
  */
-export function TrainingMarks({ training, short: isShort = false }: { training: Training; short?: boolean }) {
+export function TrainingMarks({ training, isShort = false }: { training: Training; isShort?: boolean }) {
   const { sslTone } = training;
   return (
     <span className="st-marks">
       <span className="st-uses">
-        {figureMarks.map(([count, long, letter, name]) => {
+        {trainingFigureMarks.map(([count, long, letter, name]) => {
           const compared = training[count];
           if (!compared || (isShort && count === "awards")) return null;
           const explanation = `${name}: ${describeDifference(compared)}`;

@@ -5,16 +5,16 @@ import { useEffect, useState } from "react";
  * the request.
  */
 export function useRequest<T>(request: () => Promise<T>): [response: T | undefined, retry: () => void] {
-  const [round, setRound] = useState(0);
-  const [answer, setAnswer] = useState<T>();
+  const [requestNumber, setRequestNumber] = useState(0);
+  const [response, setResponse] = useState<T>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: repeats the request only when the round changes, not on every render
   useEffect(() => {
-    let isWanted = true;
-    setAnswer(undefined);
-    void request().then((value) => isWanted && setAnswer(value));
+    let isCurrentRequest = true;
+    setResponse(undefined);
+    void request().then((value) => isCurrentRequest && setResponse(value));
     return () => {
-      isWanted = false;
+      isCurrentRequest = false;
     };
-  }, [round]);
-  return [answer, () => setRound(round + 1)];
+  }, [requestNumber]);
+  return [response, () => setRequestNumber(requestNumber + 1)];
 }

@@ -27,36 +27,38 @@ function formatDelay(delay: number): string {
  */
 const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const { close } = useOpenPage();
-  const departures = the("DepartureReminders");
-  const { reminders } = departures;
+  const departureReminders = the("DepartureReminders");
+  const { reminders } = departureReminders;
   const reminderId = getDepartureReminderId(departure);
   const [selectedDelay, setSelectedDelay] = useState<number | null>(null);
   const validDelays = getValidDelays(departure.departureTime, clock.now());
   // An existing reminder keeps its time, even if the forecast has changed since it was set.
   const existingReminder = reminders.plannedReminders.find((one) => one.subject === reminderId);
-  const existingDelay = existingReminder ? Math.round((existingReminder.due - departure.departureTime) / 60_000) : 0;
+  const existingDelay = existingReminder
+    ? Math.round((existingReminder.eventTime - departure.departureTime) / 60_000)
+    : 0;
   const delays =
     existingReminder && !validDelays.includes(existingDelay)
       ? [...validDelays, existingDelay].sort((one, other) => one - other)
       : validDelays;
-  const wanted = selectedDelay ?? existingDelay;
-  const delay = delays.includes(wanted) ? wanted : delays[0]!;
+  const wantedDelay = selectedDelay ?? existingDelay;
+  const delay = delays.includes(wantedDelay) ? wantedDelay : delays[0]!;
   useEffect(() => {
-    unawaited(reminders.load(), "planned departures");
-    return () => unawaited(departures.clearPlannedDeparture(reminderId), "departure plan");
-  }, [departures, reminders, reminderId]);
-  const timeText = (at: number) => createTimeFormatter(at).formatHour;
+    unawaited(reminders.loadReminders(), "planned departures");
+    return () => unawaited(departureReminders.clearPlannedDeparture(reminderId), "departure plan");
+  }, [departureReminders, reminders, reminderId]);
+  const formatTime = (at: number) => createTimeFormatter(at).formatHour;
 
-  const toggle = async (kind: NotificationType) => {
-    departures.setPlannedDeparture(departure, delay);
-    const wasSet = reminders.isSet(reminderId, kind);
-    await reminders.toggle(reminderId, kind);
-    if (kind === "notification" && !wasSet && reminders.isSet(reminderId, kind)) close();
+  const toggleReminder = async (kind: NotificationType) => {
+    departureReminders.setPlannedDeparture(departure, delay);
+    const wasSet = reminders.isReminderSet(reminderId, kind);
+    await reminders.toggleReminder(reminderId, kind);
+    if (kind === "notification" && !wasSet && reminders.isReminderSet(reminderId, kind)) close();
   };
   const changeDelay = (minutes: number) => {
     setSelectedDelay(minutes);
-    departures.setPlannedDeparture(departure, minutes);
-    unawaited(reminders.reschedule(reminderId), "departures");
+    departureReminders.setPlannedDeparture(departure, minutes);
+    unawaited(reminders.rescheduleReminder(reminderId), "departures");
   };
   return (
     <KuvoDialog
@@ -67,7 +69,7 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
       actions={<Button onClick={() => close()}>Close</Button>}
     >
       <SelectRow
-        label={`Leave at ${timeText(departure.departureTime + delay * 60_000)}`}
+        label={`Leave at ${formatTime(departure.departureTime + delay * 60_000)}`}
         value={delay}
         options={delays.map((minutes) => [minutes, formatDelay(minutes)] as const)}
         onChange={changeDelay}
@@ -78,10 +80,10 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
           <AlertToggle
             key={kind}
             kind={kind}
-            isSet={reminders.isSet(reminderId, kind)}
-            label={`${reminders.isSet(reminderId, kind) ? "Cancel" : "Set"} boarding call ${kind}`}
+            isSet={reminders.isReminderSet(reminderId, kind)}
+            label={`${reminders.isReminderSet(reminderId, kind) ? "Cancel" : "Set"} boarding call ${kind}`}
             caption
-            onTap={() => unawaited(toggle(kind), "departure")}
+            onTap={() => unawaited(toggleReminder(kind), "departure")}
           />
         ))}
       </div>

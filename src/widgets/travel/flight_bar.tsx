@@ -16,16 +16,16 @@ interface Props extends Pick<ComponentProps<typeof LinkButton>, "openLink"> {
 }
 
 const FlightProgress = observer(({ flight }: Pick<Props, "flight">) => {
-  const left = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
-  const part = useClockValue((now) => Math.round(getFlightProgress(flight, now) * 1000) / 1000);
+  const timeLeftText = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
+  const progress = useClockValue((now) => Math.round(getFlightProgress(flight, now) * 1000) / 1000);
   return (
     <>
-      <FillBar fraction={part} color="#90CAF9" size="l" className="fl-left">
-        {left}
+      <FillBar fraction={progress} color="#90CAF9" size="l" className="fl-left">
+        {timeLeftText}
       </FillBar>
       <span
         className="fl-plane"
-        style={{ "--p": part, opacity: part >= 0.2 && part <= 0.7 ? 0.3 : 1 } as CSSProperties}
+        style={{ "--p": progress, opacity: progress >= 0.2 && progress <= 0.7 ? 0.3 : 1 } as CSSProperties}
       >
         {isChristmasPeriod(clock.date()) ? (
           <Icon path={mdiSledding} />
@@ -41,9 +41,14 @@ const getClassName = ({ destination }: Flight) => `fl-bar ${destination === home
 
 /** Shows the progress of a flight and the time left. The home city is at the left end. A tap opens the game. */
 export const FlightBar = observer(({ flight, openLink }: Props) => {
-  const left = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
+  const timeLeftText = useClockValue((now) => formatTimeLeft(getLandingTime(flight) - now));
   return (
-    <LinkButton openLink={openLink} path="" label={`${left} to ${flight.destination}`} className={getClassName(flight)}>
+    <LinkButton
+      openLink={openLink}
+      path=""
+      label={`${timeLeftText} to ${flight.destination}`}
+      className={getClassName(flight)}
+    >
       <FlightProgress flight={flight} />
     </LinkButton>
   );

@@ -26,7 +26,7 @@ interface Props {
 
 export function ForeignStockButton({ launchBrowser, updateCallback }: Props) {
   if (!hasPage("ForeignStockPage")) return null;
-  const open = async () => {
+  const openStocks = async () => {
     if (await openForeignStocks(launchBrowser)) await updateCallback();
   };
   return (
@@ -35,7 +35,7 @@ export function ForeignStockButton({ launchBrowser, updateCallback }: Props) {
       className="k-tap k-raised"
       aria-label="Open Foreign Stocks page"
       title="Foreign stocks"
-      onClick={() => unawaited(open(), "foreign stocks")}
+      onClick={() => unawaited(openStocks(), "foreign stocks")}
     >
       <span className="k-disc">
         <Icon path={mdiPackageVariantClosed} size="s" />

@@ -14,11 +14,11 @@ interface Props {
 export const TravelReturnWidget = observer(({ flight }: Props) => {
   const { travelTicket } = the("SettingsProvider");
   const country = CountryHelper.fromName(flight.destination);
-  const text = useClockValue((now) => {
+  const returnTimeText = useClockValue((now) => {
     const { returnAt: back } = findEarliestTrip(country, flight, travelTicket, now);
     return createTimeFormatter(back).formatHour;
   });
-  return <EarliestReturn flight={flight} text={text} />;
+  return <EarliestReturn flight={flight} text={returnTimeText} />;
 });
 
 /**
@@ -26,9 +26,9 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
  * this flight, whatever ticket is set in the settings.
  */
 export const RunningFlightReturn = observer(({ flight }: Props) => {
-  const landing = getLandingTime(flight);
-  const lasts = landing - (flight.departed ?? 0) * 1000;
-  return <EarliestReturn flight={flight} text={createTimeFormatter(landing + lasts).formatHour} />;
+  const landingAt = getLandingTime(flight);
+  const flightDurationMs = landingAt - (flight.departed ?? 0) * 1000;
+  return <EarliestReturn flight={flight} text={createTimeFormatter(landingAt + flightDurationMs).formatHour} />;
 });
 
 const EarliestReturn = ({ flight, text }: Props & { text: string }) =>

@@ -17,7 +17,7 @@ interface Props {
 
 /** Editor for a script's source code. Renders only the visible lines, so that long scripts don't slow it down. */
 export function CodeEditor({ label, initialText, onChange }: Props) {
-  const container = useRef<HTMLDivElement>(null);
+  const containerRef = useRef<HTMLDivElement>(null);
   const initialProps = useRef({ label, initialText, onChange });
   const latestOnChange = useRef(onChange);
   latestOnChange.current = onChange;
@@ -28,17 +28,20 @@ export function CodeEditor({ label, initialText, onChange }: Props) {
       ? getEditableExtensions(label, (typed) => latestOnChange.current?.(typed))
       : readOnlyExtensions;
     const extensions = [commonExtensions, EditorView.contentAttributes.of({ "aria-label": label }), modeExtensions];
-    const view = new EditorView({ parent: container.current!, state: EditorState.create({ doc: text, extensions }) });
+    const editor = new EditorView({
+      parent: containerRef.current!,
+      state: EditorState.create({ doc: text, extensions }),
+    });
     // The document only contains the visible lines. `value` gives access to the whole text, e.g. to rescue unsubmitted
     // text before a reload.
-    Object.defineProperty(view.contentDOM, "value", { get: () => view.state.doc.toString() });
+    Object.defineProperty(editor.contentDOM, "value", { get: () => editor.state.doc.toString() });
     // Escape closes the editor's search. It must not close the surrounding dialog, too, in which the text would be
     // lost.
-    view.dom.addEventListener("keydown", (event) => event.key === "Escape" && event.stopPropagation());
-    return () => view.destroy();
+    editor.dom.addEventListener("keydown", (event) => event.key === "Escape" && event.stopPropagation());
+    return () => editor.destroy();
   }, []);
 
-  return <div ref={container} className="u-code" />;
+  return <div ref={containerRef} className="u-code" />;
 }
 
 const highlightColors = HighlightStyle.define([

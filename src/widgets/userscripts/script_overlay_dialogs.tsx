@@ -15,23 +15,23 @@ interface Props {
 /** Renders the smaller dialog that is open above the script dialog, if any: a question or an explanation. */
 export const ScriptOverlayDialog = observer(({ state }: Props) => {
   const { overlayDialog, showOverlayDialog } = state;
-  const close = () => showOverlayDialog(null);
+  const closeOverlay = () => showOverlayDialog(null);
   switch (overlayDialog?.is) {
     case "key":
       return <KeyDialog state={state} />;
     case "aboutKeys":
-      return <AboutKeysDialog onClose={close} />;
+      return <AboutKeysDialog onClose={closeOverlay} />;
     case "discard":
       return (
         <KuvoDialog
           title="Discard your changes?"
-          onClose={close}
+          onClose={closeOverlay}
           actions={
             <>
-              <Button color="error" onClick={state.discard}>
+              <Button color="error" onClick={state.closeWithoutSaving}>
                 Discard
               </Button>
-              <Button onClick={close}>Keep editing</Button>
+              <Button onClick={closeOverlay}>Keep editing</Button>
             </>
           }
         >
@@ -112,7 +112,7 @@ const KeyDialog = observer(({ state }: Props) => {
 
 function AboutKeysDialog({ onClose }: { onClose(): void }) {
   const { clientDevice, config } = platform();
-  const docs = config.services.api_docs;
+  const docsUrl = config.services.api_docs;
   return (
     <KuvoDialog title="About Custom API Keys" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
       <div className="u-text">
@@ -130,7 +130,7 @@ function AboutKeysDialog({ onClose }: { onClose(): void }) {
           This can help prevent unintentional information leaks or protect your game details if a script developer were
           to act maliciously or if the script had a vulnerability.
         </p>
-        {docs && (
+        {docsUrl && (
           <>
             <p>
               You can find more information about Zendra API key rules, permission levels, and what data they can access
@@ -142,9 +142,9 @@ function AboutKeysDialog({ onClose }: { onClose(): void }) {
                 className="k-tap k-blue"
                 style={{ textDecoration: "underline", overflowWrap: "anywhere", minHeight: 44 }}
                 // Opens the page outside of the app, so that the dialog with the unfinished script stays visible.
-                onClick={() => clientDevice.openExternally(docs)}
+                onClick={() => clientDevice.openExternally(docsUrl)}
               >
-                {docs}
+                {docsUrl}
               </button>
             </p>
           </>

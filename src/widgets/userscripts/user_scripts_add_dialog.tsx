@@ -30,12 +30,18 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
     document.addEventListener("visibilitychange", saveDraftWhenHidden);
     return () => document.removeEventListener("visibilitychange", saveDraftWhenHidden);
   }, [state]);
-  const paper = { m: 0, width: "calc(100% - 30px)", maxWidth: 960, height: "calc(100% - 40px)", maxHeight: "none" };
+  const paperStyle = {
+    m: 0,
+    width: "calc(100% - 30px)",
+    maxWidth: 960,
+    height: "calc(100% - 40px)",
+    maxHeight: "none",
+  };
   return (
     <Dialog
       open
       onClose={() => (state.visibleSide === "remote" ? state.showSide("manual") : state.requestClose())}
-      slotProps={{ paper: { "aria-label": state.script ? "Edit existing script" : "Add new script", sx: paper } }}
+      slotProps={{ paper: { "aria-label": state.script ? "Edit existing script" : "Add new script", sx: paperStyle } }}
     >
       <ScriptTextForm state={state} />
       {state.visibleSide === "remote" && <ScriptUrlForm state={state} />}
@@ -97,7 +103,7 @@ const ScriptTextForm = observer(({ state }: Props) => (
     <MissingLibraries state={state} />
     <div className="u-actions" {...layoutPart("uncoveredButtons")}>
       <CustomApiKeyButton state={state} />
-      <Button variant="contained" onClick={() => unawaited(state.save(), "save script")}>
+      <Button variant="contained" onClick={() => unawaited(state.saveScript(), "save script")}>
         {state.submitLabel}
       </Button>
       <Button onClick={state.requestClose}>Cancel</Button>
@@ -123,13 +129,13 @@ const ScriptUrlForm = observer(({ state }: Props) => (
         htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrect },
       }}
       onChange={(event) => state.setText("url", event.target.value.replace(/\s*\n\s*/g, ""))}
-      onKeyDown={onEnter(() => unawaited(state.fetch(), "fetch script"))}
+      onKeyDown={onEnter(() => unawaited(state.fetchScript(), "fetch script"))}
     />
     <div className="u-actions" {...layoutPart("uncoveredButtons")}>
-      <Button disabled={state.isFetching} onClick={() => unawaited(state.fetch(), "fetch script")}>
+      <Button disabled={state.isFetching} onClick={() => unawaited(state.fetchScript(), "fetch script")}>
         {state.script ? "Check for Update" : "Fetch"}
       </Button>
-      <Button disabled={state.url === ""} onClick={state.clear}>
+      <Button disabled={state.url === ""} onClick={state.clearRemoteScript}>
         Clear
       </Button>
     </div>
@@ -169,10 +175,12 @@ const RemoteSource = observer(({ state: { isFetching, fetchedScript } }: Props) 
 /** Warns that a script needs libraries, which the app doesn't load. */
 const MissingLibraries = observer(({ state: { missingLibraries } }: Props) => {
   if (missingLibraries.length === 0) return null;
-  const names = missingLibraries.join(", ");
+  const libraryNames = missingLibraries.join(", ");
   return (
     <div className="u-option" style={{ overflowWrap: "anywhere" }}>
-      <CardErrorMessage text={`This script may not work: it needs libraries that the app doesn't load (${names}).`} />
+      <CardErrorMessage
+        text={`This script may not work: it needs libraries that the app doesn't load (${libraryNames}).`}
+      />
     </div>
   );
 });
@@ -180,15 +188,15 @@ const MissingLibraries = observer(({ state: { missingLibraries } }: Props) => {
 /** Button for a custom API key. Only shown for scripts that use an API key. */
 const CustomApiKeyButton = observer(({ state }: Props) => {
   if (!state.usesApiKey) return null;
-  const isSet = state.customApiKey !== "";
-  const fill = isSet ? "#4CAF50" : "#FFC107";
+  const hasCustomKey = state.customApiKey !== "";
+  const buttonColor = hasCustomKey ? "#4CAF50" : "#FFC107";
   return (
     <span className="k-line u-key" style={{ gap: 0 }}>
       <Button
-        sx={{ color: "#000", bgcolor: fill, "&:hover": { bgcolor: fill } }}
+        sx={{ color: "#000", bgcolor: buttonColor, "&:hover": { bgcolor: buttonColor } }}
         onClick={() => state.showOverlayDialog({ is: "key" })}
       >
-        {isSet ? "Edit API Key" : "Set API Key"}
+        {hasCustomKey ? "Edit API Key" : "Set API Key"}
       </Button>
       <IconButton
         path={mdiInformationOutline}

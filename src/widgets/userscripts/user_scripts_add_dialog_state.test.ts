@@ -53,7 +53,7 @@ test.each([
 ])("stays open and shows an error for a script with %s", async (_, name, source, faults) => {
   stored("One");
   const state = typed(name, source);
-  await state.save();
+  await state.saveScript();
   expect(state.errors).toEqual(faults);
   expect(close).not.toBeCalled();
   expect(names()).toEqual(["One"]);
@@ -61,7 +61,7 @@ test.each([
 
 test("keeps the typed text if the script's header has no name", async () => {
   const state = typed("Mine", text(""));
-  await state.save();
+  await state.saveScript();
   expect(toasts).toEqual(["Error parsing script: No script name found in userscript"]);
   expect(close).not.toBeCalled();
   expect(names()).toEqual([]);
@@ -70,7 +70,7 @@ test("keeps the typed text if the script's header has no name", async () => {
 test("runs a script without a header on all web pages, and warns the user", async () => {
   const state = typed("Plain", "run();");
   state.setTime("start");
-  await state.save();
+  await state.saveScript();
   expect(the("UserScriptsProvider").userScriptList[0]).toMatchObject({
     name: "Plain",
     matches: ["*"],
@@ -85,16 +85,16 @@ test("runs a script without a header on all web pages, and warns the user", asyn
 
 test("takes the injection time from a pasted script's header, unless the user chooses another", async () => {
   const early = text("Early", "// @run-at document-start");
-  await typed("Early", early).save();
+  await typed("Early", early).saveScript();
   const late = typed("Late", early);
   late.setTime("end");
   late.setText("source", `${early}\nmore();`);
-  await late.save();
+  await late.saveScript();
   const chosen = new UserScriptsAddDialogState({ close });
   chosen.setText("name", "Chosen");
   chosen.setTime("start");
   chosen.setText("source", text("Chosen"));
-  await chosen.save();
+  await chosen.saveScript();
   expect(the("UserScriptsProvider").userScriptList.map(({ name, time }) => [name, time])).toEqual([
     ["Chosen", "start"],
     ["Early", "start"],
@@ -105,16 +105,16 @@ test("takes the injection time from a pasted script's header, unless the user ch
 test("warns before a script gets the app's own API key, but not if the script has a key of its own", async () => {
   const source = text("Keyed", "", 'ask("###KUVO-APIKEY###");');
   const first = typed("First", source);
-  await first.save();
+  await first.saveScript();
   // A second tap right after the first one doesn't confirm the warning.
-  await first.save();
+  await first.saveScript();
   expect(names()).toEqual([]);
   expect(toasts[0]).toContain("your Zendra Kuvo API key will be used!");
   clock.step(1000);
-  await first.save();
+  await first.saveScript();
   const second = typed("Second", source);
   second.setCustomApiKey(" abcd1234 ");
-  await second.save();
+  await second.saveScript();
   expect(toasts).toHaveLength(1);
   expect(the("UserScriptsProvider").userScriptList).toMatchObject([
     { name: "First", customApiKey: "", customApiKeyCandidate: true },
@@ -125,7 +125,7 @@ test("warns before a script gets the app's own API key, but not if the script ha
 test("stores a script with permissions only when the user agrees", async () => {
   const state = typed("Granted", text("Granted", "// @grant none\n// @grant GM_setValue"));
   for (const allowed of [false, true]) {
-    const saving = state.save();
+    const saving = state.saveScript();
     const question = state.overlayDialog;
     if (question?.is !== "grants") throw new Error("The player was not asked");
     expect(question.grants).toEqual(["GM_setValue"]);
@@ -139,9 +139,9 @@ test("stops updates from the URL only if an edit changes the script's name or so
   const script = stored("One", { updateStatus: "upToDate" });
   const timed = new UserScriptsAddDialogState({ script, close });
   timed.setTime("start");
-  await timed.save();
+  await timed.saveScript();
   expect(script).toMatchObject({ time: "start", updateStatus: "upToDate", edited: false });
-  await typed("one", script.source, script).save();
+  await typed("one", script.source, script).saveScript();
   expect(script).toMatchObject({ name: "one", updateStatus: "localModified", edited: true });
 });
 
@@ -150,7 +150,7 @@ test.each(["", "http://scripts.test/?from=https://a.test", "https", "javascript:
   async (url) => {
     const request = answer(text("Far"));
     const state = new UserScriptsAddDialogState({ url, close });
-    await state.fetch();
+    await state.fetchScript();
     expect(state.errors.url).toBe("Enter a valid URL!");
     expect(request).not.toBeCalled();
   },
@@ -160,7 +160,7 @@ test("doesn't report a fetched script as added if its name is already taken", as
   stored("Far");
   answer(text("FAR"));
   const state = new UserScriptsAddDialogState({ url: " https://scripts.test/far.user.js ", close });
-  await state.fetch();
+  await state.fetchScript();
   await state.saveFetchedScript();
   expect(toasts.at(-1)).toContain("Script name already taken!");
   expect(close).not.toBeCalled();
@@ -176,7 +176,7 @@ test("updates a pasted script from its URL once it has one", async () => {
   const script = stored("Near");
   answer(text("Far", "// @version 2.0"));
   const state = new UserScriptsAddDialogState({ script, url: "https://scripts.test/far.js", close });
-  await state.fetch();
+  await state.fetchScript();
   expect(toasts).toEqual(["Newer version found: 2.0\nPlease review changes and save!"]);
   expect(script.version).toBe("0.0.0");
   await state.saveFetchedScript();
@@ -189,7 +189,7 @@ test("updates a pasted script from its URL once it has one", async () => {
 });
 
 test.each<[string, string, (state: UserScriptsAddDialogState) => void]>([
-  ["a tap on Clear", "", (state) => state.clear()],
+  ["a tap on Clear", "", (state) => state.clearRemoteScript()],
   [
     "a change of the URL",
     "https://scripts.test/near.js",
@@ -198,7 +198,7 @@ test.each<[string, string, (state: UserScriptsAddDialogState) => void]>([
 ])("ignores a script that arrives after %s", async (_, url, act) => {
   answer(text("Far"));
   const state = new UserScriptsAddDialogState({ url: "https://scripts.test/far.js", close });
-  const fetching = state.fetch();
+  const fetching = state.fetchScript();
   act(state);
   await fetching;
   expect(state).toMatchObject({ fetchedScript: null, isFetching: false, url });
@@ -226,7 +226,7 @@ test("restores an unsaved draft after a reload, until it is saved or discarded",
   expect(again).toMatchObject({ name: "Two", source: text("Two") });
   again.requestClose();
   expect(again.overlayDialog).toEqual({ is: "discard" });
-  again.discard();
+  again.closeWithoutSaving();
   expect(new UserScriptsAddDialogState({ close }).name).toBe("");
 });
 
@@ -234,12 +234,12 @@ test("lists the missing libraries of a script that was pasted, opened or fetched
   const rows = "// @require https://cdn.test/jquery.min.js\n// @require https://cdn.test/npm/chart.js/?v=1#a=/b\n";
   const state = typed("Pasted", text("Pasted", rows));
   expect(state.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
-  await state.save();
+  await state.saveScript();
   const opened = new UserScriptsAddDialogState({ script: the("UserScriptsProvider").userScriptList[0], close });
   expect(opened.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
   answer(text("Pasted"));
   opened.showSide("remote");
   opened.setText("url", "https://a.test/pasted.user.js");
-  await opened.fetch();
+  await opened.fetchScript();
   expect(opened.missingLibraries).toEqual([]);
 });

@@ -29,16 +29,16 @@ export type OverlayDialog =
  * aren't stored.
  */
 type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & { of: string | null };
-const storedDraft = createTabValue<ScriptDraft>("kuvo_scriptDraft");
+const storedScriptDraft = createTabValue<ScriptDraft>("kuvo_scriptDraft");
 
 const fileNamePattern = /([^/?#]+)\/?(?:[?#].*)?$/;
 const noHeaderWarning = "No header was found in the script, it will be injected in all pages!";
 const nameTakenError = "Script name already taken!";
 /** Taps within this time after a warning don't confirm it, because the user can't have read it yet. */
-const minReadMs = 1000;
+const minWarningReadMs = 1000;
 
-const showWarning = (text: string, seconds = 4) => showToast({ text, color: toastColors.orange, seconds });
-const showSuccess = (text: string) => void showToast({ text, color: toastColors.green, seconds: 4 });
+const showWarningToast = (text: string, seconds = 4) => showToast({ text, color: toastColors.orange, seconds });
+const showSuccessToast = (text: string) => void showToast({ text, color: toastColors.green, seconds: 4 });
 
 /** State of the dialog that adds or edits a userscript. */
 export class UserScriptsAddDialogState {
@@ -58,7 +58,7 @@ export class UserScriptsAddDialogState {
   private readonly _close: () => void;
   private readonly _initialInput: string;
   private readonly _sidesWarnedAboutKey = new Set<DialogSide>();
-  private _warnedAt = 0;
+  private _keyWarningShownAt = 0;
   private _fetchCount = 0;
   private _closeKeyWarning: (() => void) | undefined;
   /** Whether this dialog has written or restored the stored draft. Only then it deletes the draft on closing. */
@@ -73,11 +73,11 @@ export class UserScriptsAddDialogState {
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
     this._close = () => {
-      if (this._hasDraft) storedDraft.set(null);
+      if (this._hasDraft) storedScriptDraft.set(null);
       close();
     };
     this._initialInput = this._currentInput;
-    const restoredDraft = url === undefined ? storedDraft.get() : null;
+    const restoredDraft = url === undefined ? storedScriptDraft.get() : null;
     if (restoredDraft?.of === this._editedScriptName) {
       const { of, ...typed } = restoredDraft;
       Object.assign(this, typed);
@@ -88,7 +88,7 @@ export class UserScriptsAddDialogState {
       | "_close"
       | "_initialInput"
       | "_sidesWarnedAboutKey"
-      | "_warnedAt"
+      | "_keyWarningShownAt"
       | "_fetchCount"
       | "_closeKeyWarning"
       | "_hasDraft"
@@ -101,7 +101,7 @@ export class UserScriptsAddDialogState {
         _close: false,
         _initialInput: false,
         _sidesWarnedAboutKey: false,
-        _warnedAt: false,
+        _keyWarningShownAt: false,
         _fetchCount: false,
         _closeKeyWarning: false,
         _hasDraft: false,
@@ -117,16 +117,16 @@ export class UserScriptsAddDialogState {
     return JSON.stringify([this.name, this.source, this.time, this.url, this.customApiKey]);
   }
 
-  private get _shownSource(): string {
+  private get _visibleSource(): string {
     return this.visibleSide === "remote" && this.fetchedScript ? this.fetchedScript.source : this.source;
   }
   /** Whether the shown script contains the placeholder for an API key. */
   get usesApiKey(): boolean {
-    return this._shownSource.includes(apiKeyPlaceholder);
+    return this._visibleSource.includes(apiKeyPlaceholder);
   }
   /** File names of the libraries that the shown script requires. The app doesn't load them. */
   get missingLibraries(): string[] {
-    const addresses = tryParseHeader(this._shownSource)?.requires ?? [];
+    const addresses = tryParseHeader(this._visibleSource)?.requires ?? [];
     return addresses
       .filter((address) => address !== "")
       .map((address) => fileNamePattern.exec(address)?.[1] ?? address);
@@ -152,25 +152,25 @@ export class UserScriptsAddDialogState {
     const time = UserScriptModel.tryGetTime(source);
     if (time !== UserScriptModel.tryGetTime(this.source)) this.time = time;
   }
-  showOverlayDialog(question: OverlayDialog | null) {
-    if (question) this._closeKeyWarning?.();
-    this.overlayDialog = question;
+  showOverlayDialog(dialog: OverlayDialog | null) {
+    if (dialog) this._closeKeyWarning?.();
+    this.overlayDialog = dialog;
   }
 
   /** Stores the input in the browser tab, because the browser may reload the app or unload it in the background. */
   saveDraft() {
     if (this._currentInput === this._initialInput) return;
     const { name, source, time, url } = this;
-    storedDraft.set({ name, source, time, url, of: this._editedScriptName });
+    storedScriptDraft.set({ name, source, time, url, of: this._editedScriptName });
     this._hasDraft = true;
   }
 
   /** Closes the dialog, but asks first if there are unsaved changes. */
   requestClose() {
-    if (this._currentInput === this._initialInput) this.discard();
+    if (this._currentInput === this._initialInput) this.closeWithoutSaving();
     else this.overlayDialog = { is: "discard" };
   }
-  discard() {
+  closeWithoutSaving() {
     this._closeKeyWarning?.();
     this._close();
   }
@@ -189,12 +189,12 @@ export class UserScriptsAddDialogState {
   }
 
   private _warnAboutMissingKey(): boolean {
-    if (clock.since(this._warnedAt) < minReadMs && this.customApiKey === "") return true;
+    if (clock.getElapsedMs(this._keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
     this._closeKeyWarning?.();
     if (!this.usesApiKey || this.customApiKey !== "" || this._sidesWarnedAboutKey.has(this.visibleSide)) return false;
     this._sidesWarnedAboutKey.add(this.visibleSide);
-    this._warnedAt = clock.now();
-    this._closeKeyWarning = showWarning(
+    this._keyWarningShownAt = clock.now();
+    this._closeKeyWarning = showWarningToast(
       `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${this.submitLabel}' again to proceed without one.`,
       10,
     );
@@ -204,11 +204,11 @@ export class UserScriptsAddDialogState {
   private async _confirmGrantedAccess(grants: readonly string[]): Promise<boolean> {
     const requestedGrants = grants.map((grant) => grant.trim()).filter((grant) => grant !== "" && grant !== "none");
     if (requestedGrants.length === 0) return true;
-    const allowed = await new Promise<boolean>((answer) =>
+    const isAllowed = await new Promise<boolean>((answer) =>
       this.showOverlayDialog({ is: "grants", grants: requestedGrants, answer }),
     );
     this.showOverlayDialog(null);
-    return allowed;
+    return isAllowed;
   }
 
   /** Returns true and shows a warning if the stored scripts couldn't be loaded. Changes wouldn't be saved then. */
@@ -221,28 +221,28 @@ export class UserScriptsAddDialogState {
 
   // Script as text
 
-  private _validate(): boolean {
+  private _validateInput(): boolean {
     this.name = this.name.trim();
-    const faults: typeof this.errors = {};
-    if (this.name === "") faults.name = "Enter a valid name!";
-    else if (the("UserScriptsProvider").isNameTaken(this.name, this._storedScript)) faults.name = nameTakenError;
-    if (this.source.trim() === "") faults.source = "Cannot be empty!";
-    this.errors = faults;
-    return !faults.name && !faults.source;
+    const newErrors: typeof this.errors = {};
+    if (this.name === "") newErrors.name = "Enter a valid name!";
+    else if (the("UserScriptsProvider").isNameTaken(this.name, this._storedScript)) newErrors.name = nameTakenError;
+    if (this.source.trim() === "") newErrors.source = "Cannot be empty!";
+    this.errors = newErrors;
+    return !newErrors.name && !newErrors.source;
   }
 
   private get _storedScript() {
     return the("UserScriptsProvider").userScriptList.find(({ name }) => name === this.script?.name);
   }
 
-  async save() {
-    if (!this._validate() || this._warnIfReadOnly()) return;
+  async saveScript() {
+    if (!this._validateInput() || this._warnIfReadOnly()) return;
     const header = tryParseHeader(this.source);
-    const added = this.script ? null : this._createScript();
-    if (added === undefined || this._warnAboutMissingKey()) return;
+    const newScript = this.script ? null : this._createScript();
+    if (newScript === undefined || this._warnAboutMissingKey()) return;
     if (!(await this._confirmGrantedAccess(header?.grants ?? []))) return;
-    const saved = added ? this._add(added) : this._saveChanges();
-    if (!saved) return;
+    const isSaved = newScript ? this._addScript(newScript) : this._saveChanges();
+    if (!isSaved) return;
     if (!header) showToast({ text: noHeaderWarning, color: toastColors.orange, seconds: 4 });
     this._close();
   }
@@ -255,40 +255,41 @@ export class UserScriptsAddDialogState {
     try {
       return UserScriptModel.fromMetaMap(header ?? { name, source }, { ...options, manuallyEdited: !header });
     } catch (error) {
-      showWarning(`Error parsing script: ${errorText(error)}`);
+      showWarningToast(`Error parsing script: ${errorText(error)}`);
       return undefined;
     }
   }
 
-  private _add(script: UserScriptModel): boolean {
-    const added = the("UserScriptsProvider").addUserScriptByModel(script);
-    if (!added) showWarning(`${nameTakenError}\n\nYou already have "${script.name}": edit or remove that one first.`);
-    return added;
+  private _addScript(script: UserScriptModel): boolean {
+    const isAdded = the("UserScriptsProvider").addUserScriptByModel(script);
+    if (!isAdded)
+      showWarningToast(`${nameTakenError}\n\nYou already have "${script.name}": edit or remove that one first.`);
+    return isAdded;
   }
 
   private _saveChanges(): boolean {
     const { script, name, source, time, customApiKey, usesApiKey: customApiKeyCandidate } = this;
     const edited = script!.edited || source !== script!.source || name !== script!.name;
-    return this._update({ name, source, time, fromRemote: false, edited, customApiKey, customApiKeyCandidate });
+    return this._updateScript({ name, source, time, fromRemote: false, edited, customApiKey, customApiKeyCandidate });
   }
 
-  private _update(change: ScriptChange): boolean {
-    const updated = the("UserScriptsProvider").updateUserScript(this.script!, change);
-    if (!updated) showWarning(`"${this.script!.name}" is no longer among your scripts.`);
-    return updated;
+  private _updateScript(change: ScriptChange): boolean {
+    const isUpdated = the("UserScriptsProvider").updateUserScript(this.script!, change);
+    if (!isUpdated) showWarningToast(`"${this.script!.name}" is no longer among your scripts.`);
+    return isUpdated;
   }
 
   // Script from a URL
 
-  async fetch() {
+  async fetchScript() {
     this.url = this.url.trim();
     this.errors = isSafeScriptUrl(this.url) ? {} : { url: "Enter a valid URL!" };
     if (this.errors.url) return;
     this.isFetching = true;
-    const attempt = ++this._fetchCount;
+    const fetchNumber = ++this._fetchCount;
     const { script, message, success } = await UserScriptModel.fromURL(this.url);
     // The user has changed the URL meanwhile.
-    if (attempt !== this._fetchCount) return;
+    if (fetchNumber !== this._fetchCount) return;
     runInAction(() => {
       this.isFetching = false;
       if (!script) return;
@@ -296,13 +297,13 @@ export class UserScriptsAddDialogState {
       this._sidesWarnedAboutKey.delete("remote");
     });
     if (!this.script) {
-      if (success) showSuccess(message);
-      else showWarning(message || "An unknown error occurred during fetch.");
+      if (success) showSuccessToast(message);
+      else showWarningToast(message || "An unknown error occurred during fetch.");
     } else if (script) {
       this._showVersionResult(script.version, this.script);
     } else {
       log(`An error occurred while checking for update for script ${this.script.name}: ${message}`);
-      showWarning(message || "An unknown error occurred while checking for update.");
+      showWarningToast(message || "An unknown error occurred while checking for update.");
     }
   }
 
@@ -312,8 +313,8 @@ export class UserScriptsAddDialogState {
       ? `Newer version found: ${version}\nPlease review changes and save!`
       : `No newer version found. Current: ${current}`;
     log(text);
-    if (isNewer) showSuccess(text);
-    else showWarning(text);
+    if (isNewer) showSuccessToast(text);
+    else showWarningToast(text);
   }
 
   private _cancelFetch() {
@@ -321,7 +322,7 @@ export class UserScriptsAddDialogState {
     this.isFetching = false;
   }
 
-  clear() {
+  clearRemoteScript() {
     this._cancelFetch();
     this.url = "";
     this.fetchedScript = null;
@@ -338,12 +339,12 @@ export class UserScriptsAddDialogState {
     if (this.script) {
       const { name, time, source, url } = fetchedScript;
       const change = { name, time, source, fromRemote: true, edited: false, customApiKey, customApiKeyCandidate };
-      if (!this._update(url === null ? change : { ...change, url })) return;
-      showSuccess("Script successfully updated!");
+      if (!this._updateScript(url === null ? change : { ...change, url })) return;
+      showSuccessToast("Script successfully updated!");
     } else {
       Object.assign(fetchedScript, { customApiKey, customApiKeyCandidate });
-      if (!this._add(fetchedScript)) return;
-      showSuccess("Script successfully added!");
+      if (!this._addScript(fetchedScript)) return;
+      showSuccessToast("Script successfully added!");
     }
     this._close();
   }

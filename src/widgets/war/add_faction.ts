@@ -8,17 +8,17 @@ const createErrorToast = (text: string): ToastRequest => ({ text, color: toastCo
 
 /** Adds a faction to the war page. Returns a toast with the result. */
 export async function addFactionToWar(id: string): Promise<ToastRequest> {
-  const added = await the("WarController").addFaction(id);
+  const addResult = await the("WarController").addFaction(id);
   const subject = `war faction ${id}`;
-  if (added.success) {
-    const more = "A long press on the War page's update button brings their life and stats, too.";
-    const text = `Added ${HtmlParser.fix(added.name)} [${id}]!\n\n${more}`;
+  if (addResult.success) {
+    const lifeAndStatsHint = "A long press on the War page's update button brings their life and stats, too.";
+    const text = `Added ${HtmlParser.fix(addResult.name)} [${id}]!\n\n${lifeAndStatsHint}`;
     return { text, subject, color: toastColors.green, seconds: 5 };
   }
-  const reason = added.error
-    ? `Error adding ${id}: ${added.error.zendraErrorDetails}`
+  const failureMessage = addResult.error
+    ? `Error adding ${id}: ${addResult.error.zendraErrorDetails}`
     : `Faction ${id} is already in the list!`;
-  return { ...createErrorToast(reason), subject };
+  return { ...createErrorToast(failureMessage), subject };
 }
 
 /** Adds the faction of this player to the war page. Returns a toast with the result. */

@@ -6,7 +6,7 @@ import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
-const [minZoom, maxZoom, step] = [50, 200, 5];
+const [minZoom, maxZoom, zoomStep] = [50, 200, 5];
 
 /** Changes the text size of all web pages, while they stay visible. */
 const BrowserTextLivePanel = observer(() => {
@@ -14,13 +14,13 @@ const BrowserTextLivePanel = observer(() => {
   const settings = the("SettingsProvider");
   const zoom = settings.androidBrowserTextZoom;
   const { webViewSplitActive: isBeside, splitScreenPosition } = the("WebViewProvider");
-  const side = splitScreenPosition === "left" ? "0 50%" : "50% 0";
+  const horizontalInset = splitScreenPosition === "left" ? "0 50%" : "50% 0";
   return (
     <section
       aria-label="Browser text size"
       style={{
         position: "fixed",
-        insetInline: isBeside ? side : 0,
+        insetInline: isBeside ? horizontalInset : 0,
         bottom: 0,
         zIndex: 1200,
         maxWidth: 640,
@@ -45,7 +45,7 @@ const BrowserTextLivePanel = observer(() => {
           value={Math.min(Math.max(zoom, minZoom), maxZoom)}
           min={minZoom}
           max={maxZoom}
-          step={step}
+          step={zoomStep}
           aria-label="Zoom"
           sx={{ color: "#ef6c00" }}
           onChange={(_, value) => settings.changeAndroidBrowserTextZoom(value as number)}

@@ -11,7 +11,7 @@ export const EnginePrewarm = observer(() => {
   const allowed = the("SettingsProvider").browserEnginePrewarmRemoteConfigAllowed;
   useEffect(() => {
     if (!allowed) return;
-    // Errors are ignored here: the browser itself shows them when it opens.
+    // Ignores errors, as the browser itself shows them when it opens.
     const timer = window.setTimeout(
       () =>
         platform()

@@ -1,4 +1,4 @@
-type Bytes = Record<string, number>;
+type ByteCounts = Record<string, number>;
 
 const bytesPerMegabyte = 1_048_576;
 
@@ -12,14 +12,14 @@ function formatBytes(bytes: number, units = { mega: " MB", giga: " GB" }): strin
  * Formats the app's memory use, in total and by kind: `F` for the app's objects, `G` for files and graphics, `N` for
  * native code.
  */
-export function formatMemoryUse(app: Bytes, device: Bytes): { used: string; kinds: string[] } {
+export function formatMemoryUse(app: ByteCounts, device: ByteCounts): { used: string; kinds: string[] } {
   const { dalvikPss = 0, nativePss = 0, otherPss = 0 } = app;
-  const total = app.totalPss ?? dalvikPss + nativePss + otherPss;
+  const usedMemory = app.totalPss ?? dalvikPss + nativePss + otherPss;
   const totalMemory = device.totalMem ?? device.total ?? 0;
-  const ofDevice = totalMemory < 1 ? "?" : formatBytes(totalMemory);
-  const used = formatBytes(total, { mega: ofDevice.includes("GB") ? " MB" : "", giga: "" });
+  const deviceText = totalMemory < 1 ? "?" : formatBytes(totalMemory);
+  const usedText = formatBytes(usedMemory, { mega: deviceText.includes("GB") ? " MB" : "", giga: "" });
   return {
-    used: `${used} / ${ofDevice}`,
+    used: `${usedText} / ${deviceText}`,
     kinds: [`F:${formatBytes(dalvikPss)}`, `G:${formatBytes(otherPss)}`, `N:${formatBytes(nativePss)}`],
   };
 }

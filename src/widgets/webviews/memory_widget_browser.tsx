@@ -16,20 +16,20 @@ export function MemoryWidgetBrowser() {
   const [failed, setFailed] = useState(false);
 
   useEffect(() => {
-    let isShown = true;
-    const update = async () => {
+    let isMounted = true;
+    const updateFigures = async () => {
       if (!the("WebViewProvider").browserShowInForeground) return;
       const app = await MemoryInfo.getMemoryInfoDetailed();
       const device = await MemoryInfo.getDeviceMemoryInfo();
-      if (!isShown) return;
+      if (!isMounted) return;
       if (app && device) setFigures(formatMemoryUse(app, device));
       setFailed(!app || !device);
     };
-    unawaited(update, "memory");
-    const stop = ticker.every(refreshSeconds, update);
+    unawaited(updateFigures, "memory");
+    const stopTicker = ticker.every(refreshSeconds, updateFigures);
     return () => {
-      isShown = false;
-      stop();
+      isMounted = false;
+      stopTicker();
     };
   }, []);
 

@@ -1,13 +1,13 @@
 import type { Feature } from "../../config/features.ts";
-import { findCreated, provide, the } from "../../config/registry.ts";
+import { findCreatedInstance, provide, the } from "../../config/registry.ts";
 import type { BrowsedPage, WebViewPage, WebViewPages } from "../../models/browser/web_view_page.ts";
-import type { AttackAssist } from "../../providers/cloud/firebase_functions.ts";
+import type { AttackAssistRequest } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
 import { type BrowserViewOptions, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
 import { savedSeries } from "./chaining/saved_series.ts";
 
 declare module "../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     WebViewPages: WebViewPages;
     WebViewProvider: WebViewProvider;
   }
@@ -54,7 +54,7 @@ declare module "../../config/pages.ts" {
     WebviewUrlDialog: { page: BrowsedPage };
   }
   interface DialogResults {
-    FactionAssistDialog: AttackAssist;
+    FactionAssistDialog: AttackAssistRequest;
     /** True if the user confirms switching off the double tap. */
     FullScreenHeaderDoubleTapWarningDialog: boolean;
     HttpAuthenticationDialog: { user: string; password: string };
@@ -68,7 +68,7 @@ async function loadBrowserScreen() {
     import("./web_view_stack_view.tsx"),
     import("./page/tab_pages.ts"),
   ]);
-  // The browser provides the pages of tabs, so that their code is loaded only with the browser.
+  // Provides the pages of tabs only here, so that their code is loaded only with the browser.
   provide("WebViewPages", () => new TabPages());
   return screen;
 }
@@ -107,15 +107,14 @@ export const browser: Feature = {
   async onStarted() {
     const series = savedSeries.get();
     if (!series?.previouslyAttackedIds?.length || series.skipUpdateAfterAttacks) return;
-    // The app was closed during a series of attacks, and the user may not continue it. So the attacked targets are
-    // refreshed here.
+    // Refreshes the attacked targets if the app was closed during a series of attacks, as the user may not continue it.
     savedSeries.set({ ...series, previouslyAttackedIds: [] });
     if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.previouslyAttackedIds);
     else await the("TargetsProvider").updateTargetsAfterAttacks(series.previouslyAttackedIds);
   },
   onPlayerChanged() {
-    // The new player doesn't continue the previous player's series of attacks.
+    // Ends the previous player's series of attacks, which the new player doesn't continue.
     savedSeries.set(null);
-    findCreated("WebViewProvider")?.cancelChainingBrowser();
+    findCreatedInstance("WebViewProvider")?.cancelChainingBrowser();
   },
 };

@@ -26,8 +26,8 @@ async function renderBrowser(lastActive: number) {
   const settings = register("SettingsProvider", new SettingsProvider());
   const browser = register("WebViewProvider", new WebViewProvider());
   register("Navigation", new Navigation());
-  const quiet = new Proxy({}, { get: () => async () => undefined });
-  register("WebViewPages", { create: (widget) => Object.assign(Object.create(quiet), { widget }) });
+  const inactivePage = new Proxy({}, { get: () => async () => undefined });
+  register("WebViewPages", { create: (widget) => Object.assign(Object.create(inactivePage), { widget }) });
   await prefs.setWebViewSecondaryTabs('{"tabsSave":[{"customName":"Mine"}]}');
   await prefs.setWebViewLastActiveTab(lastActive);
   render(<WebViewStackView initUrl="" recallLastSession isChainingBrowser={false} chainingPayload={null} />);
@@ -35,22 +35,22 @@ async function renderBrowser(lastActive: number) {
 }
 /** Renders the browser with the saved tab in front. */
 async function openBrowser() {
-  const opened = await renderBrowser(1);
+  const openedBrowser = await renderBrowser(1);
   await screen.findByRole("tab", { name: "Mine", selected: true });
-  return opened;
+  return openedBrowser;
 }
 
 test("saves a new tab at once that is opened before the last session's tabs are restored", async ({ signal }) => {
-  // Fake timers check that saving doesn't depend on a timer, as the app may be closed before that runs.
+  // Uses fake timers to check that saving doesn't depend on a timer, as the app may be closed before that runs.
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
-  const until = async (isSo: () => unknown) => {
+  const waitUntil = async (isSo: () => unknown) => {
     while (!signal.aborted && !(await isSo())) await act(() => new Promise((done) => setImmediate(done)));
   };
   const { browser } = await renderBrowser(0);
-  await until(() => screen.queryByRole("button", { name: /^Main tab/ }));
+  await waitUntil(() => screen.queryByRole("button", { name: /^Main tab/ }));
   act(() => void browser.addTab({ customName: "New" }));
-  await until(async () => (await prefs.getWebViewSecondaryTabs()).includes("New"));
+  await waitUntil(async () => (await prefs.getWebViewSecondaryTabs()).includes("New"));
   expect(browser.tabList.map(({ customName }) => customName)).toEqual(["", "Mine", "New"]);
 });
 
@@ -63,19 +63,19 @@ test("returns the focus to the tab after its menu, and closes the menu after a t
   fireEvent.click(screen.getByRole("tablist"));
   expect(browser.verticalMenuIsOpen).toBe(false);
   act(() => browser.verticalMenuOpen());
-  const item = screen.getByRole("menuitem", { name: "Duplicate", hidden: true });
-  item.focus();
-  fireEvent.click(item);
+  const menuItem = screen.getByRole("menuitem", { name: "Duplicate", hidden: true });
+  menuItem.focus();
+  fireEvent.click(menuItem);
   expect(screen.queryByRole("menuitem")).toBeNull();
   expect(document.activeElement).toBe(screen.getByRole("tab", { name: "Mine" }));
 });
 
 test("scrolls the tab bar with a mouse wheel, but leaves trackpad gestures alone", async () => {
   await openBrowser();
-  const row = screen.getByRole("tablist");
-  fireEvent.wheel(row, { deltaY: 120 });
-  fireEvent.wheel(row, { deltaX: 30, deltaY: 5 });
-  expect(row.scrollLeft).toBe(120);
+  const tabRow = screen.getByRole("tablist");
+  fireEvent.wheel(tabRow, { deltaY: 120 });
+  fireEvent.wheel(tabRow, { deltaX: 30, deltaY: 5 });
+  expect(tabRow.scrollLeft).toBe(120);
 });
 
 test("activates the main tab when tabs are switched off", async () => {

@@ -33,13 +33,14 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
     let isUnmounted = false;
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
     const { recallLastSession } = screen;
-    const restore = async () => {
+    const restoreTabs = async () => {
       const savedPayload = savedSeries.take();
       const chainingPayload = recallLastSession ? savedPayload : screen.chainingPayload;
       await browser.initialiseMain({ ...screen, chainingPayload, restoreSessionCookie });
-      const isElsewhere = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
-      // The last session ended in another tab, which is restored first, so that the main tab doesn't flash up.
-      if (!isElsewhere) {
+      const isOtherTabActive = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
+      // Shows the main tab now, unless the last session ended in another tab. That one is restored first, so that the
+      // main tab doesn't flash up.
+      if (!isOtherTabActive) {
         setIsReady(true);
         // Restores the other tabs early if the user opens a new tab, as it can only be saved together with them.
         await when(() => browser.tabList.length > 1, { timeout: restoreTabsDelayMs }).catch(() => undefined);
@@ -48,7 +49,7 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
       await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
       browser.assessPeriodidTabRemovalOnLaunch();
     };
-    restore()
+    restoreTabs()
       .catch((error) => {
         log(`KUVO Crash at StackView load: ${errorText(error)}`);
         logErrorToCrashlytics("KUVO Crash at StackView load", error);
@@ -91,20 +92,20 @@ const BrowserFrame = observer(({ children }: { children: ReactNode }) => {
   const { fullScreenOverNotch, fullScreenOverBottom, fullScreenOverSides } = the("SettingsProvider");
   const { currentUiMode, webViewSplitActive } = browser;
   const isDialogStyle = browser.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
-  const margin = (edge: string, isGivenUp: boolean) =>
+  const getEdgeInset = (edge: string, isGivenUp: boolean) =>
     currentUiMode === "fullScreen" && isGivenUp ? "0px" : `var(--inset-${edge})`;
-  // In split screen, the side next to the app isn't an edge of the screen.
-  const side = (edge: "left" | "right") =>
-    webViewSplitActive && browser.splitScreenPosition !== edge ? "0px" : margin(edge, fullScreenOverSides);
-  const inset = [
-    margin("top", fullScreenOverNotch),
-    side("right"),
-    margin("bottom", fullScreenOverBottom),
-    side("left"),
+  // Adds no inset on the side next to the app in split screen, as that isn't an edge of the screen.
+  const getSideInset = (edge: "left" | "right") =>
+    webViewSplitActive && browser.splitScreenPosition !== edge ? "0px" : getEdgeInset(edge, fullScreenOverSides);
+  const browserInsets = [
+    getEdgeInset("top", fullScreenOverNotch),
+    getSideInset("right"),
+    getEdgeInset("bottom", fullScreenOverBottom),
+    getSideInset("left"),
   ];
   return (
     <div className={`k-browser ${currentUiMode} ${isDialogStyle ? "floats" : ""} ${webViewSplitActive ? "split" : ""}`}>
-      <div style={isDialogStyle ? undefined : { inset: inset.join(" ") }}>{children}</div>
+      <div style={isDialogStyle ? undefined : { inset: browserInsets.join(" ") }}>{children}</div>
     </div>
   );
 });
@@ -112,31 +113,31 @@ const BrowserFrame = observer(({ children }: { children: ReactNode }) => {
 const BrowserContent = observer(() => {
   const browser = the("WebViewProvider");
   const { useTabsFullBrowser, tabsHideBarColor, androidFastKeyboard } = the("SettingsProvider");
-  const { tabList, currentTab, isOnScreen: isVisible, currentUiMode } = browser;
-  const appIsSeen = !useIsAppHidden();
+  const { tabList, currentTab, isBrowserOnScreen: isVisible, currentUiMode } = browser;
+  const isAppVisible = !useIsAppHidden();
   useBrowserTours(isVisible);
 
   // Pauses all web pages while the app isn't visible, as they would use processor time.
   useEffect(() => {
-    if (!isVisible || appIsSeen) return;
+    if (!isVisible || isAppVisible) return;
     browser.pauseAllWebviews();
     return () => {
-      if (browser.isOnScreen) browser.resumeAllWebviews();
+      if (browser.isBrowserOnScreen) browser.resumeAllWebviews();
     };
-  }, [browser, isVisible, appIsSeen]);
+  }, [browser, isVisible, isAppVisible]);
 
-  // Without tabs, the main tab is shown. It has to be the active one, so that it runs and receives the user's actions.
+  // Activates the main tab if tabs are switched off, so that it runs and receives the user's actions.
   useEffect(() => {
     if (!useTabsFullBrowser) browser.activateTab(0);
   }, [browser, useTabsFullBrowser]);
 
   // Leaves full screen if the user ends it by the device's own gesture.
   useEffect(() => {
-    const follow = () => {
+    const onFullScreenChange = () => {
       if (!document.fullscreenElement && browser.currentUiMode === "fullScreen") browser.setCurrentUiMode("window");
     };
-    document.addEventListener("fullscreenchange", follow);
-    return () => document.removeEventListener("fullscreenchange", follow);
+    document.addEventListener("fullscreenchange", onFullScreenChange);
+    return () => document.removeEventListener("fullscreenchange", onFullScreenChange);
   }, [browser]);
 
   // Lets the keyboard cover the web page, so that the page isn't drawn again in a smaller size.
@@ -155,11 +156,11 @@ const BrowserContent = observer(() => {
   }, [hasNoTabs]);
 
   const shownTabIndex = useTabsFullBrowser ? currentTab : 0;
-  const pages = tabList.map(({ tabUid, webView }, index) => ({
+  const tabPages = tabList.map(({ tabUid, webView }, index) => ({
     key: webView?.widget.key ?? tabUid,
     view: webView && (
       <ErrorBoundary name="tab" fallback={(fault) => <BrokenBrowser fault={fault} />}>
-        <WebViewFullView page={webView} isShown={isVisible && appIsSeen && index === shownTabIndex} />
+        <WebViewFullView page={webView} isShown={isVisible && isAppVisible && index === shownTabIndex} />
       </ErrorBoundary>
     ),
   }));
@@ -168,7 +169,7 @@ const BrowserContent = observer(() => {
   const bottom = isTabBarRaised ? bottomBarHeight : 0;
   return (
     <>
-      <AnimatedIndexedStack index={shownTabIndex}>{pages}</AnimatedIndexedStack>
+      <AnimatedIndexedStack index={shownTabIndex}>{tabPages}</AnimatedIndexedStack>
       <WebviewFab />
       {!useTabsFullBrowser ? null : browser.hideTabs && currentUiMode === "window" ? (
         <span

@@ -1,6 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
-import { type ProfileNotification, profileNotifications } from "../../../providers/own_status/profile_notification.ts";
+import {
+  type ProfileNotification,
+  profileNotificationIds,
+} from "../../../providers/own_status/profile_notification.ts";
 import type { NotificationType } from "../../../services/exact_alarms.ts";
 import { ReminderButton } from "../../../widgets/notifications/reminder_button.tsx";
 
@@ -17,7 +20,7 @@ const toSpokenName = (event: ProfileNotification) => event.replace(/[A-Z]/g, (le
 export const AlertButton = observer(({ event, type }: Props) => (
   <ReminderButton
     reminders={the("OwnStatusController").alerts.reminders}
-    eventId={profileNotifications[event]}
+    eventId={profileNotificationIds[event]}
     eventName={toSpokenName(event)}
     kind={type}
     hasCaption={type !== undefined}

@@ -20,7 +20,7 @@ type BarName = (typeof barNames)[number];
 
 const inventoryPath = "item.php#medical-items";
 const factionArmouryPath = "factions.php?step=your#/tab=armoury&start=0&sub=medical";
-const barPaths: Record<Exclude<BarName, "life">, string> = {
+const barPagePaths: Record<Exclude<BarName, "life">, string> = {
   energy: "gym.php",
   nerve: "crimes.php#/step=main",
   happy: "item.php#candy-items",
@@ -36,9 +36,9 @@ export const BarsCard = observer(({ page }: CardProps) => {
   const chain = chainModel?.chain;
   const isChaining = warnAboutChains && (chain?.current ?? 0) > 10 && chain?.cooldown === 0;
 
-  const open = (bar: BarName, shortTap: boolean) => {
+  const openBarPage = (bar: BarName, shortTap: boolean) => {
     const { lifeBarOption } = the("SettingsProvider");
-    if (bar !== "life") page.launchBrowser({ url: gameUrl(barPaths[bar]), shortTap });
+    if (bar !== "life") page.launchBrowser({ url: gameUrl(barPagePaths[bar]), shortTap });
     else if (lifeBarOption === "ask") setPendingTap({ shortTap });
     else if (lifeBarOption === "inventory") page.launchBrowser({ url: gameUrl(inventoryPath), shortTap });
     else if (lifeBarOption === "faction") page.launchBrowser({ url: gameUrl(factionArmouryPath), shortTap });
@@ -59,7 +59,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
           .map(({ bar, full }) => (
             <div key={bar} className={full ? "p-bar p-filling" : "p-bar"}>
               <span>{bar.charAt(0).toUpperCase() + bar.slice(1)}</span>
-              <BarButton bar={bar} value={profile[bar]} fullTimeText={full} onOpen={open} />
+              <BarButton bar={bar} value={profile[bar]} fullTimeText={full} onOpen={openBarPage} />
               {bar === "energy" && isChaining && (
                 <IconButton
                   isSmall
@@ -77,7 +77,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
           ))}
       </div>
       {pendingTap && (
-        <LifeBarDialog
+        <MedicalItemsDialog
           onClose={() => setPendingTap(null)}
           onChoose={(path) => page.launchBrowser({ url: gameUrl(path), ...pendingTap })}
         />
@@ -122,8 +122,8 @@ function BarButton({ bar, value, fullTimeText, onOpen }: BarButtonProps) {
   );
 }
 
-function LifeBarDialog({ onClose, onChoose }: { onClose(): void; onChoose(path: string): void }) {
-  const choose = (path: string) => () => {
+function MedicalItemsDialog({ onClose, onChoose }: { onClose(): void; onChoose(path: string): void }) {
+  const createChoiceHandler = (path: string) => () => {
     onClose();
     onChoose(path);
   };
@@ -136,10 +136,14 @@ function LifeBarDialog({ onClose, onChoose }: { onClose(): void; onChoose(path: 
       actions={<Button onClick={onClose}>Cancel</Button>}
     >
       <div style={{ display: "grid", gap: 12 }}>
-        <Button variant="contained" startIcon={<Icon path={mdiAccount} />} onClick={choose(inventoryPath)}>
+        <Button variant="contained" startIcon={<Icon path={mdiAccount} />} onClick={createChoiceHandler(inventoryPath)}>
           Inventory
         </Button>
-        <Button variant="contained" startIcon={<Icon path={mdiAccountGroup} />} onClick={choose(factionArmouryPath)}>
+        <Button
+          variant="contained"
+          startIcon={<Icon path={mdiAccountGroup} />}
+          onClick={createChoiceHandler(factionArmouryPath)}
+        >
           Faction
         </Button>
       </div>

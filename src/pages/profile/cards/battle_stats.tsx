@@ -15,15 +15,15 @@ export function BattleStatsTable({ stats }: { stats: BattleStats }) {
   return (
     <div className="k-stats">
       {statNames.flatMap((name) => {
-        const stat = stats[name];
+        const battleStat = stats[name];
         const label = name[0]!.toUpperCase() + name.slice(1);
         return [
           <span key={name}>{label}</span>,
-          <b key={`${name} value`}>{formatInteger(stat?.value ?? 0)}</b>,
-          <span key={`${name} share`}>{formatStatsPercent(stat?.value ?? 0, stats.total)}</span>,
+          <b key={`${name} value`}>{formatInteger(battleStat?.value ?? 0)}</b>,
+          <span key={`${name} share`}>{formatStatsPercent(battleStat?.value ?? 0, stats.total)}</span>,
           <small key={`${name} effective`}>effective</small>,
-          <small key={`${name} effective value`}>{formatInteger(BattleStat.effectiveValue(stat))}</small>,
-          <small key={`${name} modifier`}>{formatSignedPercent(BattleStat.totalModifierPercent(stat))}</small>,
+          <small key={`${name} effective value`}>{formatInteger(BattleStat.effectiveValue(battleStat))}</small>,
+          <small key={`${name} modifier`}>{formatSignedPercent(BattleStat.totalModifierPercent(battleStat))}</small>,
         ];
       })}
       <span>Total</span>

@@ -4,4 +4,4 @@ import type { ProfilePageState } from "../profile_page_state.ts";
 export interface CardProps {
   page: ProfilePageState;
 }
-export type CardView = ComponentType<CardProps>;
+export type CardComponent = ComponentType<CardProps>;

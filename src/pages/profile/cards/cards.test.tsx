@@ -17,7 +17,7 @@ import { BasicInfoCard } from "./basic_info_card.tsx";
 import { cardNames, findCard } from "./cards.ts";
 import { CooldownsCard } from "./cooldowns_card.tsx";
 import { EventsCard } from "./events_card.tsx";
-import { HeaderStrip } from "./header_strip.tsx";
+import { DashboardHeader } from "./header_strip.tsx";
 import { MiscCard } from "./misc_card.tsx";
 import { StatusCard } from "./status_card.tsx";
 import { TravelCard } from "./travel_card.tsx";
@@ -62,30 +62,33 @@ test.each([
   ["Hospital", 300, [/Tap to activate alarm travel/], [/Travel Agency/]],
   ["Hospital", 0, [/Travel Agency/], [/Approaching/]],
   ["Abroad", 0, [/Visit/], [/Travel Agency/]],
-])("shows the travel card's parts for state %s with %i s left to fly", (state, left, there, missing) => {
-  const travel = { destination: "Japan", timestamp: now + left, departed: now - 3600, time_left: left };
-  setProfile({ status: { state, color: "blue", description: "", details: "" }, travel });
-  render(<TravelCard page={page} />);
-  for (const name of there) expect(screen.getByRole("button", { name })).toBeTruthy();
-  for (const name of missing) expect(screen.queryByRole("button", { name })).toBeNull();
-});
+])(
+  "shows the travel card's parts for state %s with %i s left to fly",
+  (state, secondsLeft, shownLabels, hiddenLabels) => {
+    const travel = { destination: "Japan", timestamp: now + secondsLeft, departed: now - 3600, time_left: secondsLeft };
+    setProfile({ status: { state, color: "blue", description: "", details: "" }, travel });
+    render(<TravelCard page={page} />);
+    for (const name of shownLabels) expect(screen.getByRole("button", { name })).toBeTruthy();
+    for (const name of hiddenLabels) expect(screen.queryByRole("button", { name })).toBeNull();
+  },
+);
 
 test.each([
   [10, 0, true, false],
   [11, 0, true, true],
   [11, 5, true, false],
   [11, 0, false, false],
-])("chain with %i hits, cooldown %i, warnings %s: shown is %s", (current, cooldown, warned, shown) => {
+])("chain with %i hits, cooldown %i, warnings %s: shown is %s", (chainHits, cooldown, areWarningsEnabled, isShown) => {
   setProfile({ energy: { current: 150, maximum: 100 } });
-  the("SettingsProvider").changeWarnAboutChains(warned);
-  page.chainModel = { chain: { current, max: 25, cooldown, timeout: 9, modifier: 1, start: 0 } };
+  the("SettingsProvider").changeWarnAboutChains(areWarningsEnabled);
+  page.chainModel = { chain: { current: chainHits, max: 25, cooldown, timeout: 9, modifier: 1, start: 0 } };
   render(<BarsCard page={page} />);
-  expect(screen.queryByText(`CHAINING (${current}/25)`) !== null).toBe(shown);
+  expect(screen.queryByText(`CHAINING (${chainHits}/25)`) !== null).toBe(isShown);
 });
 
 test("doesn't report empty cooldowns or events before the game has responded", () => {
   setProfile({ cooldowns: { drug: 0, medical: 0, booster: 0 } });
-  const shown = () => {
+  const isChainShown = () => {
     const { container, unmount } = render(
       <>
         <CooldownsCard page={page} />
@@ -96,22 +99,22 @@ test("doesn't report empty cooldowns or events before the game has responded", (
     unmount();
     return text;
   };
-  Object.assign(page, { isComplete: true, eventsError: new ApiError({ errorId: 9 }) });
-  expect(shown()).toMatch(/so far.*Error: API disabled/);
+  Object.assign(page, { isAllDataLoaded: true, eventsError: new ApiError({ errorId: 9 }) });
+  expect(isChainShown()).toMatch(/so far.*Error: API disabled/);
   Object.assign(page, { misc: { education: {} }, isVirusFetched: true, eventsError: null, areEventsFetched: true });
-  expect(shown()).toMatch(/well done!.*Nothing has happened yet/);
+  expect(isChainShown()).toMatch(/well done!.*Nothing has happened yet/);
 });
 
 test.each([
   [{ money: { city_bank: { amount: 5, until: now + 6600 } } }, "until"],
   [{ city_bank: { amount: 5, time_left: 7200 } }, "until"],
   [{ city_bank: { amount: 5, time_left: 600 } }, "ready to collect"],
-])("shows when an investment ends from a response ten minutes old: %j", (reply, shown) => {
-  page.misc = OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(reply)));
+])("shows when an investment ends from a response ten minutes old: %j", (miscReply, expectedText) => {
+  page.misc = OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(miscReply)));
   Object.assign(page, { miscFetchedAt: (now - 600) * 1000, serverTime: clock.date() });
   render(<MiscCard page={page} />);
-  const end = shown === "until" ? ` ${page.formatTime(new Date((now + 6600) * 1000))}` : "";
-  expect(screen.getByText("Bank:").parentElement?.textContent).toContain(shown + end);
+  const expectedEnd = expectedText === "until" ? ` ${page.formatTime(new Date((now + 6600) * 1000))}` : "";
+  expect(screen.getByText("Bank:").parentElement?.textContent).toContain(expectedText + expectedEnd);
 });
 
 test("shows the virus in the Misc card while its cooldown line is switched off", () => {
@@ -138,9 +141,9 @@ test("reserves space for late lines that were visible last time, until all data 
     return length;
   };
   expect(countPlaceholders()).toBe(4);
-  page.isComplete = true;
+  page.isAllDataLoaded = true;
   expect(countPlaceholders()).toBe(0);
-  page.isComplete = false;
+  page.isAllDataLoaded = false;
   const lastTime = document.createElement("div");
   lastTime.innerHTML = '<p data-line="market"></p>';
   saveLayout(1, lastTime);
@@ -154,26 +157,26 @@ test("leaves no gap where job, faction or spouse details are missing", () => {
     faction: { faction_id: 7, faction_name: null, position: null, days_in_faction: 1400 },
     married: { spouse_id: 9, spouse_name: null, duration: 1 },
   });
-  page.basicInfoOpen = true;
+  page.isBasicInfoCardOpen = true;
   const { container } = render(<BasicInfoCard page={page} />);
-  const facts = [...container.querySelectorAll(".k-fact")].map(({ textContent }) => textContent?.trim());
-  expect(facts).toEqual(expect.arrayContaining(["Job:Kiosk", "Faction:[7] (1,400 days)", "Spouse:[9] (1 day)"]));
+  const factTexts = [...container.querySelectorAll(".k-fact")].map(({ textContent }) => textContent?.trim());
+  expect(factTexts).toEqual(expect.arrayContaining(["Job:Kiosk", "Faction:[7] (1,400 days)", "Spouse:[9] (1 day)"]));
 });
 
 test("ignores the release of a long press on the life bar when its dialog opens under the finger", async () => {
   setProfile({ life: { current: 50, maximum: 100 } });
   render(<BarsCard page={page} />);
-  const bar = screen.getByRole("button", { name: /^life/ });
+  const lifeBar = screen.getByRole("button", { name: /^life/ });
   vi.useFakeTimers();
-  fireEvent.pointerDown(bar);
+  fireEvent.pointerDown(lifeBar);
   act(() => void vi.advanceTimersByTime(600));
-  const inventory = screen.getByRole("button", { name: "Inventory" });
-  fireEvent.pointerUp(bar);
-  fireEvent.click(inventory);
+  const inventoryButton = screen.getByRole("button", { name: "Inventory" });
+  fireEvent.pointerUp(lifeBar);
+  fireEvent.click(inventoryButton);
   expect(platform.deviceCalls.opened).toEqual([]);
   vi.advanceTimersByTime(600);
   vi.useRealTimers();
-  fireEvent.click(inventory);
+  fireEvent.click(inventoryButton);
   await vi.waitFor(() =>
     expect(platform.deviceCalls.opened).toEqual([expect.stringMatching(/item\.php#medical-items$/)]),
   );
@@ -181,7 +184,7 @@ test("ignores the release of a long press on the life bar when its dialog opens 
 
 test("shows each part of the dashboard only while its setting is on", async () => {
   const settings = the("SettingsProvider");
-  const later = now + 3600;
+  const inOneHour = now + 3600;
   setProfile({
     money_onhand: 5,
     icons: { icon3: "Donator: 3 days" },
@@ -189,28 +192,33 @@ test("shows each part of the dashboard only while its setting is on", async () =
     faction: { faction_id: 7, faction_name: "Fox" },
     status: { state: "Okay", color: "green" },
   });
-  const villa = { id: 1, property: { id: 2, name: "Villa" }, status: "rented", rented_by: { id: 9, name: "Eve" } };
-  const misc = { education: { complete: [], current: { id: 5, until: later } }, properties: [villa] };
+  const rentedVilla = {
+    id: 1,
+    property: { id: 2, name: "Villa" },
+    status: "rented",
+    rented_by: { id: 9, name: "Eve" },
+  };
+  const misc = { education: { complete: [], current: { id: 5, until: inOneHour } }, properties: [rentedVilla] };
   Object.assign(page, {
     misc: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
-    virus: { item: { id: 70, name: "Worm" }, until: later },
+    virus: { item: { id: 70, name: "Worm" }, until: inOneHour },
     serverTime: clock.date(),
     getQueryResult: (question: unknown) => (question === fetchStatsHistory ? { chart: null, error: "No chart" } : null),
   });
   await vi.waitFor(() => expect(the("ShortcutsProvider").allShortcuts.length).toBeGreaterThan(0));
   const { container } = render(
-    [HeaderStrip, ...cardNames.map((name) => findCard(name)!.View)].map((View, place) => (
+    [DashboardHeader, ...cardNames.map((name) => findCard(name)!.View)].map((View, viewIndex) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-      <View key={place} page={page} />
+      <View key={viewIndex} page={page} />
     )),
   );
-  const button = (name: RegExp) => () => screen.queryByRole("button", { name });
+  const findButton = (name: RegExp) => () => screen.queryByRole("button", { name });
   const text = (shown: string | RegExp) => () => screen.queryByText(shown);
-  const parts = {
-    showHeaderWallet: button(/^Wallet: /),
-    showHeaderIcons: button(/^Donator/),
+  const settingButtons = {
+    showHeaderWallet: findButton(/^Wallet: /),
+    showHeaderIcons: findButton(/^Donator/),
     shortcutsEnabledProfile: () => screen.queryByLabelText("Shortcuts"),
-    showShortcutEditIcon: button(/shortcuts/i),
+    showShortcutEditIcon: findButton(/shortcuts/i),
     rankedWarsInProfile: () => container.querySelector(".p-war"),
     educationBarEnabled: text("Education"),
     virusBarEnabled: text("Virus"),
@@ -219,11 +227,11 @@ test("shows each part of the dashboard only while its setting is on", async () =
     zendraStatsChartEnabled: text("No chart"),
     dedicatedTravelCard: text("Travel"),
   };
-  for (const [setting, find] of Object.entries(parts)) {
-    const seen = [true, false, true].map((on) => {
-      act(() => settings.setSwitch(setting as keyof typeof parts, on));
-      return find() !== null;
+  for (const [setting, findPart] of Object.entries(settingButtons)) {
+    const visibilities = [true, false, true].map((on) => {
+      act(() => settings.setSwitch(setting as keyof typeof settingButtons, on));
+      return findPart() !== null;
     });
-    expect([setting, ...seen]).toEqual([setting, true, false, true]);
+    expect([setting, ...visibilities]).toEqual([setting, true, false, true]);
   }
 });

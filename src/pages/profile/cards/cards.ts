@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import { BarsCard } from "./bars_card.tsx";
 import { BasicInfoCard } from "./basic_info_card.tsx";
-import type { CardView } from "./card_props.ts";
+import type { CardComponent } from "./card_props.ts";
 import { CooldownsCard } from "./cooldowns_card.tsx";
 import { EventsCard } from "./events_card.tsx";
 import { MessagesCard } from "./messages_card.tsx";
@@ -12,7 +12,7 @@ import { StatusCard } from "./status_card.tsx";
 import { TravelCard } from "./travel_card.tsx";
 
 interface DashboardCard {
-  View: CardView;
+  View: CardComponent;
   /**
    * Usual height in px. Reserves space until the card is loaded, and decides on the card's column. Undefined for cards
    * that need no data from the game.
@@ -20,12 +20,12 @@ interface DashboardCard {
   estimateHeight?(): number;
   /** Whether much of the card loads after its first display. Until then the card keeps its saved height. */
   hasLateContent?: boolean;
-  /** Undefined for cards that are always shown. */
+  /** Whether to show the card. Undefined for cards that are always shown. */
   isShown?(): boolean;
 }
 
-const collapsedHeight = 62;
-const estimateListHeight = (isOpen: boolean, count: number) => (isOpen ? 90 + count * 46 : collapsedHeight);
+const collapsedCardHeightPx = 62;
+const estimateListCardHeight = (isOpen: boolean, count: number) => (isOpen ? 90 + count * 46 : collapsedCardHeightPx);
 
 /** The dashboard's cards in their default order. The keys are stored in the player's card order. */
 const dashboardCards = {
@@ -37,32 +37,32 @@ const dashboardCards = {
   Events: {
     View: EventsCard,
     estimateHeight: () =>
-      estimateListHeight(the("SettingsProvider").expandEvents, the("SettingsProvider").eventsShowNumber),
+      estimateListCardHeight(the("SettingsProvider").expandEvents, the("SettingsProvider").eventsShowNumber),
     hasLateContent: true,
   },
   Messages: {
     View: MessagesCard,
     estimateHeight: () =>
-      estimateListHeight(the("SettingsProvider").expandMessages, the("SettingsProvider").messagesShowNumber),
+      estimateListCardHeight(the("SettingsProvider").expandMessages, the("SettingsProvider").messagesShowNumber),
   },
   "Basic Info": {
     View: BasicInfoCard,
     estimateHeight: () => (the("SettingsProvider").expandBasicInfo ? 480 : 98),
     hasLateContent: true,
   },
-  Misc: { View: MiscCard, estimateHeight: estimateMiscHeight, hasLateContent: true },
+  Misc: { View: MiscCard, estimateHeight: estimateMiscCardHeight, hasLateContent: true },
   Networth: { View: NetworthCard, estimateHeight: () => (the("SettingsProvider").expandNetworth ? 400 : 70) },
 } satisfies Record<string, DashboardCard>;
 
-function estimateMiscHeight(): number {
+function estimateMiscCardHeight(): number {
   const { zendraStatsChartEnabled, zendraStatsChartInCollapsedMiscCard, zendraStatsChartShowBoth } =
     the("SettingsProvider");
-  const chart = zendraStatsChartEnabled && zendraStatsChartInCollapsedMiscCard;
-  return 190 + (chart ? (zendraStatsChartShowBoth ? 450 : 250) : 0);
+  const isChartShown = zendraStatsChartEnabled && zendraStatsChartInCollapsedMiscCard;
+  return 190 + (isChartShown ? (zendraStatsChartShowBoth ? 450 : 250) : 0);
 }
 
 export const cardNames = Object.keys(dashboardCards);
 
-/** Returns undefined for a card name that an older version of the app stored. */
+/** Finds a dashboard card by name. Returns undefined for a name that an older version of the app stored. */
 export const findCard = (name: string): DashboardCard | undefined =>
   Object.hasOwn(dashboardCards, name) ? dashboardCards[name as keyof typeof dashboardCards] : undefined;

@@ -12,7 +12,7 @@ import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import { SteppedIcon } from "../../../widgets/profile/stepped_icon.tsx";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
-import { LinePlaceholder, useReservesLine } from "./line_placeholder.tsx";
+import { LinePlaceholder, useShouldReserveLine } from "./line_placeholder.tsx";
 
 const minuteSeconds = 60;
 const hourSeconds = 3600;
@@ -24,23 +24,24 @@ const cooldownKinds = [
   ["booster", "booster", mdiFlash, [6 * hourSeconds, 12 * hourSeconds, 18 * hourSeconds, 24 * hourSeconds]],
 ] as const;
 
-const getStep = (seconds: number, steps: readonly number[]): number =>
+const getIconStep = (seconds: number, steps: readonly number[]): number =>
   1 + steps.filter((step) => seconds >= step).length;
 
-/** Formats the time left until `end`: "in 02h 05m". */
-export function formatTimeLeft(end: Date, serverTime: Date): string {
-  const minutes = Math.floor((end.getTime() - serverTime.getTime()) / 60_000);
+/** Formats the time left until `endTime`: "in 02h 05m". */
+export function formatTimeLeft(endTime: Date, serverTime: Date): string {
+  const minutes = Math.floor((endTime.getTime() - serverTime.getTime()) / 60_000);
   if (minutes < 1) return "in a few seconds";
   return `in ${twoDigits(Math.floor(minutes / 60))}h ${twoDigits(minutes % 60)}m`;
 }
 
-/** Whether `end` is at least a day away. Such lines emphasize the date instead of the hours left. */
-const isDaysAway = (end: Date, serverTime: Date) => end.getTime() - serverTime.getTime() >= 24 * hourSeconds * 1000;
+/** Whether `endTime` is at least a day away. Cooldown lines then emphasize the date instead of the hours left. */
+const isAtLeastOneDayAway = (endTime: Date, serverTime: Date) =>
+  endTime.getTime() - serverTime.getTime() >= 24 * hourSeconds * 1000;
 
 /** Adds the weekday to a time at least a day away: "14:05 LT in 3 days (Friday)". */
-function addWeekday(end: Date, serverTime: Date, text: string, zone: TimeZoneSetting): string {
-  return isDaysAway(end, serverTime) && !text.includes("tomorrow")
-    ? `${text} (${getTimeParts(end, zone).weekday})`
+function addWeekday(endTime: Date, serverTime: Date, text: string, zone: TimeZoneSetting): string {
+  return isAtLeastOneDayAway(endTime, serverTime) && !text.includes("tomorrow")
+    ? `${text} (${getTimeParts(endTime, zone).weekday})`
     : text;
 }
 
@@ -52,80 +53,80 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
   const virusEnd = (virusBarEnabled && virus?.until) || 0;
   const hasCourse = useClockValue((now) => Math.floor(now / 1000) < courseEnd);
   const hasVirus = useClockValue((now) => Math.floor(now / 1000) < virusEnd);
-  const reservesCourse = useReservesLine(page, "education") && educationBarEnabled;
-  const reservesVirus = useReservesLine(page, "virus") && virusBarEnabled;
+  const reservesCourse = useShouldReserveLine(page, "education") && educationBarEnabled;
+  const reservesVirus = useShouldReserveLine(page, "virus") && virusBarEnabled;
 
-  const lines: ReactNode[] = [];
-  for (const [name, event, icon, steps] of cooldownKinds) {
+  const cooldownLines: ReactNode[] = [];
+  for (const [name, event, icon, stepThresholds] of cooldownKinds) {
     const seconds = profile?.cooldowns?.[name] ?? 0;
     if (seconds < 1) continue;
-    const end = serverTime.getTime() + seconds * 1000;
-    lines.push(
+    const endAt = serverTime.getTime() + seconds * 1000;
+    cooldownLines.push(
       <CooldownLine
         key={name}
         page={page}
         event={event}
         name={name.charAt(0).toUpperCase() + name.slice(1)}
-        end={end}
-        icon={<SteppedIcon path={icon} step={getStep(seconds, steps)} />}
+        endAt={endAt}
+        icon={<SteppedIcon path={icon} step={getIconStep(seconds, stepThresholds)} />}
       />,
     );
   }
   if (hasCourse) {
-    lines.push(
+    cooldownLines.push(
       <CooldownLine
         key="course"
         page={page}
         event="education"
         name="Education"
-        end={courseEnd * 1000}
+        endAt={courseEnd * 1000}
         icon={<Icon path={mdiSchoolOutline} className="k-quiet" />}
       />,
     );
-  } else if (reservesCourse) lines.push(<LinePlaceholder key="course" className="p-wait" />);
+  } else if (reservesCourse) cooldownLines.push(<LinePlaceholder key="course" className="p-wait" />);
   if (hasVirus) {
-    lines.push(
+    cooldownLines.push(
       <CooldownLine
         key="virus"
         page={page}
         event="virus"
         name="Virus"
-        end={virusEnd * 1000}
+        endAt={virusEnd * 1000}
         icon={<Icon path={mdiBug} className="k-quiet" />}
       />,
     );
-  } else if (reservesVirus) lines.push(<LinePlaceholder key="virus" className="p-wait" />);
+  } else if (reservesVirus) cooldownLines.push(<LinePlaceholder key="virus" className="p-wait" />);
   const isEverythingLoaded = (!educationBarEnabled || misc !== null) && (!virusBarEnabled || page.isVirusFetched);
   const emptyText = isEverythingLoaded ? "Nothing to report, well done!" : "Nothing to report so far";
   return (
     <Card title="Cooldowns" actions={<AlertColumnHeading />}>
-      {lines.length > 0 ? lines : emptyText}
+      {cooldownLines.length > 0 ? cooldownLines : emptyText}
     </Card>
   );
 });
 
-interface LineProps extends CardProps {
+interface CooldownLineProps extends CardProps {
   event: "drugs" | "medical" | "booster" | "education" | "virus";
   name: string;
   /** Epoch milliseconds. */
-  end: number;
+  endAt: number;
   icon: ReactNode;
 }
 
-const CooldownLine = observer(({ page, event, name, end, icon }: LineProps) => {
-  const time = dateAt(end);
+const CooldownLine = observer(({ page, event, name, endAt, icon }: CooldownLineProps) => {
+  const endTime = dateAt(endAt);
   const { serverTime } = page;
   return (
-    <div className={isDaysAway(time, serverTime) ? "p-wait p-far" : "p-wait"} data-line={event}>
+    <div className={isAtLeastOneDayAway(endTime, serverTime) ? "p-wait p-far" : "p-wait"} data-line={event}>
       {icon}
       <span>
         {name}{" "}
         <small>
-          @ {addWeekday(time, serverTime, page.formatTime(time), the("SettingsProvider").currentTimeZone)}
+          @ {addWeekday(endTime, serverTime, page.formatTime(endTime), the("SettingsProvider").currentTimeZone)}
           <span className="k-heard">, </span>
         </small>
       </span>
-      <b>{formatTimeLeft(time, serverTime)}</b>
+      <b>{formatTimeLeft(endTime, serverTime)}</b>
       <AlertButton event={event} />
     </div>
   );

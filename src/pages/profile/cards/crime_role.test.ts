@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { findCrimeRole, getStartColorClass } from "./crime_role.ts";
 
-const hour = 3600;
+const hourSeconds = 3600;
 const createSlotJson = (id: number | null, more = "") => `{"position":"Lookout","user":${id && `{"id":${id}}`}${more}}`;
 const createCrime = (...slots: string[]) => readJsonObject(`{"name":"Ladder","ready_at":1000,"slots":[${slots}]}`);
 
@@ -11,27 +11,27 @@ test("finds the player's role; each open slot delays the start by a day", () => 
   expect(
     findCrimeRole(createCrime(createSlotJson(null), playerSlot, createSlotJson(null), createSlotJson(8)), 7),
   ).toEqual({
-    name: "Ladder",
+    crimeName: "Ladder",
     position: "Lookout",
     passRate: 68,
-    openSlots: 2,
-    startDate: new Date((1000 + 48 * hour) * 1000),
+    openSlotCount: 2,
+    earliestStart: new Date((1000 + 48 * hourSeconds) * 1000),
     isItemAvailable: false,
   });
   expect(findCrimeRole(createCrime(createSlotJson(8), createSlotJson(null)), 7)).toBeNull();
   expect(findCrimeRole(readJsonObject(`{"slots":[${createSlotJson(7)}]}`), 7)).toMatchObject({
-    name: "OC",
-    startDate: null,
+    crimeName: "OC",
+    earliestStart: null,
     isItemAvailable: null,
   });
 });
 
 test.each([
-  [8 * hour - 60, "k-red"],
-  [8 * hour, "k-orange"],
-  [12 * hour, "k-blue"],
-  [24 * hour - 60, "k-blue"],
-  [24 * hour, undefined],
-])("%d seconds before the start, the time has the class %s", (left, tone) => {
-  expect(getStartColorClass(left * 1000, 0)).toBe(tone);
+  [8 * hourSeconds - 60, "k-red"],
+  [8 * hourSeconds, "k-orange"],
+  [12 * hourSeconds, "k-blue"],
+  [24 * hourSeconds - 60, "k-blue"],
+  [24 * hourSeconds, undefined],
+])("%d seconds before the start, the time has the class %s", (secondsLeft, colorClass) => {
+  expect(getStartColorClass(secondsLeft * 1000, 0)).toBe(colorClass);
 });

@@ -5,36 +5,36 @@ const hourMs = 3_600_000;
 
 /** The player's role in their faction's organized crime. */
 export interface CrimeRole {
-  name: string;
+  crimeName: string;
   position: string;
   passRate: number;
-  openSlots: number;
+  openSlotCount: number;
   /** Earliest start. Each open slot delays it by a day. Null if the game doesn't say. */
-  startDate: Date | null;
+  earliestStart: Date | null;
   /** Whether the role's required item is available. Null if the role needs no item. */
   isItemAvailable: boolean | null;
 }
 
-/** Returns null if the player has no slot in the crime. */
+/** Finds the player's slot in an organized crime. Returns null if they have none. */
 export function findCrimeRole(crime: JsonObject, playerId: number): CrimeRole | null {
   const slots = crime.objects("slots", []);
   const playerSlot = slots.find((slot) => slot.object("user", null)?.int("id", null) === playerId);
   if (!playerSlot) return null;
-  const openSlots = slots.filter((slot) => !slot.has("user")).length;
+  const openSlotCount = slots.filter((slot) => !slot.has("user")).length;
   const readyAt = crime.int("ready_at", null);
   return {
-    name: crime.text("name", "OC"),
+    crimeName: crime.text("name", "OC"),
     position: playerSlot.text("position", ""),
     passRate: playerSlot.number("checkpoint_pass_rate", 0),
-    openSlots,
-    startDate: readyAt === null ? null : dateAt(readyAt * 1000 + openSlots * 24 * hourMs),
+    openSlotCount,
+    earliestStart: readyAt === null ? null : dateAt(readyAt * 1000 + openSlotCount * 24 * hourMs),
     isItemAvailable: playerSlot.object("item_requirement", null)?.bool("is_available", false) ?? null,
   };
 }
 
 /** Returns a warmer colour the nearer the start is. */
-export function getStartColorClass(start: number, now: number): string | undefined {
-  const hours = Math.trunc((start - now) / hourMs);
+export function getStartColorClass(startAt: number, now: number): string | undefined {
+  const hours = Math.trunc((startAt - now) / hourMs);
   if (hours < 8) return "k-red";
   if (hours < 12) return "k-orange";
   return hours < 24 ? "k-blue" : undefined;

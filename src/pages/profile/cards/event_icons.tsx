@@ -36,7 +36,7 @@ const eventIcons: [path: string, tone: string, ...phrases: string[]][] = [
     "brown",
     "the director of",
     "You have been fired from",
-    // The typo "You application" is the game's own.
+    // Matches the game's own typo "You application".
     "You application to join the company",
   ],
   [mdiRadioactive, "amber", "After becoming very ill, you decide to head"],

@@ -11,62 +11,64 @@ import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { EventIcons } from "./event_icons.tsx";
 import { parseEventHtml, processEventMessage } from "./events_timeline_fixes.ts";
-import { CollapsedSummary, occurrenceTimeFormatted, Timeline, TimelineRow } from "./timeline.tsx";
+import { CollapsedSummary, EventTimeline, occurrenceTimeFormatted, TimelineRow } from "./timeline.tsx";
 
 type LaunchBrowser = ProfilePageState["launchBrowser"];
 
 /** Lists the player's latest events, newest first. */
 export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { events, eventsOpen, eventsError, eventsFetchedAt, serverTime, launchBrowser } = page;
+  const { events, isEventsCardOpen, eventsError, eventsFetchedAt, serverTime, launchBrowser } = page;
   const { eventsShowNumber } = the("SettingsProvider");
   const ageText = eventsFetchedAt > 0 ? `As of ${page.formatTime(new Date(eventsFetchedAt))}. ` : "";
-  const problem = eventsError && <CardErrorMessage text={`${ageText}Error: ${eventsError.zendraErrorDetails}`} />;
+  const errorMessage = eventsError && <CardErrorMessage text={`${ageText}Error: ${eventsError.zendraErrorDetails}`} />;
   if (events.length === 0) {
-    return <Card title="Events">{problem ?? (page.areEventsFetched ? "Nothing has happened yet" : "Loading...")}</Card>;
+    return (
+      <Card title="Events">{errorMessage ?? (page.areEventsFetched ? "Nothing has happened yet" : "Loading...")}</Card>
+    );
   }
-  const unread = page.profile?.notifications?.events ?? 0;
+  const unreadCount = page.profile?.notifications?.events ?? 0;
   const count = Math.min(eventsShowNumber, events.length);
-  const open = (shortTap: boolean) => launchBrowser({ url: gameUrl("events.php#/step=all"), shortTap });
+  const openEventsPage = (shortTap: boolean) => launchBrowser({ url: gameUrl("events.php#/step=all"), shortTap });
   const readableEvents = events.flatMap(({ event, timestamp }) => (event ? { event, timestamp: timestamp ?? 0 } : []));
   return (
     <Card
       title="Events"
-      isOpen={eventsOpen}
-      onToggle={() => page.toggleCard("eventsOpen")}
+      isOpen={isEventsCardOpen}
+      onToggle={() => page.toggleCard("isEventsCardOpen")}
       actions={
         <IconButton
           path={mdiOpenInNew}
           label="Open the events page"
-          onTap={() => open(true)}
-          onLongPress={() => open(false)}
+          onTap={() => openEventsPage(true)}
+          onLongPress={() => openEventsPage(false)}
         />
       }
     >
-      {eventsOpen && problem}
-      {eventsOpen ? (
-        <Timeline end={`Showing last ${count} events`}>
-          {readableEvents.slice(0, count).map(({ event, timestamp }, place) => (
+      {isEventsCardOpen && errorMessage}
+      {isEventsCardOpen ? (
+        <EventTimeline end={`Showing last ${count} events`}>
+          {readableEvents.slice(0, count).map(({ event, timestamp }, rowIndex) => (
             <EventRow
               // biome-ignore lint/suspicious/noArrayIndexKey: two events may have the same time and text
-              key={place}
+              key={rowIndex}
               html={event}
               time={occurrenceTimeFormatted(timestamp, serverTime)}
-              isUnread={place < unread}
+              isUnread={rowIndex < unreadCount}
               launch={launchBrowser}
             />
           ))}
-        </Timeline>
+        </EventTimeline>
       ) : (
         <CollapsedSummary
-          count={unread}
-          text={unread === 0 ? "No unread events" : formatCount(unread, "unread event")}
+          count={unreadCount}
+          text={unreadCount === 0 ? "No unread events" : formatCount(unreadCount, "unread event")}
         />
       )}
     </Card>
   );
 });
 
-/** One event. Memoized, so that a refresh of the dashboard rerenders only changed rows. */
+/** Row of an event. Memoized, so that a refresh of the dashboard rerenders only changed rows. */
 const EventRow = memo(
   ({ html, time, isUnread, launch }: { html: string; time: string; isUnread: boolean; launch: LaunchBrowser }) => {
     const text = processEventMessage(html);
@@ -82,10 +84,10 @@ const EventRow = memo(
 function buildEventMessageWidget(text: string, launch: LaunchBrowser) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the links inside support the keyboard
-    <p className="k-event" onClick={tapNearestLink}>
-      {parseEventHtml(text).map(({ text: part, bold, url }, place) => (
+    <p className="k-event" onClick={clickNearestLink}>
+      {parseEventHtml(text).map(({ text: part, isBold: bold, url }, runIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the text runs never change their order
-        <span key={place} style={bold ? { fontWeight: 700 } : undefined}>
+        <span key={runIndex} style={bold ? { fontWeight: 700 } : undefined}>
           {url ? <EventLink url={url} text={part} launch={launch} /> : part}
         </span>
       ))}
@@ -111,7 +113,7 @@ function EventLink({ url, text, launch }: { url: string; text: string; launch: L
 }
 
 /** Follows the nearest link within 16 px of a tap, because links in small text are hard to hit. */
-function tapNearestLink(event: MouseEvent<HTMLElement>) {
+function clickNearestLink(event: MouseEvent<HTMLElement>) {
   if ((event.target as Element).closest("a")) return;
   const distanceTo = (link: Element) =>
     Math.min(
@@ -122,8 +124,8 @@ function tapNearestLink(event: MouseEvent<HTMLElement>) {
         ),
       ),
     );
-  const [nearest] = [...event.currentTarget.querySelectorAll("a")]
+  const [nearestLink] = [...event.currentTarget.querySelectorAll("a")]
     .map((link) => ({ link, distance: distanceTo(link) }))
     .sort((a, b) => a.distance - b.distance);
-  if (nearest && nearest.distance < 16) nearest.link.click();
+  if (nearestLink && nearestLink.distance < 16) nearestLink.link.click();
 }

@@ -16,13 +16,13 @@ test.each([
   ["[preview]", "[preview]"],
   ["Ready. Please click here to collect your funds.", "Ready. Collect"],
   ["[View the details here!]", "(view)"],
-])("shortens %s to %s", (text, short) => {
-  expect(processEventMessage(text)).toBe(short);
+])("shortens %s to %s", (text, shortenedText) => {
+  expect(processEventMessage(text)).toBe(shortenedText);
 });
 
 const formatRuns = (html: string) =>
   parseEventHtml(html)
-    .map(({ text, bold, url }) => `${bold ? "*" : ""}${text}${url ? `<${url}>` : ""}`)
+    .map(({ text, isBold: bold, url }) => `${bold ? "*" : ""}${text}${url ? `<${url}>` : ""}`)
     .join("|");
 
 test.each([
@@ -38,7 +38,7 @@ test.each([
   ['<a href="java&#9;script:alert(1)">X</a>', "X"],
   ['<a href="data:text/html,x">X</a><a>Y</a>', "XY"],
   ['<img src=x onerror="alert(1)">Hi', "Hi"],
-  // Long runs of combining marks would slow down rendering.
+  // Shortens long runs of combining marks, which would slow down rendering.
   [`e\u0301a${"\u0308".repeat(5000)}`, `e\u0301a${"\u0308".repeat(8)}`],
 ])("parses %s as %s", (html, text) => {
   expect(formatRuns(html)).toBe(text);

@@ -11,41 +11,44 @@ const phraseReplacements: [phrase: string, short: string][] = [
 
 /** Shortens the game's stock phrases, and replaces the square brackets around "view" with parentheses. */
 export function processEventMessage(text: string): string {
-  const short = phraseReplacements.reduce((clean, [phrase, instead]) => clean.replaceAll(phrase, instead), text);
-  return short.replace(/\[\s*(<a\b[^>]*?>\s*view\s*<\/a>|\bview\b)\s*\]/gi, "($1)");
+  const shortenedText = phraseReplacements.reduce(
+    (clean, [phrase, instead]) => clean.replaceAll(phrase, instead),
+    text,
+  );
+  return shortenedText.replace(/\[\s*(<a\b[^>]*?>\s*view\s*<\/a>|\bview\b)\s*\]/gi, "($1)");
 }
 
 interface TextRun {
   text: string;
-  bold: boolean;
+  isBold: boolean;
   /** The link's address; undefined for plain text. */
   url?: string;
 }
 
 /** Splits an event's HTML into text runs. Keeps only links, bold text and line breaks. */
 export function parseEventHtml(html: string): TextRun[] {
-  const runs: TextRun[] = [];
-  let bold = 0;
+  const textRuns: TextRun[] = [];
+  let openBoldTags = 0;
   let url: string | undefined;
   const addText = (text: string) => {
-    const last = runs.at(-1);
-    if (last && last.bold === bold > 0 && last.url === url) last.text += text;
-    else runs.push({ text, bold: bold > 0, url });
+    const lastRun = textRuns.at(-1);
+    if (lastRun && lastRun.isBold === openBoldTags > 0 && lastRun.url === url) lastRun.text += text;
+    else textRuns.push({ text, isBold: openBoldTags > 0, url });
   };
   const parser = new Parser({
     onopentag(name, { href }) {
-      if (name === "b") bold++;
+      if (name === "b") openBoldTags++;
       if (name === "a") url = normalizeHref(href ?? "");
       if (name === "br") addText("\n");
     },
     onclosetag(name) {
-      if (name === "b") bold--;
+      if (name === "b") openBoldTags--;
       if (name === "a") url = undefined;
     },
     ontext: addText,
   });
   parser.end(html);
-  return runs.map((run) => ({ ...run, text: limitCombiningMarks(run.text).replace(/\s+([,.;:!?])/g, "$1") }));
+  return textRuns.map((run) => ({ ...run, text: limitCombiningMarks(run.text).replace(/\s+([,.;:!?])/g, "$1") }));
 }
 
 /**

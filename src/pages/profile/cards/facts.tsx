@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import "./facts.css";
 
-/** A labelled value in a card. */
-export function Fact({ label, children }: { label: string; children: ReactNode }) {
+/** Row with a label and its value in a card. */
+export function LabeledRow({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div className="k-row k-fact">
       <span className="k-key">{label}</span>
@@ -11,8 +11,8 @@ export function Fact({ label, children }: { label: string; children: ReactNode }
   );
 }
 
-/** A name and its number. The numbers in a list are aligned. */
-export function Figure({ label, children, tone }: { label: ReactNode; children: ReactNode; tone?: string }) {
+/** Row with a name and its number. The numbers in a list are aligned. */
+export function LabeledNumber({ label, children, tone }: { label: ReactNode; children: ReactNode; tone?: string }) {
   return (
     <p className="k-figure">
       <span>{label}</span>
@@ -21,8 +21,8 @@ export function Figure({ label, children, tone }: { label: ReactNode; children: 
   );
 }
 
-/** A group of `Figure` rows with an optional title. */
-export function FigureGroup({ title, children }: { title?: string; children: ReactNode }) {
+/** A group of `LabeledNumber` rows with an optional title. */
+export function LabeledNumberGroup({ title, children }: { title?: string; children: ReactNode }) {
   return (
     <div className="k-figures">
       {title && <h3>{title}</h3>}

@@ -16,15 +16,15 @@ const now = 1_700_000_000;
 const launchBrowser = vi.fn();
 
 /** Creates the part of the dashboard's state that the events and messages cards use. */
-function createPage(reply: string, more: Partial<ProfilePageState> = {}) {
+function createPage(reply: string, otherFields: Partial<ProfilePageState> = {}) {
   const state = {
     profile: OwnProfileExtended.fromJson(readJsonObject(reply)),
     events: [],
-    eventsOpen: true,
-    messagesOpen: true,
+    isEventsCardOpen: true,
+    isMessagesCardOpen: true,
     serverTime: new Date(now * 1000),
     launchBrowser,
-    ...more,
+    ...otherFields,
   };
   return observable(state, undefined, { deep: false }) as unknown as ProfilePageState;
 }
@@ -42,7 +42,7 @@ afterEach(async () => {
 });
 
 test("renders 200 events, some with hostile HTML, as text with working links only", () => {
-  const hostile = [
+  const hostileHtml = [
     "<script>window.hurt = 1</script>",
     '<img src=x onerror="window.hurt = 1">',
     '<svg onload="window.hurt = 1"><a href="javascript:window.hurt=1">x</a></svg>',
@@ -53,7 +53,7 @@ test("renders 200 events, some with hostile HTML, as text with working links onl
   ];
   const events = Array.from({ length: 200 }, (_, n) => ({
     timestamp: now - n * 60,
-    event: `${hostile[n % 8] ?? ""} <a href="/profiles.php?XID=${n}" onclick="window.hurt = 1">Player${n}</a> attacked you`,
+    event: `${hostileHtml[n % 8] ?? ""} <a href="/profiles.php?XID=${n}" onclick="window.hurt = 1">Player${n}</a> attacked you`,
   }));
   const page = createPage(`{"notifications":{"events":3}}`, { events });
   the("SettingsProvider").eventsShowNumber = 200;
@@ -88,8 +88,12 @@ test("lists messages in the game's order, with a placeholder for an unreadable o
 });
 
 test("counts recent and older unread messages separately in a collapsed card", () => {
-  const list = Array.from({ length: 30 }, (_, n) => createMessageJson(100 - n, [0, 1, 26].includes(n) ? 0 : 1));
-  const { container } = render(<MessagesCard page={createPage(`{"messages":{${list}}}`, { messagesOpen: false })} />);
+  const messageEntries = Array.from({ length: 30 }, (_, n) =>
+    createMessageJson(100 - n, [0, 1, 26].includes(n) ? 0 : 1),
+  );
+  const { container } = render(
+    <MessagesCard page={createPage(`{"messages":{${messageEntries}}}`, { isMessagesCardOpen: false })} />,
+  );
   expect(container.textContent).toContain("2 unread messages (recent)3 unread messages (since 2 hrs ago)");
 });
 

@@ -12,7 +12,7 @@ import type { CardProps } from "./card_props.ts";
 import { StatusIconsWrap } from "./status_icons_wrap.tsx";
 
 /** Shows the player's cash and status icons above all cards. */
-export const HeaderStrip = observer(({ page }: CardProps) => {
+export const DashboardHeader = observer(({ page }: CardProps) => {
   const { showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   if (!showHeaderWallet && !showHeaderIcons) return null;
   return (
@@ -25,21 +25,21 @@ export const HeaderStrip = observer(({ page }: CardProps) => {
 
 /** Shows the cash on hand; hidden at $0. `header`: uses the style of the strip above the cards. */
 const CashButton = observer(({ page, header }: CardProps & { header?: boolean }) => {
-  const [open, setOpen] = useState(false);
-  const money = page.profile?.moneyOnhand ?? 0;
-  if (money === 0) return null;
+  const [isWalletDialogOpen, setIsWalletDialogOpen] = useState(false);
+  const cashOnHand = page.profile?.moneyOnhand ?? 0;
+  if (cashOnHand === 0) return null;
   return (
     <>
       <button
         type="button"
         className={`k-tap k-line p-wallet ${header ? "header" : ""}`}
-        aria-label={`Wallet: $${formatInteger(money)}`}
-        onClick={() => setOpen(true)}
+        aria-label={`Wallet: $${formatInteger(cashOnHand)}`}
+        onClick={() => setIsWalletDialogOpen(true)}
       >
         <Icon path={mdiWallet} className="k-brown" />
-        <span className={header ? "k-green" : ""}>${formatInteger(money)}</span>
+        <span className={header ? "k-green" : ""}>${formatInteger(cashOnHand)}</span>
       </button>
-      {open && <WalletDialog page={page} onClose={() => setOpen(false)} />}
+      {isWalletDialogOpen && <WalletDialog page={page} onClose={() => setIsWalletDialogOpen(false)} />}
     </>
   );
 });
@@ -47,7 +47,7 @@ const CashButton = observer(({ page, header }: CardProps & { header?: boolean })
 /** Lists where the player's money is, with a button that opens the property vault. */
 const WalletDialog = observer(({ page, onClose }: CardProps & { onClose(): void }) => {
   const { profile, misc } = page;
-  const amounts: [string, number | null | undefined][] = [
+  const moneyAmounts: [string, number | null | undefined][] = [
     ["Wallet", profile?.moneyOnhand],
     ["Property vault", misc?.money.vault],
     ["Faction", misc?.money.faction?.money],
@@ -69,7 +69,7 @@ const WalletDialog = observer(({ page, onClose }: CardProps & { onClose(): void 
         </>
       }
     >
-      {amounts.map(([name, sum]) =>
+      {moneyAmounts.map(([name, sum]) =>
         sum == null ? null : (
           <p key={name} className="k-row" style={{ justifyContent: "space-between" }}>
             <span className="k-quiet">{name}</span>${formatInteger(sum)}

@@ -5,27 +5,27 @@ import type { Jobpoints } from "../../../models/profile/own_profile_misc.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { formatInteger } from "../../../utils/numbers.ts";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
-import { Figure, FigureGroup } from "./facts.tsx";
+import { LabeledNumber, LabeledNumberGroup } from "./facts.tsx";
 
-export type Job = NonNullable<OwnProfileExtended["job"]>;
+export type JobDetails = NonNullable<OwnProfileExtended["job"]>;
 
 const starterJobs = ["army", "casino", "education", "grocer", "law", "medical"] as const;
 
-export const isUnemployed = ({ companyId, job }: Job): boolean => !companyId && job?.toLowerCase() === "none";
+export const isUnemployed = ({ companyId, job }: JobDetails): boolean => !companyId && job?.toLowerCase() === "none";
 
 /** Returns the player's points in their current job. */
-export function getCurrentJobPoints({ companyId, companyType, job }: Job, points: Jobpoints): number {
-  if (companyId) return points.companies?.find(({ company }) => company.id === companyType)?.points ?? 0;
-  const starter = starterJobs.find((name) => name === job?.toLowerCase());
-  return (starter && points.jobs?.[starter]) ?? 0;
+export function getCurrentJobPoints({ companyId, companyType, job }: JobDetails, jobPoints: Jobpoints): number {
+  if (companyId) return jobPoints.companies?.find(({ company }) => company.id === companyType)?.points ?? 0;
+  const starterJob = starterJobs.find((name) => name === job?.toLowerCase());
+  return (starterJob && jobPoints.jobs?.[starterJob]) ?? 0;
 }
 
 /** Returns the company's name, or the name of the starter job. */
-export const getEmployerName = ({ companyName, job }: Job): string =>
+export const getEmployerName = ({ companyName, job }: JobDetails): string =>
   companyName === null || companyName === "None" ? (job ?? "") : HtmlParser.fix(companyName);
 
 interface Props {
-  job: Job;
+  job: JobDetails;
   jobpoints: Jobpoints;
   onClose(): void;
 }
@@ -50,23 +50,23 @@ export function JobPointsDialog({ job, jobpoints, onClose }: Props) {
           </>
         )}
       </p>
-      <FigureGroup title="Starter jobs">
+      <LabeledNumberGroup title="Starter jobs">
         {jobs
           ? starterJobs.map((name) => (
-              <Figure key={name} label={name[0]!.toUpperCase() + name.slice(1)}>
+              <LabeledNumber key={name} label={name[0]!.toUpperCase() + name.slice(1)}>
                 {formatInteger(jobs[name] ?? 0)}
-              </Figure>
+              </LabeledNumber>
             ))
           : "No starter-job points found!"}
-      </FigureGroup>
+      </LabeledNumberGroup>
       {companies && companies.length > 0 && (
-        <FigureGroup title="Companies">
+        <LabeledNumberGroup title="Companies">
           {companies.map(({ company, points }) => (
-            <Figure key={company.id} label={HtmlParser.fix(company.name)}>
+            <LabeledNumber key={company.id} label={HtmlParser.fix(company.name)}>
               {formatInteger(points)}
-            </Figure>
+            </LabeledNumber>
           ))}
-        </FigureGroup>
+        </LabeledNumberGroup>
       )}
     </KuvoDialog>
   );

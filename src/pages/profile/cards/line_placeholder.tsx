@@ -6,9 +6,9 @@ import type { CardProps } from "./card_props.ts";
  * Whether to reserve space for a line that hasn't loaded yet. True if the line was visible last time and data is still
  * loading.
  */
-export function useReservesLine({ isComplete }: CardProps["page"], line: string): boolean {
-  const [wasShown] = useState(() => wasLineShown(line));
-  return wasShown && !isComplete;
+export function useShouldReserveLine({ isAllDataLoaded }: CardProps["page"], lineId: string): boolean {
+  const [wasLineVisible] = useState(() => wasLineShown(lineId));
+  return wasLineVisible && !isAllDataLoaded;
 }
 
 /** Reserves the space of a line that is still loading. `className`: the class of the loaded line. */

@@ -11,9 +11,9 @@ import { formatCount, formatInteger } from "../../../utils/numbers.ts";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
 import type { CardQuery, ProfilePageState } from "../profile_page_state.ts";
-import { LinePlaceholder, useReservesLine } from "./line_placeholder.tsx";
+import { LinePlaceholder, useShouldReserveLine } from "./line_placeholder.tsx";
 
-interface OfferedStack {
+interface ItemOffer {
   name: string;
   amount: number;
   price: number;
@@ -40,18 +40,18 @@ const salesChannels = {
 
 interface Props {
   channel: keyof typeof salesChannels;
-  stacks: OfferedStack[];
+  offers: ItemOffer[];
   page: ProfilePageState;
 }
 
 const fetchItemMarket: CardQuery<UserItemMarketResponse> = async () => {
-  const reply = await ApiCallsV2.getUserMarketItemsApi_v2();
-  return reply === null || reply instanceof ApiError ? undefined : reply;
+  const marketResponse = await ApiCallsV2.getUserMarketItemsApi_v2();
+  return marketResponse === null || marketResponse instanceof ApiError ? undefined : marketResponse;
 };
 
 /** Summarizes the player's item market listings in a line of the status card. */
 export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const stacks = (page.getQueryResult(fetchItemMarket)?.itemmarket ?? []).map(
+  const marketOffers = (page.getQueryResult(fetchItemMarket)?.itemmarket ?? []).map(
     ({ item, amount, price, averagePrice }) => ({
       name: item.name,
       amount,
@@ -59,47 +59,49 @@ export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) 
       averagePrice,
     }),
   );
-  return <OffersLine channel="market" stacks={stacks} page={page} />;
+  return <OffersSummaryLine channel="market" offers={marketOffers} page={page} />;
 });
 
 /** Summarizes the player's bazaar in a line of the status card. */
 export const BazaarStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const stacks = (page.misc?.bazaar ?? []).flatMap(({ name, quantity, price, marketPrice }) =>
+  const bazaarOffers = (page.misc?.bazaar ?? []).flatMap(({ name, quantity, price, marketPrice }) =>
     // Skips items that couldn't be parsed; all their values are null.
     name !== null && quantity !== null && price !== null
       ? { name, amount: quantity, price, averagePrice: marketPrice }
       : [],
   );
-  return <OffersLine channel="bazaar" stacks={stacks} page={page} />;
+  return <OffersSummaryLine channel="bazaar" offers={bazaarOffers} page={page} />;
 });
 
-const getTotals = (stacks: OfferedStack[]) => ({
-  amount: stacks.reduce((sum, stack) => sum + stack.amount, 0),
-  value: stacks.reduce((sum, stack) => sum + stack.amount * stack.price, 0),
+const getOfferTotals = (offers: ItemOffer[]) => ({
+  amount: offers.reduce((sum, stack) => sum + stack.amount, 0),
+  value: offers.reduce((sum, stack) => sum + stack.amount * stack.price, 0),
 });
 
-const OffersLine = observer(({ channel, stacks, page }: Props) => {
-  const [open, setOpen] = useState(false);
-  const reservesLine = useReservesLine(page, channel);
-  if (stacks.length === 0) return reservesLine && <LinePlaceholder className="k-row" />;
+const OffersSummaryLine = observer(({ channel, offers, page }: Props) => {
+  const [isOffersDialogOpen, setIsOffersDialogOpen] = useState(false);
+  const reservesLine = useShouldReserveLine(page, channel);
+  if (offers.length === 0) return reservesLine && <LinePlaceholder className="k-row" />;
   const { label, icon, open: openLabel } = salesChannels[channel];
-  const { amount, value } = getTotals(stacks);
+  const { amount, value } = getOfferTotals(offers);
   return (
     <div className="k-row" data-line={channel}>
       <span className="k-key">{label}</span>
       <span>
-        {stacks.length === 1 ? "1 item" : `${formatInteger(amount)} items`}{" "}
+        {offers.length === 1 ? "1 item" : `${formatInteger(amount)} items`}{" "}
         <span className="k-quiet">(${formatProfit(value)})</span>
       </span>
-      <IconButton isSmall className="k-end" path={icon} label={openLabel} onTap={() => setOpen(true)} />
-      {open && <OffersDialog channel={channel} stacks={stacks} page={page} onClose={() => setOpen(false)} />}
+      <IconButton isSmall className="k-end" path={icon} label={openLabel} onTap={() => setIsOffersDialogOpen(true)} />
+      {isOffersDialogOpen && (
+        <OffersDialog channel={channel} offers={offers} page={page} onClose={() => setIsOffersDialogOpen(false)} />
+      )}
     </div>
   );
 });
 
-function OffersDialog({ channel, stacks, page, onClose }: Props & { onClose(): void }) {
+function OffersDialog({ channel, offers, page, onClose }: Props & { onClose(): void }) {
   const { icon, title, path } = salesChannels[channel];
-  const { amount, value } = getTotals(stacks);
+  const { amount, value } = getOfferTotals(offers);
   const openGamePage = (shortTap: boolean) => {
     onClose();
     page.launchBrowser({ url: gameUrl(path), shortTap });
@@ -125,15 +127,15 @@ function OffersDialog({ channel, stacks, page, onClose }: Props & { onClose(): v
     >
       <p style={{ textAlign: "center", marginBottom: 8 }}>
         {formatCount(amount, "item")}
-        {stacks.length > 1 && ` (${stacks.length} stacks)`}
+        {offers.length > 1 && ` (${offers.length} stacks)`}
         <br />
         Total value ${formatProfit(value)}
       </p>
       <ul style={{ listStyle: "none", margin: 0, padding: 0, fontSize: "0.8125rem" }}>
-        {stacks.map((stack, row) => (
+        {offers.map((offer, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two offers may be identical
-          <li key={row} style={{ padding: "8px 0", borderTop: "1px solid var(--line)", overflowWrap: "anywhere" }}>
-            <Offer {...stack} />
+          <li key={index} style={{ padding: "8px 0", borderTop: "1px solid var(--line)", overflowWrap: "anywhere" }}>
+            <OfferDetails {...offer} />
           </li>
         ))}
       </ul>
@@ -141,8 +143,8 @@ function OffersDialog({ channel, stacks, page, onClose }: Props & { onClose(): v
   );
 }
 
-function Offer({ name, amount, price, averagePrice }: OfferedStack) {
-  const difference = price - (averagePrice ?? price);
+function OfferDetails({ name, amount, price, averagePrice }: ItemOffer) {
+  const priceDifference = price - (averagePrice ?? price);
   return (
     <>
       <b>
@@ -153,8 +155,8 @@ function Offer({ name, amount, price, averagePrice }: OfferedStack) {
       {averagePrice !== null && (
         <>
           <br />
-          <span className={difference > 0 ? "k-green" : "k-orange"}>
-            ${formatInteger(Math.abs(difference))} {difference > 0 ? "above" : "below"} market
+          <span className={priceDifference > 0 ? "k-green" : "k-orange"}>
+            ${formatInteger(Math.abs(priceDifference))} {priceDifference > 0 ? "above" : "below"} market
           </span>
         </>
       )}

@@ -11,13 +11,19 @@ import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { GameLogoLetter } from "./event_icons.tsx";
-import { CollapsedSummary, getTextColorClass, occurrenceTimeFormatted, Timeline, TimelineRow } from "./timeline.tsx";
+import {
+  CollapsedSummary,
+  EventTimeline,
+  getTextColorClass,
+  occurrenceTimeFormatted,
+  TimelineRow,
+} from "./timeline.tsx";
 
 /** Lists the player's latest messages in the order of the game's response. */
 export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { profile, messagesOpen, serverTime, launchBrowser } = page;
+  const { profile, isMessagesCardOpen, serverTime, launchBrowser } = page;
   const { messagesShowNumber } = the("SettingsProvider");
-  const messages = readMessages(profile?.messages ?? null);
+  const messages = parseMessages(profile?.messages ?? null);
   if (messages.length === 0) {
     return (
       <Card title="Messages">
@@ -25,21 +31,21 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
       </Card>
     );
   }
-  const open = (path: string) => ({
+  const createPageOpener = (path: string) => ({
     onTap: () => launchBrowser({ url: gameUrl(path), shortTap: true }),
     onLongPress: () => launchBrowser({ url: gameUrl(path), shortTap: false }),
   });
-  const shown = messages.slice(0, messagesShowNumber);
+  const shownMessages = messages.slice(0, messagesShowNumber);
   return (
     <Card
       title="Messages"
-      isOpen={messagesOpen}
-      onToggle={() => page.toggleCard("messagesOpen")}
-      actions={<IconButton path={mdiOpenInNew} label="Open the messages page" {...open("messages.php")} />}
+      isOpen={isMessagesCardOpen}
+      onToggle={() => page.toggleCard("isMessagesCardOpen")}
+      actions={<IconButton path={mdiOpenInNew} label="Open the messages page" {...createPageOpener("messages.php")} />}
     >
-      {messagesOpen ? (
-        <Timeline end={`Showing last ${shown.length} messages`}>
-          {shown.map(({ id, message: { timestamp, seen, read, type, name, title } }) => (
+      {isMessagesCardOpen ? (
+        <EventTimeline end={`Showing last ${shownMessages.length} messages`}>
+          {shownMessages.map(({ id, message: { timestamp, seen, read, type, name, title } }) => (
             <TimelineRow
               key={id}
               time={occurrenceTimeFormatted(timestamp, serverTime)}
@@ -57,14 +63,14 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
                   path={read === 0 ? mdiEmail : mdiEmailOpen}
                   label={read === 0 ? "Read the new message" : "Read the message again"}
                   color={read === 0 ? "var(--green)" : undefined}
-                  {...open(`messages.php#/p=read&ID=${encodeURIComponent(id)}&suffix=inbox`)}
+                  {...createPageOpener(`messages.php#/p=read&ID=${encodeURIComponent(id)}&suffix=inbox`)}
                 />
               </div>
             </TimelineRow>
           ))}
-        </Timeline>
+        </EventTimeline>
       ) : (
-        <UnreadSummary messages={messages} shown={shown.length} serverTime={serverTime} />
+        <UnreadSummary messages={messages} shown={shownMessages.length} serverTime={serverTime} />
       )}
     </Card>
   );
@@ -77,14 +83,16 @@ interface MessageEntry {
 
 function UnreadSummary({ messages, shown, serverTime }: { messages: MessageEntry[]; shown: number; serverTime: Date }) {
   const countUnread = (list: MessageEntry[]) => list.filter(({ message }) => message.read === 0).length;
-  const recent = countUnread(messages.slice(0, shown));
-  const all = countUnread(messages);
+  const recentUnreadCount = countUnread(messages.slice(0, shown));
+  const totalUnreadCount = countUnread(messages);
   const formatUnreadCount = (count: number) => `${count === 0 ? "No" : count} unread message${count === 1 ? "" : "s"}`;
-  const since = occurrenceTimeFormatted(messages.at(-1)!.message.timestamp, serverTime);
+  const oldestMessageAge = occurrenceTimeFormatted(messages.at(-1)!.message.timestamp, serverTime);
   return (
     <>
-      <CollapsedSummary count={recent} text={`${formatUnreadCount(recent)} (recent)`} />
-      {all > recent && <p className="k-t11 k-quiet">{`${formatUnreadCount(all)} (since ${since})`}</p>}
+      <CollapsedSummary count={recentUnreadCount} text={`${formatUnreadCount(recentUnreadCount)} (recent)`} />
+      {totalUnreadCount > recentUnreadCount && (
+        <p className="k-t11 k-quiet">{`${formatUnreadCount(totalUnreadCount)} (since ${oldestMessageAge})`}</p>
+      )}
     </>
   );
 }
@@ -93,7 +101,7 @@ function UnreadSummary({ messages, shown, serverTime }: { messages: MessageEntry
  * Parses the messages. An unreadable one becomes a placeholder. Without any messages the game sends an empty list in
  * place of an object.
  */
-function readMessages(messages: JsonValue): MessageEntry[] {
+function parseMessages(messages: JsonValue): MessageEntry[] {
   if (!(messages instanceof JsonObject)) return [];
   return [...messages].map(([id, value]) => {
     try {

@@ -17,28 +17,28 @@ import { fetchCompanyAddiction } from "../company_addiction.ts";
 import { disregardCrime, fetchUserCrime, isCrimeDisregarded } from "../organized_crimes.ts";
 import type { CardQuery, ProfilePageState } from "../profile_page_state.ts";
 import { fetchStatsHistory } from "../stats_chart_download.ts";
-import { Fact, Figure, FigureGroup } from "./facts.tsx";
+import { LabeledNumber, LabeledNumberGroup, LabeledRow } from "./facts.tsx";
 import { isUnemployed } from "./job_points_dialog.tsx";
 import { MiscPlaceholder, StaleMiscWarning } from "./misc_states.tsx";
 import { DisregardCrimeDialog, OrganizedCrimeWidget } from "./organized_crime.tsx";
 import { StatsChart } from "./stats_chart.tsx";
 import { getTextColorClass } from "./timeline.tsx";
 
-const fetchCourses: CardQuery<ZendraEducationModel> = async (_, last) => {
-  const reply = last ?? (await ApiCallsV1.getEducation());
-  return reply instanceof ApiError ? undefined : reply;
+const fetchCourses: CardQuery<ZendraEducationModel> = async (_, lastResponse) => {
+  const coursesResponse = lastResponse ?? (await ApiCallsV1.getEducation());
+  return coursesResponse instanceof ApiError ? undefined : coursesResponse;
 };
 
 /** Shows money, education, work and organized crime. While collapsed, shows only what ends soon. */
 export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
-  const [open, setOpen] = useState(false);
+  const [isCardOpen, setIsCardOpen] = useState(false);
   const settings = the("SettingsProvider");
   const { misc, profile } = page;
-  const addiction = page.getQueryResult(fetchCompanyAddiction);
-  const history = page.getQueryResult(fetchStatsHistory);
-  const isChartShown = settings.zendraStatsChartEnabled && (open || settings.zendraStatsChartInCollapsedMiscCard);
+  const companyAddiction = page.getQueryResult(fetchCompanyAddiction);
+  const statsHistory = page.getQueryResult(fetchStatsHistory);
+  const isChartShown = settings.zendraStatsChartEnabled && (isCardOpen || settings.zendraStatsChartInCollapsedMiscCard);
   return (
-    <Card title="Misc" isOpen={open} onToggle={() => setOpen(!open)}>
+    <Card title="Misc" isOpen={isCardOpen} onToggle={() => setIsCardOpen(!isCardOpen)}>
       {settings.joblessWarningEnabled && profile?.job && isUnemployed(profile.job) && (
         <p className="k-line k-orange">
           <Icon path={mdiAlert} />
@@ -52,20 +52,20 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
           <InvestmentLine page={page} />
           <CourseLine page={page} />
           <VirusLine page={page} />
-          {addiction !== null && addiction !== 0 && (
-            <Fact label="Addiction:">
-              <span className={getTextColorClass("red")}>{formatInteger(addiction)}</span>{" "}
+          {companyAddiction !== null && companyAddiction !== 0 && (
+            <LabeledRow label="Addiction:">
+              <span className={getTextColorClass("red")}>{formatInteger(companyAddiction)}</span>{" "}
               <span className="k-quiet">effectiveness at work</span>
-            </Fact>
+            </LabeledRow>
           )}
-          <Rentals misc={misc} playerId={profile?.playerId ?? 0} />
-          {open && <MiscDetails misc={misc} />}
+          <RentalLines misc={misc} playerId={profile?.playerId ?? 0} />
+          {isCardOpen && <MiscDetails misc={misc} />}
         </>
       ) : (
         <MiscPlaceholder page={page} rows={2} />
       )}
-      {isChartShown && history?.chart && <StatsChart page={page} />}
-      {isChartShown && history?.error && <CardErrorMessage text={history.error} />}
+      {isChartShown && statsHistory?.chart && <StatsChart page={page} />}
+      {isChartShown && statsHistory?.error && <CardErrorMessage text={statsHistory.error} />}
     </Card>
   );
 });
@@ -97,64 +97,68 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
 });
 
 const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
-  const bank = page.misc?.money.cityBank;
-  if (!bank?.amount) return null;
-  // The older API version sends the seconds left instead of the end time.
-  const end = dateAt(bank.until * 1000 + (bank.until < 1e9 ? page.miscFetchedAt : 0));
+  const cityBankInvestment = page.misc?.money.cityBank;
+  if (!cityBankInvestment?.amount) return null;
+  // Converts the seconds left, which the older API version sends instead of the end time.
+  const investmentEnd = dateAt(
+    cityBankInvestment.until * 1000 + (cityBankInvestment.until < 1e9 ? page.miscFetchedAt : 0),
+  );
   return (
-    <Fact label="Bank:">
-      {formatDollars(bank.amount)}{" "}
-      {bank.until > 0 && end > page.serverTime ? (
-        <span className="k-quiet">until {page.formatTime(end)}</span>
+    <LabeledRow label="Bank:">
+      {formatDollars(cityBankInvestment.amount)}{" "}
+      {cityBankInvestment.until > 0 && investmentEnd > page.serverTime ? (
+        <span className="k-quiet">until {page.formatTime(investmentEnd)}</span>
       ) : (
         <b className={getTextColorClass("green")}>ready to collect</b>
       )}
-    </Fact>
+    </LabeledRow>
   );
 });
 
 const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
-  const current = page.misc?.education.current;
-  const end = current && dateAt(current.until * 1000);
+  const currentCourse = page.misc?.education.current;
+  const courseEnd = currentCourse && dateAt(currentCourse.until * 1000);
   return (
-    <Fact label="Education:">
-      {end && end > page.serverTime ? (
+    <LabeledRow label="Education:">
+      {courseEnd && courseEnd > page.serverTime ? (
         <>
-          {HtmlParser.fix(page.getQueryResult(fetchCourses)?.education.get(String(current.id))?.name ?? "In progress")}{" "}
-          <span className="k-quiet">until {page.formatTime(end)}</span>
+          {HtmlParser.fix(
+            page.getQueryResult(fetchCourses)?.education.get(String(currentCourse.id))?.name ?? "In progress",
+          )}{" "}
+          <span className="k-quiet">until {page.formatTime(courseEnd)}</span>
         </>
       ) : (
         "No course in progress"
       )}
-    </Fact>
+    </LabeledRow>
   );
 });
 
 /** Shows the virus in progress, also for players who have switched off its cooldown line. */
 const VirusLine = observer(({ page: { virus, serverTime, formatTime } }: { page: ProfilePageState }) => {
-  const end = virus && dateAt(virus.until * 1000);
-  if (!end || end <= serverTime) return null;
+  const virusEnd = virus && dateAt(virus.until * 1000);
+  if (!virusEnd || virusEnd <= serverTime) return null;
   return (
-    <Fact label="Virus:">
-      {HtmlParser.fix(virus.item.name)} <span className="k-quiet">until {formatTime(end)}</span>
-    </Fact>
+    <LabeledRow label="Virus:">
+      {HtmlParser.fix(virus.item.name)} <span className="k-quiet">until {formatTime(virusEnd)}</span>
+    </LabeledRow>
   );
 });
 
 /** Lists properties that the player rents and, if the setting is on, those that they rent out. */
-const Rentals = observer(({ misc, playerId }: { misc: OwnProfileMisc; playerId: number }) => {
+const RentalLines = observer(({ misc, playerId }: { misc: OwnProfileMisc; playerId: number }) => {
   const showRentedOut = the("SettingsProvider").showAllRentedOutProperties;
-  const rented = misc.properties.filter(
+  const rentedProperties = misc.properties.filter(
     ({ status, rentedBy }) => status?.includes("rented") && (showRentedOut || rentedBy?.id === playerId),
   );
-  return rented.map(({ id, property, rentedBy, rentalPeriodRemaining }) => (
-    <Fact key={id} label={rentedBy?.id === playerId ? "Rented:" : "Let:"}>
+  return rentedProperties.map(({ id, property, rentedBy, rentalPeriodRemaining }) => (
+    <LabeledRow key={id} label={rentedBy?.id === playerId ? "Rented:" : "Let:"}>
       {property?.name}{" "}
       <span className="k-quiet">
         {rentedBy?.id !== playerId && `to ${rentedBy?.name ?? "another player"}, `}
         {rentalPeriodRemaining === 1 ? "1 day" : `${rentalPeriodRemaining ?? 0} days`} left
       </span>
-    </Fact>
+    </LabeledRow>
   ));
 });
 
@@ -175,37 +179,39 @@ function MiscDetails({ misc }: { misc: OwnProfileMisc }) {
   const propertyNames = properties.flatMap(({ property }) => property?.name ?? []);
   return (
     <>
-      <FigureGroup title="Money">
+      <LabeledNumberGroup title="Money">
         {moneyRows.map(
           ([name, amount]) =>
             amount != null &&
             (amount !== 0 || name === "Wallet") && (
-              <Figure key={name} label={name}>
+              <LabeledNumber key={name} label={name}>
                 {formatDollars(amount)}
-              </Figure>
+              </LabeledNumber>
             ),
         )}
-        <Figure label="Points">{formatInteger(money.points ?? 0)}</Figure>
-      </FigureGroup>
-      <FigureGroup title="Working stats">
+        <LabeledNumber label="Points">{formatInteger(money.points ?? 0)}</LabeledNumber>
+      </LabeledNumberGroup>
+      <LabeledNumberGroup title="Working stats">
         {workStatRows.map(([name, value]) => (
-          <Figure key={name} label={name}>
+          <LabeledNumber key={name} label={name}>
             {formatInteger(value ?? 0)}
-          </Figure>
+          </LabeledNumber>
         ))}
-      </FigureGroup>
+      </LabeledNumberGroup>
       {skills && skills.length > 0 && (
-        <FigureGroup title="Skills">
+        <LabeledNumberGroup title="Skills">
           <div className="k-pairs">
             {skills.map(({ slug, name, level }) => (
-              <Figure key={slug} label={name}>
+              <LabeledNumber key={slug} label={name}>
                 {level.toFixed(2)}
-              </Figure>
+              </LabeledNumber>
             ))}
           </div>
-        </FigureGroup>
+        </LabeledNumberGroup>
       )}
-      {propertyNames.length > 0 && <FigureGroup title="Properties">{propertyNames.join(", ")}</FigureGroup>}
+      {propertyNames.length > 0 && (
+        <LabeledNumberGroup title="Properties">{propertyNames.join(", ")}</LabeledNumberGroup>
+      )}
     </>
   );
 }

@@ -2,11 +2,11 @@ import { observer } from "mobx-react-lite";
 import { formatDollars } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
-import { Figure, FigureGroup } from "./facts.tsx";
+import { LabeledNumber, LabeledNumberGroup } from "./facts.tsx";
 import { getTextColorClass } from "./timeline.tsx";
 
 /** Labels for entries that the game's API writes as one word. */
-const entryLabels: Record<string, string> = {
+const networthEntryLabels: Record<string, string> = {
   auctionhouse: "Auction house",
   cayman: "Cayman bank",
   displaycase: "Display case",
@@ -17,33 +17,37 @@ const entryLabels: Record<string, string> = {
   unpaidfees: "Unpaid fees",
 };
 
-const getEntryLabel = (entry: string) =>
-  entryLabels[entry] ?? (entry[0] ?? "").toUpperCase() + entry.slice(1).replaceAll("_", " ");
+const getNetworthEntryLabel = (entry: string) =>
+  networthEntryLabels[entry] ?? (entry[0] ?? "").toUpperCase() + entry.slice(1).replaceAll("_", " ");
 /** API field with the time that the calculation took. Not an amount of money. */
 const parseTimeField = "parsetime";
 
 /** Lists the player's assets and debts, the largest first. */
 export const NetworthCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { networthOpen } = page;
+  const { isNetworthCardOpen } = page;
   const networth = page.profile?.networth;
   if (!networth) return null;
   const total = networth.get("total") ?? 0;
-  const entries = [...networth]
+  const networthEntries = [...networth]
     .filter(([name, value]) => name !== "total" && name !== parseTimeField && value !== 0)
     .sort(([, a], [, b]) => b - a);
   return (
-    <Card title="Networth" isOpen={networthOpen} onToggle={() => page.toggleCard("networthOpen")}>
-      <Figure label="Total" tone={getTextColorClass(total < 0 ? "red" : "green")}>
+    <Card title="Networth" isOpen={isNetworthCardOpen} onToggle={() => page.toggleCard("isNetworthCardOpen")}>
+      <LabeledNumber label="Total" tone={getTextColorClass(total < 0 ? "red" : "green")}>
         <b>{formatDollars(total)}</b>
-      </Figure>
-      {networthOpen && (
-        <FigureGroup>
-          {entries.map(([name, value]) => (
-            <Figure key={name} label={getEntryLabel(name)} tone={value < 0 ? getTextColorClass("red") : undefined}>
+      </LabeledNumber>
+      {isNetworthCardOpen && (
+        <LabeledNumberGroup>
+          {networthEntries.map(([name, value]) => (
+            <LabeledNumber
+              key={name}
+              label={getNetworthEntryLabel(name)}
+              tone={value < 0 ? getTextColorClass("red") : undefined}
+            >
               {formatDollars(value)}
-            </Figure>
+            </LabeledNumber>
           ))}
-        </FigureGroup>
+        </LabeledNumberGroup>
       )}
     </Card>
   );

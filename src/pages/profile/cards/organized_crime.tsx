@@ -18,22 +18,22 @@ interface Props {
 
 /** Describes the player's organized crime, its start and their role in one sentence. */
 export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props) => {
-  const crime = crimeResponse.organizedCrime;
-  if (!(crime instanceof JsonObject)) return <p className="k-orange">No OC planned!</p>;
-  const role = readOrFallback(
+  const organizedCrime = crimeResponse.organizedCrime;
+  if (!(organizedCrime instanceof JsonObject)) return <p className="k-orange">No OC planned!</p>;
+  const crimeRole = readOrFallback(
     "organized crime",
-    () => findCrimeRole(crime, playerId),
+    () => findCrimeRole(organizedCrime, playerId),
     () => null,
   );
-  if (!role) return null;
-  const { name, position, passRate, isItemAvailable } = role;
+  if (!crimeRole) return null;
+  const { crimeName: name, position, passRate, isItemAvailable } = crimeRole;
   const hasPlainText = the("ThemeProvider").accesibilityNoTextColors;
   return (
     <p className="k-line" style={{ alignItems: "flex-start" }}>
       <Icon path={mdiFingerprint} />
       <span>
-        OC '{name}' is <CrimeStartText role={role} hasPlainText={hasPlainText} />, you are in as a {position} with a
-        pass rate of {passRate}%
+        OC '{name}' is <CrimeStartText role={crimeRole} hasPlainText={hasPlainText} />, you are in as a {position} with
+        a pass rate of {passRate}%
         {isItemAvailable === true && (
           <>
             {" "}
@@ -51,17 +51,23 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
   );
 });
 
-function CrimeStartText({ role: { startDate, openSlots }, hasPlainText }: { role: CrimeRole; hasPlainText: boolean }) {
+function CrimeStartText({
+  role: { earliestStart, openSlotCount },
+  hasPlainText,
+}: {
+  role: CrimeRole;
+  hasPlainText: boolean;
+}) {
   const now = clock.now();
-  if (startDate && startDate.getTime() < now) return <b className="k-green">ready to start</b>;
-  const incomplete = openSlots > 0 && <span className="k-red">incomplete, </span>;
-  if (!startDate) return <>{incomplete}being planned</>;
+  if (earliestStart && earliestStart.getTime() < now) return <b className="k-green">ready to start</b>;
+  const incompleteNotice = openSlotCount > 0 && <span className="k-red">incomplete, </span>;
+  if (!earliestStart) return <>{incompleteNotice}being planned</>;
   return (
     <>
-      {incomplete}
-      {openSlots > 0 ? "earliest possible start at " : "planned to start at "}
-      <span className={hasPlainText ? undefined : getStartColorClass(startDate.getTime(), now)}>
-        {createTimeFormatter(startDate).formatHourWithDaysElapsed()}
+      {incompleteNotice}
+      {openSlotCount > 0 ? "earliest possible start at " : "planned to start at "}
+      <span className={hasPlainText ? undefined : getStartColorClass(earliestStart.getTime(), now)}>
+        {createTimeFormatter(earliestStart).formatHourWithDaysElapsed()}
       </span>
     </>
   );

@@ -15,9 +15,9 @@ const dayMs = 86_400_000;
 type WarPhase = "upcoming" | "running" | "over";
 
 export function getWarPhase(rankedWar: RankedWar | null, now: number): WarPhase {
-  const start = (rankedWar?.war?.start ?? 0) * 1000;
-  if (!rankedWar?.war || now === start) return "over";
-  if (now < start) return "upcoming";
+  const startAt = (rankedWar?.war?.start ?? 0) * 1000;
+  if (!rankedWar?.war || now === startAt) return "over";
+  if (now < startAt) return "upcoming";
   return rankedWar.war.end ? "over" : "running";
 }
 
@@ -26,10 +26,10 @@ export function formatCountdown(ms: number, totalHours: boolean): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));
   const hours = Math.floor(seconds / 3600);
   const days = totalHours ? 0 : Math.floor(hours / 24);
-  const parts = [`${twoDigits(Math.floor(seconds / 60) % 60)}m`, `${twoDigits(seconds % 60)}s`];
-  if (hours > 0) parts.unshift(`${twoDigits(hours - days * 24)}h`);
-  if (days > 0) parts.unshift(`${days}d`);
-  return parts.join(" ");
+  const timeParts = [`${twoDigits(Math.floor(seconds / 60) % 60)}m`, `${twoDigits(seconds % 60)}s`];
+  if (hours > 0) timeParts.unshift(`${twoDigits(hours - days * 24)}h`);
+  if (days > 0) timeParts.unshift(`${days}d`);
+  return timeParts.join(" ");
 }
 
 interface Props {
@@ -41,7 +41,7 @@ interface Props {
 }
 
 /** Shows a countdown before a ranked war, and the score during it. */
-export function RankedWarMini({ war, phase, factionName, factionTag }: Props) {
+export function RankedWarSummary({ war, phase, factionName, factionTag }: Props) {
   if (phase === "over") return null;
   return phase === "upcoming" ? (
     <WarCountdown start={(war.war?.start ?? 0) * 1000} />
@@ -67,14 +67,14 @@ const WarCountdown = observer(({ start }: { start: number }) => {
 });
 
 function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
-  const factions = [...(war.factions?.values() ?? [])];
+  const warFactions = [...(war.factions?.values() ?? [])];
   const normalizedName = HtmlParser.fix(factionName);
   const playerFaction =
-    factions.find((faction) => HtmlParser.fix(faction.name ?? "") === normalizedName) ?? factions[0];
-  const enemy = factions.findLast((faction) => faction !== playerFaction) ?? WarFaction.empty();
-  const [playerScore, enemyScore] = [playerFaction?.score ?? 0, enemy.score ?? 0];
+    warFactions.find((faction) => HtmlParser.fix(faction.name ?? "") === normalizedName) ?? warFactions[0];
+  const enemyFaction = warFactions.findLast((faction) => faction !== playerFaction) ?? WarFaction.empty();
+  const [playerScore, enemyScore] = [playerFaction?.score ?? 0, enemyFaction.score ?? 0];
   const targetScore = war.war?.target ?? 0;
-  const lead = Math.abs(playerScore - enemyScore);
+  const scoreLead = Math.abs(playerScore - enemyScore);
   const getScoreColorClass = (score: number, otherScore: number) => (score < otherScore ? "k-red" : "k-green");
   return (
     <span className="p-mini">
@@ -88,8 +88,13 @@ function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
           vs
           <b className={getScoreColorClass(enemyScore, playerScore)}>{enemyScore}</b>
         </span>
-        <FillBar className="p-lead" fraction={targetScore > 0 ? lead / targetScore : 0} color="#2E7D32" label="Lead">
-          {lead}/{targetScore}
+        <FillBar
+          className="p-lead"
+          fraction={targetScore > 0 ? scoreLead / targetScore : 0}
+          color="#2E7D32"
+          label="Lead"
+        >
+          {scoreLead}/{targetScore}
         </FillBar>
       </span>
     </span>

@@ -39,14 +39,14 @@ const addShortcut = (name: string, url: string) =>
 test("opens a shortcut's page on tap and long press, but no address other than a web page", () => {
   addShortcut("Good", "https://example.com/a");
   addShortcut("Bad", "javascript:alert('https://')");
-  const good = screen.getByRole("button", { name: "Shortcut to Good" });
-  fireEvent.click(good);
+  const goodShortcut = screen.getByRole("button", { name: "Shortcut to Good" });
+  fireEvent.click(goodShortcut);
   vi.useFakeTimers();
-  fireEvent.pointerDown(good);
+  fireEvent.pointerDown(goodShortcut);
   vi.advanceTimersByTime(600);
   vi.useRealTimers();
-  fireEvent.pointerUp(good);
-  fireEvent.click(good);
+  fireEvent.pointerUp(goodShortcut);
+  fireEvent.click(goodShortcut);
   fireEvent.click(screen.getByRole("button", { name: "Shortcut to Bad" }));
   const url = "https://example.com/a";
   expect(launchBrowser.mock.calls).toEqual([[{ url, shortTap: true }], [{ url, shortTap: false }]]);
@@ -54,13 +54,13 @@ test("opens a shortcut's page on tap and long press, but no address other than a
 
 test("applies changed settings immediately", () => {
   const settings = the("SettingsProvider");
-  const edit = () => screen.queryByRole("button", { name: "Open shortcuts menu" });
+  const findEditButton = () => screen.queryByRole("button", { name: "Open shortcuts menu" });
   expect(screen.getByText("Tap the icon to configure")).toBeTruthy();
   act(() => {
     settings.showShortcutEditIcon = false;
   });
   expect(screen.getByText("Use 'Configure shortcuts' in the settings")).toBeTruthy();
-  expect(edit()).toBeNull();
+  expect(findEditButton()).toBeNull();
 
   addShortcut("Mine", "https://example.com");
   act(() => the("ShortcutsProvider").changeShortcutTile("icon"));

@@ -9,11 +9,12 @@ import type { CardProps } from "./card_props.ts";
 export const ShortcutsCard = observer(({ page }: CardProps) => {
   const { shortcutsEnabledProfile, showShortcutEditIcon } = the("SettingsProvider");
   const { allShortcuts, activeShortcuts, shortcutMenu, shortcutTile } = the("ShortcutsProvider");
-  // `allShortcuts` includes the built-in shortcuts, so an empty list means that they aren't loaded yet.
+  // Hides the card until the shortcuts are loaded. Afterwards `allShortcuts` is never empty, because it includes the
+  // built-in shortcuts.
   if (!shortcutsEnabledProfile || allShortcuts.length === 0) return null;
   if (activeShortcuts.length === 0) return <NoShortcuts canEdit={showShortcutEditIcon} />;
 
-  const tiles = activeShortcuts.map((shortcut) => (
+  const shortcutTiles = activeShortcuts.map((shortcut) => (
     <ShortcutTile
       key={getShortcutId(shortcut)}
       shortcut={shortcut}
@@ -21,17 +22,17 @@ export const ShortcutsCard = observer(({ page }: CardProps) => {
       onOpen={page.launchBrowser}
     />
   ));
-  if (showShortcutEditIcon) tiles.push(<EditShortcutTile key="edit" tileType={shortcutTile} />);
+  if (showShortcutEditIcon) shortcutTiles.push(<EditShortcutTile key="edit" tileType={shortcutTile} />);
   return (
     <section className="s-tiles" aria-label="Shortcuts">
       {shortcutMenu === "gridcarousel" ? (
         <ShortcutPagedGrid
-          tiles={tiles}
+          tiles={shortcutTiles}
           tileWidth={shortcutTile === "icon" ? 3.125 : 4.75}
           tileHeight={shortcutTile === "icon" || shortcutTile === "text" ? 3.125 : 4.125}
         />
       ) : (
-        <div className={`s-row-of ${shortcutMenu === "carousel" ? "" : "wrap"}`}>{tiles}</div>
+        <div className={`s-row-of ${shortcutMenu === "carousel" ? "" : "wrap"}`}>{shortcutTiles}</div>
       )}
     </section>
   );

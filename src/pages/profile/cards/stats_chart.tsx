@@ -17,7 +17,7 @@ import { lazyView } from "../../../widgets/common/lazy_view.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { fetchStatsHistory } from "../stats_chart_download.ts";
 import { filterByMonths, getAgeWarning, statSeries } from "./stats_history.ts";
-import { isRecording, type RecordingResult, recordStats } from "./stats_record.ts";
+import { isRecordingStats, type RecordingResult, recordStats } from "./stats_record.ts";
 
 // Loads the charts on demand: the chart library is large, and many players never see a chart.
 const loadCharts = () => import("./stats_line_and_pie_charts.tsx");
@@ -27,36 +27,36 @@ const StatsPieChart = lazyView(async () => ({ default: (await loadCharts()).Stat
 /** Shows the player's battle stats over time and their latest distribution, as recorded by Zendra Stats. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
-  const { chart, fromCache = false } = page.getQueryResult(fetchStatsHistory) ?? {};
-  const data = chart?.data ?? [];
-  if (data.length === 0) return null;
-  const warning = getAgeWarning(data, fromCache, clock.now());
-  const lineChart = <StatsLineChart key="lines" data={filterByMonths(data, zendraStatsChartRange)} />;
-  const pieChart = <StatsPieChart key="shares" point={data.at(-1)!} />;
-  const charts = zendraStatsChartType === "line" ? [lineChart, pieChart] : [pieChart, lineChart];
+  const { chart, isFromCache = false } = page.getQueryResult(fetchStatsHistory) ?? {};
+  const historyPoints = chart?.data ?? [];
+  if (historyPoints.length === 0) return null;
+  const ageWarning = getAgeWarning(historyPoints, isFromCache, clock.now());
+  const lineChart = <StatsLineChart key="lines" data={filterByMonths(historyPoints, zendraStatsChartRange)} />;
+  const pieChart = <StatsPieChart key="shares" point={historyPoints.at(-1)!} />;
+  const orderedCharts = zendraStatsChartType === "line" ? [lineChart, pieChart] : [pieChart, lineChart];
   return (
     <div className="p-chart" style={{ borderTop: "1px solid var(--line)", marginTop: 8 }}>
-      {warning && (
+      {ageWarning && (
         <p className="k-line k-orange k-t12" style={{ justifyContent: "center", marginTop: 6 }}>
           <Icon path={mdiAlert} size="s" />
-          <b>{warning}</b>
+          <b>{ageWarning}</b>
         </p>
       )}
-      <Legend page={page} />
+      <ChartLegend page={page} />
       <div style={{ height: zendraStatsChartShowBoth ? 400 : 200 }}>
-        {zendraStatsChartShowBoth ? charts : charts[0]}
+        {zendraStatsChartShowBoth ? orderedCharts : orderedCharts[0]}
       </div>
     </div>
   );
 });
 
-const Legend = observer(({ page }: { page: ProfilePageState }) => {
-  const isRequestRunning = isRecording();
+const ChartLegend = observer(({ page }: { page: ProfilePageState }) => {
+  const isRequestRunning = isRecordingStats();
   const recordAndReport = async () => {
-    const report = await recordStats();
-    if (!report) return;
-    showReport(report);
-    if (report.isRecorded) await page.runQuery(fetchStatsHistory, { ignoreLastResult: true });
+    const recordingResult = await recordStats();
+    if (!recordingResult) return;
+    showRecordingResult(recordingResult);
+    if (recordingResult.isRecorded) await page.runQuery(fetchStatsHistory, { ignoreLastResult: true });
   };
   return (
     <div className="k-line k-t11" style={{ justifyContent: "center", flexWrap: "wrap", gap: "0 12px" }}>
@@ -82,19 +82,19 @@ const Legend = observer(({ page }: { page: ProfilePageState }) => {
 });
 
 /** Shows the result of recording the stats in a toast that stays until the player closes it. */
-function showReport(report: RecordingResult) {
-  const close = showToast({
-    text: report.message,
+function showRecordingResult(recordingResult: RecordingResult) {
+  const closeToast = showToast({
+    text: recordingResult.message,
     seconds: null,
-    content: <ReportToast {...report} onClose={() => close()} />,
+    content: <RecordingResultToast {...recordingResult} onClose={() => closeToast()} />,
   });
 }
 
-function ReportToast({ isRecorded, message, onClose }: RecordingResult & { onClose(): void }) {
-  const copy = async () => {
+function RecordingResultToast({ isRecorded, message, onClose }: RecordingResult & { onClose(): void }) {
+  const copyMessage = async () => {
     if (await copyText(message, { text: "Copied to clipboard!", color: toastColors.green, seconds: 2 })) onClose();
   };
-  const openSite = () => {
+  const openZendraStatsSite = () => {
     onClose();
     openLink(`${platform().config.services.zendrastats}/`);
   };
@@ -106,11 +106,11 @@ function ReportToast({ isRecorded, message, onClose }: RecordingResult & { onClo
       <div className="k-line" style={{ justifyContent: "flex-end" }}>
         {isRecorded && (
           <>
-            <Button variant="outlined" color="inherit" onClick={openSite}>
+            <Button variant="outlined" color="inherit" onClick={openZendraStatsSite}>
               Open Zendra Stats
             </Button>
             <span className="k-grow" />
-            <IconButton path={mdiContentCopy} label="Copy" onTap={() => unawaited(copy(), "copy")} />
+            <IconButton path={mdiContentCopy} label="Copy" onTap={() => unawaited(copyMessage(), "copy")} />
           </>
         )}
         <IconButton path={mdiClose} label="Close" onTap={onClose} />

@@ -17,7 +17,7 @@ test.each([
   [6, false, null],
   [null, true, null],
 ])("warns about a history that ended %s days ago (saved: %s): %s", (daysAgo, fromCache, warning) => {
-  // The newest point isn't always the last.
+  // Puts the newest point before an older one.
   expect(getAgeWarning([createPoint(daysAgo), createPoint(daysAgo && daysAgo + 40)], fromCache, now * 1000)).toBe(
     warning,
   );

@@ -15,25 +15,25 @@ const getNewestTimestamp = (data: readonly Datum[]) =>
   data.reduce((newest, { timestamp }) => Math.max(newest, timestamp ?? 0), 0);
 
 /** Returns the points of the last `months` months (30 days each) before the newest point. 0 returns all points. */
-export function filterByMonths(data: readonly Datum[], months: number): readonly Datum[] {
-  const newest = getNewestTimestamp(data);
-  if (months <= 0 || newest === 0) return data;
-  const start = newest - months * 30 * 86_400;
-  return data.filter(({ timestamp }) => timestamp !== null && timestamp > start);
+export function filterByMonths(historyPoints: readonly Datum[], months: number): readonly Datum[] {
+  const newestTimestamp = getNewestTimestamp(historyPoints);
+  if (months <= 0 || newestTimestamp === 0) return historyPoints;
+  const startTimestamp = newestTimestamp - months * 30 * 86_400;
+  return historyPoints.filter(({ timestamp }) => timestamp !== null && timestamp > startTimestamp);
 }
 
 /** Returns a warning if the newest point is too old, else null. */
-export function getAgeWarning(data: readonly Datum[], fromCache: boolean, now: number): string | null {
-  const newest = getNewestTimestamp(data);
-  if (newest === 0) return null;
-  const days = Math.trunc((now - newest * 1000) / dayMs);
+export function getAgeWarning(historyPoints: readonly Datum[], fromCache: boolean, now: number): string | null {
+  const newestTimestamp = getNewestTimestamp(historyPoints);
+  if (newestTimestamp === 0) return null;
+  const days = Math.trunc((now - newestTimestamp * 1000) / dayMs);
   if (days >= 31) return "ZS sent data older than 1 month";
   return days > 5 && fromCache ? "Displaying old cached data (> 5 days)" : null;
 }
 
 /** Returns each stat's share of the point's total in whole percent, in the order of the legend. */
 export function getStatPercentages(point: Datum | undefined): number[] {
-  const values = statSeries.map(({ stat }) => point?.[stat] ?? 0);
-  const total = values.reduce((sum, value) => sum + value, 0);
-  return values.map((value) => (total === 0 ? 0 : Math.round((value * 100) / total)));
+  const statValues = statSeries.map(({ stat }) => point?.[stat] ?? 0);
+  const statTotal = statValues.reduce((sum, value) => sum + value, 0);
+  return statValues.map((value) => (statTotal === 0 ? 0 : Math.round((value * 100) / statTotal)));
 }

@@ -11,7 +11,7 @@ import { getStatPercentages, statSeries } from "./stats_history.ts";
  * Whether two histories are the same. The dashboard reloads the saved history each minute, and only a changed one is
  * redrawn.
  */
-const isSameHistory = (a: readonly Datum[], b: readonly Datum[]) =>
+const hasSameHistoryData = (a: readonly Datum[], b: readonly Datum[]) =>
   a.length === b.length && a[0]?.timestamp === b[0]?.timestamp && a.at(-1)?.timestamp === b.at(-1)?.timestamp;
 
 function formatPointDate(point: Datum | undefined, withYear: boolean): string {
@@ -49,10 +49,10 @@ export const StatsLineChart = memo(
             height: 56,
             tickLabelStyle: { angle: -40, textAnchor: "end", fontSize: 11 },
             tickInterval: (_, place) => place > 0 && place % Math.ceil(data.length / 7) === 0,
-            valueFormatter: (place: number, { location }) =>
+            valueFormatter: (pointIndex: number, { location }) =>
               location === "tooltip"
-                ? `${formatPointDate(data[place], true)}, total ${formatInteger(sumStats(data[place]))}`
-                : formatPointDate(data[place], false),
+                ? `${formatPointDate(data[pointIndex], true)}, total ${formatInteger(sumStats(data[pointIndex]))}`
+                : formatPointDate(data[pointIndex], false),
           },
         ]}
         yAxis={[
@@ -67,7 +67,7 @@ export const StatsLineChart = memo(
       />
     );
   },
-  (a, b) => isSameHistory(a.data, b.data),
+  (a, b) => hasSameHistoryData(a.data, b.data),
 );
 
 export const StatsPieChart = memo(
@@ -79,8 +79,8 @@ export const StatsPieChart = memo(
         hideLegend
         series={[
           {
-            data: statSeries.map(({ stat, label, color }, place) => ({
-              id: place,
+            data: statSeries.map(({ stat, label, color }, statIndex) => ({
+              id: statIndex,
               value: point[stat] ?? 0,
               label,
               color,
@@ -94,5 +94,5 @@ export const StatsPieChart = memo(
       />
     );
   },
-  (a, b) => isSameHistory([a.point], [b.point]),
+  (a, b) => hasSameHistoryData([a.point], [b.point]),
 );

@@ -42,18 +42,18 @@ test.each([
     false,
     "Error updating stats: Zendra Stats could not find this resource",
   ],
-])("reports the result of HTTP %d with body %s", async (status, body, done, message) => {
+])("reports the result of HTTP %d with body %s", async (status, body, isRecorded, message) => {
   sendRequest.mockResolvedValue(createReply(status, body));
-  const report = await recordStats();
-  expect(report?.isRecorded).toBe(done);
-  expect(report?.message).toContain(message);
+  const recordingResult = await recordStats();
+  expect(recordingResult?.isRecorded).toBe(isRecorded);
+  expect(recordingResult?.message).toContain(message);
 });
 
 test("encodes the key in the URL, keeps it out of messages, and sends one request at a time", async () => {
   sendRequest.mockRejectedValue(new Error(`no way to http://stats/api/v2/${key}/battlestats/record`));
-  const [first, second] = await Promise.all([recordStats(), recordStats()]);
-  expect(second).toBeNull();
-  expect(first?.message).not.toContain("Geheim");
+  const [firstResult, secondResult] = await Promise.all([recordStats(), recordStats()]);
+  expect(secondResult).toBeNull();
+  expect(firstResult?.message).not.toContain("Geheim");
   expect(sendRequest).toHaveBeenCalledTimes(1);
   expect(sendRequest.mock.calls[0]![0].url).toMatch(/\/api\/v2\/Geheim%2FKey%3F1\/battlestats\/record$/);
   sendRequest.mockRejectedValue(new PlatformError("timeout", "slow"));
@@ -63,23 +63,23 @@ test("encodes the key in the URL, keeps it out of messages, and sends one reques
 test.each([200, 500])(
   "doesn't show a response %d to a different player who has signed in meanwhile",
   async (status) => {
-    const user = the("UserController");
+    const userController = the("UserController");
     sendRequest.mockImplementation(async () => {
-      user.removeUser();
+      userController.removeUser();
       return createReply(status, `{"status":true,"message":"Recorded for Mara: 492,907"}`);
     });
-    user.setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: key });
+    userController.setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: key });
     expect(await recordStats()).toBeNull();
   },
 );
 
 test("reloads the chart after recording, however fresh the saved history is", async () => {
-  const history = (strength: number) => `{"status":true,"data":[{"strength":${strength},"timestamp":1}]}`;
-  const shown = async () => (await downloadStatsChart())?.chart?.data[0]?.strength;
-  for (const body of [history(1), `{"status":true,"message":"Gained 5"}`, history(6)]) {
+  const createHistory = (strength: number) => `{"status":true,"data":[{"strength":${strength},"timestamp":1}]}`;
+  const getShownStrength = async () => (await downloadStatsChart())?.chart?.data[0]?.strength;
+  for (const body of [createHistory(1), `{"status":true,"message":"Gained 5"}`, createHistory(6)]) {
     sendRequest.mockResolvedValueOnce(createReply(200, body));
   }
-  expect([await shown(), await shown()]).toEqual([1, 1]);
+  expect([await getShownStrength(), await getShownStrength()]).toEqual([1, 1]);
   await recordStats();
-  expect(await shown()).toBe(6);
+  expect(await getShownStrength()).toBe(6);
 });

@@ -4,44 +4,48 @@ import { isFailure } from "../../../platform/platform_error.ts";
 import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
 import { requestService } from "../../../services/outside_service.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
-import { formatZendraStatsErrorMessage, formatZendraStatsHttpError, isUserUnknown } from "../stats_chart_download.ts";
+import {
+  formatZendraStatsErrorMessage,
+  formatZendraStatsHttpError,
+  isUnknownUserResponse,
+} from "../stats_chart_download.ts";
 
 export interface RecordingResult {
   isRecorded: boolean;
   message: string;
 }
 
-const errorPrefix = "Error updating stats: ";
-const isRequestRunning = observable.box(false);
+const recordingErrorPrefix = "Error updating stats: ";
+const isRecordRequestRunning = observable.box(false);
 
 /** Whether a request to record the stats is in progress. */
-export const isRecording = (): boolean => isRequestRunning.get();
+export const isRecordingStats = (): boolean => isRecordRequestRunning.get();
 
 /**
  * Asks Zendra Stats to record the player's current battle stats. Returns null if a request is already in progress, or
  * if a different player has signed in before the response.
  */
 export async function recordStats(): Promise<RecordingResult | null> {
-  if (isRequestRunning.get()) return null;
-  runInAction(() => isRequestRunning.set(true));
+  if (isRecordRequestRunning.get()) return null;
+  runInAction(() => isRecordRequestRunning.set(true));
   const isSamePlayer = createSamePlayerCheck();
   try {
-    const report = await tryToRecord();
-    return isSamePlayer() ? report : null;
+    const recordingResult = await sendRecordRequestSafely();
+    return isSamePlayer() ? recordingResult : null;
   } finally {
-    runInAction(() => isRequestRunning.set(false));
+    runInAction(() => isRecordRequestRunning.set(false));
   }
 }
 
-async function tryToRecord(): Promise<RecordingResult> {
+async function sendRecordRequestSafely(): Promise<RecordingResult> {
   try {
     return await sendRecordRequest();
   } catch (error) {
-    // Doesn't show the error's own text, which may contain the URL with the API key.
+    // Replaces the error's own text, which may contain the URL with the API key.
     const message = isFailure(error, "timeout")
       ? "Zendra Stats did not respond, it might be unavailable at this time"
       : "Zendra Stats could not be reached or sent an unreadable answer";
-    return { isRecorded: false, message: errorPrefix + message };
+    return { isRecorded: false, message: recordingErrorPrefix + message };
   }
 }
 
@@ -49,17 +53,20 @@ async function sendRecordRequest(): Promise<RecordingResult> {
   const key = encodeURIComponent(the("UserController").alternativeZendraStatsKey);
   const path = `/api/v2/${key}/battlestats/record`;
   const { status, text } = await requestService("zendrastats", path, { totalMs: 10_000 });
-  if (isUserUnknown(status, text)) {
-    return { isRecorded: false, message: formatZendraStatsErrorMessage("User not found.", { prefix: errorPrefix }) };
+  if (isUnknownUserResponse(status, text)) {
+    return {
+      isRecorded: false,
+      message: formatZendraStatsErrorMessage("User not found.", { prefix: recordingErrorPrefix }),
+    };
   }
   if (status !== 200)
-    return { isRecorded: false, message: formatZendraStatsHttpError(status, { prefix: errorPrefix }) };
-  const response = readJsonObject(text);
-  const message = response.text("message", null);
-  if (response.bool("status") && message !== null) {
+    return { isRecorded: false, message: formatZendraStatsHttpError(status, { prefix: recordingErrorPrefix }) };
+  const recordResponse = readJsonObject(text);
+  const message = recordResponse.text("message", null);
+  if (recordResponse.bool("status") && message !== null) {
     // Expires the saved history, which lacks the stats recorded just now.
     the("SettingsProvider").setZendraStatsChartDateTime(0);
     return { isRecorded: true, message };
   }
-  return { isRecorded: false, message: formatZendraStatsErrorMessage(message, { prefix: errorPrefix }) };
+  return { isRecorded: false, message: formatZendraStatsErrorMessage(message, { prefix: recordingErrorPrefix }) };
 }

@@ -8,7 +8,7 @@ import { LinkButton } from "../../../widgets/common/link_button.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
-import { getWarPhase, RankedWarMini } from "./ranked_war_mini.tsx";
+import { getWarPhase, RankedWarSummary } from "./ranked_war_mini.tsx";
 import { hospitalViews, statusDetailLines } from "./status_parts.ts";
 import { TravelWidget } from "./travel_widget.tsx";
 
@@ -45,9 +45,9 @@ export const StatusCard = observer(({ page }: CardProps) => {
       </div>
       <StatusDetails page={page} isEmphasized={isInHospitalOrJail} />
       {state === "Hospital" &&
-        hospitalViews.map((Help, place) => (
+        hospitalViews.map((HospitalView, viewIndex) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-          <Help key={place} page={page} />
+          <HospitalView key={viewIndex} page={page} />
         ))}
       {isInHospitalOrJail && <hr className="p-rule" />}
       {isRepatriated && (
@@ -61,9 +61,9 @@ export const StatusCard = observer(({ page }: CardProps) => {
         </div>
       )}
       {!dedicatedTravelCard && <TravelWidget page={page} repatriated={isRepatriated} />}
-      {statusDetailLines.map((Line, place) => (
+      {statusDetailLines.map((DetailLine, lineIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-        <Line key={place} page={page} />
+        <DetailLine key={lineIndex} page={page} />
       ))}
       <NextRaceLine page={page} />
     </Card>
@@ -72,28 +72,28 @@ export const StatusCard = observer(({ page }: CardProps) => {
 
 const StatusDot = observer(({ color }: { color: string | null }) => {
   const hasNeutralColor = color === "red" && the("ThemeProvider").accesibilityNoTextColors;
-  const fill = hasNeutralColor ? "var(--text)" : (statusColors[color ?? ""] ?? "transparent");
-  return <i className="k-dot" style={{ "--state": fill } as CSSProperties} />;
+  const dotColor = hasNeutralColor ? "var(--text)" : (statusColors[color ?? ""] ?? "transparent");
+  return <i className="k-dot" style={{ "--state": dotColor } as CSSProperties} />;
 });
 
 const RankedWarLink = observer(({ page }: CardProps) => {
   const { rankedWar, profile, launchBrowser } = page;
   const isEnabled = the("SettingsProvider").rankedWarsInProfile;
-  const phase = useClockValue((now) => getWarPhase(rankedWar, now));
+  const warPhase = useClockValue((now) => getWarPhase(rankedWar, now));
   if (!isEnabled || !profile?.faction?.factionId) return null;
   // Reserves the space of a missing war, because a war that appears late would move the buttons under a finger.
-  if (!rankedWar || phase === "over") return <span className="p-war" />;
+  if (!rankedWar || warPhase === "over") return <span className="p-war" />;
   return (
     <span className="p-war">
       <LinkButton openLink={launchBrowser} path="factions.php?step=your#/war/rank">
-        <RankedWarMini
+        <RankedWarSummary
           war={rankedWar}
-          phase={phase}
+          phase={warPhase}
           factionName={profile.faction.factionName ?? ""}
           factionTag={profile.faction.factionTag ?? ""}
         />
       </LinkButton>
-      {phase === "upcoming" && <AlertButton event="rankedWar" />}
+      {warPhase === "upcoming" && <AlertButton event="rankedWar" />}
     </span>
   );
 });
@@ -120,7 +120,7 @@ const NextRaceLine = observer(({ page }: CardProps) => {
 const StatusDetails = observer(({ page, isEmphasized }: CardProps & { isEmphasized: boolean }) => {
   const { state, description, details } = page.profile?.status ?? {};
   if (state === "Okay" || !details) return null;
-  const player = /<[^>]*>/.test(details) ? /XID=(\d+)/.exec(details)?.[1] : undefined;
+  const linkedPlayerId = /<[^>]*>/.test(details) ? /XID=(\d+)/.exec(details)?.[1] : undefined;
   const text = (
     <>
       <span className={isEmphasized ? "p-loud" : undefined}>{HtmlParser.fix((description ?? "").trimEnd())}</span>
@@ -131,8 +131,8 @@ const StatusDetails = observer(({ page, isEmphasized }: CardProps & { isEmphasiz
   return (
     <div className="k-row p-details">
       <span className="k-key">Details:</span>
-      {player ? (
-        <LinkButton openLink={page.launchBrowser} path={`profiles.php?XID=${player}`} className="k-grow">
+      {linkedPlayerId ? (
+        <LinkButton openLink={page.launchBrowser} path={`profiles.php?XID=${linkedPlayerId}`} className="k-grow">
           {text} (<span className="k-blue">profile</span>)
         </LinkButton>
       ) : (

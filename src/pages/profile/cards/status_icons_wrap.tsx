@@ -15,7 +15,7 @@ import type { CardProps } from "./card_props.ts";
 const doubleTapMs = 300;
 
 /** Removes zero units from durations in the game's caption: " 0 days, 0 hours, ". */
-const shortenCaption = (text: string): string =>
+const formatIconCaption = (text: string): string =>
   HtmlParser.fix(text).replaceAll(" 0 days, 0 hours, ", " ").replaceAll(" 0 days, ", " ");
 
 export function getIconPageUrl(id: IconKey, playerId: number | null): string {
@@ -24,7 +24,7 @@ export function getIconPageUrl(id: IconKey, playerId: number | null): string {
 }
 
 /** Returns the icons to show, in the order of `allowedIcons`. */
-function getShownIcons({ icons, life }: OwnProfileExtended, hiddenIds: readonly string[]): IconKey[] {
+function getVisibleIconIds({ icons, life }: OwnProfileExtended, hiddenIds: readonly string[]): IconKey[] {
   const isLifeLow = (life?.current ?? 0) <= (life?.maximum ?? 0) / 4;
   return allowedIconIds.filter(
     (id) => icons?.[id] != null && !hiddenIds.includes(id) && (id !== "icon12" || isLifeLow),
@@ -38,11 +38,11 @@ export const StatusIconsWrap = observer(({ page }: CardProps) => {
   if (!profile) return null;
   return (
     <div className="p-icons">
-      {getShownIcons(profile, iconsFiltered).map((id) => (
+      {getVisibleIconIds(profile, iconsFiltered).map((id) => (
         <StatusIconButton
           key={id}
           id={id}
-          caption={shortenCaption(profile.icons?.[id] ?? "")}
+          caption={formatIconCaption(profile.icons?.[id] ?? "")}
           onOpen={(shortTap) => launchBrowser({ url: getIconPageUrl(id, profile.playerId), shortTap })}
         />
       ))}

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import "./timeline.css";
 
-interface RowProps {
+interface TimelineRowProps {
   time: string;
   /** Whether the entry is unread. */
   isUnread: boolean;
@@ -11,7 +11,7 @@ interface RowProps {
 }
 
 /** An entry of the timeline: time, icon and content. */
-export function TimelineRow({ time, isUnread, icon, children }: RowProps) {
+export function TimelineRow({ time, isUnread, icon, children }: TimelineRowProps) {
   return (
     <li className={isUnread ? "k-fresh" : undefined}>
       <time>{time}</time>
@@ -21,12 +21,12 @@ export function TimelineRow({ time, isUnread, icon, children }: RowProps) {
   );
 }
 
-export function Timeline({ children, end }: { children: ReactNode; end: string }) {
+export function EventTimeline({ children, end: footerText }: { children: ReactNode; end: string }) {
   return (
     <>
       <ol className="k-timeline">{children}</ol>
       <p className="k-t12" style={{ textAlign: "center", marginTop: 4 }}>
-        <i>({end})</i>
+        <i>({footerText})</i>
       </p>
     </>
   );

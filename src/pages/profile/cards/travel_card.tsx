@@ -18,8 +18,8 @@ import type { CardProps } from "./card_props.ts";
 import { DisregardCrimeDialog } from "./organized_crime.tsx";
 import { TravelWidget } from "./travel_widget.tsx";
 
-/** From this many seconds before landing, the card offers only what the player needs on arrival. */
-const arrivalSeconds = 180;
+/** Seconds before landing from which the card offers only what the player needs on arrival. */
+const landingSoonSeconds = 180;
 const hourMs = 3_600_000;
 
 /** Shows the player's flight or location, with links for travelling. */
@@ -42,7 +42,7 @@ export const TravelCard = observer(({ page }: CardProps) => {
 
 const FlightActions = observer(({ page }: CardProps) => {
   const { profile, launchBrowser, updateCallback } = page;
-  if ((profile?.travel?.timeLeft ?? 0) <= arrivalSeconds) return <ArrivalButton page={page} />;
+  if ((profile?.travel?.timeLeft ?? 0) <= landingSoonSeconds) return <ArrivalButton page={page} />;
   return (
     <div className="k-row p-keys">
       <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
@@ -57,10 +57,14 @@ const FlightActions = observer(({ page }: CardProps) => {
 
 /** Swaps tap and long press: shortly before landing, players want the full browser with a single tap. */
 const ArrivalButton = observer(({ page }: CardProps) => {
-  const launch = ({ shortTap }: { shortTap: boolean }) => page.launchBrowser({ url: gameUrl(""), shortTap });
+  const launchGameBrowser = ({ shortTap }: { shortTap: boolean }) => page.launchBrowser({ url: gameUrl(""), shortTap });
   return (
     <div className="k-row p-keys">
-      <LinkButton openLink={({ shortTap }) => launch({ shortTap: !shortTap })} path="" className="k-raised p-arrival">
+      <LinkButton
+        openLink={({ shortTap }) => launchGameBrowser({ shortTap: !shortTap })}
+        path=""
+        className="k-raised p-arrival"
+      >
         <Icon path={mdiAirplaneLanding} />
         <span>
           Approaching
@@ -68,7 +72,7 @@ const ArrivalButton = observer(({ page }: CardProps) => {
           {page.profile?.travel?.destination}
         </span>
       </LinkButton>
-      <ForeignStockButton launchBrowser={launch} updateCallback={page.updateCallback} />
+      <ForeignStockButton launchBrowser={launchGameBrowser} updateCallback={page.updateCallback} />
     </div>
   );
 });
@@ -119,18 +123,20 @@ const AtHomeCard = observer(({ page }: CardProps) => {
         </>
       }
     >
-      <CrimeAdvisory page={page} />
+      <UpcomingCrimeWarning page={page} />
     </Card>
   );
 });
 
 /** Warns players at home of an organized crime in the next ten hours, which they would miss by flying off. */
-const CrimeAdvisory = observer(({ page }: CardProps) => {
-  const advisory = page.getQueryResult(fetchUserCrime)?.advisory;
+const UpcomingCrimeWarning = observer(({ page }: CardProps) => {
+  const crimeAdvisory = page.getQueryResult(fetchUserCrime)?.advisory;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
-  const isSoon = useClockValue((now) => advisory !== undefined && advisory.ocTime.getTime() - now < 10 * hourMs);
-  if (!isSoon || !advisory || isCrimeDisregarded(advisory)) return null;
-  const { ocTime, ocEventsKnown, ocEventsText, ocStatusText } = advisory;
+  const isSoon = useClockValue(
+    (now) => crimeAdvisory !== undefined && crimeAdvisory.ocTime.getTime() - now < 10 * hourMs,
+  );
+  if (!isSoon || !crimeAdvisory || isCrimeDisregarded(crimeAdvisory)) return null;
+  const { ocTime, ocEventsKnown, ocEventsText, ocStatusText } = crimeAdvisory;
   if (!ocEventsKnown && !ocStatusText) return null;
   return (
     <div className="k-orange k-t12 k-line">

@@ -37,7 +37,7 @@ const cloudUnreachableMessage =
  */
 async function renewPushToken() {
   await platform().push.deleteToken();
-  await Promise.all([find("DrawerPageState")?.reportUseToCloud(), find("SendbirdController")?.register()]);
+  await Promise.all([find("DrawerPageState")?.reportUseToCloud(), find("SendbirdController")?.registerDevice()]);
 }
 
 /**

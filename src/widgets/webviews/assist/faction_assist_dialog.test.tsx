@@ -18,14 +18,14 @@ import { requestFactionAssist } from "./request_faction_assist.ts";
 
 let platform: TestPlatform;
 let stopLog: () => void;
-const close = vi.fn();
-const ask = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
+const closeDialog = vi.fn();
+const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
   platform = await testPlatform();
   register("SettingsProvider", new SettingsProvider());
-  close.mockReset();
-  ask.mockResolvedValue(
+  closeDialog.mockReset();
+  getProfile.mockResolvedValue(
     OtherProfileAdapter.fromJson(
       readJsonObject(`{"player_id":9,"name":"Bob","level":5,"age":300,"rank":"Average","life":{"current":40,"maximum":90},
         "personalstats":{"drugs":{"xanax":7},"networth":{"total":9},"crimes":{"offenses":{"total":3}}}}`),
@@ -38,51 +38,51 @@ afterEach(async () => {
   stopLog();
 });
 
-async function open() {
+async function openAssistDialog() {
   render(
-    <OpenPageContext.Provider value={{ id: 1, close }}>
+    <OpenPageContext.Provider value={{ id: 1, close: closeDialog }}>
       <FactionAssistDialog playerId={9} />
     </OpenPageContext.Provider>,
   );
   await screen.findByText("Name & Level");
   return screen.queryAllByRole("checkbox").map((box) => (box as HTMLInputElement).checked);
 }
-const row = (name: RegExp) => fireEvent.click(screen.getByRole("checkbox", { name }));
-const send = () => fireEvent.click(screen.getByRole("button", { name: "Send" }));
+const tapFact = (name: RegExp) => fireEvent.click(screen.getByRole("checkbox", { name }));
+const tapSend = () => fireEvent.click(screen.getByRole("button", { name: "Send" }));
 
 test("sends only the selected data and remembers the selection", async () => {
-  expect(await open()).toEqual([true, true, true, true]);
+  expect(await openAssistDialog()).toEqual([true, true, true, true]);
   screen.getByText("Bob (Lv 5)");
   screen.getByText("X:7 R:0 D:0");
-  row(/Age/);
-  row(/Xanax/);
-  send();
-  const [sentFacts] = close.mock.lastCall!;
+  tapFact(/Age/);
+  tapFact(/Xanax/);
+  tapSend();
+  const [sentFacts] = closeDialog.mock.lastCall!;
   expect(sentFacts).toMatchObject({ attackId: "9", attackName: "Bob", attackLevel: "5", attackLife: "40 / 90" });
   expect(sentFacts).toMatchObject({ attackAge: "", exactStats: "", xanax: "unk", refills: "unk", drinks: "unk" });
   expect(sentFacts.estimatedStats).toMatch(/^[^\n]+\n- Xanax: 7\n- Refills \(E\): 0\n- Drinks \(E\): 0\n\(tap to get/);
   await vi.waitFor(async () => expect((await prefs.getFactionAssistPrefs()).get("age")).toBe(false));
 
   cleanup();
-  expect(await open()).toEqual([true, false, true, false]);
-  row(/Life/);
-  send();
-  expect(close.mock.lastCall![0]).toMatchObject({ attackName: "Bob", attackLevel: "", attackLife: "" });
+  expect(await openAssistDialog()).toEqual([true, false, true, false]);
+  tapFact(/Life/);
+  tapSend();
+  expect(closeDialog.mock.lastCall![0]).toMatchObject({ attackName: "Bob", attackLevel: "", attackLife: "" });
 });
 
 test("includes spied stats in the first request after the start", async () => {
   await prefs.setOvikSpies(['{"target_id":"9","total":5000}']);
   register("SpiesController", new SpiesController());
-  await open();
+  await openAssistDialog();
   screen.getByText(/^5\.0K \(STR \?/);
 });
 
 test("can ask for help even if the opponent's profile can't be fetched", async () => {
-  ask.mockResolvedValue(new ApiError({ errorId: 5 }));
-  expect(await open()).toEqual([]);
+  getProfile.mockResolvedValue(new ApiError({ errorId: 5 }));
+  expect(await openAssistDialog()).toEqual([]);
   screen.getByText("ID 9");
-  send();
-  expect(close.mock.lastCall![0]).toMatchObject({ attackId: "9", attackName: "", attackLevel: "", xanax: "unk" });
+  tapSend();
+  expect(closeDialog.mock.lastCall![0]).toMatchObject({ attackId: "9", attackName: "", attackLevel: "", xanax: "unk" });
 });
 
 test("doesn't repeat a failed request after a change of the user", async () => {
@@ -92,12 +92,12 @@ test("doesn't repeat a failed request after a change of the user", async () => {
   const uploadUsersProfileDetail = vi.fn();
   register("FirestoreHelper", { uploadUsersProfileDetail } as never);
   const toastTexts = recordToasts(({ text }) => text);
-  const send = vi.spyOn(firebaseFunctions, "sendAttackAssistMessage").mockImplementation(async () => {
+  const sendAssistMessage = vi.spyOn(firebaseFunctions, "sendAttackAssistMessage").mockImplementation(async () => {
     user.playerId = 2;
     return -2;
   });
-  onTestFinished(() => send.mockRestore());
+  onTestFinished(() => sendAssistMessage.mockRestore());
   await requestFactionAssist(9);
-  expect([send.mock.calls.length, uploadUsersProfileDetail.mock.calls.length]).toEqual([1, 0]);
+  expect([sendAssistMessage.mock.calls.length, uploadUsersProfileDetail.mock.calls.length]).toEqual([1, 0]);
   expect(toastTexts).toEqual(["Requesting assistance from faction members!"]);
 });

@@ -14,7 +14,7 @@ import {
 import Button from "@mui/material/Button";
 import Checkbox from "@mui/material/Checkbox";
 import { useEffect, useState } from "react";
-import type { AttackAssist } from "../../../providers/cloud/firebase_functions.ts";
+import type { AttackAssistRequest } from "../../../providers/cloud/firebase_functions.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
@@ -44,23 +44,23 @@ const factRows: readonly (readonly [OptionalFact, label: string, icon: string])[
  */
 export default function FactionAssistDialog({ playerId }: { playerId: number }) {
   const { close } = useOpenPage<"FactionAssistDialog">();
-  const [facts, setFacts] = useState<AttackAssist | null>(null);
+  const [facts, setFacts] = useState<AttackAssistRequest | null>(null);
   const [chosen, setChosen] = useState<ReadonlyMap<string, boolean>>(new Map());
-  const has = (choice: OptionalFact) => chosen.get(choice) ?? true;
+  const isFactChosen = (choice: OptionalFact) => chosen.get(choice) ?? true;
 
   useEffect(() => {
-    const load = async () => {
-      const known = fetchOpponentFacts(playerId);
+    const loadFacts = async () => {
+      const factsRequest = fetchOpponentFacts(playerId);
       setChosen(await prefs.getFactionAssistPrefs());
-      setFacts(await known);
+      setFacts(await factsRequest);
     };
-    unawaited(load, "faction assistance");
+    unawaited(loadFacts, "faction assistance");
   }, [playerId]);
 
-  const send = async (known: AttackAssist) => {
-    const choices = new Map(optionalFacts.map((choice) => [choice, has(choice)]));
+  const sendFacts = async (known: AttackAssistRequest) => {
+    const choices = new Map(optionalFacts.map((choice) => [choice, isFactChosen(choice)]));
     unawaited(prefs.setFactionAssistPrefs(choices), "faction assistance");
-    close(keepChosenFacts(known, has));
+    close(keepChosenFacts(known, isFactChosen));
   };
   return (
     <KuvoDialog
@@ -76,7 +76,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
             color="error"
             startIcon={<Icon path={mdiSend} size="s" />}
             disabled={facts === null}
-            onClick={() => facts && unawaited(send(facts), "faction assistance")}
+            onClick={() => facts && unawaited(sendFacts(facts), "faction assistance")}
           >
             Send
           </Button>
@@ -105,7 +105,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
                   <Checkbox
                     id={`assist-${choice}`}
                     size="small"
-                    checked={has(choice)}
+                    checked={isFactChosen(choice)}
                     onChange={(_, on) => setChosen(new Map(chosen).set(choice, on))}
                   />
                 </label>
@@ -118,7 +118,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
   );
 }
 
-const formatPlayer = ({ attackId, attackName, attackLevel }: AttackAssist) =>
+const formatPlayer = ({ attackId, attackName, attackLevel }: AttackAssistRequest) =>
   `${attackName || `ID ${attackId}`}${attackLevel && ` (Lv ${attackLevel})`}`;
 
 const FactText = ({ label, text }: { label: string; text: string }) => (

@@ -2,7 +2,7 @@ import { find, the } from "../../../config/registry.ts";
 import type { OtherProfileKuvo } from "../../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
-import type { AttackAssist } from "../../../providers/cloud/firebase_functions.ts";
+import type { AttackAssistRequest } from "../../../providers/cloud/firebase_functions.ts";
 import type { Spy } from "../../../providers/spies/spy.ts";
 import { estimateStats } from "../../../providers/strength/training.ts";
 import { readTimestamp } from "../../../services/time_formatter.ts";
@@ -16,7 +16,7 @@ const maxFetchMs = 4_000;
 export const optionalFacts = ["life", "age", "estimatedStats", "exactStats", "ffsStats", "fairFight", "xanax"] as const;
 export type OptionalFact = (typeof optionalFacts)[number];
 
-const usageCounts = ["xanax", "refills", "drinks"] as const;
+const usageCountFields = ["xanax", "refills", "drinks"] as const;
 /** Value of a count that is unknown or left out. */
 const unknownCount = "unk";
 
@@ -48,14 +48,14 @@ function getProfileFacts(profile: OtherProfileKuvo) {
   const xanax = String(personalStats?.xanax ?? "?");
   const refills = String(personalStats?.energyRefills ?? "?");
   const drinks = String(personalStats?.energyDrinks ?? "?");
-  const uses = `- Xanax: ${xanax}\n- Refills (E): ${refills}\n- Drinks (E): ${drinks}`;
-  const spy = find("SpiesController")?.find(String(profile.playerId), name);
+  const usageText = `- Xanax: ${xanax}\n- Refills (E): ${refills}\n- Drinks (E): ${drinks}`;
+  const spy = find("SpiesController")?.findSpy(String(profile.playerId), name);
   return {
     attackName: name,
     attackLevel: String(level),
     attackLife: `${lifeCurrent ?? "?"} / ${lifeMaximum ?? "?"}`,
     attackAge: String(age),
-    estimatedStats: `${estimateStats(profile)}\n${uses}\n(tap to get a comparison with you)`,
+    estimatedStats: `${estimateStats(profile)}\n${usageText}\n(tap to get a comparison with you)`,
     exactStats: spy ? formatSpyStats(spy) : "",
     xanax,
     refills,
@@ -64,29 +64,32 @@ function getProfileFacts(profile: OtherProfileKuvo) {
 }
 
 async function fetchScoreFacts(playerId: number) {
-  const scores = the("SettingsProvider").preferFFScouterOverEstimated && find("FFScouterCacheController");
-  if (!scores) return {};
-  await scores.ensureFresh([playerId]);
-  const entry = scores.get(playerId);
-  if (!entry) return {};
-  return { ffsStats: entry.displayText, fairFight: entry.fairFight === null ? "" : `${entry.fairFight.toFixed(2)}x` };
+  const scoreCache = the("SettingsProvider").preferFFScouterOverEstimated && find("FFScouterCacheController");
+  if (!scoreCache) return {};
+  await scoreCache.ensureFresh([playerId]);
+  const playerScore = scoreCache.get(playerId);
+  if (!playerScore) return {};
+  return {
+    ffsStats: playerScore.displayText,
+    fairFight: playerScore.fairFight === null ? "" : `${playerScore.fairFight.toFixed(2)}x`,
+  };
 }
 
 /** Collects what the app knows about the user's opponent. */
-export async function fetchOpponentFacts(playerId: number): Promise<AttackAssist> {
+export async function fetchOpponentFacts(playerId: number): Promise<AttackAssistRequest> {
   const nullOnTimeout = <T>(work: Promise<T>) => withTimeout(work, maxFetchMs, new Error("late")).catch(() => null);
   const [profile, scores] = await Promise.all([
     nullOnTimeout(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
     nullOnTimeout(fetchScoreFacts(playerId)),
-    // The saved spy reports may not be loaded yet.
-    nullOnTimeout(Promise.resolve(find("SpiesController")?.loaded)),
+    // Waits for the saved spy reports, which may not be loaded yet.
+    nullOnTimeout(Promise.resolve(find("SpiesController")?.whenLoaded)),
   ]);
-  const isKnown = profile !== null && !(profile instanceof ApiError);
-  return { attackId: String(playerId), ...emptyFacts, ...(isKnown && getProfileFacts(profile)), ...scores };
+  const hasProfile = profile !== null && !(profile instanceof ApiError);
+  return { attackId: String(playerId), ...emptyFacts, ...(hasProfile && getProfileFacts(profile)), ...scores };
 }
 
 /** Returns the text for one kind of data in the dialog; empty if it is unknown. */
-export function getFactText(facts: AttackAssist, choice: OptionalFact): string {
+export function getFactText(facts: AttackAssistRequest, choice: OptionalFact): string {
   switch (choice) {
     case "life":
       return facts.attackLife;
@@ -96,7 +99,7 @@ export function getFactText(facts: AttackAssist, choice: OptionalFact): string {
       // Leaves out the counts, which have their own line.
       return facts.estimatedStats.split("\n- Xanax:")[0]!.trim();
     case "xanax":
-      return usageCounts.every((count) => facts[count] === unknownCount)
+      return usageCountFields.every((count) => facts[count] === unknownCount)
         ? ""
         : `X:${facts.xanax}  R:${facts.refills}  D:${facts.drinks}`;
     default:
@@ -105,7 +108,10 @@ export function getFactText(facts: AttackAssist, choice: OptionalFact): string {
 }
 
 /** Returns the data without the kinds that the user has deselected. */
-export function keepChosenFacts(facts: AttackAssist, has: (choice: OptionalFact) => boolean): AttackAssist {
+export function keepChosenFacts(
+  facts: AttackAssistRequest,
+  has: (choice: OptionalFact) => boolean,
+): AttackAssistRequest {
   const keepIfChosen = (choice: OptionalFact, text: string) => (has(choice) ? text : "");
   const { xanax, refills, drinks } = has("xanax") ? facts : emptyFacts;
   return {

@@ -1,6 +1,6 @@
 import { the } from "../../../config/registry.ts";
 import { isFailure } from "../../../platform/platform_error.ts";
-import { type AttackAssist, firebaseFunctions } from "../../../providers/cloud/firebase_functions.ts";
+import { type AttackAssistRequest, firebaseFunctions } from "../../../providers/cloud/firebase_functions.ts";
 import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
@@ -22,13 +22,13 @@ function describeResult(notifiedCount: number): [text: string, color: number] {
  * Sends the request for help. The cloud finds the faction by the user's profile there. If that is missing or outdated,
  * it is uploaded and the request sent again.
  */
-async function sendAssistRequest(facts: AttackAssist, isSame: () => boolean): Promise<number> {
+async function sendAssistRequest(facts: AttackAssistRequest, isSamePlayer: () => boolean): Promise<number> {
   const notifiedCount = await firebaseFunctions.sendAttackAssistMessage(facts);
   const { basic } = the("UserController");
-  if (notifiedCount >= 0 || !basic || !isSame()) return notifiedCount;
+  if (notifiedCount >= 0 || !basic || !isSamePlayer()) return notifiedCount;
   await the("FirestoreHelper").uploadUsersProfileDetail(basic);
-  // After a change of the user, the request must not go to the new user's faction.
-  return isSame() ? firebaseFunctions.sendAttackAssistMessage(facts) : notifiedCount;
+  // Doesn't repeat the request after a change of the user, as it would go to the new user's faction.
+  return isSamePlayer() ? firebaseFunctions.sendAttackAssistMessage(facts) : notifiedCount;
 }
 
 function describeFailure(error: unknown): [text: string, color: number] {
@@ -41,9 +41,9 @@ function describeFailure(error: unknown): [text: string, color: number] {
 export async function requestFactionAssist(playerId: number) {
   const facts = await the("Navigation").openDialog("FactionAssistDialog", { playerId });
   if (!facts) return;
-  const isSame = createSamePlayerCheck();
-  const endWait = showBrowserToast({ text: "Requesting assistance from faction members!", seconds: null });
-  const [text, color] = await sendAssistRequest(facts, isSame).then(describeResult, describeFailure);
-  endWait();
-  if (isSame()) showBrowserToast({ text, color, seconds: 5 });
+  const isSamePlayer = createSamePlayerCheck();
+  const closeWaitingToast = showBrowserToast({ text: "Requesting assistance from faction members!", seconds: null });
+  const [text, color] = await sendAssistRequest(facts, isSamePlayer).then(describeResult, describeFailure);
+  closeWaitingToast();
+  if (isSamePlayer()) showBrowserToast({ text, color, seconds: 5 });
 }

@@ -25,7 +25,7 @@ interface Options {
   /** Text that explains how to end the series manually. */
   howToEndText?: string;
   /** Whether the toasts appear over the browser in split screen, not over the app. */
-  ofBrowser: boolean;
+  areToastsForBrowser: boolean;
 }
 
 /** How many targets may be skipped in one search. */
@@ -40,7 +40,7 @@ function getAttackedPlayerId(url: string): string | undefined {
   return page?.name === "attack" ? String(page.id) : undefined;
 }
 
-const unavailableReason = "either in jail, hospital or in a different country";
+const skippedTargetReason = "either in jail, hospital or in a different country";
 
 /** Leads the user through a series of attacks, from one target's page to the next. */
 export class AttackNavigator {
@@ -49,7 +49,7 @@ export class AttackNavigator {
   /** Index of the current target in the series. */
   targetIndex = 0;
   /** Whether the next target is being searched for or its page is loading. */
-  isBusy = false;
+  isLoadingTarget = false;
   /** Whether the panel with the chain's timer is shown above the web page. */
   isChainPanelShown = false;
   /** Ids of the targets that may have been attacked since their data was last refreshed. */
@@ -59,9 +59,9 @@ export class AttackNavigator {
    * Whether the user has opened a healing page since the last search began, and hasn't returned by the bar's first
    * button.
    */
-  private _isHealing = false;
+  private _hasOpenedHealingPage = false;
   /** Whether the user has closed the browser since the last search began. The search then ends without a message. */
-  private _isClosed = false;
+  private _isBrowserClosed = false;
   private readonly _page: AttackPage;
   private readonly _options: Options;
 
@@ -75,7 +75,7 @@ export class AttackNavigator {
     );
   }
 
-  get isAtLast(): boolean {
+  get isAtLastTarget(): boolean {
     return this.series !== null && this.targetIndex >= this.series.attackIdList.length - 1;
   }
 
@@ -83,16 +83,15 @@ export class AttackNavigator {
   get remainingSeries(): ChainingPayload | null {
     if (!this.series) return null;
     const { attackIdList, attackNameList, attackNotesList, attackNotesColorList } = this.series;
-    const shown = this._visibleTargetIndex;
-    // While the next target's page is loading, the replacement starts with the previous one, so that no target is
-    // skipped.
-    const from = shown < 0 ? this.targetIndex : Math.min(shown, this.targetIndex);
+    const visibleIndex = this._visibleTargetIndex;
+    // Starts with the previous target while the next one's page is loading, so that no target is skipped.
+    const startIndex = visibleIndex < 0 ? this.targetIndex : Math.min(visibleIndex, this.targetIndex);
     return {
       ...this.series,
-      attackIdList: attackIdList.slice(from),
-      attackNameList: attackNameList.slice(from),
-      attackNotesList: attackNotesList.slice(from),
-      attackNotesColorList: attackNotesColorList.slice(from),
+      attackIdList: attackIdList.slice(startIndex),
+      attackNameList: attackNameList.slice(startIndex),
+      attackNotesList: attackNotesList.slice(startIndex),
+      attackNotesColorList: attackNotesColorList.slice(startIndex),
     };
   }
 
@@ -104,7 +103,7 @@ export class AttackNavigator {
   }
 
   /** The target's name while their page is shown or the first page is loading; null on other pages. */
-  get title(): string | null {
+  get targetTitle(): string | null {
     if (!this.series) return null;
     const index = this._page.currentUrl === "" ? this.targetIndex : this._visibleTargetIndex;
     return index < 0 ? null : getTargetName(this.series, index);
@@ -123,8 +122,8 @@ export class AttackNavigator {
   }
 
   /** Starts a series and ends the previous one. The caller opens the first target's page. */
-  start(series: ChainingPayload) {
-    this.end();
+  startSeries(series: ChainingPayload) {
+    this.endSeries();
     this.series = structuredClone(series);
     this.targetIndex = 0;
     this._attackedIds = [...new Set([...(series.previouslyAttackedIds ?? []), series.attackIdList[0]!])];
@@ -133,16 +132,16 @@ export class AttackNavigator {
     this.isChainPanelShown = find("ChainStatusController")?.watcherActive ?? false;
   }
 
-  end() {
+  endSeries() {
     this.refreshAttackedTargets();
     this._closeNoteToast?.();
     this.series = null;
-    this.isBusy = false;
+    this.isLoadingTarget = false;
   }
 
   /** Stops a running search. The series itself remains in its tab. */
   onBrowserClosed() {
-    this._isClosed = true;
+    this._isBrowserClosed = true;
     this._closeNoteToast?.();
     this.refreshAttackedTargets();
   }
@@ -150,8 +149,8 @@ export class AttackNavigator {
   /** Marks the target on screen as attacked again: the user may fight them only now, after the last refresh. */
   onBrowserShown() {
     const id = this.series?.attackIdList[this.targetIndex];
-    const isThere = id !== undefined && this._visibleTargetIndex === this.targetIndex;
-    if (isThere && !this._attackedIds.includes(id)) this._attackedIds = [...this._attackedIds, id];
+    const isTargetVisible = id !== undefined && this._visibleTargetIndex === this.targetIndex;
+    if (isTargetVisible && !this._attackedIds.includes(id)) this._attackedIds = [...this._attackedIds, id];
   }
 
   /**
@@ -163,12 +162,12 @@ export class AttackNavigator {
   }
 
   openNextTarget() {
-    if (this.isBusy || !this.series) return;
-    if (this.isAtLast) {
+    if (this.isLoadingTarget || !this.series) return;
+    if (this.isAtLastTarget) {
       this._showToast({ text: "This is the last target" });
       return;
     }
-    // In split screen, the target list is visible, so the last target is refreshed at once.
+    // Refreshes the last target at once in split screen, where the target list is visible.
     if (find("WebViewProvider")?.webViewSplitActive) this.refreshAttackedTargets(true);
     const { later } = this._options.getSkipRules();
     unawaited(this._moveToTarget(this.targetIndex + 1, later ? maxSkippedLater : 0), "next attack");
@@ -180,7 +179,7 @@ export class AttackNavigator {
 
   /** Opens a healing page. The first button of the bar then returns to the attack. */
   openHealingPage({ url }: HealingPages) {
-    this._isHealing = true;
+    this._hasOpenedHealingPage = true;
     this._page.load(url);
     this._page.setBackButton(false);
   }
@@ -190,9 +189,9 @@ export class AttackNavigator {
    * Returns false if no healing page was opened.
    */
   returnToAttack(): boolean {
-    const { series, _isHealing } = this;
-    this._isHealing = false;
-    if (!series || !_isHealing) return false;
+    const { series, _hasOpenedHealingPage } = this;
+    this._hasOpenedHealingPage = false;
+    if (!series || !_hasOpenedHealingPage) return false;
     this._page.load(attackUrl(series.attackIdList[this.targetIndex]!));
     return true;
   }
@@ -204,15 +203,15 @@ export class AttackNavigator {
     this._attackedIds = [];
     const targets = find("TargetsProvider");
     const war = find("WarController");
-    const hasRecord = (id: string) =>
+    const isListedTarget = (id: string) =>
       series.warMembers ? war?.getMember(Number(id)) : targets?.findTarget(Number(id));
-    const ids = _attackedIds.filter(hasRecord);
-    const update = series.warMembers ? war?.updateSomeMembersAfterAttack : targets?.updateTargetsAfterAttacks;
-    if (!update || ids.length === 0) return;
-    unawaited(update(ids), "attacked targets");
-    const later = `${ids.length} attacked target${ids.length === 1 ? "" : "s"} will auto update in a few seconds!`;
-    const now = series.warMembers ? "Updating member" : "Updating target";
-    this._showToast({ text: isPassing ? now : later, seconds: isPassing ? 1 : 4 });
+    const ids = _attackedIds.filter(isListedTarget);
+    const refreshTargets = series.warMembers ? war?.updateSomeMembersAfterAttack : targets?.updateTargetsAfterAttacks;
+    if (!refreshTargets || ids.length === 0) return;
+    unawaited(refreshTargets(ids), "attacked targets");
+    const scheduledText = `${ids.length} attacked target${ids.length === 1 ? "" : "s"} will auto update in a few seconds!`;
+    const updatingText = series.warMembers ? "Updating member" : "Updating target";
+    this._showToast({ text: isPassing ? updatingText : scheduledText, seconds: isPassing ? 1 : 4 });
   }
 
   /**
@@ -223,29 +222,29 @@ export class AttackNavigator {
     const { series } = this;
     if (!series) return;
     const { destinationUrl: previousUrl } = this._page;
-    this._isHealing = false;
-    this._isClosed = false;
-    let found: NextTarget | undefined;
+    this._hasOpenedHealingPage = false;
+    this._isBrowserClosed = false;
+    let nextTarget: NextTarget | undefined;
     if (maxSkipped > 0) {
-      this._setBusy(true);
-      found = await findNextTarget(series, startIndex, maxSkipped, () => this._isClosed);
-      // The series may have ended or been replaced during the search.
+      this._setLoadingTarget(true);
+      nextTarget = await findNextTarget(series, startIndex, maxSkipped, () => this._isBrowserClosed);
+      // Stops if the series has ended or been replaced during the search.
       if (this.series !== series) return;
       // Leaves the user on a page that they opened during the search, e.g. a healing page or a login.
-      const isElsewhere = this._isHealing || this._hasLeftAttackPages(previousUrl);
-      if (this._isClosed || (found.targetIndex && isElsewhere)) {
-        this._setBusy(false);
+      const hasOpenedOtherPage = this._hasOpenedHealingPage || this._hasLeftAttackPages(previousUrl);
+      if (this._isBrowserClosed || (nextTarget.targetIndex && hasOpenedOtherPage)) {
+        this._setLoadingTarget(false);
         return;
       }
-      this._showSkippedToast(found);
+      this._showSkippedToast(nextTarget);
     }
-    const place = found ? found.targetIndex : startIndex;
-    if (place !== null) {
-      const opened = place === this.targetIndex ? undefined : this._openTarget(series, startIndex, place);
-      unawaited(this._showNote(series, place, found?.profile), "note");
-      await opened;
+    const nextIndex = nextTarget ? nextTarget.targetIndex : startIndex;
+    if (nextIndex !== null) {
+      const pageLoad = nextIndex === this.targetIndex ? undefined : this._openTarget(series, startIndex, nextIndex);
+      unawaited(this._showTargetNote(series, nextIndex, nextTarget?.profile), "note");
+      await pageLoad;
     }
-    if (this.series === series) this._setBusy(false);
+    if (this.series === series) this._setLoadingTarget(false);
   }
 
   private _hasLeftAttackPages(before: string): boolean {
@@ -253,8 +252,8 @@ export class AttackNavigator {
     return destinationUrl !== "" && destinationUrl !== before && getAttackedPlayerId(destinationUrl) === undefined;
   }
 
-  private _setBusy(isBusy: boolean) {
-    this.isBusy = isBusy;
+  private _setLoadingTarget(isBusy: boolean) {
+    this.isLoadingTarget = isBusy;
   }
 
   /**
@@ -263,16 +262,18 @@ export class AttackNavigator {
   private async _openTarget(series: ChainingPayload, startIndex: number, targetIndex: number) {
     const id = series.attackIdList[targetIndex]!;
     const previousState = { targetIndex: this.targetIndex, _attackedIds: this._attackedIds };
-    this.isBusy = true;
+    this.isLoadingTarget = true;
     this.targetIndex = targetIndex;
-    // A first target that was skipped wasn't attacked.
+    // Removes a first target that was skipped, as it wasn't attacked.
     this._attackedIds = [...(startIndex === 0 ? this._attackedIds.slice(0, -1) : this._attackedIds), id];
     this._page.setBackButton(true);
     this._page.load(attackUrl(id));
-    const hasLoaded = () => getAttackedPlayerId(this._page.currentUrl) === id;
-    await when(() => hasLoaded() || this._isHealing, { timeout: maxPageLoadMs }).catch(() => undefined);
-    // If the user opened a healing page before this target's page had loaded, the target is still the next one.
-    if (this.series === series && this._isHealing && !hasLoaded())
+    const hasTargetLoaded = () => getAttackedPlayerId(this._page.currentUrl) === id;
+    await when(() => hasTargetLoaded() || this._hasOpenedHealingPage, { timeout: maxPageLoadMs }).catch(
+      () => undefined,
+    );
+    // Restores the previous target if the user opened a healing page before this target's page had loaded.
+    if (this.series === series && this._hasOpenedHealingPage && !hasTargetLoaded())
       runInAction(() => Object.assign(this, previousState));
   }
 
@@ -280,23 +281,26 @@ export class AttackNavigator {
     if (skippedNames.length === 0) return;
     const names = skippedNames.join(", ");
     const { howToEndText } = this._options;
-    const none = `No more targets, all remaining are ${unavailableReason} (${names})${howToEndText ? `\n\n${howToEndText}` : ""}`;
-    this._showToast({ text: targetIndex === null ? none : `Skipped ${names}, ${unavailableReason}`, seconds: 5 });
+    const noTargetsText = `No more targets, all remaining are ${skippedTargetReason} (${names})${howToEndText ? `\n\n${howToEndText}` : ""}`;
+    this._showToast({
+      text: targetIndex === null ? noTargetsText : `Skipped ${names}, ${skippedTargetReason}`,
+      seconds: 5,
+    });
   }
 
   /** Shows the note about a target. `profile`: undefined if it hasn't been fetched yet. */
-  private async _showNote(series: ChainingPayload, targetIndex: number, profile: TargetModel | null | undefined) {
+  private async _showTargetNote(series: ChainingPayload, targetIndex: number, profile: TargetModel | null | undefined) {
     this._closeNoteToast?.();
     if (!series.showNotes) return;
     const needsProfile = series.showOnlineFactionWarning && !series.warMembers;
-    const known =
+    const targetProfile =
       profile === undefined && needsProfile ? await fetchProfile(series.attackIdList[targetIndex]!) : profile;
-    if (this.series !== series || this.targetIndex !== targetIndex || this._isClosed) return;
-    const note = createTargetNote(series, targetIndex, (needsProfile && known) || null);
+    if (this.series !== series || this.targetIndex !== targetIndex || this._isBrowserClosed) return;
+    const note = createTargetNote(series, targetIndex, (needsProfile && targetProfile) || null);
     this._closeNoteToast = note ? this._showToast(note) : undefined;
   }
 
   private _showToast(request: ToastRequest) {
-    return showToast({ ...request, isAboutBrowser: this._options.ofBrowser });
+    return showToast({ ...request, isAboutBrowser: this._options.areToastsForBrowser });
   }
 }

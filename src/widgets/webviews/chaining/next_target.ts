@@ -6,7 +6,7 @@ import { ApiError } from "../../../providers/api/api_error.ts";
 import { withTimeout } from "../../../utils/with_timeout.ts";
 
 /** Maximum time for fetching a profile. After that the target counts as attackable, as the chain's timer is running. */
-const maxWaitMs = 5000;
+const maxProfileWaitMs = 5000;
 
 export interface NextTarget {
   /** Index in the series; null if none of the remaining targets can be attacked now. */
@@ -19,8 +19,10 @@ export interface NextTarget {
 
 /** Fetches a player's profile. Resolves to null if that fails or takes too long. */
 export async function fetchProfile(id: string): Promise<TargetModel | null> {
-  const reply = await withTimeout(ApiCallsV1.getTarget(id), maxWaitMs, new Error("late")).catch(() => null);
-  return reply instanceof ApiError ? null : reply;
+  const profileResponse = await withTimeout(ApiCallsV1.getTarget(id), maxProfileWaitMs, new Error("late")).catch(
+    () => null,
+  );
+  return profileResponse instanceof ApiError ? null : profileResponse;
 }
 
 export const getTargetName = ({ attackNameList, attackIdList }: ChainingPayload, index: number): string =>
@@ -46,10 +48,10 @@ export async function findNextTarget(
     const { color, description } = profile?.status ?? {};
     let isOutOfReach = color === "red";
     if (color === "blue") {
-      // Players in the same foreign country can attack each other.
+      // Compares the user's own country, as players in the same foreign country can attack each other.
       userProfile ??= fetchProfile(String(the("UserController").playerId));
-      const user = await userProfile;
-      isOutOfReach = user !== null && user.status?.description !== description;
+      const loadedUserProfile = await userProfile;
+      isOutOfReach = loadedUserProfile !== null && loadedUserProfile.status?.description !== description;
     }
     if (!isOutOfReach) return { targetIndex: place, skippedNames: skipped, profile };
     skipped.push(getTargetName(series, place));

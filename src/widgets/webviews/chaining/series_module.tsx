@@ -9,18 +9,18 @@ export function seriesModule(page: ToolPage): PageModule {
   const { attackNavigator } = page;
   // Not rendered while the tab isn't visible, which saves updating the timer.
   const View = observer(
-    () => attackNavigator.series && attackNavigator.isChainPanelShown && page.isSeen && <ChainWidget />,
+    () => attackNavigator.series && attackNavigator.isChainPanelShown && page.isVisible && <ChainWidget />,
   );
   reaction(() => attackNavigator.remainingSeriesForReload, savedSeries.set, {
     fireImmediately: attackNavigator.series !== null,
   });
-  const stop = reaction(
-    () => page.isSeen,
-    (isSeen) => isSeen && attackNavigator.onBrowserShown(),
+  const stopReaction = reaction(
+    () => page.isVisible,
+    (isVisible) => isVisible && attackNavigator.onBrowserShown(),
   );
   const dispose = () => {
-    stop();
-    attackNavigator.end();
+    stopReaction();
+    attackNavigator.endSeries();
   };
   return { panel: { at: "top", View }, onBrowserClosed: attackNavigator.onBrowserClosed, dispose };
 }

@@ -17,61 +17,67 @@ test(`doesn't end the series by a second tap on "Next attack" while the last tar
     load: () => undefined,
     setBackButton: () => undefined,
   });
-  const walk = new AttackNavigator(page, { ofBrowser: true, getSkipRules: () => ({ first: false, later: false }) });
-  const lists = { attackNameList: ["A", "B"], attackNotesList: [null, null], attackNotesColorList: [null, null] };
-  const shown = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
-  walk.start({ attackIdList: ["11", "12"], ...lists, ...shown });
-  const end = vi.fn();
-  render(<SeriesTools attackNavigator={walk} onEnd={end} />);
+  const navigator = new AttackNavigator(page, {
+    areToastsForBrowser: true,
+    getSkipRules: () => ({ first: false, later: false }),
+  });
+  const seriesLists = { attackNameList: ["A", "B"], attackNotesList: [null, null], attackNotesColorList: [null, null] };
+  const noteSettings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
+  navigator.startSeries({ attackIdList: ["11", "12"], ...seriesLists, ...noteSettings });
+  const onEndSeries = vi.fn();
+  render(<SeriesTools attackNavigator={navigator} onEndSeries={onEndSeries} />);
   fireEvent.click(screen.getByRole("button", { name: "Next attack" }));
 
-  const last = screen.getByRole("button", { name: "End the series" });
-  fireEvent.click(last);
-  expect(end).not.toHaveBeenCalled();
+  const endButton = screen.getByRole("button", { name: "End the series" });
+  fireEvent.click(endButton);
+  expect(onEndSeries).not.toHaveBeenCalled();
   await act(async () => runInAction(() => Object.assign(page, { currentUrl: attackUrl("12") })));
-  fireEvent.click(last);
-  expect(end).toHaveBeenCalledOnce();
+  fireEvent.click(endButton);
+  expect(onEndSeries).toHaveBeenCalledOnce();
 });
 
 test("refreshes a target again that is attacked after the user has returned to the browser", async () => {
   const app = await testApp();
   onTestFinished(app.end);
-  const updated: string[][] = [];
+  const refreshedIds: string[][] = [];
   standIn("WarController", {});
   standIn("TargetsProvider", {
     findTarget: (playerId) => ({ playerId }),
-    updateTargetsAfterAttacks: async (ids) => void updated.push([...ids]),
+    updateTargetsAfterAttacks: async (ids) => void refreshedIds.push([...ids]),
   });
-  const web = {
+  const attackPage = {
     currentUrl: attackUrl("11"),
     destinationUrl: "",
     load: () => undefined,
     setBackButton: () => undefined,
   };
-  const page = observable({ ...web, isSeen: true });
-  const walk = new AttackNavigator(page, { ofBrowser: true, getSkipRules: () => ({ first: false, later: false }) });
-  const lists = { attackNameList: ["A"], attackNotesList: [null], attackNotesColorList: [null] };
-  const shown = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
-  walk.start({ attackIdList: ["11"], ...lists, ...shown });
-  const tool = {
-    attackNavigator: walk,
-    get isSeen() {
-      return page.isSeen;
+  const page = observable({ ...attackPage, isVisible: true });
+  const navigator = new AttackNavigator(page, {
+    areToastsForBrowser: true,
+    getSkipRules: () => ({ first: false, later: false }),
+  });
+  const seriesLists = { attackNameList: ["A"], attackNotesList: [null], attackNotesColorList: [null] };
+  const noteSettings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
+  navigator.startSeries({ attackIdList: ["11"], ...seriesLists, ...noteSettings });
+  const toolPage = {
+    attackNavigator: navigator,
+    get isVisible() {
+      return page.isVisible;
     },
   };
-  const { onBrowserClosed, dispose } = seriesModule(tool as ToolPage);
-  const closeAndComeBack = () => {
+  const { onBrowserClosed, dispose } = seriesModule(toolPage as ToolPage);
+  const closeAndReopenBrowser = () => {
     void onBrowserClosed?.();
-    for (const isSeen of [false, true]) runInAction(() => Object.assign(page, { isSeen }));
+    for (const isVisible of [false, true]) runInAction(() => Object.assign(page, { isVisible }));
   };
 
-  closeAndComeBack();
-  closeAndComeBack();
-  expect(updated).toEqual([["11"], ["11"]]);
-  // On other pages, the user attacks nobody.
+  closeAndReopenBrowser();
+  closeAndReopenBrowser();
+  expect(refreshedIds).toEqual([["11"], ["11"]]);
+  // Opens another page, where the user attacks nobody.
   runInAction(() => Object.assign(page, { currentUrl: "" }));
-  closeAndComeBack();
-  closeAndComeBack();
-  expect(updated).toHaveLength(3);
+  closeAndReopenBrowser();
+  closeAndReopenBrowser();
+  expect(refreshedIds).toHaveLength(3);
   dispose?.();
 });

@@ -8,11 +8,11 @@ import type { AttackNavigator } from "./attack_navigator.ts";
 interface Props {
   attackNavigator: AttackNavigator;
   /** Ends the series. Without it, the series ends when its browser is closed. */
-  onEnd?(): void;
+  onEndSeries?(): void;
 }
 
 /** The buttons for a series of attacks: the chain panel, healing and the next target. */
-export const SeriesTools = observer(({ attackNavigator, onEnd }: Props) => (
+export const SeriesTools = observer(({ attackNavigator, onEndSeries }: Props) => (
   <>
     <IconButton
       path={mdiLinkVariant}
@@ -28,25 +28,25 @@ export const SeriesTools = observer(({ attackNavigator, onEnd }: Props) => (
         run: () => attackNavigator.openHealingPage(choice),
       }))}
     />
-    {!attackNavigator.isAtLast ? (
+    {!attackNavigator.isAtLastTarget ? (
       <span data-tour="next-attack">
         <IconButton
           path={mdiPlayPause}
           label="Next attack"
-          disabled={attackNavigator.isBusy}
+          disabled={attackNavigator.isLoadingTarget}
           onTap={attackNavigator.openNextTarget}
-          onLongPress={onEnd}
+          onLongPress={onEndSeries}
         />
       </span>
     ) : (
-      onEnd && (
+      onEndSeries && (
         <IconButton
           path={mdiStopCircleOutline}
           label="End the series"
-          // This button replaces "Next attack". It is disabled at first, so that a second tap on that one doesn't end
-          // the series.
-          disabled={attackNavigator.isBusy && attackNavigator.targetIndex > 0}
-          onTap={onEnd}
+          // Disabled at first, so that a second tap on "Next attack", which this button replaces, doesn't end the
+          // series.
+          disabled={attackNavigator.isLoadingTarget && attackNavigator.targetIndex > 0}
+          onTap={onEndSeries}
         />
       )
     )}

@@ -27,18 +27,18 @@ export function createTargetNote(
   profile: TargetModel | null,
 ): ToastRequest | null {
   const note = series.attackNotesList[index] ?? "";
-  const lines = note === "" ? [] : [note];
-  const online = series.warMembers ? "" : describeLastOnline(profile?.lastAction?.timestamp ?? 0);
-  if (online !== "") {
-    const faction = HtmlParser.fix(profile?.faction?.factionName ?? "");
-    const isInFaction = faction !== "" && faction !== "None";
-    lines.push(isInFaction ? `${online}\nBelongs to faction ${faction}` : online);
+  const noteLines = note === "" ? [] : [note];
+  const lastOnlineText = series.warMembers ? "" : describeLastOnline(profile?.lastAction?.timestamp ?? 0);
+  if (lastOnlineText !== "") {
+    const factionName = HtmlParser.fix(profile?.faction?.factionName ?? "");
+    const isInFaction = factionName !== "" && factionName !== "None";
+    noteLines.push(isInFaction ? `${lastOnlineText}\nBelongs to faction ${factionName}` : lastOnlineText);
   }
   const name = getTargetName(series, index);
-  if (lines.length === 0 && !series.showBlankNotes) return null;
+  if (noteLines.length === 0 && !series.showBlankNotes) return null;
   return {
     title: `${note === "" ? name : `Note for ${name}`}\n`,
-    text: lines.length === 0 ? "No note" : lines.join("\n\n"),
+    text: noteLines.length === 0 ? "No note" : noteLines.join("\n\n"),
     color: noteColors[series.attackNotesColorList[index] ?? ""] ?? toastColors.grey,
     seconds: 8,
   };

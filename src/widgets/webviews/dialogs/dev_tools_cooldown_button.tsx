@@ -11,11 +11,11 @@ import { OptionRow } from "./option_row.tsx";
  */
 export const DevToolsCooldownButton = observer(({ onTap }: { onTap(): void }) => {
   const end = the("WebViewProvider").devToolsCooldownEnd;
-  const seconds = useClockValue((now) => (end === null ? null : Math.max(0, Math.trunc((end - now) / 1000))));
+  const secondsLeft = useClockValue((now) => (end === null ? null : Math.max(0, Math.trunc((end - now) / 1000))));
   return (
     <OptionRow
       icon={end === null ? mdiHammerWrench : <CircularProgress size="1.25rem" thickness={4} />}
-      text={end === null ? "Open Dev Tools" : `Dev Tools in ${seconds} s`}
+      text={end === null ? "Open Dev Tools" : `Dev Tools in ${secondsLeft} s`}
       isDisabled={end !== null}
       onTap={onTap}
     />

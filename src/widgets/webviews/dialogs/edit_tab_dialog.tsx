@@ -15,7 +15,7 @@ export default function EditTabDialog({ tab }: { tab: TabDetails }) {
   const [name, setName] = useState(tab.customName);
   const [isInTitle, setIsInTitle] = useState(tab.customNameInTitle);
   const [isInTab, setIsInTab] = useState(tab.customNameInTab);
-  const save = (...changed: [string, boolean, boolean]) => {
+  const saveTabName = (...changed: [string, boolean, boolean]) => {
     the("WebViewProvider").setTabCustomName(tab, ...changed);
     close();
   };
@@ -25,8 +25,8 @@ export default function EditTabDialog({ tab }: { tab: TabDetails }) {
       onClose={() => close()}
       actions={
         <>
-          <Button onClick={() => save("", false, true)}>Clear</Button>
-          <Button variant="contained" onClick={() => save(name, isInTitle, isInTab)}>
+          <Button onClick={() => saveTabName("", false, true)}>Clear</Button>
+          <Button variant="contained" onClick={() => saveTabName(name, isInTitle, isInTab)}>
             Save
           </Button>
         </>
@@ -40,7 +40,7 @@ export default function EditTabDialog({ tab }: { tab: TabDetails }) {
           value={name}
           slotProps={{ htmlInput: { maxLength: 15 } }}
           onChange={(event) => setName(event.target.value)}
-          onKeyDown={onEnter(() => save(name, isInTitle, isInTab))}
+          onKeyDown={onEnter(() => saveTabName(name, isInTitle, isInTab))}
         />
         <IconButton path={mdiDelete} label="Empty the field" onTap={() => setName("")} />
       </div>

@@ -11,7 +11,7 @@ export default function HttpAuthenticationDialog({ host, realm }: { host: string
   const { close } = useOpenPage<"HttpAuthenticationDialog">();
   const [user, setUser] = useState("");
   const [password, setPassword] = useState("");
-  const send = () => close({ user: user.trim(), password: password.trim() });
+  const submitLogin = () => close({ user: user.trim(), password: password.trim() });
   return (
     <KuvoDialog
       badge={{ path: mdiLock }}
@@ -20,7 +20,7 @@ export default function HttpAuthenticationDialog({ host, realm }: { host: string
       actions={
         <>
           <Button onClick={() => close()}>Cancel</Button>
-          <Button onClick={send}>Send</Button>
+          <Button onClick={submitLogin}>Send</Button>
         </>
       }
     >
@@ -30,7 +30,7 @@ export default function HttpAuthenticationDialog({ host, realm }: { host: string
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          send();
+          submitLogin();
         }}
       >
         <TextField

@@ -28,28 +28,30 @@ function addShortcut(link: string) {
 /** The menu for a link or image after a long press. It closes by itself after some seconds. */
 export default function LongPressCard({ page, link, image }: Pages["LongPressCard"]) {
   const { close } = useOpenPage();
-  const closing = useRef(close);
+  const latestClose = useRef(close);
   useEffect(() => {
-    const timer = window.setTimeout(() => closing.current(), closeDelayMs);
+    const timer = window.setTimeout(() => latestClose.current(), closeDelayMs);
     return () => window.clearTimeout(timer);
   }, []);
 
-  const target = link ?? image ?? "";
+  const targetUrl = link ?? image ?? "";
   const { useTabsFullBrowser } = the("SettingsProvider");
-  const entries: [text: string, run: () => void][] = [["Copy link", () => unawaited(copyLink(target), "copy link")]];
+  const menuEntries: [text: string, run: () => void][] = [
+    ["Copy link", () => unawaited(copyLink(targetUrl), "copy link")],
+  ];
   if (image !== null) {
     if (useTabsFullBrowser && isWebAddress(image)) {
-      entries.push(["Open image in new tab", () => openInNewTab(image, true)]);
+      menuEntries.push(["Open image in new tab", () => openInNewTab(image, true)]);
     }
-    entries.push(["Download image", () => unawaited(downloadImage(page, image), "download")]);
+    menuEntries.push(["Download image", () => unawaited(downloadImage(page, image), "download")]);
   }
-  if (useTabsFullBrowser && isWebAddress(target)) {
+  if (useTabsFullBrowser && isWebAddress(targetUrl)) {
     const inFront = the("WebViewProvider").automaticChangeToNewTabFromURL;
-    entries.push(["Open link in new tab", () => openInNewTab(target, inFront)]);
+    menuEntries.push(["Open link in new tab", () => openInNewTab(targetUrl, inFront)]);
   }
-  entries.push(["Add as shortcut", () => addShortcut(target)]);
-  if (platform().clientDevice.canOpenUrl(target)) {
-    entries.push(["External browser", () => platform().clientDevice.openExternally(target)]);
+  menuEntries.push(["Add as shortcut", () => addShortcut(targetUrl)]);
+  if (platform().clientDevice.canOpenUrl(targetUrl)) {
+    menuEntries.push(["External browser", () => platform().clientDevice.openExternally(targetUrl)]);
   }
   return (
     <Dialog
@@ -60,7 +62,7 @@ export default function LongPressCard({ page, link, image }: Pages["LongPressCar
         paper: { "aria-label": link === null ? "Image" : "Link", className: "w-held", role: "menu" },
       }}
     >
-      {entries.map(([text, run]) => (
+      {menuEntries.map(([text, run]) => (
         <button
           key={text}
           type="button"

@@ -12,7 +12,7 @@ const leaveQuestion = "Leave this page? What you entered may be lost.";
 export default function PageDialog({ kind, text, initial, host }: Pages["PageDialog"]) {
   const { close } = useOpenPage<"PageDialog">();
   const [answer, setAnswer] = useState(initial);
-  const accept = () => close({ accept: true, text: answer });
+  const acceptDialog = () => close({ accept: true, text: answer });
   const heading = `${host || "The page"} says`;
   // Names the website. Otherwise its question could look like one of the app's own and ask for the user's API key.
   const headingElement = <span style={{ overflowWrap: "anywhere" }}>{heading}</span>;
@@ -24,7 +24,7 @@ export default function PageDialog({ kind, text, initial, host }: Pages["PageDia
       actions={
         <>
           {kind !== "alert" && <Button onClick={() => close({ accept: false })}>Cancel</Button>}
-          <Button onClick={accept}>{kind === "beforeunload" ? "Leave" : "OK"}</Button>
+          <Button onClick={acceptDialog}>{kind === "beforeunload" ? "Leave" : "OK"}</Button>
         </>
       }
     >
@@ -39,7 +39,7 @@ export default function PageDialog({ kind, text, initial, host }: Pages["PageDia
           slotProps={{ htmlInput: { "aria-label": text } }}
           value={answer}
           onChange={(event) => setAnswer(event.target.value)}
-          onKeyDown={onEnter(accept)}
+          onKeyDown={onEnter(acceptDialog)}
         />
       )}
     </KuvoDialog>

@@ -11,7 +11,7 @@ export default function TabsWipeDialog() {
   const { close } = useOpenPage();
   const [locked, setLocked] = useState(false);
   const [range, setRange] = useState<TabsWipeTimeRange>("any");
-  const wipe = () => {
+  const wipeTabs = () => {
     the("WebViewProvider").wipeTabs(locked, range);
     close();
   };
@@ -23,7 +23,7 @@ export default function TabsWipeDialog() {
       onClose={() => close()}
       actions={
         <>
-          <Button color="error" onClick={wipe}>
+          <Button color="error" onClick={wipeTabs}>
             Wipe!
           </Button>
           <Button onClick={() => close()}>Close</Button>

@@ -10,7 +10,7 @@ import { EmptyMessage } from "../../common/states.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { WebPageState } from "./web_page_state.ts";
 
-const paperStyle = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32px)", maxWidth: 960, maxHeight: "none" };
+const dialogStyle = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32px)", maxWidth: 960, maxHeight: "none" };
 
 /** Shows a web page over the app. Only its button closes it, so that typed text isn't lost by a stray tap. */
 const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDialog"]) => {
@@ -20,7 +20,7 @@ const WebPageDialog = observer(({ url, title, untilSuccess }: Pages["WebPageDial
   const { controller, errorMessage, progress } = page;
   const hasArrows = !title || untilSuccess;
   return (
-    <Dialog open slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: paperStyle } }}>
+    <Dialog open slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: dialogStyle } }}>
       {title && <h2 className="k-cut">{title}</h2>}
       <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
       <div>

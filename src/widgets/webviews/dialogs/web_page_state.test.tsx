@@ -4,7 +4,7 @@ import { register } from "../../../config/registry.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
-import { resetControllers } from "../../../providers/web_view/web_view_controller.ts";
+import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebPageState } from "./web_page_state.ts";
 
 let platform: TestPlatform;
@@ -26,44 +26,46 @@ beforeEach(async () => {
   register("ThemeProvider", new ThemeProvider());
 });
 afterEach(async () => {
-  resetControllers();
+  resetControllersForTest();
   await platform.end();
 });
 
 test("reports success only when a document contains the word in quotes", async () => {
-  const succeeded = vi.fn();
-  const page = new WebPageState("https://game.test/captcha", { onSuccess: succeeded });
-  const loaded = async (html: string | null) => {
+  const onSuccess = vi.fn();
+  const page = new WebPageState("https://game.test/captcha", { onSuccess });
+  const loadDocument = async (html: string | null) => {
     webViews.html.mockResolvedValueOnce(html);
     const event: WebViewEvent = { view: page.controller.id, is: "loadStop", url: "https://game.test/captcha" };
     platform.context.emit("webView", event);
     await new Promise((done) => setTimeout(done));
-    return succeeded.mock.calls.length;
+    return onSuccess.mock.calls.length;
   };
-  expect([await loaded(null), await loaded("<p>No success yet</p>"), await loaded('{"success":true}')]).toEqual([
-    0, 0, 1,
-  ]);
+  expect([
+    await loadDocument(null),
+    await loadDocument("<p>No success yet</p>"),
+    await loadDocument('{"success":true}'),
+  ]).toEqual([0, 0, 1]);
   page.dispose();
 });
 
 test("creates no view after an early close, and shows how to install a missing engine", async () => {
   new WebPageState("https://game.test/").dispose();
   webViews.missing.mockResolvedValueOnce(null).mockResolvedValueOnce("Install Chromium");
-  const next = new WebPageState("https://game.test/");
-  const last = new WebPageState("https://game.test/");
-  await expect.poll(() => last.errorMessage).toBe("Install Chromium");
-  expect(webViews.create.mock.calls.map(([view]) => view)).toEqual([next.controller.id]);
+  const secondPage = new WebPageState("https://game.test/");
+  const thirdPage = new WebPageState("https://game.test/");
+  await expect.poll(() => thirdPage.errorMessage).toBe("Install Chromium");
+  expect(webViews.create.mock.calls.map(([view]) => view)).toEqual([secondPage.controller.id]);
 });
 
 test("loads an address that is requested while the view is being created", async () => {
-  const made = Promise.withResolvers<void>();
-  webViews.create.mockReturnValueOnce(made.promise);
+  const viewCreation = Promise.withResolvers<void>();
+  webViews.create.mockReturnValueOnce(viewCreation.promise);
   const page = new WebPageState("https://game.test/first");
   await expect.poll(() => webViews.create.mock.calls.length).toBe(1);
   page.load("https://game.test/second");
   await new Promise((done) => setTimeout(done));
   expect(webViews.load).not.toHaveBeenCalled();
-  made.resolve();
+  viewCreation.resolve();
   await expect.poll(() => webViews.load.mock.calls).toEqual([[page.controller.id, "https://game.test/second"]]);
   page.dispose();
 });
@@ -74,7 +76,7 @@ test("reloads a crashing web page at most twice", () => {
     platform.context.emit("webView", { view: page.controller.id, ...event } as never);
   for (let crash = 0; crash < 3; crash++) emitEvent({ is: "rendererGone", didCrash: true });
   expect([webViews.reload.mock.calls.length, page.errorMessage]).toEqual([2, expect.stringContaining("crashes")]);
-  // The user has loaded the web page again.
+  // Simulates that the user loads the web page again.
   emitEvent({ is: "loadStart", url: "https://game.test/" });
   expect(page.errorMessage).toBeNull();
   page.dispose();

@@ -26,23 +26,26 @@ export class WebPageState {
   /** The address that the app has requested and that hasn't loaded yet; empty if there is none. */
   private _pendingUrl = "";
   /** The address that the web page itself has requested and that hasn't loaded yet; empty if there is none. */
-  private _followedUrl = "";
+  private _urlRequestedByPage = "";
   private readonly _options: Options;
-  private readonly _creation: Promise<void>;
+  private readonly _viewCreation: Promise<void>;
   /** Limits how often a crashed web page is reloaded automatically. */
   private readonly _reloadLimiter = new RateLimiter(2, 150_000);
 
   constructor(url: string, options: Options = {}) {
     this._options = options;
-    makeAutoObservable<WebPageState, "_options" | "_creation" | "_reloadLimiter" | "_pendingUrl" | "_followedUrl">(
+    makeAutoObservable<
+      WebPageState,
+      "_options" | "_viewCreation" | "_reloadLimiter" | "_pendingUrl" | "_urlRequestedByPage"
+    >(
       this,
       {
         controller: false,
         _options: false,
-        _creation: false,
+        _viewCreation: false,
         _reloadLimiter: false,
         _pendingUrl: false,
-        _followedUrl: false,
+        _urlRequestedByPage: false,
       },
       { autoBind: true },
     );
@@ -51,16 +54,16 @@ export class WebPageState {
       ...userPromptHandlers,
       "webView.navigate": ({ url, isMainFrame }) => {
         const isAllowed = /^https?:/i.test(url);
-        if (isAllowed && isMainFrame) this._followedUrl = url;
+        if (isAllowed && isMainFrame) this._urlRequestedByPage = url;
         return isAllowed;
       },
-      // There are no tabs here, so links to a new window open in this view.
+      // Opens links to a new window in this view, as it has no tabs.
       "webView.createWindow": ({ url, byTap }) => {
         if (url && byTap) this.load(url);
         return false;
       },
     };
-    this._creation = this._create(url);
+    this._viewCreation = this._create(url);
     window.addEventListener("pagehide", this.dispose);
   }
 
@@ -83,14 +86,14 @@ export class WebPageState {
 
   /** The address that is being requested, else the current one. */
   get destinationUrl(): string {
-    return this._pendingUrl || this._followedUrl || this.currentUrl;
+    return this._pendingUrl || this._urlRequestedByPage || this.currentUrl;
   }
 
   load(url: string) {
     this._pendingUrl = url;
     unawaited(async () => {
-      // While the view is being created with its first address, a new address would be lost.
-      await this._creation;
+      // Waits until the view has been created with its first address, as a new address would be lost before.
+      await this._viewCreation;
       if (!this.controller.isDisposed) await this.controller.view.load(secureAddress(url));
     }, "web page");
   }
@@ -100,7 +103,7 @@ export class WebPageState {
       const unavailableReason = await platform().webViews.missing();
       if (unavailableReason !== null) throw new Error(unavailableReason);
       if (this.controller.isDisposed) return;
-      await this.controller.create({
+      await this.controller.createView({
         url: secureAddress(url),
         isApart: true,
         scripts: [],
@@ -120,8 +123,8 @@ export class WebPageState {
       this.errorMessage = null;
       this._pendingUrl = "";
     }
-    // A request can also end without a new document, e.g. as a download.
-    if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._followedUrl = "";
+    // Resets the requested address also if loading ends without a new document, e.g. for a download.
+    if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._urlRequestedByPage = "";
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;

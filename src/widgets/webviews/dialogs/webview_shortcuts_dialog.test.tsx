@@ -13,12 +13,12 @@ test("returns from the shortcuts page to the browser that the user came from", a
     standIn("SettingsProvider", { useTabsFullBrowser: true });
     standIn("ShortcutsProvider", { activeShortcuts: [] });
     standIn("DrawerPageState", { section: "profile" });
-    const inFront: boolean[] = [];
-    const look = async () => void inFront.push(browser.browserShowInForeground);
-    standIn("Navigation", { open: look, openDialog: look });
+    const foregroundStates: boolean[] = [];
+    const recordForeground = async () => void foregroundStates.push(browser.browserShowInForeground);
+    standIn("Navigation", { open: recordForeground, openDialog: recordForeground });
     render(<WebviewShortcutsDialog />);
     fireEvent.click(screen.getByText("Tap the icon to configure"));
-    await vi.waitFor(() => expect(inFront).toEqual([false, browserShowInForeground]));
+    await vi.waitFor(() => expect(foregroundStates).toEqual([false, browserShowInForeground]));
     cleanup();
   }
 });

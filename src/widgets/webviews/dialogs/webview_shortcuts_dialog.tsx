@@ -16,12 +16,12 @@ type Props = Pages["WebviewShortcutsDialog"];
 const WebviewShortcutsDialog = observer(({ page }: Props) => {
   const { close } = useOpenPage();
   const { activeShortcuts } = the("ShortcutsProvider");
-  const opensTabs = the("SettingsProvider").useTabsFullBrowser && (!page || page.tabTools !== undefined);
+  const canOpenTabs = the("SettingsProvider").useTabsFullBrowser && (!page || page.tabTools !== undefined);
 
-  const open = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
+  const openShortcut = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
     const browser = the("WebViewProvider");
     close();
-    if (!shortTap && opensTabs) browser.addTab({ url, inFront: true });
+    if (!shortTap && canOpenTabs) browser.addTab({ url, inFront: true });
     else if (page) page.load(url);
     else browser.loadCurrentTabUrl(url);
   };
@@ -46,7 +46,7 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
         <>
           <p className="k-t11 k-quiet" style={{ textAlign: "center", marginBottom: 12 }}>
             TAP: load in current tab
-            {opensTabs && (
+            {canOpenTabs && (
               <>
                 <br />
                 LONG PRESS: open a new tab
@@ -55,7 +55,7 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
           </p>
           <div className="s-row-of wrap">
             {activeShortcuts.map((shortcut) => (
-              <ShortcutTile key={getShortcutId(shortcut)} shortcut={shortcut} tileType="both" onOpen={open} />
+              <ShortcutTile key={getShortcutId(shortcut)} shortcut={shortcut} tileType="both" onOpen={openShortcut} />
             ))}
           </div>
         </>
@@ -68,13 +68,13 @@ export default WebviewShortcutsDialog;
 /** Opens the app's page for shortcuts, then returns to this dialog unless the user has gone to another section. */
 async function openShortcutsPage(page: Props["page"]) {
   const browser = the("WebViewProvider");
-  const shell = the("DrawerPageState");
-  const { section } = shell;
-  // The panic browser is part of the app's own pages, so the main browser must not be shown over it afterwards.
-  const wasInFront = browser.browserShowInForeground;
-  if (wasInFront) browser.browserShowInForeground = false;
+  const drawerState = the("DrawerPageState");
+  const { section } = drawerState;
+  // Remembers whether the main browser was in front. After the panic browser, the main one has to stay hidden.
+  const wasBrowserInFront = browser.browserShowInForeground;
+  if (wasBrowserInFront) browser.browserShowInForeground = false;
   await the("Navigation").open("ShortcutsPage", {});
-  if (shell.section !== section) return;
-  if (wasInFront) browser.browserShowInForeground = true;
+  if (drawerState.section !== section) return;
+  if (wasBrowserInFront) browser.browserShowInForeground = true;
   await the("Navigation").openDialog("WebviewShortcutsDialog", { page });
 }

@@ -10,14 +10,14 @@ test(`enables "Browse shortcuts" only if there are shortcuts`, async () => {
   const app = await testApp();
   onTestFinished(app.end);
   const page: Partial<BrowsedPage> = { currentUrl: "https://example.org/" };
-  const isOff = (...activeShortcuts: Shortcut[]) => {
+  const isShortcutsButtonDisabled = (...activeShortcuts: Shortcut[]) => {
     standIn("ShortcutsProvider", { activeShortcuts });
     render(<WebviewUrlDialog page={page as BrowsedPage} />);
     const { disabled } = screen.getByRole<HTMLButtonElement>("button", { name: "Browse shortcuts" });
     cleanup();
     return disabled;
   };
-  expect([isOff(), isOff({} as Shortcut)]).toEqual([true, false]);
+  expect([isShortcutsButtonDisabled(), isShortcutsButtonDisabled({} as Shortcut)]).toEqual([true, false]);
 });
 
 test("zooms web pages in and out, but never below their normal size", async () => {
@@ -30,6 +30,6 @@ test("zooms web pages in and out, but never below their normal size", async () =
     fireEvent.click(screen.getByRole("button", { name }));
   }
   expect(scales).toEqual([0, 100, 105, 100, 100]);
-  // New tabs start with the same scale.
+  // Checks that new tabs start with the same scale.
   expect(the("SettingsProvider").androidBrowserScale).toBe(100);
 });

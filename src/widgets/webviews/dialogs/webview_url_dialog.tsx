@@ -57,7 +57,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     if (foundError === "") closeAndRun(() => page.load(completeTypedAddress(typed)!))();
   };
 
-  const copy = closeAndRun(() => {
+  const copyUrl = closeAndRun(() => {
     if (url === "") {
       showBrowserToast({ text: "This page has no address yet." });
       return;
@@ -73,8 +73,8 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
   });
 
   const { tabTools } = page;
-  const game = getGamePage(url);
-  const opponent = game?.name === "attack" ? game.id : null;
+  const gamePage = getGamePage(url);
+  const opponentId = gamePage?.name === "attack" ? gamePage.id : null;
   const findInPage = closeAndRun(() => {
     const browser = the("WebViewProvider");
     const isFullScreen = browser.currentUiMode === "fullScreen";
@@ -89,13 +89,13 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
       onClose={() => close()}
       actions={<Button onClick={() => close()}>Close</Button>}
     >
-      {opponent !== null && the("UserController").factionId !== 0 && (
+      {opponentId !== null && the("UserController").factionId !== 0 && (
         <Button
           fullWidth
           variant="contained"
           color="error"
           startIcon={<Icon path={mdiAccountGroup} />}
-          onClick={closeAndRun(() => unawaited(requestFactionAssist(opponent), "faction assistance"))}
+          onClick={closeAndRun(() => unawaited(requestFactionAssist(opponentId), "faction assistance"))}
         >
           Faction assistance
         </Button>
@@ -126,7 +126,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
         <IconButton path={mdiSend} label="Go" onTap={openTypedAddress} />
       </div>
       <OptionRow icon={mdiHome} text="Zendra Home" onTap={closeAndRun(() => page.load(gameUrl("")))} />
-      <OptionRow icon={mdiContentCopy} text="Copy URL" onTap={copy} />
+      <OptionRow icon={mdiContentCopy} text="Copy URL" onTap={copyUrl} />
       <OptionRow
         icon={mdiHeart}
         text="Browse shortcuts"
@@ -184,16 +184,16 @@ export default WebviewUrlDialog;
 const ZoomRow = observer(({ onScaleChange }: { onScaleChange(scale: number): void }) => {
   const settings = the("SettingsProvider");
   const scale = settings.androidBrowserScale;
-  const set = (next: number) => {
+  const setScale = (next: number) => {
     settings.setAndroidBrowserScale(next);
     onScaleChange(next);
   };
   return (
     <div className="k-line" style={{ minHeight: 44 }}>
       <span className="k-grow">Zoom{scale === 0 ? "" : `: ${scale} %`}</span>
-      <IconButton path={mdiMinus} label="Smaller" onTap={() => set(getNextScale(scale, false))} />
-      <IconButton path={mdiRefresh} label="Normal size" onTap={() => set(0)} />
-      <IconButton path={mdiPlus} label="Larger" onTap={() => set(getNextScale(scale, true))} />
+      <IconButton path={mdiMinus} label="Smaller" onTap={() => setScale(getNextScale(scale, false))} />
+      <IconButton path={mdiRefresh} label="Normal size" onTap={() => setScale(0)} />
+      <IconButton path={mdiPlus} label="Larger" onTap={() => setScale(getNextScale(scale, true))} />
     </div>
   );
 });

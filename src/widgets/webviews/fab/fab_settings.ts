@@ -38,7 +38,7 @@ export const FabSettings = {
       case "reload":
         return () => getBrowser().reloadFromOutside();
       case "openTabsMenu":
-        // The menu opens above the tab's tile, so the tab bar must be visible.
+        // Offers the menu only while the tab bar is visible, as the menu opens above the tab's button.
         if (!the("SettingsProvider").useTabsFullBrowser || (hideTabs && currentUiMode === "window")) return undefined;
         return () => toggleMenu(getBrowser().currentTab);
       case "closeCurrentTab":

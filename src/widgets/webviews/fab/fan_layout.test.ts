@@ -21,11 +21,11 @@ test.each([
   ["right", 4, [15, -78], [15, 78]],
   ["left", 5, [-20, 87], [-20, -87]],
 ])("direction %s, %i actions: places the first and last one", (direction, count, first, last) => {
-  const spots = getActionPositions(count, direction);
-  expect(spots).toHaveLength(count);
+  const positions = getActionPositions(count, direction);
+  expect(positions).toHaveLength(count);
   for (const [spot, [x, y]] of [
-    [spots[0], first],
-    [spots.at(-1), last],
+    [positions[0], first],
+    [positions.at(-1), last],
   ] as const) {
     expect(spot!.x).toBeCloseTo(x!, 0);
     expect(spot!.y).toBeCloseTo(y!, 0);
@@ -34,17 +34,19 @@ test.each([
 
 test("keeps all buttons and labels of the open fan on the screen", () => {
   for (const direction of ["center", "left", "right"]) {
-    const buttons = getActionPositions(6, direction);
-    const spots = [...buttons, ...buttons.map((spot) => getLabelEnd(spot, direction, 80))];
+    const buttonPositions = getActionPositions(6, direction);
+    const positions = [...buttonPositions, ...buttonPositions.map((spot) => getLabelEnd(spot, direction, 80))];
     for (const x of [0, 180, 360]) {
       for (const y of [0, 360, 720]) {
-        const move = getFanOffset({ x, y }, spots, phoneSize);
-        for (const spot of [{ x: 0, y: 0 }, ...spots]) {
-          const at = { x: x + spot.x + move.x, y: y + spot.y + move.y };
-          const inside = keepOnScreen(at, phoneSize);
-          expect(Math.hypot(inside.x - at.x, inside.y - at.y), `${direction} ${x} ${y}`).toBeLessThan(0.01);
+        const fanOffset = getFanOffset({ x, y }, positions, phoneSize);
+        for (const spot of [{ x: 0, y: 0 }, ...positions]) {
+          const at = { x: x + spot.x + fanOffset.x, y: y + spot.y + fanOffset.y };
+          const nearestPosition = keepOnScreen(at, phoneSize);
+          expect(Math.hypot(nearestPosition.x - at.x, nearestPosition.y - at.y), `${direction} ${x} ${y}`).toBeLessThan(
+            0.01,
+          );
         }
-        if (x === 180 && y === 360) expect(move).toEqual({ x: 0, y: 0 });
+        if (x === 180 && y === 360) expect(fanOffset).toEqual({ x: 0, y: 0 });
       }
     }
   }

@@ -32,13 +32,13 @@ function getFanRadius(count: number, direction: string): number {
  */
 export function getActionPositions(count: number, direction: string): Position[] {
   const { center, aside } = fanAngles[count] ?? wideFanAngles;
-  const spread = direction === "center" ? center : aside;
-  const middle = direction === "center" ? 270 : direction === "right" ? 0 : 180;
-  const shift = direction === "center" ? { x: 0, y: 20 } : { x: direction === "right" ? -30 : 30, y: 0 };
+  const spreadDegrees = direction === "center" ? center : aside;
+  const middleDegrees = direction === "center" ? 270 : direction === "right" ? 0 : 180;
+  const fanShift = direction === "center" ? { x: 0, y: 20 } : { x: direction === "right" ? -30 : 30, y: 0 };
   const radius = getFanRadius(count, direction);
   return Array.from({ length: count }, (_, index) => {
-    const angle = ((middle - spread / 2 + (spread / (count - 1)) * index) * Math.PI) / 180;
-    return { x: radius * Math.cos(angle) + shift.x, y: radius * Math.sin(angle) + shift.y };
+    const angle = ((middleDegrees - spreadDegrees / 2 + (spreadDegrees / (count - 1)) * index) * Math.PI) / 180;
+    return { x: radius * Math.cos(angle) + fanShift.x, y: radius * Math.sin(angle) + fanShift.y };
   });
 }
 
@@ -52,12 +52,12 @@ export const keepOnScreen = ({ x, y }: Position, { width, height }: Size): Posit
 
 /** Returns how far the open fan has to move so that all its buttons are on the screen. */
 export function getFanOffset(corner: Position, spots: readonly Position[], size: Size): Position {
-  const all = [{ x: 0, y: 0 }, ...spots];
-  const move = (axis: "x" | "y", room: number) => {
-    const places = all.map((spot) => corner[axis] + spot[axis]);
-    return Math.max(0, -Math.min(...places)) || Math.min(0, room - buttonSize - Math.max(...places));
+  const allPositions = [{ x: 0, y: 0 }, ...spots];
+  const getAxisOffset = (axis: "x" | "y", room: number) => {
+    const coordinates = allPositions.map((spot) => corner[axis] + spot[axis]);
+    return Math.max(0, -Math.min(...coordinates)) || Math.min(0, room - buttonSize - Math.max(...coordinates));
   };
-  return { x: move("x", size.width), y: move("y", size.height - tabBarHeight) };
+  return { x: getAxisOffset("x", size.width), y: getAxisOffset("y", size.height - tabBarHeight) };
 }
 
 /**

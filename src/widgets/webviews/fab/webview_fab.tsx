@@ -24,18 +24,18 @@ const labelGap = 4;
 /** The floating button over web pages, if it is switched on. */
 export const WebviewFab = observer(() => {
   const { fabEnabled, fabShownNow, fabOnlyFullScreen, currentUiMode } = the("WebViewProvider");
-  const shown = fabEnabled && fabShownNow && (!fabOnlyFullScreen || currentUiMode === "fullScreen");
-  return shown ? <FabArea /> : null;
+  const isFabShown = fabEnabled && fabShownNow && (!fabOnlyFullScreen || currentUiMode === "fullScreen");
+  return isFabShown ? <FabArea /> : null;
 });
 
 /** Measures the browser's area, in which the floating button can be moved. */
 function FabArea() {
-  const area = useRef<HTMLDivElement>(null);
+  const areaRef = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState<Size | null>(null);
   useEffect(() => {
-    const element = area.current;
+    const element = areaRef.current;
     if (!element) return;
-    // A hidden browser has no size. The last size is kept, so that the button doesn't move.
+    // Keeps the last size while the browser is hidden and has none, so that the button doesn't move.
     const observer = new ResizeObserver(() => {
       if (element.clientWidth > 0) setSize({ width: element.clientWidth, height: element.clientHeight });
     });
@@ -43,7 +43,7 @@ function FabArea() {
     return () => observer.disconnect();
   }, []);
   return (
-    <div ref={area} className="w-fab-area">
+    <div ref={areaRef} className="w-fab-area">
       {size && <ExpandableFab size={size} />}
     </div>
   );
@@ -52,8 +52,8 @@ function FabArea() {
 /** Returns the state and event handlers for dragging the button. Its position is saved at the end of the drag. */
 function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => void) {
   const [dragged, setDragged] = useState<Position | null>(null);
-  const start = useRef({ x: 0, y: 0, corner, down: false });
-  const clickFollows = useRef(false);
+  const dragStart = useRef({ x: 0, y: 0, corner, down: false });
+  const isClickExpected = useRef(false);
   /** The latest position. The state may not contain it yet when the drag ends. */
   const latestPosition = useRef<Position | null>(null);
   const setPosition = (to: Position | null) => {
@@ -61,18 +61,18 @@ function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => vo
     setDragged(to);
   };
   const endDrag = () => {
-    start.current.down = false;
+    dragStart.current.down = false;
     if (latestPosition.current) onMoved(latestPosition.current);
     setPosition(null);
   };
   const onMove = (event: PointerEvent<HTMLElement>) => {
-    // The mouse button may have been released outside this button, which then got no event.
-    if (event.buttons === 0) start.current.down = false;
-    const { x, y, corner, down } = start.current;
+    // Ends the drag if the mouse button was released outside this button, which got no event then.
+    if (event.buttons === 0) dragStart.current.down = false;
+    const { x, y, corner, down } = dragStart.current;
     const offset = { x: event.clientX - x, y: event.clientY - y };
     if (!down || (!latestPosition.current && Math.hypot(offset.x, offset.y) <= minDragDistance)) return;
     event.currentTarget.setPointerCapture(event.pointerId);
-    clickFollows.current = true;
+    isClickExpected.current = true;
     setPosition(keepOnScreen({ x: corner.x + offset.x, y: corner.y + offset.y }, size));
   };
   return {
@@ -80,17 +80,17 @@ function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => vo
     isDragged: dragged !== null,
     handlers: {
       onPointerDown({ clientX, clientY }: PointerEvent) {
-        start.current = { x: clientX, y: clientY, corner, down: true };
-        clickFollows.current = false;
+        dragStart.current = { x: clientX, y: clientY, corner, down: true };
+        isClickExpected.current = false;
       },
       onPointerMove: onMove,
-      // A fast mouse may leave the button before its first move event.
+      // Starts the drag also if a fast mouse leaves the button before its first move event.
       onPointerLeave: onMove,
       onPointerUp: endDrag,
       onPointerCancel: endDrag,
       onClickCapture(event: { stopPropagation(): void }) {
-        if (clickFollows.current) event.stopPropagation();
-        clickFollows.current = false;
+        if (isClickExpected.current) event.stopPropagation();
+        isClickExpected.current = false;
       },
     },
   };
@@ -103,25 +103,25 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const [x = 100, y = 100] = fabSavedPositionXY;
   const visibleCorner = keepOnScreen({ x, y }, size);
 
-  const save = (corner: Position) => {
+  const savePosition = (corner: Position) => {
     browser.fabSavedPositionXY = [Math.trunc(corner.x), Math.trunc(corner.y)];
   };
-  // Rotating the device or opening the keyboard may leave the saved position outside the screen.
+  // Saves the corrected position if the saved one is outside the screen, e.g. after rotating the device.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the place counts, not the objects that hold it
   useEffect(() => {
-    if (visibleCorner.x !== x || visibleCorner.y !== y) save(visibleCorner);
+    if (visibleCorner.x !== x || visibleCorner.y !== y) savePosition(visibleCorner);
   }, [visibleCorner.x, visibleCorner.y, x, y]);
 
-  const { corner, isDragged, handlers } = useDrag(visibleCorner, size, save);
+  const { corner, isDragged, handlers } = useDrag(visibleCorner, size, savePosition);
   const fanElement = useRef<HTMLDivElement>(null);
   const [labelWidths, setLabelWidths] = useState<number[]>([]);
-  const toggle = () => {
-    const labels = fanElement.current?.querySelectorAll<HTMLElement>(".w-word") ?? [];
-    setLabelWidths(Array.from(labels, (word) => word.offsetWidth + labelGap));
+  const toggleFan = () => {
+    const labelElements = fanElement.current?.querySelectorAll<HTMLElement>(".w-word") ?? [];
+    setLabelWidths(Array.from(labelElements, (word) => word.offsetWidth + labelGap));
     setOpen(!isOpen);
   };
   const onTap = useTapCounter((taps) => {
-    if (taps === 1) toggle();
+    if (taps === 1) toggleFan();
     else FabSettings.getCallbackForAction(taps === 2 ? browser.fabDoubleTapAction : browser.fabTripleTapAction)?.();
   });
   const longPressHandlers = useLongPress(() => {
@@ -142,7 +142,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the button in the middle closes it too */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the button in the middle closes it too */}
-      {isOpen && <div className="w-dim" onClick={toggle} />}
+      {isOpen && <div className="w-dim" onClick={toggleFan} />}
       <div
         ref={fanElement}
         className={`w-fab ${isOpen ? "out" : ""} ${isDragged ? "dragged" : ""}`}
@@ -158,10 +158,10 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
               // biome-ignore lint/suspicious/noArrayIndexKey: an action may stand in several slots, which never move
               key={slot}
               {...fabActionIcons[action]}
-              spot={actionPositions[slot]!}
-              side={getLabelSide(actionPositions[slot]!, direction)}
+              position={actionPositions[slot]!}
+              labelSide={getLabelSide(actionPositions[slot]!, direction)}
               run={FabSettings.getCallbackForAction(action)}
-              onDisabled={toggle}
+              onDisabled={toggleFan}
             />
           ))}
         </div>
@@ -184,29 +184,29 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
 interface ActionProps {
   icon: string;
   label: string;
-  spot: Position;
-  side: string;
+  position: Position;
+  labelSide: string;
   run: (() => void) | undefined;
   onDisabled(): void;
 }
 
-function ActionButton({ icon, label, spot, side, run, onDisabled }: ActionProps) {
+function ActionButton({ icon, label, position, labelSide, run, onDisabled }: ActionProps) {
   return (
     <button
       type="button"
       className="k-tap w-round w-fab-action"
       style={
         {
-          "--dx": `${spot.x}px`,
-          "--dy": `${spot.y}px`,
-          "--outwards": Math.sign(Math.round(spot.x)),
+          "--dx": `${position.x}px`,
+          "--dy": `${position.y}px`,
+          "--outwards": Math.sign(Math.round(position.x)),
         } as CSSProperties
       }
       aria-disabled={run === undefined}
       onClick={run ?? onDisabled}
     >
       <Icon path={icon} size="l" />
-      <span className={`w-word ${side}`}>{label}</span>
+      <span className={`w-word ${labelSide}`}>{label}</span>
     </button>
   );
 }

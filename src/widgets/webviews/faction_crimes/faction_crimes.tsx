@@ -11,7 +11,7 @@ import { clock } from "../../../utils/clock.ts";
 import { errorText } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { SourceIcon, sourceNames } from "../../spies/spies_source.tsx";
+import { SpiesSourceIcon, spiesSourceNames } from "../../spies/spies_source.tsx";
 import { withPageKit } from "../page/page_kit.ts";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
 import { createScriptModule } from "../page/script_module.ts";
@@ -41,8 +41,8 @@ class NerveColumn {
    */
   get source(): NerveSource | null {
     const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
-    const isHere = this._page.game?.name === "factionCrimes" && the("UserController").apiKey !== "";
-    if (!isHere || playerInOCv2 || naturalNerveBarSource === "off") return null;
+    const isOnCrimesPage = this._page.gamePage?.name === "factionCrimes" && the("UserController").apiKey !== "";
+    if (!isOnCrimesPage || playerInOCv2 || naturalNerveBarSource === "off") return null;
     return isNerveSourceConfigured(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
   /** Identifies the source and the API key that the data is for. A change causes a new request. */
@@ -64,49 +64,50 @@ class NerveColumn {
       if (this.requestKey === requestKey) this._setNerves(nerves);
     } catch (error) {
       if (this.requestKey !== requestKey) return;
-      const text = `Could not load NNB from ${sourceNames[source]}: ${errorText(error)}`;
+      const text = `Could not load NNB from ${spiesSourceNames[source]}: ${errorText(error)}`;
       showBrowserToast({ text, color: toastColors.red, seconds: 5 });
     }
   }
 
   /** Repeats a failed request after the page was reloaded. */
-  async retry() {
-    if (this.source && !this.nerves && clock.since(this._requestedAt) > minRetryIntervalMs) await this.fetchNerves();
+  async retryFailedRequest() {
+    if (this.source && !this.nerves && clock.getElapsedMs(this._requestedAt) > minRetryIntervalMs)
+      await this.fetchNerves();
   }
 }
 
 export function factionCrimesModule(page: ToolPage): PageModule {
-  const column = new NerveColumn(page);
-  const cells = createScriptModule({
+  const nerveColumn = new NerveColumn(page);
+  const columnScript = createScriptModule({
     name: "nerveColumn",
     gamePages: ["factionCrimes"],
-    getArguments: () => column.nerves && [column.nerves, the("UserController").playerId],
-    run: withPageKit(addNerveColumn),
+    getArguments: () => nerveColumn.nerves && [nerveColumn.nerves, the("UserController").playerId],
+    script: withPageKit(addNerveColumn),
   })(page);
-  const stop = reaction(
-    () => column.requestKey,
-    () => unawaited(column.fetchNerves(), "natural nerve"),
+  const stopReaction = reaction(
+    () => nerveColumn.requestKey,
+    () => unawaited(nerveColumn.fetchNerves(), "natural nerve"),
   );
   const View = observer(
     () =>
-      column.source && (
+      nerveColumn.source && (
         <p className="k-line" style={{ justifyContent: "center", minHeight: 28, fontSize: "0.6875rem" }}>
-          <SourceIcon source={column.source} size="s" />
-          Member's NNB source: {sourceNames[column.source]}
+          <SpiesSourceIcon source={nerveColumn.source} size="s" />
+          Member's NNB source: {spiesSourceNames[nerveColumn.source]}
         </p>
       ),
   );
   return {
-    ...cells,
+    ...columnScript,
     gamePages: ["factionCrimes"],
     panel: { at: "top", View },
     async onLoadStop(url) {
-      await cells.onLoadStop?.(url);
-      await column.retry();
+      await columnScript.onLoadStop?.(url);
+      await nerveColumn.retryFailedRequest();
     },
     dispose() {
-      stop();
-      cells.dispose?.();
+      stopReaction();
+      columnScript.dispose?.();
     },
   };
 }

@@ -3,15 +3,16 @@ import { createPageKit } from "../page/page_kit.ts";
 import { addNerveColumn } from "./nerve_column.ts";
 
 test("adds a column with natural nerve and highlights the user's crime, until switched off", () => {
-  const member = (id: number) =>
+  const createMemberRow = (id: number) =>
     `<li><ul><li><a href="profiles.php?XID=${id}">x</a></li><li class="stat">ok</li></ul></li>`;
-  const planned = (id: number) => `<ul><li><a href="profiles.php?XID=${id}">x</a></li><li class="act">+</li></ul>`;
+  const createPlanningRow = (id: number) =>
+    `<ul><li><a href="profiles.php?XID=${id}">x</a></li><li class="act">+</li></ul>`;
   document.body.innerHTML = `<ul class="crimes-list">
     <li><ul class="item"></ul><div class="organize-wrap"><div class="details-wrap"><ul>
-      <li><ul><li>Member</li><li class="stat">Status</li></ul></li>${member(7)}${member(8)}</ul></div></div></li>
+      <li><ul><li>Member</li><li class="stat">Status</li></ul></li>${createMemberRow(7)}${createMemberRow(8)}</ul></div></div></li>
     <li><ul class="item"></ul><div class="plans-wrap"><div class="plans-list">
-      <ul><li>Member</li><li class="act">Select</li></ul>${planned(9)}${planned(7)}</div></div></li></ul>`;
-  const before = document.body.textContent;
+      <ul><li>Member</li><li class="act">Select</li></ul>${createPlanningRow(9)}${createPlanningRow(7)}</div></div></li></ul>`;
+  const originalText = document.body.textContent;
   const on = new AbortController();
   addNerveColumn(createPageKit(on.signal), { 7: 37, 9: 5 }, 7);
   const rows = [...document.querySelectorAll(".details-wrap li > ul, .plans-list > ul")];
@@ -23,9 +24,9 @@ test("adds a column with natural nerve and highlights the user's crime, until sw
     "x5+",
     "x37+",
   ]);
-  const standsOut = () => [...document.querySelectorAll(".item")].map((one) => one.matches(".kuvo-highlight-row"));
-  expect(standsOut()).toEqual([true, false]);
+  const getHighlights = () => [...document.querySelectorAll(".item")].map((one) => one.matches(".kuvo-highlight-row"));
+  expect(getHighlights()).toEqual([true, false]);
   on.abort();
-  expect([document.body.textContent, ...standsOut()]).toEqual([before, false, false]);
+  expect([document.body.textContent, ...getHighlights()]).toEqual([originalText, false, false]);
   document.body.replaceChildren();
 });

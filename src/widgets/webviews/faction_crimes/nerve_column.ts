@@ -43,8 +43,7 @@ export function addNerveColumn(kit: PageKit, nerves: NaturalNerves, playerId: nu
         if (!rows.some((row) => Number(getMemberId(row)) === playerId)) continue;
         table.closest("ul.crimes-list > li")?.querySelector(":scope > ul.item")?.classList.add("kuvo-highlight-row");
       } else {
-        // The table for planning a crime lists the members who can still be chosen. The user may be in several of them,
-        // so nothing is highlighted.
+        // Highlights nothing in the table for planning a crime, as the user may be in several of these tables.
         const rows = [...table.querySelectorAll("div.plans-list > ul, ul.plans-list > li")];
         addColumn(rows, "kuvo-table-row-planning", "li.act", "kuvo-nnb-planning");
       }

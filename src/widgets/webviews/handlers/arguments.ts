@@ -1,28 +1,30 @@
 import { log } from "../../../utils/log.ts";
 
 /** An object passed by a web page, with unchecked values. */
-export type Fields = Record<string, unknown>;
+export type UncheckedFields = Record<string, unknown>;
 
 export const isInt = (value: unknown): value is number => Number.isInteger(value);
 
-const typeChecks = {
+const fieldTypeChecks = {
   text: (value: unknown): value is string => typeof value === "string",
   int: isInt,
   bool: (value: unknown): value is boolean => typeof value === "boolean",
 };
-type FieldType<K extends keyof typeof typeChecks> = (typeof typeChecks)[K] extends (value: unknown) => value is infer T
+type FieldType<K extends keyof typeof fieldTypeChecks> = (typeof fieldTypeChecks)[K] extends (
+  value: unknown,
+) => value is infer T
   ? T
   : never;
 
 /** Returns a field of the given kind, or `defaultValue` if the field isn't set. Throws if the field has another kind. */
-export function readField<K extends keyof typeof typeChecks>(
-  fields: Fields,
+export function readField<K extends keyof typeof fieldTypeChecks>(
+  fields: UncheckedFields,
   name: string,
   kind: K,
   defaultValue?: FieldType<K>,
 ): FieldType<K> {
   const value = fields[name] ?? defaultValue;
-  if (!typeChecks[kind](value)) throw new Error(`Parameter "${name}" is not of type ${kind}`);
+  if (!fieldTypeChecks[kind](value)) throw new Error(`Parameter "${name}" is not of type ${kind}`);
   return value as FieldType<K>;
 }
 

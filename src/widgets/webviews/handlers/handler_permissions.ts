@@ -26,8 +26,8 @@ function canCallApp(call: HandlerCall): boolean {
  * host's configuration.
  */
 function isNotificationTestPage({ isMainFrame, origin }: HandlerCall): boolean {
-  const page = platform().config.services.userscripts_notifications_test;
-  return isMainFrame && page !== undefined && origin === new URL(page).origin;
+  const testPageUrl = platform().config.services.userscripts_notifications_test;
+  return isMainFrame && testPageUrl !== undefined && origin === new URL(testPageUrl).origin;
 }
 
 /**

@@ -2,7 +2,14 @@ import type { Notifications } from "../../../platform/notifications.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
 import { isPlainObject } from "../../../utils/is_plain_object.ts";
-import { createErrorReply, createSuccessReply, type Fields, isInt, readField, type StatusReply } from "./arguments.ts";
+import {
+  createErrorReply,
+  createSuccessReply,
+  isInt,
+  readField,
+  type StatusReply,
+  type UncheckedFields,
+} from "./arguments.ts";
 import { registerTestableHandlers } from "./handler_permissions.ts";
 import {
   findPendingNotification,
@@ -15,27 +22,27 @@ import {
 const isPageNotificationId = (id: unknown): id is number => isInt(id) && id >= 0 && id <= 9999;
 
 /** Returns the first argument, or null if there is none. Throws if it isn't an object. */
-function getFirstArgument(args: unknown[]): Fields | null {
-  const given = args[0] ?? null;
-  if (given !== null && !isPlainObject(given)) throw new Error("The argument must be an object");
-  return given;
+function getFirstArgument(args: unknown[]): UncheckedFields | null {
+  const firstArgument = args[0] ?? null;
+  if (firstArgument !== null && !isPlainObject(firstArgument)) throw new Error("The argument must be an object");
+  return firstArgument;
 }
 
 async function scheduleNotification(assessPermissions: () => Promise<unknown>, args: unknown[]): Promise<StatusReply> {
-  const refuse = (message: string) => createErrorReply(message, "Notification");
+  const createRefusal = (message: string) => createErrorReply(message, "Notification");
   const fields = getFirstArgument(args);
-  if (!fields) return refuse("No arguments provided for scheduleNotification");
-  const missing = ["title", "id", "timestamp"].filter((name) => fields[name] == null);
-  if (missing.length > 0) return refuse(`Missing required parameter(s): ${missing.join(", ")}`);
+  if (!fields) return createRefusal("No arguments provided for scheduleNotification");
+  const missingFields = ["title", "id", "timestamp"].filter((name) => fields[name] == null);
+  if (missingFields.length > 0) return createRefusal(`Missing required parameter(s): ${missingFields.join(", ")}`);
   const { id, timestamp, urlCallback = null } = fields;
-  if (!isPageNotificationId(id)) return refuse('Parameter "id" must be an integer between 0 and 9999');
+  if (!isPageNotificationId(id)) return createRefusal('Parameter "id" must be an integer between 0 and 9999');
   if (!isInt(timestamp) || timestamp < clock.now()) {
-    return refuse('Parameter "timestamp" must be a future Unix timestamp in milliseconds');
+    return createRefusal('Parameter "timestamp" must be a future Unix timestamp in milliseconds');
   }
   if (urlCallback !== null && typeof urlCallback !== "string") {
-    return refuse('Parameter "urlCallback" must be a string');
+    return createRefusal('Parameter "urlCallback" must be a string');
   }
-  const result = await WebviewNotificationsHelper.scheduleJsNotification(assessPermissions, {
+  const resultMessage = await WebviewNotificationsHelper.scheduleJsNotification(assessPermissions, {
     id,
     timestamp,
     title: readField(fields, "title", "text"),
@@ -47,7 +54,7 @@ async function scheduleNotification(assessPermissions: () => Promise<unknown>, a
     toastColor: readField(fields, "toastColor", "text", "blue"),
     toastDurationSeconds: readField(fields, "toastDurationSeconds", "int", 3),
   });
-  return result.startsWith("Error") ? refuse(result) : createSuccessReply(result);
+  return resultMessage.startsWith("Error") ? createRefusal(resultMessage) : createSuccessReply(resultMessage);
 }
 
 export function addNotificationHandlers(
@@ -76,11 +83,11 @@ export function addNotificationHandlers(
       }),
     getNotification: (args) =>
       withCheckedId(args, async (id) => {
-        const found = await findPendingNotification(notifications, id);
-        if (!found) return createUnknownIdReply(id);
-        const timestamp = Number.parseInt(found.payload?.split(payloadSeparator)[0] ?? "", 10) || 0;
-        const data = { id, timestamp, title: found.title, body: found.body };
-        return { ...createSuccessReply(`Notification with ID ${id} found`), data };
+        const pendingNotification = await findPendingNotification(notifications, id);
+        if (!pendingNotification) return createUnknownIdReply(id);
+        const timestamp = Number.parseInt(pendingNotification.payload?.split(payloadSeparator)[0] ?? "", 10) || 0;
+        const notificationData = { id, timestamp, title: pendingNotification.title, body: pendingNotification.body };
+        return { ...createSuccessReply(`Notification with ID ${id} found`), data: notificationData };
       }),
     setAlarm: async (args) => {
       const fields = getFirstArgument(args);

@@ -1,6 +1,6 @@
 import type { WebviewHandlers } from "./webview_handlers.ts";
 
-type NamesOf<Handlers> = Handlers extends unknown ? Extract<keyof Handlers, string> : never;
+type HandlerNamesOf<Handlers> = Handlers extends unknown ? Extract<keyof Handlers, string> : never;
 type PageHandlers = ReturnType<(typeof WebviewHandlers)[keyof typeof WebviewHandlers]>;
 
 /**
@@ -8,5 +8,5 @@ type PageHandlers = ReturnType<(typeof WebviewHandlers)[keyof typeof WebviewHand
  * module adds for its own scripts.
  */
 export interface PageBridge<ModuleHandlers = never> {
-  callHandler(name: NamesOf<PageHandlers | ModuleHandlers>, ...args: unknown[]): Promise<unknown>;
+  callHandler(name: HandlerNamesOf<PageHandlers | ModuleHandlers>, ...args: unknown[]): Promise<unknown>;
 }

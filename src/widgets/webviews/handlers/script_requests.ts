@@ -63,9 +63,9 @@ export async function sendScriptRequest(
   if (typeof url !== "string") throw new Error("The address must be a text");
   const headers = checkHeaders(given);
   const { text, type, isForm } = encodeBody(body);
-  const contentTypeName = Object.keys(headers).find((name) => name.toLowerCase() === "content-type");
-  if (type && isForm && contentTypeName) delete headers[contentTypeName];
-  if (type && (isForm || !contentTypeName)) headers["content-type"] = type;
+  const contentTypeHeaderName = Object.keys(headers).find((name) => name.toLowerCase() === "content-type");
+  if (type && isForm && contentTypeHeaderName) delete headers[contentTypeHeaderName];
+  if (type && (isForm || !contentTypeHeaderName)) headers["content-type"] = type;
 
   const reply = await platform().http.request({ method, url, headers, body: text, untrusted: true });
   return {
@@ -78,14 +78,14 @@ export async function sendScriptRequest(
   };
 }
 
-const methods = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"] as const;
+const httpMethods = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"] as const;
 
 /** Sends a userscript's request with binary content. The bodies of the request and the response are base64. */
 export async function sendBinaryRequest(given: unknown) {
   const fields = isPlainObject(given) ? given : {};
-  const name = readField(fields, "method", "text");
-  const method = methods.find((one) => one === name);
-  if (!method) throw new Error(`There is no method ${name}`);
+  const methodName = readField(fields, "method", "text");
+  const method = httpMethods.find((one) => one === methodName);
+  if (!method) throw new Error(`There is no method ${methodName}`);
   const url = readField(fields, "url", "text");
   const body = readField(fields, "body", "text", "");
   const reply = await platform().http.request({

@@ -5,7 +5,7 @@ import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
-import { resetControllers, WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import { resetControllersForTest, WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
 import { onLog } from "../../../utils/log.ts";
 import { recordToasts } from "../../../utils/testing.ts";
@@ -18,21 +18,21 @@ const foreignOrigin = "https://elsewhere.test";
 let platform: TestPlatform;
 let controller: WebViewController;
 let toasts: ToastRequest[];
-let game: { origin: string; url: string; isMainFrame: boolean };
+let gamePageCaller: { origin: string; url: string; isMainFrame: boolean };
 let theme: { currentTheme: string; changeTheme(theme: string): void };
 let settings: { syncZendraWebTheme: boolean; darkThemeToSync: string };
 let stopLog: () => void;
 let server: Server | undefined;
 
 /** Calls a handler as the engine does, with the caller's address. */
-const callFrom = (caller: typeof game, name: string, ...args: unknown[]) =>
+const callHandlerFrom = (caller: typeof gamePageCaller, name: string, ...args: unknown[]) =>
   platform.requestFromClient(
     "webView.handler",
     ["tab", { name, args, ...caller }] as never,
     1000,
     null as never,
   ) as Promise<unknown>;
-const call = (name: string, ...args: unknown[]) => callFrom(game, name, ...args);
+const callHandler = (name: string, ...args: unknown[]) => callHandlerFrom(gamePageCaller, name, ...args);
 
 beforeEach(async () => {
   platform = await testPlatform();
@@ -41,7 +41,7 @@ beforeEach(async () => {
   toasts = recordToasts((request) => request);
   provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 }));
   const origin = platform.config.gameSite;
-  game = { origin, url: `${origin}/index.php`, isMainFrame: true };
+  gamePageCaller = { origin, url: `${origin}/index.php`, isMainFrame: true };
   theme = {
     currentTheme: "light",
     changeTheme(next) {
@@ -65,7 +65,7 @@ beforeEach(async () => {
   WebviewHandlers.addShareFileHandler(controller);
 });
 afterEach(async () => {
-  resetControllers();
+  resetControllersForTest();
   stopLog();
   clock.reset();
   server?.closeAllConnections();
@@ -75,58 +75,60 @@ afterEach(async () => {
 });
 
 test("accepts calls only from the game's main frame and from pages with a userscript", async () => {
-  const names = [...controller.handlers.keys()];
-  expect(names).toHaveLength(23);
-  const strangers = [
+  const handlerNames = [...controller.handlers.keys()];
+  expect(handlerNames).toHaveLength(23);
+  const strangerCallers = [
     { origin: foreignOrigin, url: `${foreignOrigin}/`, isMainFrame: true },
-    { ...game, isMainFrame: false },
-    { origin: game.origin.replace("www.", "www.evil."), url: game.url, isMainFrame: true },
-    // The address may differ from the page's real origin.
+    { ...gamePageCaller, isMainFrame: false },
+    { origin: gamePageCaller.origin.replace("www.", "www.evil."), url: gamePageCaller.url, isMainFrame: true },
+    // Uses an allowed address with another origin, as a page's address may differ from its real origin.
     { origin: "null", url: "https://scripted.test/a", isMainFrame: true },
   ];
   const scripts = the("UserScriptsProvider");
   const source = "// ==UserScript==\n// @name A\n// @match https://scripted.test/a*\n// ==/UserScript==";
   scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source)));
-  for (const stranger of strangers) {
-    for (const name of names) {
-      await expect(callFrom(stranger, name), `${name} ${stranger.url}`).rejects.toThrow("may not call");
+  for (const stranger of strangerCallers) {
+    for (const name of handlerNames) {
+      await expect(callHandlerFrom(stranger, name), `${name} ${stranger.url}`).rejects.toThrow("may not call");
     }
   }
-  const scripted = { origin: "https://scripted.test", url: "https://scripted.test/abc", isMainFrame: true };
-  expect(await callFrom(scripted, "isZendraKuvo")).toEqual({ isZendraKuvo: true });
+  const scriptedCaller = { origin: "https://scripted.test", url: "https://scripted.test/abc", isMainFrame: true };
+  expect(await callHandlerFrom(scriptedCaller, "isZendraKuvo")).toEqual({ isZendraKuvo: true });
   registerGameHandlers(controller, { changesItems: () => "done" });
-  expect(await call("changesItems")).toBe("done");
-  await expect(callFrom(scripted, "changesItems")).rejects.toThrow("may not call");
-  await expect(callFrom({ ...scripted, url: "https://scripted.test/b" }, "isZendraKuvo")).rejects.toThrow();
+  expect(await callHandler("changesItems")).toBe("done");
+  await expect(callHandlerFrom(scriptedCaller, "changesItems")).rejects.toThrow("may not call");
+  await expect(
+    callHandlerFrom({ ...scriptedCaller, url: "https://scripted.test/b" }, "isZendraKuvo"),
+  ).rejects.toThrow();
   scripts.changeUserScriptEnabled(scripts.userScriptList[0]!, false);
-  await expect(callFrom(scripted, "isZendraKuvo")).rejects.toThrow();
+  await expect(callHandlerFrom(scriptedCaller, "isZendraKuvo")).rejects.toThrow();
 });
 
 test("allows only notifications on the configured test page", async () => {
   const page = { origin: foreignOrigin, url: `${foreignOrigin}/try.html`, isMainFrame: true };
-  await expect(callFrom(page, "getPlatform")).rejects.toThrow("may not call");
+  await expect(callHandlerFrom(page, "getPlatform")).rejects.toThrow("may not call");
   Object.assign(platform.config.services, { userscripts_notifications_test: page.url });
   const notification = { id: 7, title: "Race", timestamp: now + 60_000 };
-  expect(await callFrom(page, "scheduleNotification", notification)).toMatchObject({ status: "success" });
-  expect(await callFrom(page, "isZendraKuvo")).toEqual({ isZendraKuvo: true });
-  await expect(callFrom({ ...page, isMainFrame: false }, "getPlatform")).rejects.toThrow("may not call");
-  await expect(callFrom(page, "KUVO_httpGet", foreignOrigin, {})).rejects.toThrow("may not call");
+  expect(await callHandlerFrom(page, "scheduleNotification", notification)).toMatchObject({ status: "success" });
+  expect(await callHandlerFrom(page, "isZendraKuvo")).toEqual({ isZendraKuvo: true });
+  await expect(callHandlerFrom({ ...page, isMainFrame: false }, "getPlatform")).rejects.toThrow("may not call");
+  await expect(callHandlerFrom(page, "KUVO_httpGet", foreignOrigin, {})).rejects.toThrow("may not call");
 });
 
 test("handles tab state, clipboard, theme, full screen and loadout calls", async () => {
-  expect(await call("KUVO_getTabState")).toEqual({ uid: "uid", isActiveTab: true, isWebViewVisible: false });
-  await call("copyToClipboard", "[a], b");
-  await call("copyToClipboard", "a", 1, { b: 2 });
+  expect(await callHandler("KUVO_getTabState")).toEqual({ uid: "uid", isActiveTab: true, isWebViewVisible: false });
+  await callHandler("copyToClipboard", "[a], b");
+  await callHandler("copyToClipboard", "a", 1, { b: 2 });
   expect(platform.deviceCalls.copied).toEqual(["[a], b", 'a, 1, {"b":2}']);
-  await call("webThemeChange", "dark");
+  await callHandler("webThemeChange", "dark");
   expect(theme.currentTheme).toBe("dark");
   settings.syncZendraWebTheme = false;
-  await call("webThemeChange", "light");
+  await callHandler("webThemeChange", "light");
   expect(theme.currentTheme).toBe("dark");
-  expect(await call("zendraKuvoExitFullScreen", "exit")).toEqual({ success: true });
-  expect(await call("zendraKuvoExitFullScreen")).toEqual({ success: false, error: "Invalid command" });
-  await call("loadoutChangeHandler", '{"equippedSet":3}');
-  await call("loadoutChangeHandler", "{}");
+  expect(await callHandler("zendraKuvoExitFullScreen", "exit")).toEqual({ success: true });
+  expect(await callHandler("zendraKuvoExitFullScreen")).toEqual({ success: false, error: "Invalid command" });
+  await callHandler("loadoutChangeHandler", '{"equippedSet":3}');
+  await callHandler("loadoutChangeHandler", "{}");
   expect(toasts.map(({ text }) => text)).toEqual([
     "Loadout 3 activated!",
     "There was a problem activating the loadout, are you already using it?",
@@ -134,9 +136,9 @@ test("handles tab state, clipboard, theme, full screen and loadout calls", async
 });
 
 test("shows a toast in the page's colours", async () => {
-  expect(await call("showToast", { text: "  " })).toMatchObject({ status: "error" });
-  await call("showToast", { text: "Hi", bgColor: { r: 300 }, textColor: { g: 0 }, clickClose: true });
-  await call("showToast", { text: "Ho", seconds: "9" });
+  expect(await callHandler("showToast", { text: "  " })).toMatchObject({ status: "error" });
+  await callHandler("showToast", { text: "Hi", bgColor: { r: 300 }, textColor: { g: 0 }, clickClose: true });
+  await callHandler("showToast", { text: "Ho", seconds: "9" });
   expect(toasts).toMatchObject([
     { color: 0xff2c00ff, textColor: 0xffff00ff, closesOnTap: true, seconds: 3 },
     { color: 0xff1976d2, closesOnTap: false, seconds: 3 },
@@ -145,21 +147,25 @@ test("shows a toast in the page's colours", async () => {
 
 test("opens only safe addresses in other apps", async () => {
   for (const url of ["javascript:alert(1)", "data:text/html,x", "file:///etc/passwd", "JavaScript:1"]) {
-    expect(await call("launchIntent", url)).toMatchObject({ success: false });
+    expect(await callHandler("launchIntent", url)).toMatchObject({ success: false });
   }
-  expect(await call("launchIntent", "no address")).toEqual({ success: false, error: "Invalid URL format" });
+  expect(await callHandler("launchIntent", "no address")).toEqual({ success: false, error: "Invalid URL format" });
   expect(platform.deviceCalls.opened).toEqual([]);
-  expect(await call("launchIntent", "mailto:a@b.test")).toEqual({ success: true });
+  expect(await callHandler("launchIntent", "mailto:a@b.test")).toEqual({ success: true });
   expect(platform.deviceCalls.opened).toEqual(["mailto:a@b.test"]);
 });
 
 test("keeps only the last part of a shared file's name", async () => {
   const base64Data = "data:text/plain;base64,aGk=";
-  expect(await call("shareFile", { base64Data, fileName: "../../up/a.txt" })).toMatchObject({ status: "success" });
+  expect(await callHandler("shareFile", { base64Data, fileName: "../../up/a.txt" })).toMatchObject({
+    status: "success",
+  });
   expect(platform.deviceCalls.shared).toEqual(["a.txt"]);
-  expect(await call("shareFile", { base64Data, fileName: "a/.." })).toMatchObject({ status: "error" });
-  expect(await call("shareFile", { base64Data: "%", fileName: "a" })).toMatchObject({ status: "error" });
-  expect(await call("shareFile", { fileName: "a" })).toMatchObject({ message: "Missing base64Data or fileName" });
+  expect(await callHandler("shareFile", { base64Data, fileName: "a/.." })).toMatchObject({ status: "error" });
+  expect(await callHandler("shareFile", { base64Data: "%", fileName: "a" })).toMatchObject({ status: "error" });
+  expect(await callHandler("shareFile", { fileName: "a" })).toMatchObject({
+    message: "Missing base64Data or fileName",
+  });
 });
 
 test("sends requests for userscripts, but not to this computer or the local network", async () => {
@@ -178,29 +184,29 @@ test("sends requests for userscripts, but not to this computer or the local netw
   const { port } = server.address() as AddressInfo;
   const folder = platform.folder;
   await platform.end();
-  // Configured services may run on this computer.
+  // Configures a service on this computer, which the app may use.
   platform = await testPlatform({
     folder,
     config: (config) => ({ ...config, client: { ...config.client, services: { ovik: `http://127.0.0.1:${port}` } } }),
   });
-  resetControllers();
+  resetControllersForTest();
   controller = new WebViewController("tab");
   WebviewHandlers.addScriptApiHandlers(controller);
 
   const url = `http://127.0.0.1:${port}/`;
-  const reply = (await call("KUVO_httpPost", url, {}, { a: "1 2", b: "ü" })) as Record<string, unknown>;
+  const reply = (await callHandler("KUVO_httpPost", url, {}, { a: "1 2", b: "ü" })) as Record<string, unknown>;
   expect(reply).toMatchObject({ status: 404, statusText: "Not Found", responseText: "café\x80" });
   expect(String(reply.responseHeaders).split("\r\n")).toContain("set-cookie: a=1, b=2");
-  await call("KUVO_httpPatch", url, { "Content-Type": "application/json" }, "{}");
-  await call("KUVO_httpPut", url, {}, "x");
-  await call("KUVO_httpDelete", url, {});
+  await callHandler("KUVO_httpPatch", url, { "Content-Type": "application/json" }, "{}");
+  await callHandler("KUVO_httpPut", url, {}, "x");
+  await callHandler("KUVO_httpDelete", url, {});
   expect(requests).toEqual([
     { method: "POST", body: "a=1+2&b=%C3%BC", type: "application/x-www-form-urlencoded; charset=utf-8" },
     { method: "PATCH", body: "{}", type: "application/json" },
     { method: "PUT", body: "x", type: "text/plain; charset=utf-8" },
     { method: "DELETE", body: "", type: undefined },
   ]);
-  const refused: unknown[][] = [
+  const refusedArguments: unknown[][] = [
     ["http://127.0.0.1:9/", {}],
     ["http://localhost:9/", {}],
     ["http://[::1]:9/", {}],
@@ -209,21 +215,22 @@ test("sends requests for userscripts, but not to this computer or the local netw
     [url, { a: 1 }],
     [url],
   ];
-  for (const args of refused) await expect(call("KUVO_httpGet", ...args), String(args[0])).rejects.toThrow();
+  for (const args of refusedArguments)
+    await expect(callHandler("KUVO_httpGet", ...args), String(args[0])).rejects.toThrow();
   expect(requests).toHaveLength(5);
 });
 
 test("evaluates code only on the caller's own site, even if the view has moved on", async () => {
   const evaluate = vi.fn(async (_view: string, _source: string) => null);
   vi.spyOn(platform, "webViews", "get").mockReturnValue({ evaluate } as never);
-  await call("KUVO_evaluateJavascript", "mark('}')");
-  const evaluated = (origin: string) => {
-    const own = vi.fn();
-    new Function("location", "eval", evaluate.mock.calls[0]![1])({ origin }, own);
-    return own.mock.calls;
+  await callHandler("KUVO_evaluateJavascript", "mark('}')");
+  const getEvaluatedCode = (origin: string) => {
+    const fakeEval = vi.fn();
+    new Function("location", "eval", evaluate.mock.calls[0]![1])({ origin }, fakeEval);
+    return fakeEval.mock.calls;
   };
-  expect(evaluated(foreignOrigin)).toEqual([]);
-  expect(evaluated(game.origin)).toEqual([["mark('}')"]]);
+  expect(getEvaluatedCode(foreignOrigin)).toEqual([]);
+  expect(getEvaluatedCode(gamePageCaller.origin)).toEqual([["mark('}')"]]);
 });
 
 test.each([
@@ -240,14 +247,14 @@ test.each([
     "Error: Provided payload does not contain a valid URL",
   ]),
 ])("refuses an invalid notification: %j", async (args, message) => {
-  expect(await call("scheduleNotification", ...args)).toEqual({ status: "error", message });
+  expect(await callHandler("scheduleNotification", ...args)).toEqual({ status: "error", message });
   expect(await platform.notifications.pending()).toEqual([]);
 });
 
 test("schedules, finds, replaces and cancels a page's notifications", async () => {
   const at = now + 60_000;
   const notification = { id: 7, title: "Race", timestamp: at, urlCallback: "http://a.test/b" };
-  expect(await call("scheduleNotification", notification)).toEqual({
+  expect(await callHandler("scheduleNotification", notification)).toEqual({
     status: "success",
     message: "Notification scheduled successfully with ID 7",
   });
@@ -256,30 +263,30 @@ test("schedules, finds, replaces and cancels a page's notifications", async () =
   expect(await platform.notifications.pending()).toMatchObject([
     { id: 887, title: "Race", payload: `${at}##-88-##https://a.test/b`, channel: { id: "Manual webview medium" } },
   ]);
-  expect(await call("scheduleNotification", notification)).toMatchObject({ status: "error" });
-  const other = { ...notification, title: "Gym", urlCallback: "", overwriteID: true, launchNativeToast: false };
-  expect(await call("scheduleNotification", other)).toMatchObject({ status: "success" });
-  expect(await call("getNotification", { id: 7 })).toMatchObject({
+  expect(await callHandler("scheduleNotification", notification)).toMatchObject({ status: "error" });
+  const replacement = { ...notification, title: "Gym", urlCallback: "", overwriteID: true, launchNativeToast: false };
+  expect(await callHandler("scheduleNotification", replacement)).toMatchObject({ status: "success" });
+  expect(await callHandler("getNotification", { id: 7 })).toMatchObject({
     status: "success",
     data: { id: 7, timestamp: at, title: "Gym", body: "" },
   });
-  expect(await call("cancelNotification", { id: 7 })).toMatchObject({ status: "success" });
-  expect(await call("getNotification", { id: 7 })).toMatchObject({ status: "error" });
-  await expect(call("cancelNotification", { id: "7" })).rejects.toThrow();
+  expect(await callHandler("cancelNotification", { id: 7 })).toMatchObject({ status: "success" });
+  expect(await callHandler("getNotification", { id: 7 })).toMatchObject({ status: "error" });
+  await expect(callHandler("cancelNotification", { id: "7" })).rejects.toThrow();
   expect(toasts).toHaveLength(1);
 });
 
 test("rings alarms at the next such time of day, and timers after their duration", async () => {
   const tomorrow = new Date(2026, 4, 5, 23, 59).getTime();
-  expect(await call("setAlarm", { timestamp: tomorrow, sound: false })).toEqual({
+  expect(await callHandler("setAlarm", { timestamp: tomorrow, sound: false })).toEqual({
     status: "success",
     message: "Alarm set successfully for 2026-05-05 23:59:00.000",
   });
-  await call("setAlarm", { timestamp: now - 60_000, message: "Early" });
-  await call("setTimer", { seconds: 90 });
-  expect(await call("setTimer", {})).toMatchObject({ message: "Missing required parameter: seconds" });
-  const pending = await platform.alarms.pending();
-  expect(pending.sort((a, b) => a.at - b.at)).toMatchObject([
+  await callHandler("setAlarm", { timestamp: now - 60_000, message: "Early" });
+  await callHandler("setTimer", { seconds: 90 });
+  expect(await callHandler("setTimer", {})).toMatchObject({ message: "Missing required parameter: seconds" });
+  const pendingAlarms = await platform.alarms.pending();
+  expect(pendingAlarms.sort((a, b) => a.at - b.at)).toMatchObject([
     { kind: "timer", at: now + 90_000, message: "ZENDRA KUVO Timer" },
     { kind: "alarm", at: new Date(2026, 4, 4, 23, 59).getTime(), silent: true, vibrate: true },
     { kind: "alarm", at: new Date(2026, 4, 5, 12, 29).getTime(), silent: false, message: "Early" },

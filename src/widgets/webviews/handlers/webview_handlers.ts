@@ -6,7 +6,7 @@ import { fromBase64 } from "../../../utils/base64.ts";
 import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
-import { createErrorReply, createSuccessReply, type Fields, isInt } from "./arguments.ts";
+import { createErrorReply, createSuccessReply, isInt, type UncheckedFields } from "./arguments.ts";
 import { registerPageHandlers, registerTestableHandlers } from "./handler_permissions.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
 import { sendBinaryRequest, sendScriptRequest } from "./script_requests.ts";
@@ -28,16 +28,16 @@ function createFailureReply(error: string) {
 /** Converts a colour object from a web page to 32-bit ARGB. Channel values wrap around at 256. */
 function parseColor(given: unknown, missing: number): number | undefined {
   if (!isPlainObject(given)) return undefined;
-  const channels = (["a", "r", "g", "b"] as const).map((name, n) => {
+  const colorChannels = (["a", "r", "g", "b"] as const).map((name, n) => {
     const value = given[name];
     const channel = isInt(value) ? value : (missing >>> (24 - 8 * n)) & 255;
     return ((channel % 256) + 256) % 256;
   });
-  return channels.reduce((color, channel) => color * 256 + channel, 0);
+  return colorChannels.reduce((color, channel) => color * 256 + channel, 0);
 }
 
 const opaqueBlue = 0xff0000ff;
-const white = 0xffffffff;
+const opaqueWhite = 0xffffffff;
 
 function openInOtherApp(url: unknown) {
   if (typeof url !== "string" || url === "") return createFailureReply("A non-empty URL string must be provided");
@@ -54,17 +54,17 @@ function openInOtherApp(url: unknown) {
   return createFailureReply(errorMessage);
 }
 
-async function shareFile({ base64Data, fileName }: Fields) {
+async function shareFile({ base64Data, fileName }: UncheckedFields) {
   if (typeof base64Data !== "string" || typeof fileName !== "string")
     return createErrorReply("Missing base64Data or fileName");
   try {
     const name = fileName.split(/[/\\]/).at(-1) ?? "";
     if (/^\.*$/.test(name)) throw new Error("The file has no name");
-    const type = /^data:([^;,]+)/.exec(base64Data)?.[1] ?? "application/octet-stream";
+    const mimeType = /^data:([^;,]+)/.exec(base64Data)?.[1] ?? "application/octet-stream";
     const bytes = fromBase64(base64Data.slice(base64Data.lastIndexOf(",") + 1));
     const { clientDevice } = platform();
-    if ((await clientDevice.shareFile(name, bytes, type)) === "unavailable")
-      await clientDevice.saveFile(name, bytes, type);
+    if ((await clientDevice.shareFile(name, bytes, mimeType)) === "unavailable")
+      await clientDevice.saveFile(name, bytes, mimeType);
     return createSuccessReply("File shared successfully");
   } catch (error) {
     showBrowserToast({ text: `Script share file error: ${errorText(error)}` });
@@ -140,8 +140,8 @@ export const WebviewHandlers = {
       KUVO_request: ([request]) => sendBinaryRequest(request),
       KUVO_evaluateJavascript: async ([source], { origin }) => {
         if (typeof source !== "string") throw new Error("The source must be a text");
-        // If another page is loading, the engine runs this code there. The check of the origin keeps one site's code
-        // away from another.
+        // Checks the origin, which keeps one site's code away from another. If another page is loading, the engine runs
+        // the code there.
         await controller.view.evaluate(`try {
         if (location.origin === ${JSON.stringify(origin)}) (0, eval)(${JSON.stringify(source)});
       } catch (error) { console.error(error); } undefined;`);
@@ -161,7 +161,7 @@ export const WebviewHandlers = {
           closesOnTap: clickClose === true,
           seconds: isInt(seconds) ? seconds : 3,
           color: parseColor(bgColor, opaqueBlue) ?? toastColors.blue,
-          textColor: parseColor(textColor, white),
+          textColor: parseColor(textColor, opaqueWhite),
         });
         return createSuccessReply("Toast displayed successfully");
       },

@@ -1,6 +1,6 @@
 import type { Notifications, ScheduledNotification } from "../../../platform/notifications.ts";
 import { platform } from "../../../platform/platform.ts";
-import { showAlertSetToast } from "../../../providers/notifications/alert_toasts.ts";
+import { showAlertConfirmationToast } from "../../../providers/notifications/alert_toasts.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../../services/notification_channels.ts";
 import { secureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
@@ -9,7 +9,7 @@ import { toastColors } from "../../../utils/toasts.ts";
 export const pageNotificationPurpose = "webview";
 /** Separates the time and the address in a notification's payload. */
 export const payloadSeparator = "##-88-##";
-const grey = 0xff9e9e9e;
+const notificationColor = 0xff9e9e9e;
 
 /** Converts a web page's notification id (0 to 9999) to the app's own, which starts with 88. */
 export const toPlatformId = (id: number) => Number(`88${id}`);
@@ -18,8 +18,8 @@ export async function findPendingNotification(
   notifications: Notifications,
   id: number,
 ): Promise<ScheduledNotification | undefined> {
-  const pending = await notifications.pending();
-  return pending.find((one) => one.purpose === pageNotificationPurpose && one.id === toPlatformId(id));
+  const pendingNotifications = await notifications.pending();
+  return pendingNotifications.find((one) => one.purpose === pageNotificationPurpose && one.id === toPlatformId(id));
 }
 
 /** Formats a time as "2026-05-04 12:00:00.000", in the browser's time zone. */
@@ -75,13 +75,13 @@ export const WebviewNotificationsHelper = {
       payload,
       channel,
       icon: "notification_icon",
-      color: grey,
+      color: notificationColor,
       priority: "high",
       at: timestamp,
     });
     if (request.launchNativeToast) {
       const color = request.toastColor.toLowerCase();
-      showAlertSetToast("notification", {
+      showAlertConfirmationToast("notification", {
         text: request.toastMessage || `Notification scheduled for ${formatDateTime(timestamp)}`,
         color: toastColors[color === "red" || color === "green" ? color : "blue"],
         seconds: request.toastDurationSeconds,
@@ -97,11 +97,11 @@ export const WebviewNotificationsHelper = {
    */
   async setWebviewAlarm(message: string, sound: boolean, timestamp: number, vibrate: boolean): Promise<string> {
     const requestedTime = new Date(timestamp);
-    const next = clock.date();
-    next.setHours(requestedTime.getHours(), requestedTime.getMinutes(), 0, 0);
-    if (next.getTime() <= clock.now()) next.setDate(next.getDate() + 1);
+    const nextAlarmTime = clock.date();
+    nextAlarmTime.setHours(requestedTime.getHours(), requestedTime.getMinutes(), 0, 0);
+    if (nextAlarmTime.getTime() <= clock.now()) nextAlarmTime.setDate(nextAlarmTime.getDate() + 1);
     const id = `webview_alarm_${requestedTime.getHours()}:${requestedTime.getMinutes()}_${message}`;
-    await platform().alarms.set({ id, kind: "alarm", at: next.getTime(), message, vibrate, silent: !sound });
+    await platform().alarms.set({ id, kind: "alarm", at: nextAlarmTime.getTime(), message, vibrate, silent: !sound });
     return `Alarm set successfully for ${formatDateTime(timestamp)}`;
   },
 

@@ -5,19 +5,19 @@ import { createScriptModule } from "./script_module.ts";
 export function showAgeInWords(kit: PageKit) {
   kit.runOnChanges(() => {
     const box = document.querySelector("div.age:not([data-kuvo-age])");
-    const days = Number(box?.querySelector("ul.box-value")?.textContent.replace(/\D/g, ""));
-    const label = box?.querySelector<HTMLElement>("div.box-name");
-    if (!box || !label || !days) return;
-    const ageAsDate = new Date(days * 86_400_000);
-    const parts: [number, string][] = [
+    const ageInDays = Number(box?.querySelector("ul.box-value")?.textContent.replace(/\D/g, ""));
+    const ageLabel = box?.querySelector<HTMLElement>("div.box-name");
+    if (!box || !ageLabel || !ageInDays) return;
+    const ageAsDate = new Date(ageInDays * 86_400_000);
+    const dateParts: [number, string][] = [
       [ageAsDate.getUTCFullYear() - 1970, "years"],
       [ageAsDate.getUTCMonth(), "months"],
     ];
-    const words = parts.filter(([count]) => count > 0).map(([count, unit]) => `${count} ${unit}`);
-    label.textContent = [...words, `${ageAsDate.getUTCDate() - 1} days`].join(", ");
-    label.style.margin = "8px 0 0";
+    const ageTexts = dateParts.filter(([count]) => count > 0).map(([count, unit]) => `${count} ${unit}`);
+    ageLabel.textContent = [...ageTexts, `${ageAsDate.getUTCDate() - 1} days`].join(", ");
+    ageLabel.style.margin = "8px 0 0";
     box.setAttribute("data-kuvo-age", "");
-    box.append(label);
+    box.append(ageLabel);
   });
 }
 
@@ -25,5 +25,5 @@ export const ageInWordsModule = createScriptModule({
   name: "ageInWords",
   gamePages: ["profile"],
   getArguments: () => [],
-  run: withPageKit(showAgeInWords),
+  script: withPageKit(showAgeInWords),
 });

@@ -12,45 +12,42 @@ interface Options {
    * Runs the action. Returns false if data for it couldn't be fetched. It is then tried again with growing pauses, and
    * at once when a page loads.
    */
-  run(): Promise<boolean>;
+  runAction(): Promise<boolean>;
 }
 
-const firstRetryMs = 4000;
-const lastRetryMs = 60_000;
+const minRetryDelayMs = 4000;
+const maxRetryDelayMs = 60_000;
 
 /**
  * Creates a module that runs an action when the user opens certain pages: after a load, or when the tab becomes
  * visible.
  */
-export function createArrivalModule(
-  page: ToolPage,
-  { name, isOnPage, minIntervalMs, run: runAction }: Options,
-): PageModule {
-  let lastMs = Number.NEGATIVE_INFINITY;
-  let retryMs = firstRetryMs;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const isDue = () => page.isSeen && isOnPage();
-  const run = async () => {
+export function createArrivalModule(page: ToolPage, { name, isOnPage, minIntervalMs, runAction }: Options): PageModule {
+  let lastRunAt = Number.NEGATIVE_INFINITY;
+  let retryDelayMs = minRetryDelayMs;
+  let retryTimer: ReturnType<typeof setTimeout> | undefined;
+  const isActionPageVisible = () => page.isVisible && isOnPage();
+  const runAndScheduleRetry = async () => {
     if (await runAction()) {
-      retryMs = firstRetryMs;
+      retryDelayMs = minRetryDelayMs;
       return;
     }
-    lastMs = Number.NEGATIVE_INFINITY;
-    timer = setTimeout(runIfDue, retryMs);
-    retryMs = Math.min(retryMs * 2, lastRetryMs);
+    lastRunAt = Number.NEGATIVE_INFINITY;
+    retryTimer = setTimeout(runIfDue, retryDelayMs);
+    retryDelayMs = Math.min(retryDelayMs * 2, maxRetryDelayMs);
   };
   const runIfDue = () => {
-    if (!isDue() || clock.since(lastMs) < minIntervalMs) return;
-    clearTimeout(timer);
-    lastMs = clock.now();
-    unawaited(run, name);
+    if (!isActionPageVisible() || clock.getElapsedMs(lastRunAt) < minIntervalMs) return;
+    clearTimeout(retryTimer);
+    lastRunAt = clock.now();
+    unawaited(runAndScheduleRetry, name);
   };
-  const stop = reaction(isDue, runIfDue);
+  const stopReaction = reaction(isActionPageVisible, runIfDue);
   return {
     onLoadStop: runIfDue,
     dispose() {
-      stop();
-      clearTimeout(timer);
+      stopReaction();
+      clearTimeout(retryTimer);
     },
   };
 }

@@ -3,7 +3,7 @@ import { useRef } from "react";
 import { IconButton } from "../../common/icon_button.tsx";
 
 interface Props {
-  isClose: boolean;
+  isCloseButton: boolean;
   onBack(): void;
   onClose(): void;
 }
@@ -12,18 +12,18 @@ interface Props {
 const minCloseDelayMs = 500;
 
 /** The first button of a browser's bar: "Back" or "Close browser". */
-export function BackOrClose({ isClose, onBack, onClose }: Props) {
-  const backAt = useRef(Number.NEGATIVE_INFINITY);
-  const back = () => {
-    backAt.current = performance.now();
+export function BackOrClose({ isCloseButton, onBack, onClose }: Props) {
+  const lastBackTapAt = useRef(Number.NEGATIVE_INFINITY);
+  const goBack = () => {
+    lastBackTapAt.current = performance.now();
     onBack();
   };
-  const close = () => {
-    if (performance.now() - backAt.current > minCloseDelayMs) onClose();
+  const closeUnlessJustChanged = () => {
+    if (performance.now() - lastBackTapAt.current > minCloseDelayMs) onClose();
   };
-  return isClose ? (
-    <IconButton path={mdiClose} label="Close browser" onTap={close} />
+  return isCloseButton ? (
+    <IconButton path={mdiClose} label="Close browser" onTap={closeUnlessJustChanged} />
   ) : (
-    <IconButton path={mdiArrowLeft} label="Back" onTap={back} />
+    <IconButton path={mdiArrowLeft} label="Back" onTap={goBack} />
   );
 }

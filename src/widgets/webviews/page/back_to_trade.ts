@@ -12,28 +12,28 @@ const tradeSourcePages: readonly (GamePageName | undefined)[] = [
   "faction",
   "items",
 ];
-const isTradeSource = (url: string) => tradeSourcePages.includes(getGamePage(url)?.name);
+const isTradeSourceUrl = (url: string) => tradeSourcePages.includes(getGamePage(url)?.name);
 
 /**
  * Makes the first button of the bar return to the trade while the user fetches money or items for it. The button skips
  * the pages in between.
  */
 export function backToTradeModule(page: ToolPage): PageModule {
-  const isFetching = () => {
+  const isFetchingForTrade = () => {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.widget.tabUid);
-    if (!tab || !isTradeSource(page.currentUrl)) return false;
-    // The tab's history contains a new page only a moment after it has loaded.
+    if (!tab || !isTradeSourceUrl(page.currentUrl)) return false;
+    // Adds the current page if needed, as the tab's history contains a new page only a moment after it has loaded.
     const isInHistory = browser.areUrlsEquivalent(tab.url, page.currentUrl);
     const previousUrls = isInHistory ? tab.historyBack : [...tab.historyBack, tab.url];
-    const startUrl = previousUrls.findLast((url) => !isTradeSource(url));
-    return startUrl !== undefined && getGamePage(startUrl)?.name === "trade";
+    const urlBeforeFetching = previousUrls.findLast((url) => !isTradeSourceUrl(url));
+    return urlBeforeFetching !== undefined && getGamePage(urlBeforeFetching)?.name === "trade";
   };
   return {
     dispose: reaction(
-      () => ({ url: page.currentUrl, leadsBack: isFetching() }),
+      () => ({ url: page.currentUrl, leadsBack: isFetchingForTrade() }),
       ({ leadsBack }) => {
-        // During a series of attacks, the button returns to the attack instead.
+        // Leaves the button unchanged during a series of attacks, where it returns to the attack.
         if (leadsBack || !page.attackNavigator.series) page.setBackButton(!leadsBack);
       },
       { equals: compareStructural },

@@ -2,11 +2,11 @@ import { createScriptModule } from "./script_module.ts";
 
 /** Runs in the game's web pages. A double tap on the energy bar opens the gym, one on the nerve bar the crimes page. */
 export function openPageOnBarDoubleTap(signal: AbortSignal) {
-  const leadsTo = { energy___: "/gym.php", nerve___: "/crimes.php" };
+  const pathsByBar = { energy___: "/gym.php", nerve___: "/crimes.php" };
   const openBarPage = ({ target }: Event) => {
     const bar = (target as Element).closest("[class*='bar___']:is([class*='energy___'], [class*='nerve___'])");
-    const page = Object.entries(leadsTo).find(([name]) => bar?.className.includes(name))?.[1];
-    if (page) location.assign(page);
+    const pagePath = Object.entries(pathsByBar).find(([name]) => bar?.className.includes(name))?.[1];
+    if (pagePath) location.assign(pagePath);
   };
   document.addEventListener("dblclick", openBarPage, { signal });
 }
@@ -14,6 +14,6 @@ export function openPageOnBarDoubleTap(signal: AbortSignal) {
 export const barsRedirectModule = createScriptModule({
   name: "barsRedirect",
   getArguments: () => [],
-  run: openPageOnBarDoubleTap,
-  snippet: { id: "bars_double_click", version: "1.0.0" },
+  script: openPageOnBarDoubleTap,
+  remoteSnippet: { id: "bars_double_click", version: "1.0.0" },
 });

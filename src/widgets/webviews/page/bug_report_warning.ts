@@ -7,13 +7,13 @@ const bugForumPattern = /[&/]f=19(?!\d)/;
 
 /** Shows a dialog when the user starts a thread in the game's bug forum: bugs of this app belong elsewhere. */
 export function bugReportWarningModule(page: ToolPage): PageModule {
-  const stop = reaction(
-    () => page.isSeen && page.game?.name === "newThread" && bugForumPattern.test(page.currentUrl),
+  const stopReaction = reaction(
+    () => page.isVisible && page.gamePage?.name === "newThread" && bugForumPattern.test(page.currentUrl),
     (isReport) => {
       if (!isReport) return;
-      stop();
+      stopReaction();
       unawaited(the("Navigation").openDialog("BugReportWarningDialog", { page }), "bug report");
     },
   );
-  return { dispose: stop };
+  return { dispose: stopReaction };
 }

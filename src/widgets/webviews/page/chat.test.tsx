@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from "vitest";
 import { clearRegistry, register } from "../../../config/registry.ts";
 import { hideChatsScript, showChatsScript } from "../../../providers/web_view/chat_scripts.ts";
 import { chatModule } from "./chat.tsx";
-import { testPage } from "./testing.ts";
+import { createTestPage } from "./testing.ts";
 
 const browser = observable({ chatRemovalEnabledGlobal: true, fullScreenChatsRemoved: false, reports: [] as boolean[] });
 
@@ -16,14 +16,14 @@ beforeEach(() => {
 });
 
 test("hides the chat after a tap on the icon and after each load, and shows it after another tap", async () => {
-  const { page, ran } = testPage();
-  const chat = chatModule(page);
-  const Icon = chat.Icon!;
+  const { page, ran } = createTestPage();
+  const module = chatModule(page);
+  const Icon = module.Icon!;
   render(<Icon />);
-  await chat.onLoadStop?.("");
+  await module.onLoadStop?.("");
   expect(ran).toEqual([]);
   fireEvent.click(screen.getByRole("button", { name: "Hide the chat" }));
-  await chat.onLoadStop?.("");
+  await module.onLoadStop?.("");
   expect(ran).toEqual([hideChatsScript, hideChatsScript]);
   fireEvent.click(screen.getByRole("button", { name: "Show the chat" }));
   expect(ran.at(-1)).toBe(showChatsScript);
@@ -35,7 +35,7 @@ test("hides the chat after a tap on the icon and after each load, and shows it a
 });
 
 test("shows a chat again that was hidden for full screen before the app was reloaded", () => {
-  const { page, ran } = testPage();
+  const { page, ran } = createTestPage();
   chatModule(page);
   runInAction(() => Object.assign(page, { controller: {} }));
   expect(ran).toEqual([showChatsScript]);

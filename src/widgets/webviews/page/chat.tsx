@@ -16,41 +16,41 @@ export function chatModule(page: ToolPage): PageModule {
   const hideChatIfWanted = async () => {
     if (shouldHideChat()) await page.runScript(hideChatsScript);
   };
-  const stop = reaction(
+  const stopReaction = reaction(
     // Shows the chat again if the icon is switched off, as nothing else could bring the chat back. Also runs when the
     // view has been created, for web pages from before a reload of the app.
     () => ({ canHide: browser.chatRemovalEnabledGlobal, view: page.controller }),
     () => unawaited(page.runScript(shouldHideChat() ? hideChatsScript : showChatsScript), "chat"),
   );
   return {
-    staysInSeries: true,
+    isIconShownInSeries: true,
     Icon: observer(() => browser.chatRemovalEnabledGlobal && <ChatButton page={page} />),
     onLoadStart: hideChatIfWanted,
     onProgress: hideChatIfWanted,
     onLoadStop: hideChatIfWanted,
-    dispose: stop,
+    dispose: stopReaction,
   };
 }
 
 /** The button that hides or shows the chat. A long press also changes the default for new tabs. */
 const ChatButton = observer(({ page }: { page: ToolPage }) => {
-  const hidden = page.chatRemovalActive;
-  const toggleChat = (asDefault: boolean) => {
+  const isChatHidden = page.chatRemovalActive;
+  const toggleChat = (changesDefault: boolean) => {
     const browser = the("WebViewProvider");
-    unawaited(page.runScript(hidden ? showChatsScript : hideChatsScript), "chat");
-    page.setChatRemoval(!hidden);
-    browser.reportChatRemovalChange(!hidden, asDefault);
+    unawaited(page.runScript(isChatHidden ? showChatsScript : hideChatsScript), "chat");
+    page.setChatRemoval(!isChatHidden);
+    browser.reportChatRemovalChange(!isChatHidden, changesDefault);
     browser.verticalMenuClose();
-    if (!asDefault) return;
+    if (!changesDefault) return;
     const toastOptions = { subject: "default chat hide", seconds: 2 };
-    if (hidden) showBrowserToast({ ...toastOptions, text: "Default chat hide disabled" });
+    if (isChatHidden) showBrowserToast({ ...toastOptions, text: "Default chat hide disabled" });
     else showBrowserToast({ ...toastOptions, text: "Default chat hide enabled (new tabs)", color: toastColors.blue });
   };
   return (
     <IconButton
-      path={hidden ? mdiChatRemove : mdiChat}
-      color={hidden ? "#ffa726" : undefined}
-      label={hidden ? "Show the chat" : "Hide the chat"}
+      path={isChatHidden ? mdiChatRemove : mdiChat}
+      color={isChatHidden ? "#ffa726" : undefined}
+      label={isChatHidden ? "Show the chat" : "Hide the chat"}
       onTap={() => toggleChat(false)}
       onLongPress={() => toggleChat(true)}
     />

@@ -5,10 +5,10 @@ import { createPageKit } from "./page_kit.ts";
 test("highlights messages with a chosen word and outlines the user's own, also later ones", async () => {
   document.body.innerHTML = `<div id="chatRoot"><div class="chat-box-body__a"></div></div>`;
   const addMessage = (text: string) => {
-    const box = document.createElement("p");
-    box.className = "chat-box-message__box__a";
-    box.textContent = text;
-    document.querySelector(".chat-box-body__a")!.append(box);
+    const messageBox = document.createElement("p");
+    messageBox.className = "chat-box-message__box__a";
+    messageBox.textContent = text;
+    document.querySelector(".chat-box-body__a")!.append(messageBox);
   };
   const getMarks = () =>
     Array.from(document.querySelectorAll("p"), ({ className }) => className.replace(/.*__a ?|kuvo-chat-/g, ""));

@@ -2,18 +2,18 @@ import { clock } from "../../../utils/clock.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 
 const toastSeconds = 15;
-const openUntil = new WeakMap<object, number>();
+const openRequestEndTimes = new WeakMap<object, number>();
 
 /**
  * Asks the user whether a web page may do something that they haven't tapped for. Resolves to true if they agree.
  * Further requests of the same page are refused while one is open.
  */
-export function confirmPageRequest(page: object, text: string, button: string): Promise<boolean> {
+export function confirmPageRequest(page: object, text: string, buttonText: string): Promise<boolean> {
   const now = clock.now();
-  if (now < (openUntil.get(page) ?? 0)) return Promise.resolve(false);
-  openUntil.set(page, now + toastSeconds * 1000);
+  if (now < (openRequestEndTimes.get(page) ?? 0)) return Promise.resolve(false);
+  openRequestEndTimes.set(page, now + toastSeconds * 1000);
   return new Promise((done) => {
-    showBrowserToast({ text, seconds: toastSeconds, action: { text: button, run: () => done(true) } });
+    showBrowserToast({ text, seconds: toastSeconds, action: { text: buttonText, run: () => done(true) } });
     setTimeout(() => done(false), toastSeconds * 1000);
   });
 }

@@ -5,16 +5,16 @@ import type { Transfer } from "./transfer.ts";
 
 /** Shows a download's progress. Hiding the toast doesn't stop the download. */
 export const DownloadProgressToast = observer(({ transfer, onHide }: { transfer: Transfer; onHide(): void }) => {
-  const { name, fraction, isFinished, cancel } = transfer;
+  const { name, completedFraction, isFinished, cancel } = transfer;
   return (
     <div className="w-download" role="status">
       <span className="k-cut">{name}</span>
       <FillBar
-        fraction={fraction ?? 0}
+        fraction={completedFraction ?? 0}
         color="#4caf50"
         size="thin"
         label="Downloaded"
-        className={fraction === null && !isFinished ? "k-run" : undefined}
+        className={completedFraction === null && !isFinished ? "k-run" : undefined}
       />
       <div>
         <button type="button" className="k-tap" onClick={onHide}>

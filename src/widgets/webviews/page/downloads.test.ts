@@ -13,7 +13,7 @@ import { downloadImage, downloadsModule } from "./downloads.ts";
 import type { Transfer } from "./transfer.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
-const file = "downloads/1/a.txt";
+const filePath = "downloads/1/a.txt";
 const loadHtml = vi.fn(async () => undefined);
 const page = {
   currentUrl: "https://a.test/here.png",
@@ -47,7 +47,7 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 const startDownload = (event: Partial<WebViewEvent>) => {
-  const begun = {
+  const downloadEvent = {
     view: "v",
     is: "download",
     id: "1",
@@ -57,7 +57,7 @@ const startDownload = (event: Partial<WebViewEvent>) => {
     length: 0,
     byTap: true,
   };
-  return downloadsModule(page).onEvent?.({ ...begun, ...event } as WebViewEvent);
+  return downloadsModule(page).onEvent?.({ ...downloadEvent, ...event } as WebViewEvent);
 };
 const emitProgress = (news: { received: number; total: number; state: "running" | "done" | "failed"; file?: string }) =>
   platform.context.emit("webView", { view: "v", is: "downloadProgress", id: "1", ...news });
@@ -69,56 +69,56 @@ test.each([
   ["is saved if the user has chosen that", false, "success"],
 ] as const)("a file %s", async (_, shares, answer) => {
   settings.downloadActionShare = shares;
-  const share = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue(answer);
-  // The file is larger than one part.
-  const content = Buffer.alloc(4_000_000, "0123456");
-  await platform.files.write("temporary", file, content);
-  const done = startDownload({});
+  const shareFile = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue(answer);
+  // Creates a file that is larger than one part.
+  const fileContent = Buffer.alloc(4_000_000, "0123456");
+  await platform.files.write("temporary", filePath, fileContent);
+  const download = startDownload({});
   emitProgress({ received: 1, total: 0, state: "running" });
-  expect(getTransfer().fraction).toBeNull();
+  expect(getTransfer().completedFraction).toBeNull();
   emitProgress({ received: 1e6, total: 4e6, state: "running" });
-  const parts = [getTransfer().fraction];
-  const stop = reaction(
-    () => getTransfer().fraction,
-    (part) => parts.push(part),
+  const fractions = [getTransfer().completedFraction];
+  const stopReaction = reaction(
+    () => getTransfer().completedFraction,
+    (part) => fractions.push(part),
   );
-  emitProgress({ received: 4e6, total: 4e6, state: "done", file });
-  await done;
-  stop();
-  expect(parts).toEqual([0.125, 0.5, 0.75, 1]);
+  emitProgress({ received: 4e6, total: 4e6, state: "done", file: filePath });
+  await download;
+  stopReaction();
+  expect(fractions).toEqual([0.125, 0.5, 0.75, 1]);
   expect(closedToastCount).toBe(1);
-  expect(share).toHaveBeenCalledTimes(shares ? 1 : 0);
+  expect(shareFile).toHaveBeenCalledTimes(shares ? 1 : 0);
   const isSaved = !shares || answer === "unavailable";
-  const saved = platform.deviceCalls.saved.map(({ name, content: bytes }) => [
+  const savedFiles = platform.deviceCalls.saved.map(({ name, content: bytes }) => [
     name,
-    content.equals(bytes as Uint8Array),
+    fileContent.equals(bytes as Uint8Array),
   ]);
-  expect(saved).toEqual(isSaved ? [["a.txt", true]] : []);
+  expect(savedFiles).toEqual(isSaved ? [["a.txt", true]] : []);
   expect(toasts.slice(1).map(({ text }) => text)).toEqual(isSaved ? ["Downloaded as a.txt"] : []);
-  await expect.poll(() => platform.files.read("temporary", file)).toBeNull();
+  await expect.poll(() => platform.files.read("temporary", filePath)).toBeNull();
 });
 
 test("stops reading a file from the host when the download is cancelled", async () => {
-  await platform.files.write("temporary", file, Buffer.alloc(9_000_000));
-  const read = vi.spyOn(platform.files, "readPart").mockImplementationOnce(async (_folder, _name, _from, bytes) => {
+  await platform.files.write("temporary", filePath, Buffer.alloc(9_000_000));
+  const readPart = vi.spyOn(platform.files, "readPart").mockImplementationOnce(async (_folder, _name, _from, bytes) => {
     getTransfer().cancel();
     return new Uint8Array(bytes);
   });
-  const done = startDownload({});
-  emitProgress({ received: 9e6, total: 9e6, state: "done", file });
-  await done;
-  await expect.poll(() => platform.files.read("temporary", file)).toBeNull();
-  expect(read).toHaveBeenCalledOnce();
+  const download = startDownload({});
+  emitProgress({ received: 9e6, total: 9e6, state: "done", file: filePath });
+  await download;
+  await expect.poll(() => platform.files.read("temporary", filePath)).toBeNull();
+  expect(readPart).toHaveBeenCalledOnce();
 });
 
 test("reports a cancelled or interrupted download and closes its progress toast", async () => {
-  const cancelled = startDownload({});
+  const cancelledDownload = startDownload({});
   getTransfer().cancel();
-  await cancelled;
+  await cancelledDownload;
   expect(cancelDownload).toHaveBeenCalledWith("1");
-  const broken = startDownload({});
+  const brokenDownload = startDownload({});
   emitProgress({ received: 1, total: 2, state: "failed" });
-  await broken;
+  await brokenDownload;
   expect(toasts.map(({ text }) => text)).toEqual([
     "a.txt",
     "Could not complete download: cancelled",
@@ -133,10 +133,10 @@ test("reports a download that was interrupted by a reload of the app, after the 
   stubSessionStorage();
   void startDownload({});
   emitProgress({ received: 1, total: 2, state: "running" });
-  const lost = "Could not complete download: the app was reloaded before a.txt had arrived";
-  expect(takeSavedToasts().map(({ text }) => text)).toEqual([lost]);
-  await platform.files.write("temporary", file, new Uint8Array([1]));
-  const done = startDownload({ id: "2" });
+  const interruptedText = "Could not complete download: the app was reloaded before a.txt had arrived";
+  expect(takeSavedToasts().map(({ text }) => text)).toEqual([interruptedText]);
+  await platform.files.write("temporary", filePath, new Uint8Array([1]));
+  const download = startDownload({ id: "2" });
   platform.context.emit("webView", {
     view: "v",
     is: "downloadProgress",
@@ -144,38 +144,38 @@ test("reports a download that was interrupted by a reload of the app, after the 
     received: 1,
     total: 1,
     state: "done",
-    file,
+    file: filePath,
   });
-  await done;
+  await download;
   expect(takeSavedToasts()).toEqual([]);
 });
 
 test("asks before a download without a tap, one at a time", async () => {
-  await platform.files.write("temporary", file, new Uint8Array([1]));
-  const first = startDownload({ byTap: false });
-  emitProgress({ received: 1, total: 1, state: "done", file });
+  await platform.files.write("temporary", filePath, new Uint8Array([1]));
+  const firstDownload = startDownload({ byTap: false });
+  emitProgress({ received: 1, total: 1, state: "done", file: filePath });
   expect(toasts.map(({ text }) => text)).toEqual(["This page wants to give you a file: a.txt"]);
   void startDownload({ id: "2", byTap: false });
   await expect.poll(() => cancelDownload).toHaveBeenCalledWith("2");
   expect(platform.deviceCalls.saved).toEqual([]);
   toasts[0]!.action!.run();
-  await first;
+  await firstDownload;
   expect(platform.deviceCalls.shared).toEqual(["a.txt"]);
 });
 
 test("shares an image with its exact type, as phones refuse unknown types", async () => {
-  const share = vi.spyOn(platform.clientDevice, "shareFile");
+  const shareFile = vi.spyOn(platform.clientDevice, "shareFile");
   const [headers, body] = [{ "content-type": "image/png" }, new Uint8Array([1])];
   vi.spyOn(platform.http, "request").mockResolvedValue({ status: 200, reason: "", headers, cookies: [], body });
   await downloadImage(page, "https://a.test/map.png");
-  expect(share).toHaveBeenCalledWith("map.png", body, "image/png", "map.png");
+  expect(shareFile).toHaveBeenCalledWith("map.png", body, "image/png", "map.png");
 });
 
 test("downloads an image that only its web page can read at once, but no other file with it", async () => {
-  const picture = { url: "data:image/png;base64,AA==", mime: "image/png", byTap: false };
-  await downloadImage({ runScript: async () => undefined } as unknown as WebViewFullState, picture.url);
-  void startDownload({ ...picture, name: "image.png" });
-  void startDownload({ ...picture, name: "other.exe" });
+  const imageEvent = { url: "data:image/png;base64,AA==", mime: "image/png", byTap: false };
+  await downloadImage({ runScript: async () => undefined } as unknown as WebViewFullState, imageEvent.url);
+  void startDownload({ ...imageEvent, name: "image.png" });
+  void startDownload({ ...imageEvent, name: "other.exe" });
   expect(toasts[0]?.text).toBe("image.png");
   expect(toasts.map(({ text }) => text)).not.toContain("other.exe");
 });
@@ -186,10 +186,10 @@ test("opens an image in a new tab, or here if the tab went to its address", asyn
   expect(loadHtml).not.toHaveBeenCalled();
   await startDownload({ url: page.currentUrl, mime: "image/png" });
   expect(loadHtml).toHaveBeenCalledWith(expect.stringContaining(`src="${page.currentUrl}"`), page.currentUrl);
-  // Only the web page can read this address, so no other tab could show the image.
-  const done = startDownload({ url: "blob:https://a.test/1", mime: "image/png", name: "map.png" });
+  // Uses an address that only this web page can read, so no other tab could show the image.
+  const download = startDownload({ url: "blob:https://a.test/1", mime: "image/png", name: "map.png" });
   expect(toasts.at(-1)?.text).toBe("map.png");
   getTransfer().cancel();
-  await done;
+  await download;
   expect(openedTabs).toHaveLength(1);
 });

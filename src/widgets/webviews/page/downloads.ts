@@ -27,26 +27,29 @@ export function downloadsModule(page: ToolPage): PageModule {
       const { id, name, mime } = event;
       const url = secureAddress(event.url);
       const transfer = new Transfer(name || "file");
-      // The download starts at once, so the file may be complete before the user has agreed.
-      const file = downloadInEngine(id, transfer);
-      file.catch(() => undefined);
-      const isWanted = event.byTap || clock.since(imageRequestedAt) < 5000;
-      // Applies to one download only: the web page's next file needs a question again.
+      // Starts the download at once, so the file may be complete before the user has agreed.
+      const downloadedFileName = downloadInEngine(id, transfer);
+      downloadedFileName.catch(() => undefined);
+      const isRequestedByUser = event.byTap || clock.getElapsedMs(imageRequestedAt) < 5000;
+      // Resets the time, as it allows only one download. The web page's next file needs a question again.
       imageRequestedAt = Number.NEGATIVE_INFINITY;
       if (
-        !isWanted &&
+        !isRequestedByUser &&
         !(await confirmPageRequest(page, `This page wants to give you a file: ${transfer.name}`, "Take it"))
       ) {
         transfer.cancel();
-        await file.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);
+        await downloadedFileName.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);
         return;
       }
       if (!mime.includes("image/") || !/^https?:/i.test(url))
-        return runDownload(transfer, async () => ({ bytes: await readDownloadedFile(await file, transfer), mime }));
+        return runDownload(transfer, async () => ({
+          bytes: await readDownloadedFile(await downloadedFileName, transfer),
+          mime,
+        }));
       unawaited(platform().webViews.cancelDownload(id), "image");
-      // The new tab for an image has no address yet, so its first address is compared.
-      const isHere = url === (page.currentUrl || secureAddress(page.widget.url));
-      if (isHere || !the("SettingsProvider").useTabsFullBrowser) return showImage(page, url);
+      // Compares the tab's first address if there is no current one yet, as in a new tab for an image.
+      const isCurrentPage = url === (page.currentUrl || secureAddress(page.widget.url));
+      if (isCurrentPage || !the("SettingsProvider").useTabsFullBrowser) return showImage(page, url);
       the("WebViewProvider").addTab({ url, inFront: true });
     },
   };
@@ -55,8 +58,8 @@ export function downloadsModule(page: ToolPage): PageModule {
 /** Downloads an image from the menu of a long press. */
 export async function downloadImage(page: WebViewPage, address: string) {
   if (!/^https?:/i.test(address)) {
-    // Only the web page can read addresses such as `blob:`. Its script starts a download, which `downloadsModule`
-    // receives.
+    // Lets a script in the web page start the download, as only the page can read addresses such as `blob:`.
+    // `downloadsModule` receives the file.
     imageRequestedAt = clock.now();
     const url = JSON.stringify(address);
     await page.runScript(
@@ -68,17 +71,17 @@ export async function downloadImage(page: WebViewPage, address: string) {
   await runDownload(new Transfer(getFileName(url)), async () => {
     const { status, reason, headers, body } = await platform().http.request({ url, untrusted: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);
-    // Phones refuse to share files of an unknown type such as "image/*".
+    // Passes the exact type, as phones refuse to share files of an unknown type such as "image/*".
     return { bytes: body, mime: headers["content-type"]?.split(";")[0]?.trim() ?? "" };
   });
 }
 
 function getFileName(url: string): string {
-  const last = new URL(url).pathname.split("/").at(-1) ?? "";
+  const lastPathSegment = new URL(url).pathname.split("/").at(-1) ?? "";
   try {
-    return decodeURIComponent(last).split(/[/\\]/).at(-1) || "file";
+    return decodeURIComponent(lastPathSegment).split(/[/\\]/).at(-1) || "file";
   } catch {
-    return last;
+    return lastPathSegment;
   }
 }
 
@@ -89,11 +92,11 @@ function getFileName(url: string): string {
 function downloadInEngine(id: string, transfer: Transfer): Promise<string> {
   transfer.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
   return new Promise((done, fail) => {
-    const stop = platform().on("webView", (event) => {
+    const stopListening = platform().on("webView", (event) => {
       if (event.is !== "downloadProgress" || event.id !== id) return;
       transfer.onEngineProgress(event.received, event.total);
       if (event.state === "running") return;
-      stop();
+      stopListening();
       if (event.file === undefined) fail(new Error(event.reason ?? "the connection broke"));
       else done(event.file);
     });
@@ -106,20 +109,20 @@ export const maxPartBytes = 2_000_000;
 async function readDownloadedFile(file: string, transfer: Transfer): Promise<Uint8Array> {
   const { files } = platform();
   const parts: Uint8Array[] = [];
-  let size = 0;
+  let receivedBytes = 0;
   do {
-    const part = await files.readPart("temporary", file, size, maxPartBytes);
+    const part = await files.readPart("temporary", file, receivedBytes, maxPartBytes);
     if (!part) throw new Error("the file is gone");
     parts.push(part);
-    size += part.length;
-    transfer.onBytesReceived(size);
+    receivedBytes += part.length;
+    transfer.onBytesReceived(receivedBytes);
   } while (parts.at(-1)?.length === maxPartBytes && !transfer.signal.aborted);
   unawaited(files.delete("temporary", file), "download");
   return new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer());
 }
 
 /** Shows the progress of a download, then shares or saves the file. */
-async function runDownload(transfer: Transfer, fetch: () => Promise<{ bytes: Uint8Array; mime: string }>) {
+async function runDownload(transfer: Transfer, fetchFile: () => Promise<{ bytes: Uint8Array; mime: string }>) {
   const { name } = transfer;
   log(`Downloading file ${name}`);
   const closeProgressToast = showBrowserToast({
@@ -129,15 +132,16 @@ async function runDownload(transfer: Transfer, fetch: () => Promise<{ bytes: Uin
     closesOnTap: false,
     isAboutWorkInProgress: true,
   });
-  const cancelled = new Promise<never>((_, fail) => {
+  const cancellation = new Promise<never>((_, fail) => {
     transfer.signal.addEventListener("abort", () => fail(new Error("cancelled")));
   });
   const interruptedMessage = `Could not complete download: the app was reloaded before ${name} had arrived`;
   const interruptedToast = { text: interruptedMessage, color: toastColors.orange, seconds: 6 };
   try {
-    const { bytes, mime } = await showToastIfInterrupted(Promise.race([fetch(), cancelled]), interruptedToast).finally(
-      closeProgressToast,
-    );
+    const { bytes, mime } = await showToastIfInterrupted(
+      Promise.race([fetchFile(), cancellation]),
+      interruptedToast,
+    ).finally(closeProgressToast);
     await shareOrSave(name, bytes, mime);
   } catch (error) {
     showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });
@@ -148,14 +152,14 @@ async function runDownload(transfer: Transfer, fetch: () => Promise<{ bytes: Uin
 
 async function shareOrSave(name: string, bytes: Uint8Array, mime: string) {
   const { clientDevice } = platform();
-  const type = mime || "application/octet-stream";
-  // If the browser can't share, or refuses because the tap was too long ago, the file is saved instead.
+  const mimeType = mime || "application/octet-stream";
+  // Saves the file instead if the browser can't share, or refuses because the tap was too long ago.
   if (
     the("SettingsProvider").downloadActionShare &&
-    (await clientDevice.shareFile(name, bytes, type, name)) !== "unavailable"
+    (await clientDevice.shareFile(name, bytes, mimeType, name)) !== "unavailable"
   )
     return;
-  await clientDevice.saveFile(name, bytes, type);
+  await clientDevice.saveFile(name, bytes, mimeType);
   showBrowserToast({ text: `Downloaded as ${name}`, color: toastColors.blue, seconds: 5 });
 }
 
@@ -164,13 +168,13 @@ const escapeHtml = (text: string) =>
 
 /** Shows an image alone in the middle of a web page, with a background in the app's theme. */
 async function showImage(page: ToolPage, url: string) {
-  const color = the("ThemeProvider").currentTheme === "light" ? "#FFFFFF" : "#000000";
+  const backgroundColor = the("ThemeProvider").currentTheme === "light" ? "#FFFFFF" : "#000000";
   await page.controller?.view.loadHtml(
     `<!DOCTYPE html>
 <meta name="viewport" content="width=device-width, initial-scale=1.0">
 <title>${escapeHtml(getFileName(url))}</title>
 <style>
-body { margin: 0; height: 100vh; display: flex; justify-content: center; align-items: center; background: ${color}; }
+body { margin: 0; height: 100vh; display: flex; justify-content: center; align-items: center; background: ${backgroundColor}; }
 img { max-width: 100%; max-height: 100%; }
 </style>
 <img src="${escapeHtml(url)}" alt="">`,

@@ -94,10 +94,10 @@ export class EngineView {
     const page = this._page;
     const { webViews } = platform();
     try {
-      const started = webViews.prewarm();
-      started.catch(() => undefined);
+      const enginePrewarm = webViews.prewarm();
+      enginePrewarm.catch(() => undefined);
       this._setUnavailableReason(await webViews.missing());
-      if (this.unavailableReason === null) await started;
+      if (this.unavailableReason === null) await enginePrewarm;
     } catch (error) {
       this._setUnavailableReason(errorText(error));
     }
@@ -105,14 +105,14 @@ export class EngineView {
     this._creationTimer = setTimeout(this._onCreationFailed, maxCreationMs);
 
     const existingId = await existingViewId;
-    // A view from before the reload has already checked whether its first target can be attacked.
+    // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
     if (existingId === undefined && page.isMounted) page.attackNavigator.checkFirstTarget();
     const controller = new WebViewController(existingId ?? `${page.widget.tabUid}.${page.widget.key}`);
     page.connectHandlers(controller);
-    // The view may have been paused while the app was reloading. A paused view sends no pictures.
+    // Resumes the view, which may have been paused while the app was reloading. A paused view sends no pictures.
     if (existingId !== undefined) {
       unawaited(controller.view.resume(), "resume");
-      // The user may have changed settings while no app was connected to the view.
+      // Applies settings that the user may have changed while no app was connected to the view.
       unawaited(controller.view.setSettings(getViewSettings(page.widget)), "page settings");
     }
     this._setId(controller.id);
@@ -125,7 +125,7 @@ export class EngineView {
       if (error instanceof PlatformError && error.kind === "unsupported") this._setUnavailableReason(error.message);
       else {
         this._onCreationFailed();
-        // The tab still has this page, and no other attempt is running.
+        // Marks the page as failed if the tab still has it, as no other attempt is running then.
         if (page.isMounted) this._markAsFailed();
       }
       return;
@@ -141,7 +141,7 @@ export class EngineView {
   private async _create(controller: WebViewController) {
     const { url, windowId, tabUid } = this._page.widget;
     this._page.setPendingUrl(secureAddress(url));
-    await controller.create({
+    await controller.createView({
       url: windowId === null ? secureAddress(url) : undefined,
       windowId: windowId ?? undefined,
       scripts: [{ name: "tab", source: createPageScript(setTabContext, tabUid), at: "start" }],
@@ -164,7 +164,7 @@ export class EngineView {
       logToUser(`✅ Webview recovered after ${tab.recoveryRebuilds} rebuilds`, green700, green900, 6);
       tab.recoveryRebuilds = 0;
     }
-    // With the cache switched off, files that are already cached are deleted, too.
+    // Deletes files that are already cached if the cache is switched off.
     if (!getViewSettings(this._page.widget).cache) unawaited(platform().webViews.clearCache(), "cache");
     unawaited(this._page.publishTabState(), "tab state");
   }
@@ -188,10 +188,10 @@ export class EngineView {
       tab !== undefined &&
       browser.isTabUidActive(tab.tabUid) &&
       retries < maxRebuilds;
-    const how = shouldRebuild
+    const actionText = shouldRebuild
       ? `rebuilding (try ${retries + 1}/${maxRebuilds})`
       : `NOT rebuilding (retries=${retries})`;
-    logToUser(`⚠️ Webview not created in 2.5s — ${how}`, undefined, undefined, 6);
+    logToUser(`⚠️ Webview not created in 2.5s — ${actionText}`, undefined, undefined, 6);
     if (!shouldRebuild) return;
     tab.recoveryRebuilds = retries + 1;
     this.replacePage();
@@ -210,16 +210,20 @@ export class EngineView {
   onRendererGone(didCrash: boolean) {
     const browser = the("WebViewProvider");
     const tab = this._tab;
-    const isWanted = didCrash || browser.isTabUidActive(this._page.widget.tabUid);
-    const shouldRebuild = isWanted && tab?.rebuildLimiter.tryAcquire() === true;
+    const needsNewView = didCrash || browser.isTabUidActive(this._page.widget.tabUid);
+    const shouldRebuild = needsNewView && tab?.rebuildLimiter.tryAcquire() === true;
     logErrorToCrashlytics(
       "Web view renderer gone",
       `WebViewRenderProcessGone didCrash=${didCrash} tabs=${browser.tabList.length}`,
     );
-    const how = shouldRebuild ? "rebuilding this tab" : isWanted ? "once too often" : "marked, will reload on focus";
-    logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${how}`, undefined, undefined, 6);
+    const actionText = shouldRebuild
+      ? "rebuilding this tab"
+      : needsNewView
+        ? "once too often"
+        : "marked, will reload on focus";
+    logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${actionText}`, undefined, undefined, 6);
     if (shouldRebuild) this.replacePage();
-    else if (isWanted) this.isBroken = true;
+    else if (needsNewView) this.isBroken = true;
     else if (tab) tab.webViewUnresponsive = true;
   }
 

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { testPlatform } from "../../../../host/testing.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { fileChooserModule } from "./file_chooser.ts";
-import { testPage } from "./testing.ts";
+import { createTestPage } from "./testing.ts";
 
 test("uploads files of any size in parts, and reports a failed upload", async () => {
   const platform = await testPlatform();
@@ -17,28 +17,28 @@ test("uploads files of any size in parts, and reports a failed upload", async ()
     { name: "empty.txt", bytes: new Uint8Array() },
   ];
   vi.spyOn(platform.clientDevice, "pickFiles").mockResolvedValue(files);
-  const parts = new Map<string, Uint8Array[]>();
+  const uploadedParts = new Map<string, Uint8Array[]>();
   const addToUpload = vi.fn(async ({ name }: { name: string }, part: Uint8Array) => {
-    parts.set(name, [...(parts.get(name) ?? []), part]);
+    uploadedParts.set(name, [...(uploadedParts.get(name) ?? []), part]);
   });
   Object.assign(platform.webViews, { addToUpload });
   const giveFiles = vi.fn();
-  const { page } = testPage({ controller: { view: { giveFiles } } as never });
-  const choose = () =>
+  const { page } = createTestPage({ controller: { view: { giveFiles } } as never });
+  const chooseFiles = () =>
     fileChooserModule(page).onEvent?.({ view: "v", is: "chooseFiles", chooser: "7", accept: "", several: true });
 
-  await choose();
+  await chooseFiles();
   expect(giveFiles).toHaveBeenCalledWith("7", [
     expect.objectContaining({ name: "large.png" }),
     expect.objectContaining({ name: "empty.txt" }),
   ]);
-  const [large, empty] = [...parts.values()];
+  const [large, empty] = [...uploadedParts.values()];
   expect([Buffer.concat(large!).equals(bytes), Buffer.concat(empty!).length]).toEqual([true, 0]);
   expect(Math.max(...large!.map(({ length }) => length))).toBeLessThan(4_000_000);
   expect(toasts).toEqual(["Your file is on its way to the page...", "gone"]);
 
   addToUpload.mockRejectedValueOnce(new Error("no room"));
-  await choose();
+  await chooseFiles();
   expect(toasts.slice(2)).toContain("The page didn't get your file: no room");
   expect(giveFiles).toHaveBeenCalledOnce();
 });

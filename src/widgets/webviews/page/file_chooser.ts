@@ -8,11 +8,11 @@ import type { PageModule, ToolPage } from "./page_module.ts";
 let uploadCount = 0;
 
 async function uploadFile({ name, bytes }: { name: string; bytes: Uint8Array }): Promise<Upload> {
-  const file = { id: `${performance.timeOrigin}_${++uploadCount}`, name };
+  const upload = { id: `${performance.timeOrigin}_${++uploadCount}`, name };
   for (let from = 0; from === 0 || from < bytes.length; from += maxPartBytes) {
-    await platform().webViews.addToUpload(file, bytes.subarray(from, from + maxPartBytes));
+    await platform().webViews.addToUpload(upload, bytes.subarray(from, from + maxPartBytes));
   }
-  return file;
+  return upload;
 }
 
 /** Lets the user choose files on their device when a web page opens a file chooser, and uploads them to the page. */
@@ -22,8 +22,8 @@ export function fileChooserModule(page: ToolPage): PageModule {
       if (event.is !== "chooseFiles") return;
       const files = await platform().clientDevice.pickFiles(event.accept, event.several);
       if (files.length === 0) return;
-      const isLong = files.some(({ bytes }) => bytes.length > maxPartBytes);
-      const closeToast = isLong
+      const hasLargeFile = files.some(({ bytes }) => bytes.length > maxPartBytes);
+      const closeUploadToast = hasLargeFile
         ? showBrowserToast({ text: "Your file is on its way to the page...", seconds: null })
         : null;
       try {
@@ -33,7 +33,7 @@ export function fileChooserModule(page: ToolPage): PageModule {
       } catch (error) {
         showBrowserToast({ text: `The page didn't get your file: ${errorText(error)}`, color: toastColors.orange });
       } finally {
-        closeToast?.();
+        closeUploadToast?.();
       }
     },
   };

@@ -5,8 +5,8 @@ import type { ToolPage } from "./page_module.ts";
 
 /** Searches for text in a web page. While a search is active, the bar shows the search field. */
 export class FindInPage {
-  active = false;
-  text = "";
+  isSearchActive = false;
+  searchText = "";
   /** Whether the arrows to the previous and next match are shown. */
   areArrowsShown = false;
   /** Whether the last search found no match. */
@@ -20,30 +20,30 @@ export class FindInPage {
   }
 
   open(startedInFullScreen: boolean) {
-    this.active = true;
+    this.isSearchActive = true;
     this._startedInFullScreen = startedInFullScreen;
   }
 
   setText(text: string) {
-    if (text !== this.text) {
+    if (text !== this.searchText) {
       this.areArrowsShown = false;
       this.hasNoMatch = false;
     }
-    this.text = text;
+    this.searchText = text;
   }
 
   findAll() {
-    if (this.text === "") return;
+    if (this.searchText === "") return;
     this.areArrowsShown = true;
-    unawaited(this._search(this.text), "find");
+    unawaited(this._searchPage(this.searchText), "find");
   }
 
-  private async _search(text: string) {
-    const isFound = await this._page.controller?.view.findAll(text);
-    this._setResult(text, isFound !== false);
+  private async _searchPage(text: string) {
+    const hasMatch = await this._page.controller?.view.findAll(text);
+    this._setSearchResult(text, hasMatch !== false);
   }
-  private _setResult(text: string, isFound: boolean) {
-    if (this.areArrowsShown && text === this.text) this.hasNoMatch = !isFound;
+  private _setSearchResult(text: string, isFound: boolean) {
+    if (this.areArrowsShown && text === this.searchText) this.hasNoMatch = !isFound;
   }
 
   /** Repeats the current search on a newly loaded web page. */
@@ -56,8 +56,8 @@ export class FindInPage {
   }
 
   close({ fromAppBar }: { fromAppBar: boolean }) {
-    this.active = false;
-    this.text = "";
+    this.isSearchActive = false;
+    this.searchText = "";
     this.areArrowsShown = false;
     this.hasNoMatch = false;
     if (fromAppBar && this._startedInFullScreen) the("WebViewProvider").enterFullScreen();

@@ -7,14 +7,16 @@ import { createScriptModule } from "./script_module.ts";
 export const headerTapModule = createScriptModule({
   name: "headerTap",
   getArguments() {
-    const isWanted = the("SettingsProvider").fullScreenHeaderDoubleTap;
-    return isWanted && the("WebViewProvider").currentUiMode === "fullScreen" ? [platform().config.bridge.object] : null;
+    const isDoubleTapEnabled = the("SettingsProvider").fullScreenHeaderDoubleTap;
+    return isDoubleTapEnabled && the("WebViewProvider").currentUiMode === "fullScreen"
+      ? [platform().config.bridge.object]
+      : null;
   },
-  run: (signal, object: string) => {
-    const leave = ({ target }: Event) => {
+  script: (signal, object: string) => {
+    const leaveFullScreen = ({ target }: Event) => {
       if (!(target as Element).closest("#topHeaderBanner > div.header-wrapper-top")) return;
       void (Reflect.get(window, object) as PageBridge).callHandler("zendraKuvoExitFullScreen", "exit");
     };
-    document.addEventListener("dblclick", leave, { signal });
+    document.addEventListener("dblclick", leaveFullScreen, { signal });
   },
 });

@@ -7,8 +7,8 @@ import type { ToastRequest } from "../../../utils/toasts.ts";
 import { LoginRecovery, loginModule } from "./login_recovery.ts";
 import type { ToolPage } from "./page_module.ts";
 
-const form = { refused: false, form: true, typed: false };
-const loggedIn = { ...form, form: false };
+const loginFormState = { refused: false, form: true, typed: false };
+const loggedInState = { ...loginFormState, form: false };
 const grantedReply: LoginRenewal = {
   success: true,
   retryable: false,
@@ -19,26 +19,26 @@ const grantedReply: LoginRenewal = {
 const refusedReply: LoginRenewal = { ...grantedReply, success: false, authUrl: "" };
 
 let app: TestApp;
-let page: { isOnGame: boolean; currentUrl: string; shown: typeof form; loads: unknown[][] };
+let page: { isOnGame: boolean; currentUrl: string; loginState: typeof loginFormState; loadCalls: unknown[][] };
 let auth: NativeAuthProvider;
 let shownToasts: ToastRequest[];
 let loginRecovery: LoginRecovery;
-const request = vi.fn(async () => grantedReply);
+const requestLogin = vi.fn(async () => grantedReply);
 
 beforeEach(async () => {
   app = await testApp();
-  request.mockReset().mockResolvedValue(grantedReply);
+  requestLogin.mockReset().mockResolvedValue(grantedReply);
   shownToasts = recordToasts((toast) => toast);
-  page = { isOnGame: true, currentUrl: "https://game.test/gym.php?a=1&b=2", shown: form, loads: [] };
+  page = { isOnGame: true, currentUrl: "https://game.test/gym.php?a=1&b=2", loginState: loginFormState, loadCalls: [] };
   standIn("NativeUserProvider", { isLoggedIn: true });
   auth = standIn("NativeAuthProvider", {
     tryAutomaticLogins: true,
     lastAuthRedirect: 1,
-    requestZendraRecurrentInitData: request,
+    requestZendraRecurrentInitData: requestLogin,
   });
   const pageMethods = {
-    runScript: async () => page.shown,
-    loadFromExterior: (...load: unknown[]) => void page.loads.push(load),
+    runScript: async () => page.loginState,
+    loadFromExterior: (...load: unknown[]) => void page.loadCalls.push(load),
   };
   loginRecovery = new LoginRecovery(Object.assign(page, pageMethods) as unknown as ToolPage);
 });
@@ -50,78 +50,81 @@ const expectedLoad = [true, `${grantedReply.authUrl}https%3A%2F%2Fgame.test%2Fgy
 test("logs in once and opens the page that the user wanted, then again only after a page without the login form", async () => {
   await loginRecovery.recoverLogin();
   await loginRecovery.recoverLogin();
-  expect(page.loads).toEqual([expectedLoad]);
-  page.shown = loggedIn;
+  expect(page.loadCalls).toEqual([expectedLoad]);
+  page.loginState = loggedInState;
   await loginRecovery.recoverLogin();
-  page.shown = form;
+  page.loginState = loginFormState;
   await loginRecovery.recoverLogin();
-  expect(page.loads).toEqual([expectedLoad, expectedLoad]);
+  expect(page.loadCalls).toEqual([expectedLoad, expectedLoad]);
 });
 
 test("repeats a failed login on the next page or by the user's tap, but not a refused one", async () => {
-  const late = { ...refusedReply, retryable: true };
-  request.mockResolvedValueOnce(late).mockResolvedValueOnce(late).mockResolvedValueOnce(refusedReply);
+  const retryableReply = { ...refusedReply, retryable: true };
+  requestLogin
+    .mockResolvedValueOnce(retryableReply)
+    .mockResolvedValueOnce(retryableReply)
+    .mockResolvedValueOnce(refusedReply);
   await loginRecovery.recoverLogin();
   await loginRecovery.recoverLogin();
   shownToasts.at(-1)!.action!.run();
   await vi.waitFor(() => expect(getToastTitles().at(-1)).toMatch(/^Browser error/));
   expect(shownToasts.at(-1)!.action).toBeUndefined();
   await loginRecovery.recoverLogin();
-  expect([request.mock.calls.length, page.loads]).toEqual([3, []]);
+  expect([requestLogin.mock.calls.length, page.loadCalls]).toEqual([3, []]);
 });
 
 test("logs in on the next page when the user asks for it, but not during an attack", async () => {
-  page.shown = loggedIn;
+  page.loginState = loggedInState;
   auth.lastAuthRedirect = 0;
   page.currentUrl = "https://game.test/page.php?sid=attack&user2ID=7";
   await loginRecovery.recoverLogin();
-  expect(page.loads).toEqual([]);
+  expect(page.loadCalls).toEqual([]);
   page.currentUrl = "https://game.test/gym.php?a=1&b=2";
   await loginRecovery.recoverLogin();
   await loginRecovery.recoverLogin();
-  expect(page.loads).toEqual([expectedLoad]);
+  expect(page.loadCalls).toEqual([expectedLoad]);
 });
 
 test.each([
   ["a form on another site", () => Object.assign(page, { isOnGame: false }), []],
   ["automatic logins switched off", () => Object.assign(auth, { tryAutomaticLogins: false }), []],
   ["no stored login", () => standIn("NativeUserProvider", { isLoggedIn: false }), []],
-  ["a wrong password", () => Object.assign(page.shown, { refused: true }), ["Authentication error detected!"]],
+  ["a wrong password", () => Object.assign(page.loginState, { refused: true }), ["Authentication error detected!"]],
 ])("sends no login request with %s", async (_, change, said) => {
-  page.shown = { ...form };
+  page.loginState = { ...loginFormState };
   change();
   await loginRecovery.recoverLogin();
-  expect([request.mock.calls.length, getToastTitles()]).toEqual([0, said]);
+  expect([requestLogin.mock.calls.length, getToastTitles()]).toEqual([0, said]);
 });
 
 test("doesn't disturb a user who has started to log in by hand", async () => {
-  request.mockImplementationOnce(async () => {
-    page.shown = { ...form, typed: true };
+  requestLogin.mockImplementationOnce(async () => {
+    page.loginState = { ...loginFormState, typed: true };
     return grantedReply;
   });
   await loginRecovery.recoverLogin();
-  expect(page.loads).toEqual([]);
+  expect(page.loadCalls).toEqual([]);
 });
 
 test("logs in on the next page if the user opens one during the request", async () => {
-  request.mockImplementationOnce(async () => {
-    // The new page has no content yet.
-    Object.assign(page, { shown: null });
+  requestLogin.mockImplementationOnce(async () => {
+    // Simulates a new page that has no content yet.
+    Object.assign(page, { loginState: null });
     return grantedReply;
   });
   await loginRecovery.recoverLogin();
-  expect(page.loads).toEqual([]);
-  page.shown = form;
+  expect(page.loadCalls).toEqual([]);
+  page.loginState = loginFormState;
   await loginRecovery.recoverLogin();
-  expect(page.loads).toEqual([expectedLoad]);
+  expect(page.loadCalls).toEqual([expectedLoad]);
 });
 
 test("checks the login on a page that was open before the app was reloaded", () => {
   const assessErrorCases = vi.fn();
-  const open = observable({ isSeen: true, progress: 0 });
-  const { dispose } = loginModule(Object.assign(open, { assessErrorCases }) as unknown as ToolPage);
+  const openPage = observable({ isVisible: true, progress: 0 });
+  const { dispose } = loginModule(Object.assign(openPage, { assessErrorCases }) as unknown as ToolPage);
   runInAction(() => {
-    open.progress = 1;
+    openPage.progress = 1;
   });
   expect(assessErrorCases).toHaveBeenCalledOnce();
   dispose?.();

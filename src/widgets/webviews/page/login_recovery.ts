@@ -18,11 +18,10 @@ interface LoginState {
 const loggedInSelector =
   "#user-money, [data-currency-money], .user-information .money, #chatRoot *, [class*='chat-app-container_'] *";
 
-const readScript = `(() => {
+const readLoginStateScript = `(() => {
   if (!document.body) return null;
   const form = document.querySelector("[class*='logInWrap_']") !== null;
-  // Players can write these texts, too, e.g. in the chat. The game itself shows them only to players who aren't logged
-  // in.
+  // Ignores the page's texts if the user is logged in, as players can write the same error texts, e.g. in the chat.
   const isIn = !form && document.querySelector(${JSON.stringify(loggedInSelector)}) !== null;
   const text = isIn ? "" : document.body.innerHTML;
   const fields = [...document.querySelectorAll("[class*='logInWrap_'] :is([type=text], [type=email], [type=password])")];
@@ -59,14 +58,15 @@ export class LoginRecovery {
     const loginState = await this._readLoginState();
     if (!loginState) return;
     const auth = the("NativeAuthProvider");
-    await auth.loaded;
-    // The user asked for a new login in the settings. It waits during an attack, which has a time limit.
-    const isWanted = auth.lastAuthRedirect === 0 && !this._page.currentUrl.includes("sid=attack");
-    if (isWanted || !loginState.form) this._hasTried = false;
+    await auth.whenLoaded;
+    // Whether the user has asked for a new login in the settings. The login waits during an attack, which has a time
+    // limit.
+    const isNewLoginRequested = auth.lastAuthRedirect === 0 && !this._page.currentUrl.includes("sid=attack");
+    if (isNewLoginRequested || !loginState.form) this._hasTried = false;
     if (!loginState.form) this._closeToast();
-    if (loginState.refused && !isWanted)
+    if (loginState.refused && !isNewLoginRequested)
       showBrowserToast({ text: wrongLoginMessage, color: toastColors.red, seconds: 6, subject: toastTopic });
-    else if (isWanted || (loginState.form && auth.tryAutomaticLogins)) await this._logIn();
+    else if (isNewLoginRequested || (loginState.form && auth.tryAutomaticLogins)) await this._logIn();
   }
 
   /**
@@ -74,7 +74,7 @@ export class LoginRecovery {
    */
   private async _readLoginState(): Promise<LoginState | null | undefined> {
     if (!hasNativeLogin() || !this._page.isOnGame) return undefined;
-    return (await this._page.runScript(readScript)) as LoginState | null;
+    return (await this._page.runScript(readLoginStateScript)) as LoginState | null;
   }
 
   private async _logIn() {
@@ -84,25 +84,26 @@ export class LoginRecovery {
     auth.lastAuthRedirect = clock.now();
     const text = "Trying to log back into Zendra\n\nPlease wait...!";
     this._closeToast = showBrowserToast({ text, color: toastColors.blue, seconds: 4, subject: toastTopic });
-    const reply = await auth.requestZendraRecurrentInitData();
-    if (reply.success) {
-      // During the request, the user may have opened another page or started to log in by hand.
+    const loginReply = await auth.requestZendraRecurrentInitData();
+    if (loginReply.success) {
+      // Reads the login state again, as the user may have opened another page or started to log in by hand.
       const currentState = await this._readLoginState();
       const encodedReturnUrl = encodeURIComponent(this._page.currentUrl);
-      // This address contains a login token, so it must not be saved in the tab's history.
-      if (currentState && !currentState.typed) this._page.loadFromExterior(true, `${reply.authUrl}${encodedReturnUrl}`);
-      // The next page may show the login form, too.
+      // Leaves the address out of the tab's history, as it contains a login token.
+      if (currentState && !currentState.typed)
+        this._page.loadFromExterior(true, `${loginReply.authUrl}${encodedReturnUrl}`);
+      // Allows another attempt, as the next page may show the login form, too.
       else if (!currentState) this._hasTried = false;
-    } else if (reply.retryable) {
-      // The login wasn't refused, so the next page may try again.
+    } else if (loginReply.retryable) {
+      // Allows another attempt on the next page, as the login wasn't refused.
       this._hasTried = false;
-      const action = { text: "Retry", run: () => unawaited(this._logIn(), "game login") };
+      const retryAction = { text: "Retry", run: () => unawaited(this._logIn(), "game login") };
       showBrowserToast({
         text: temporaryErrorMessage,
         color: toastColors.orange,
         seconds: 8,
         subject: toastTopic,
-        action,
+        action: retryAction,
       });
     } else showBrowserToast({ text: loginFailedMessage, color: toastColors.red, seconds: 4, subject: toastTopic });
   }
@@ -113,9 +114,9 @@ export class LoginRecovery {
  * login at a time.
  */
 export function loginModule(page: ToolPage): PageModule {
-  const stop = reaction(
-    () => page.isSeen && page.progress === 1 && hasNativeLogin(),
+  const stopReaction = reaction(
+    () => page.isVisible && page.progress === 1 && hasNativeLogin(),
     (isDue) => isDue && unawaited(() => page.assessErrorCases?.(), "game login"),
   );
-  return { dispose: stop };
+  return { dispose: stopReaction };
 }

@@ -5,11 +5,11 @@ import { LoginRecovery } from "./login_recovery.ts";
 import type { ToolPage } from "./page_module.ts";
 
 const loginErrors = ["Email address or password incorrect", "There were multiple failures from your IP address"];
-const form = '<form class="logInWrap_l1"><input type="password"></form>';
+const formHtml = '<form class="logInWrap_l1"><input type="password"></form>';
 
 test.each([
   ["a page with nothing else", (text: string) => text, true],
-  ["the login form", (text: string) => `${text}${form}`, true],
+  ["the login form", (text: string) => `${text}${formHtml}`, true],
   ["a chat", (text: string) => `<aside id="chatRoot"><p>${text}</p></aside>`, false],
   ["a message to a logged-in player", (text: string) => `<b id="user-money">$1</b><p>${text}</p>`, false],
 ])("shows the game's login error only where it comes from the game itself: %s", async (_, draw, counts) => {

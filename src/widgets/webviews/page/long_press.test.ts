@@ -11,15 +11,15 @@ afterEach(() => platform.end());
 
 const currentUrl = "https://a.test/page";
 const otherUrl = "https://a.test/other";
-const image = "https://a.test/cat.png";
+const imageUrl = "https://a.test/cat.png";
 
 test.each([
   ["a link", 7, otherUrl, otherUrl, { link: otherUrl, image: null }],
   ["a link to this page", 7, currentUrl, currentUrl, null],
   ["a link into this page", 7, `${currentUrl}#`, `${currentUrl}#`, null],
-  ["an image", 5, image, null, { link: null, image }],
+  ["an image", 5, imageUrl, null, { link: null, image: imageUrl }],
   ["the image that the tab shows", 5, currentUrl, null, { link: null, image: currentUrl }],
-  ["an image in a link", 8, image, otherUrl, { link: otherUrl, image }],
+  ["an image in a link", 8, imageUrl, otherUrl, { link: otherUrl, image: imageUrl }],
   ["an honour", 8, "https://a.test/images/honors/1.png", otherUrl, null],
   ["an honour without a link", 5, "https://a.test/images/honors/1.png", null, null],
   ["nothing", 0, null, null, null],

@@ -15,14 +15,14 @@ const [imageType, linkType, linkedImageType] = [5, 7, 8];
  */
 export function getPressedItem({ type, extra, url }: HitResult, currentUrl: string): PressedItem | null {
   if (extra === null) return null;
-  const isHonor = extra.includes("images/honors");
-  const isElsewhere = extra.replaceAll("#", "") !== currentUrl;
+  const isHonorImage = extra.includes("images/honors");
+  const isOtherPage = extra.replaceAll("#", "") !== currentUrl;
   const link = type === linkType ? extra : url;
   const image = type === imageType || type === linkedImageType ? extra : null;
-  const offersLink =
-    isElsewhere &&
+  const hasLinkMenu =
+    isOtherPage &&
     ((type === linkType && !extra.includes(gameUrl("profiles.php?XID="))) ||
-      (type === linkedImageType && !isHonor && !extra.includes("awardimages")));
-  const offersImage = image !== null && !isHonor;
-  return (offersLink && link !== null) || offersImage ? { link, image } : null;
+      (type === linkedImageType && !isHonorImage && !extra.includes("awardimages")));
+  const hasImageMenu = image !== null && !isHonorImage;
+  return (hasLinkMenu && link !== null) || hasImageMenu ? { link, image } : null;
 }

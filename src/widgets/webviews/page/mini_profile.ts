@@ -18,9 +18,9 @@ export function openMiniProfilesInApp(
   document.addEventListener(
     "click",
     (event) => {
-      const touched = event.target as Element;
-      const link = touched.closest<HTMLAnchorElement>("a[href]");
-      const image = touched.closest("img");
+      const tappedElement = event.target as Element;
+      const link = tappedElement.closest<HTMLAnchorElement>("a[href]");
+      const image = tappedElement.closest("img");
       if (!link?.href.startsWith(profileUrlStart) || !image?.src.startsWith(honorImageUrlStart)) return;
       if (!document.querySelector("[class*='profile-mini-_wrapper_']")) return;
       event.preventDefault();
@@ -50,5 +50,5 @@ export const miniProfileModule = createScriptModule({
     if (!hitInMiniProfileOpensNewTab || !useTabsFullBrowser) return null;
     return [platform().config.bridge.object, gameUrl("profiles.php?"), gameUrl("images/honors")];
   },
-  run: openMiniProfilesInApp,
+  script: openMiniProfilesInApp,
 });

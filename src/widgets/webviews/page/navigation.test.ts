@@ -11,8 +11,8 @@ import { PageNavigation } from "./navigation.ts";
 import { VisitReporter } from "./visit_reporter.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
-const city = "https://a.test/city.php";
-const gym = "https://a.test/gym.php";
+const cityUrl = "https://a.test/city.php";
+const gymUrl = "https://a.test/gym.php";
 let platform: TestPlatform;
 let scripts: UserScriptsProvider;
 let page: Pick<WebViewFullState, "currentUrl" | "hasLoadedPage" | "load"> & Record<string, unknown>;
@@ -41,7 +41,8 @@ function addScript(name: string, match: string, code = "") {
   scripts.addUserScriptByModel(script);
   return script;
 }
-const goTo = (url: string) => navigation.requestHandlers["webView.navigate"]!({ url, isMainFrame: true } as never);
+const navigateByPage = (url: string) =>
+  navigation.requestHandlers["webView.navigate"]!({ url, isMainFrame: true } as never);
 
 test("opens the userscript dialog for a script file, with the script that is already installed from there", () => {
   const script = addScript("one", "*");
@@ -53,7 +54,7 @@ test("opens the userscript dialog for a script file, with the script that is alr
 });
 
 test("opens a userscript file after a tap, one at a time, and asks first without a tap", async () => {
-  const asked = recordToasts((toast) => toast);
+  const shownToasts = recordToasts((toast) => toast);
   standIn("WebViewProvider", { getTabByUid: () => undefined });
   page.load = vi.fn((url: string) => void navigation.openIfUserScript(url));
   const navigateToScript = (name: string, byTap: boolean) =>
@@ -64,7 +65,7 @@ test("opens a userscript file after a tap, one at a time, and asks first without
       byTap,
     });
   for (const name of ["1", "2"]) expect(await navigateToScript(name, false)).toBe(false);
-  expect([the("Navigation").dialogs, asked.map(({ text }) => text)]).toEqual([
+  expect([the("Navigation").dialogs, shownToasts.map(({ text }) => text)]).toEqual([
     [],
     ["This page wants to add a script: a.test"],
   ]);
@@ -74,34 +75,34 @@ test("opens a userscript file after a tap, one at a time, and asks first without
 
 test("opens pages by https, and leaves an address within an address unchanged", async () => {
   standIn("WebViewProvider", { getTabByUid: () => undefined });
-  expect(await goTo("https://a.test/?next=http://b.test/")).toBe(true);
-  expect(await goTo("http://a.test/?next=http://b.test/")).toBe(false);
+  expect(await navigateByPage("https://a.test/?next=http://b.test/")).toBe(true);
+  expect(await navigateByPage("http://a.test/?next=http://b.test/")).toBe(false);
   expect(page.load).toHaveBeenCalledWith("https://a.test/?next=http://b.test/");
 });
 
 test("opens another app after a tap in the web page, and asks first without a tap", async () => {
-  const asked = recordToasts((toast) => toast);
+  const shownToasts = recordToasts((toast) => toast);
   const navigateTo = (url: string, byTap: boolean) =>
     navigation.requestHandlers["webView.navigate"]!({ url, isMainFrame: true, method: "GET", byTap });
   expect(await navigateTo("mailto:a@b.test", true)).toBe(false);
   await navigateTo("mailto:c@d.test", false);
-  // A second request while the first is still open is ignored.
+  // Sends a second request while the first is still open, which is ignored.
   await navigateTo("mailto:e@f.test", false);
   expect(platform.deviceCalls.opened).toEqual(["mailto:a@b.test"]);
-  expect(asked.map(({ text }) => text)).toEqual(["This page wants to open another app: mailto:"]);
-  asked[0]!.action!.run();
+  expect(shownToasts.map(({ text }) => text)).toEqual(["This page wants to open another app: mailto:"]);
+  shownToasts[0]!.action!.run();
   await expect.poll(() => platform.deviceCalls.opened).toEqual(["mailto:a@b.test", "mailto:c@d.test"]);
 });
 
 test("keeps a fully locked tab on its page while the tab is visible", () => {
-  const settings = { lockedTabsNavigationExceptions: [[city, gym]], showTabLockWarnings: false };
+  const settings = { lockedTabsNavigationExceptions: [[cityUrl, gymUrl]], showTabLockWarnings: false };
   const tab = { tabUid: "1", isLocked: true, isLockFull: true };
   const browser = { getTabByUid: () => tab, isTabUidActive: () => true };
   standIn("SettingsProvider", settings);
   standIn("WebViewProvider", browser);
-  page.currentUrl = `${city}?page=1`;
+  page.currentUrl = `${cityUrl}?page=1`;
   const isRefused = (url: string) => navigation.isLockedAgainst(url);
-  expect([`${city}?page=2#end`, gym].map(isRefused)).toEqual([false, false]);
+  expect([`${cityUrl}?page=2#end`, gymUrl].map(isRefused)).toEqual([false, false]);
   expect(["https://a.test/", "https://b.test/", "https://b.test/city.php"].map(isRefused)).toEqual([true, true, true]);
   browser.isTabUidActive = () => false;
   expect(isRefused("https://a.test/")).toBe(false);
@@ -113,13 +114,13 @@ test("shows the lock warning at once and again after 3 seconds, even if the app'
   standIn("SettingsProvider", { lockedTabsNavigationExceptions: [], showTabLockWarnings: true });
   const tab = { isLocked: true, isLockFull: true };
   standIn("WebViewProvider", { getTabByUid: () => tab, isTabUidActive: () => true });
-  page.currentUrl = city;
-  const warnings = [0, 2_100, 899, 1].map((wait) => {
+  page.currentUrl = cityUrl;
+  const toastCounts = [0, 2_100, 899, 1].map((wait) => {
     vi.advanceTimersByTime(wait);
     clock.step(wait === 2_100 ? 900 : -60_000);
-    navigation.isLockedAgainst(gym);
+    navigation.isLockedAgainst(gymUrl);
     return toasts.length;
   });
   vi.useRealTimers();
-  expect(warnings).toEqual([1, 1, 1, 2]);
+  expect(toastCounts).toEqual([1, 1, 1, 2]);
 });

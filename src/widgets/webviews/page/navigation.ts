@@ -26,7 +26,7 @@ interface NavigatingPage extends Pick<WebViewPage, "widget" | "currentUrl" | "lo
 /** Decides which addresses a tab's web page may open. */
 export class PageNavigation {
   private readonly _page: NavigatingPage;
-  private _lockOverride = false;
+  private _isLockOverridden = false;
   private _lastNewTabAt = -newTabIntervalMs;
 
   constructor(page: NavigatingPage) {
@@ -45,7 +45,7 @@ export class PageNavigation {
       if (isAllowed) this._page.setPendingUrl(method === "GET" ? url : "");
       return isAllowed;
     },
-    "webView.createWindow": (window) => this._createWindow(window),
+    "webView.createWindow": (window) => this._handleNewWindow(window),
     ...userPromptHandlers,
     "webView.dialog": async (dialog) => {
       const answer = await userPromptHandlers["webView.dialog"](dialog);
@@ -81,7 +81,7 @@ export class PageNavigation {
     const { clientDevice } = platform();
     const scheme = /^[a-z][a-z0-9+.-]*:/i.exec(target)?.[0];
     const canOpen = clientDevice.canOpenUrl(target);
-    // The device only knows that there was some tap in the app, not whether it was on this web page.
+    // Asks the user unless they tapped on this web page. The device only knows that there was some tap in the app.
     if (
       canOpen &&
       !byTap &&
@@ -101,7 +101,7 @@ export class PageNavigation {
    * after another and block the app.
    */
   private async _offerScript(target: string, byTap: boolean) {
-    // While the dialog is open, no tap can come from the web page behind it.
+    // Ignores requests while the dialog is open, as no tap can come from the web page behind it.
     if (the("Navigation").dialogs.some(({ name }) => name === "UserScriptsAddDialog")) return;
     const text = `This page wants to add a script: ${new URL(target).host}`;
     if (byTap || (await confirmPageRequest(this._page, text, "Look"))) this._page.load(target);
@@ -110,16 +110,27 @@ export class PageNavigation {
   /** Opens the dialog for new userscripts if the address is a userscript file. Returns false for other addresses. */
   openIfUserScript(target: string): boolean {
     if (!isScriptFile(target)) return false;
-    const scripts = find("UserScriptsProvider");
-    if (!scripts) return false;
-    const known = scripts.userScriptList.find((script) => script.url === target);
-    const text = known ? "UserScript already exists, redirecting!" : "UserScript detected, redirecting!";
+    const scriptsProvider = find("UserScriptsProvider");
+    if (!scriptsProvider) return false;
+    const existingScript = scriptsProvider.userScriptList.find((script) => script.url === target);
+    const text = existingScript ? "UserScript already exists, redirecting!" : "UserScript detected, redirecting!";
     showBrowserToast({ text, color: toastColors.blue });
-    unawaited(the("Navigation").openDialog("UserScriptsAddDialog", { script: known, url: target }), "add script");
+    unawaited(
+      the("Navigation").openDialog("UserScriptsAddDialog", { script: existingScript, url: target }),
+      "add script",
+    );
     return true;
   }
 
-  private _createWindow({ windowId, url, byTap }: { windowId: string; url: string | null; byTap: boolean }): boolean {
+  private _handleNewWindow({
+    windowId,
+    url,
+    byTap,
+  }: {
+    windowId: string;
+    url: string | null;
+    byTap: boolean;
+  }): boolean {
     const target = secureAddress(url ?? "");
     if (!byTap) {
       if (target !== "") unawaited(this._offerTab(target), "offer tab");
@@ -135,12 +146,12 @@ export class PageNavigation {
   }
 
   private async _offerTab(url: string) {
-    const isWanted = await confirmPageRequest(
+    const isTabAccepted = await confirmPageRequest(
       this._page,
       `This page wants to open a tab: ${new URL(url).host}`,
       "Open",
     );
-    if (!isWanted || this.openIfUserScript(url)) return;
+    if (!isTabAccepted || this.openIfUserScript(url)) return;
     if (the("SettingsProvider").useTabsFullBrowser) the("WebViewProvider").addTab({ url, inFront: true });
     else this._page.load(url);
   }
@@ -156,7 +167,7 @@ export class PageNavigation {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.widget.tabUid);
     if (!tab?.isLocked || !tab.isLockFull || !browser.isTabUidActive(tab.tabUid)) return false;
-    if (target === "" || this._lockOverride || !page.hasLoadedPage || page.currentUrl === "") return false;
+    if (target === "" || this._isLockOverridden || !page.hasLoadedPage || page.currentUrl === "") return false;
     const settings = the("SettingsProvider");
     if (isAllowedException(settings.lockedTabsNavigationExceptions, page.currentUrl, target)) return false;
     if (hasSamePath(page.currentUrl, target)) return false;
@@ -183,10 +194,10 @@ export class PageNavigation {
       action: {
         text: "Override!",
         run: () => {
-          this._lockOverride = true;
+          this._isLockOverridden = true;
           this._page.load(target);
           setTimeout(() => {
-            this._lockOverride = false;
+            this._isLockOverridden = false;
           }, lockOverrideMs);
         },
       },
@@ -197,8 +208,8 @@ export class PageNavigation {
 const isScriptFile = (url: string) => url.endsWith(".user.js");
 
 /** Returns whether two addresses differ only after the path, e.g. pages of one forum or list. */
-function hasSamePath(one: string, other: string): boolean {
-  const [from, to] = [one, other].map((url) => (URL.canParse(url) ? new URL(url) : null));
+function hasSamePath(firstUrl: string, secondUrl: string): boolean {
+  const [from, to] = [firstUrl, secondUrl].map((url) => (URL.canParse(url) ? new URL(url) : null));
   return !!from && !!to && from.origin === to.origin && from.pathname === to.pathname;
 }
 
@@ -216,8 +227,8 @@ function isAllowedException(pairs: readonly (readonly string[])[], from: string,
 
 function matchesPattern(pattern: string, url: string): boolean {
   if (!pattern.includes("*")) return url.includes(pattern);
-  const escaped = pattern.split("*").map((part) => part.replace(/[.+?^${}()|[\]\\]/g, "\\$&"));
-  return new RegExp(escaped.join(".*"), "i").test(url);
+  const escapedParts = pattern.split("*").map((part) => part.replace(/[.+?^${}()|[\]\\]/g, "\\$&"));
+  return new RegExp(escapedParts.join(".*"), "i").test(url);
 }
 
 /** Removes the version from a profile picture's address, which otherwise doesn't open. */

@@ -8,7 +8,7 @@ import { pause } from "../../../utils/pause.ts";
 export async function openDevTools(tabUid: string) {
   const browser = the("WebViewProvider");
   let initialTab = 0;
-  while (browser.getTabByUid(tabUid) && browser.isOnScreen) {
+  while (browser.getTabByUid(tabUid) && browser.isBrowserOnScreen) {
     const hideRequest = await the("Navigation").openDialog("DevToolsMainPage", { tabUid, initialTab });
     if (!hideRequest) return;
     initialTab = hideRequest.tab;

@@ -8,8 +8,8 @@ export function createPageKit(signal: AbortSignal) {
   /** Returns the first amount in a text, e.g. 1200 for "$1.2k each", or 0 if there is none. */
   const parseAmount = (text: string | null | undefined): number => {
     const [, digits = "0", unit = ""] = /(\d[\d,]*(?:\.\d+)?)(?:([kmb])(?![a-z]))?/i.exec(text ?? "") ?? [];
-    const size = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
-    return Math.floor(Number((Number(digits.replaceAll(",", "")) * size).toFixed(2)));
+    const unitSize = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
+    return Math.floor(Number((Number(digits.replaceAll(",", "")) * unitSize).toFixed(2)));
   };
   const onEnd = (work: () => void) => signal.addEventListener("abort", work);
   return {
@@ -17,11 +17,11 @@ export function createPageKit(signal: AbortSignal) {
 
     /** Adds CSS to the web page. A `<style>` element would be blocked by the page's content security policy. */
     addStyles(css: string) {
-      const sheet = new CSSStyleSheet();
-      sheet.replaceSync(css);
-      document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+      const styleSheet = new CSSStyleSheet();
+      styleSheet.replaceSync(css);
+      document.adoptedStyleSheets = [...document.adoptedStyleSheets, styleSheet];
       onEnd(() => {
-        document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== sheet);
+        document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== styleSheet);
       });
     },
 
@@ -30,17 +30,17 @@ export function createPageKit(signal: AbortSignal) {
      * changes to observe.
      */
     runOnChanges(work: () => void, also: MutationObserverInit = {}) {
-      let frame = 0;
-      const changes = new MutationObserver(() => {
-        frame ||= requestAnimationFrame(() => {
-          frame = 0;
+      let frameRequest = 0;
+      const changeObserver = new MutationObserver(() => {
+        frameRequest ||= requestAnimationFrame(() => {
+          frameRequest = 0;
           work();
         });
       });
-      changes.observe(document.body, { childList: true, subtree: true, ...also });
+      changeObserver.observe(document.body, { childList: true, subtree: true, ...also });
       onEnd(() => {
-        changes.disconnect();
-        cancelAnimationFrame(frame);
+        changeObserver.disconnect();
+        cancelAnimationFrame(frameRequest);
       });
       work();
     },
@@ -63,12 +63,12 @@ export function createPageKit(signal: AbortSignal) {
 
     /** Returns the player's money, or null if the page doesn't show it. */
     readCash(): number | null {
-      // The last element may show a rounded amount, so the others are preferred.
-      const selectors = ["#user-money", "[data-currency-money]", ".user-information .money"];
-      const element = selectors.map((place) => document.querySelector(place)).find((place) => place);
-      if (!element) return null;
-      const exact = element.getAttribute("data-money") ?? element.getAttribute("data-currency-money");
-      return parseAmount(exact || element.textContent);
+      // Prefers the first selectors, as the last one may match a rounded amount.
+      const cashSelectors = ["#user-money", "[data-currency-money]", ".user-information .money"];
+      const cashElement = cashSelectors.map((place) => document.querySelector(place)).find((place) => place);
+      if (!cashElement) return null;
+      const exactAmount = cashElement.getAttribute("data-money") ?? cashElement.getAttribute("data-currency-money");
+      return parseAmount(exactAmount || cashElement.textContent);
     },
 
     /** Enters an amount into a field, with the events that the web page's scripts expect. */

@@ -12,9 +12,9 @@ export interface ToolPage extends WebViewPage {
   readonly controller: WebViewController | null;
   readonly isOnGame: boolean;
   /** Whether the tab is the active one and the browser is visible. */
-  readonly isSeen: boolean;
+  readonly isVisible: boolean;
   /** Which of the game's pages is open; null if the app has no tool for it. */
-  readonly game: GamePage | null;
+  readonly gamePage: GamePage | null;
   /** Load progress, from 0 to 1. */
   readonly progress: number;
   readonly attackNavigator: AttackNavigator;
@@ -45,7 +45,7 @@ export interface PageModule {
   /** An icon button in the tab's bar. */
   Icon?: ComponentType;
   /** Whether the icon also stays during a series of attacks, which hides the other modules' icons. */
-  staysInSeries?: boolean;
+  isIconShownInSeries?: boolean;
   /** Handlers by name. Only the game's own web pages can call them. */
   handlers?: Readonly<Record<string, WebViewHandler>>;
 

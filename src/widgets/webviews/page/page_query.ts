@@ -6,8 +6,8 @@ export interface PageQuery<A, G = undefined> {
    * Reads the value from the web page. Runs there as text, so it can't use anything outside itself. Returns `undefined`
    * while the web page doesn't show the value yet; it is then called again.
    */
-  read(given: G): A | undefined;
-  /** Returns the argument for `read`. */
+  readValue(given: G): A | undefined;
+  /** Returns the argument for `readValue`. */
   getArgument?(): G;
   /** Returns false while a setting makes the value unnecessary. The web page isn't read then. */
   isEnabled?(): boolean;
@@ -17,5 +17,5 @@ export interface PageQuery<A, G = undefined> {
 export interface QueryResult<A> {
   readonly value: A | null;
   /** False until the web page has returned a value. */
-  readonly isKnown: boolean;
+  readonly isValueKnown: boolean;
 }

@@ -11,42 +11,42 @@ const maxRetryPauseMs = 1000;
 /** Pause before one more read after a successful one, as a web page may draw new data a moment after fetching it. */
 const secondReadDelayMs = 1000;
 /** A value is kept for this long after the web page has stopped showing it, as the page may only be reloading. */
-const maxMissingMs = 10_000;
+const maxValueMissingMs = 10_000;
 
 class TrackedQuery implements QueryResult<unknown> {
   value: unknown = null;
   /** The address at which the value was read; empty if there is no value. */
   sourceUrl = "";
   /** Since when the web page hasn't shown the value any more; null if it does. */
-  private _missingSince: number | null = null;
+  private _valueMissingSince: number | null = null;
   readonly query: PageQuery<unknown, unknown>;
 
   constructor(query: PageQuery<unknown, unknown>) {
     this.query = query;
-    makeAutoObservable<TrackedQuery, "_missingSince">(this, {
+    makeAutoObservable<TrackedQuery, "_valueMissingSince">(this, {
       value: observableRef,
       query: false,
-      _missingSince: false,
+      _valueMissingSince: false,
     });
   }
 
-  get isKnown() {
+  get isValueKnown() {
     return this.sourceUrl !== "";
   }
 
   setValue(value: unknown, sourceUrl = "") {
     this.sourceUrl = sourceUrl;
-    this._missingSince = null;
+    this._valueMissingSince = null;
     if (!compareStructural(this.value, value)) this.value = value;
   }
 
-  onMissing() {
-    this._missingSince ??= performance.now();
-    if (performance.now() - this._missingSince > maxMissingMs) this.setValue(null);
+  onValueMissing() {
+    this._valueMissingSince ??= performance.now();
+    if (performance.now() - this._valueMissingSince > maxValueMissingMs) this.setValue(null);
   }
 }
 
-type ReadablePage = Pick<ToolPage, "currentUrl" | "game" | "runScript">;
+type ReadablePage = Pick<ToolPage, "currentUrl" | "gamePage" | "runScript">;
 
 /**
  * Reads the values that the app's tools need from a web page. One script reads them all after each change. Results are
@@ -56,19 +56,19 @@ export class PageReader {
   private readonly _page: ReadablePage;
   private readonly _queries = observable.array<TrackedQuery>([], { deep: false });
   private readonly _stopReactions: readonly (() => void)[];
-  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private _readTimer: ReturnType<typeof setTimeout> | undefined;
   private _isReading = false;
   /** Whether something changed while the web page was being read. */
-  private _isStale = false;
+  private _hasPageChanged = false;
   private _needsSecondRead = false;
-  private _changedAt = 0;
+  private _pageChangedAt = 0;
   private _retryPauseMs = readDelayMs;
 
   constructor(page: ReadablePage) {
     this._page = page;
     this._stopReactions = [
       reaction(
-        () => page.game,
+        () => page.gamePage,
         () => {
           for (const query of this._queries) query.setValue(null);
           this.onPageChanged();
@@ -88,61 +88,62 @@ export class PageReader {
 
   /** Called when the web page may have changed. */
   onPageChanged() {
-    this._changedAt = performance.now();
+    this._pageChangedAt = performance.now();
     this._retryPauseMs = readDelayMs;
-    this._isStale = true;
+    this._hasPageChanged = true;
     this._needsSecondRead = true;
     this._scheduleRead();
   }
 
   dispose() {
     for (const stop of this._stopReactions) stop();
-    clearTimeout(this._timer);
+    clearTimeout(this._readTimer);
     this._queries.clear();
   }
 
   private get _activeQueries() {
-    const { game } = this._page;
+    const { gamePage } = this._page;
     return this._queries.filter(
-      ({ query: { gamePages: on, isEnabled: isWanted } }) => game && on.includes(game.name) && isWanted?.() !== false,
+      ({ query: { gamePages: on, isEnabled: isWanted } }) =>
+        gamePage && on.includes(gamePage.name) && isWanted?.() !== false,
     );
   }
 
   private _scheduleRead(pauseMs = this._retryPauseMs) {
-    if (this._isReading || this._timer !== undefined || this._activeQueries.length === 0) return;
-    this._timer = setTimeout(() => {
-      this._timer = undefined;
-      unawaited(this._read(), "reading the page");
+    if (this._isReading || this._readTimer !== undefined || this._activeQueries.length === 0) return;
+    this._readTimer = setTimeout(() => {
+      this._readTimer = undefined;
+      unawaited(this._readPage(), "reading the page");
     }, pauseMs);
   }
 
-  private async _read() {
+  private async _readPage() {
     const activeQueries = this._activeQueries;
     if (activeQueries.length === 0) return;
     const { currentUrl } = this._page;
     this._isReading = true;
-    this._isStale = false;
-    const answers = await this._page.runScript(createReadScript(activeQueries, currentUrl)).finally(() => {
+    this._hasPageChanged = false;
+    const response = await this._page.runScript(createReadScript(activeQueries, currentUrl)).finally(() => {
       this._isReading = false;
     });
     const isSamePage = currentUrl === this._page.currentUrl;
-    const results = isSamePage && Array.isArray(answers) ? (answers as { it?: unknown }[]) : [];
-    let isWaiting = false;
+    const results = isSamePage && Array.isArray(response) ? (response as { it?: unknown }[]) : [];
+    let isValueMissing = false;
     activeQueries.forEach((query, index) => {
       const result = results[index];
       if (result && "it" in result) query.setValue(result.it, currentUrl);
       else {
-        isWaiting = true;
-        // The address has changed, so the new page may never show the old value.
+        isValueMissing = true;
+        // Resets a value that was read at another address, as the new page may never show it.
         if (result && query.sourceUrl !== currentUrl) query.setValue(null);
-        // Without any response, the host can't be reached and the web page may be unchanged.
-        else if (isSamePage && answers !== undefined) query.onMissing();
+        // Counts the value as missing only after a response. Without one, the web page may be unchanged.
+        else if (isSamePage && response !== undefined) query.onValueMissing();
       }
     });
-    if (isWaiting && performance.now() - this._changedAt < maxRetryMs) {
+    if (isValueMissing && performance.now() - this._pageChangedAt < maxRetryMs) {
       this._retryPauseMs = Math.min(maxRetryPauseMs, this._retryPauseMs * 1.5);
       this._scheduleRead();
-    } else if (this._isStale) {
+    } else if (this._hasPageChanged) {
       this._scheduleRead();
     } else if (this._needsSecondRead) {
       this._needsSecondRead = false;
@@ -164,6 +165,9 @@ const createReadScript = (due: readonly TrackedQuery[], url: string) => `(() => 
     }
   };
   return [${due
-    .map(({ query: { read, getArgument: given } }) => `told(() => (${read})(${JSON.stringify(given?.()) ?? ""}))`)
+    .map(
+      ({ query: { readValue, getArgument: given } }) =>
+        `told(() => (${readValue})(${JSON.stringify(given?.()) ?? ""}))`,
+    )
     .join(", ")}];
 })()`;

@@ -3,7 +3,7 @@ import { type Platform, setPlatform } from "../../../platform/platform.ts";
 import { getGamePage } from "../../../services/game_page.ts";
 import { parsePageTitle } from "./page_title.ts";
 
-const site = "https://www.game.test";
+const gameSite = "https://www.game.test";
 
 test.each([
   ["its own heading", { heading: "City", title: "Zendra" }, "city"],
@@ -13,6 +13,6 @@ test.each([
   ["no heading, as on a server's error page", { heading: null, title: "502 Bad Gateway" }, undefined],
   ["no document, as the request failed", { heading: null, title: "", isMissing: true }, undefined],
 ])("finds the game's page at an address only if its title fits: %s", (_, read, name) => {
-  setPlatform({ config: { gameSite: site } } as Platform);
-  expect(getGamePage(`${site}/city.php`, parsePageTitle(read).heading)?.name).toBe(name);
+  setPlatform({ config: { gameSite } } as Platform);
+  expect(getGamePage(`${gameSite}/city.php`, parsePageTitle(read).heading)?.name).toBe(name);
 });

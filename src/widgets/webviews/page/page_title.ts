@@ -16,7 +16,7 @@ export const readTitleScript = `(() => {
 })()`;
 
 /** Matches a document title that contains only the game's name. */
-const gameNameOnly = /^zendra\b/i;
+const gameNameTitlePattern = /^zendra\b/i;
 
 interface TitleData {
   heading: string | null;
@@ -25,7 +25,7 @@ interface TitleData {
 }
 
 /**
- * Returns a page's title: the game's own heading, else the document's title without the site's name. `shown`: the title
+ * Returns a page's title: the game's own heading, else the document's title without the site's name. `displayedTitle`: the title
  * for the tab's bar; error and captcha pages are shown as "Zendra". `heading`: tells the game's pages apart; empty
  * while unknown. Many pages draw their heading late, so the document's title is used until then.
  */
@@ -34,7 +34,7 @@ export function parsePageTitle(read: unknown): { title: string; shown: string; h
   let title = gameHeading ? HtmlParser.fix(gameHeading).trim() : "";
   if (!gameHeading) title = (documentTitle ?? "").split(" |")[0] ?? "";
   title = title.includes("https://www.") ? title.replaceAll("https://www.", "") : title.replaceAll("https://", "");
-  const shown = /error|please validate/i.test(title) ? "Zendra" : title;
-  const heading = isMissing ? "Error" : gameHeading || !gameNameOnly.test(title) ? title : "";
-  return { title, shown, heading };
+  const displayedTitle = /error|please validate/i.test(title) ? "Zendra" : title;
+  const heading = isMissing ? "Error" : gameHeading || !gameNameTitlePattern.test(title) ? title : "";
+  return { title, shown: displayedTitle, heading };
 }

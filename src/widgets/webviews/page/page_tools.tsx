@@ -12,9 +12,9 @@ import type { WebViewFullState } from "./web_view_full_state.ts";
 export const PageTools = observer(({ page }: { page: WebViewFullState }) => (
   <>
     {page.tools.map(
-      ({ place, Icon }) =>
+      ({ moduleIndex, Icon }) =>
         Icon && (
-          <ErrorBoundary key={place} name="page tool" fallback={() => null}>
+          <ErrorBoundary key={moduleIndex} name="page tool" fallback={() => null}>
             <Icon />
           </ErrorBoundary>
         ),
@@ -23,7 +23,7 @@ export const PageTools = observer(({ page }: { page: WebViewFullState }) => (
       <IconButton path={mdiRefresh} label="Reload" onTap={() => unawaited(page.reloadFromOutside(), "reload")} />
     )}
     {page.attackNavigator.series && (
-      <SeriesTools attackNavigator={page.attackNavigator} onEnd={the("WebViewProvider").cancelChainingBrowser} />
+      <SeriesTools attackNavigator={page.attackNavigator} onEndSeries={the("WebViewProvider").cancelChainingBrowser} />
     )}
   </>
 ));
@@ -33,16 +33,16 @@ export const PageTools = observer(({ page }: { page: WebViewFullState }) => (
  * full screen.
  */
 export const PagePanels = observer(({ page, at }: { page: WebViewFullState; at: readonly PagePanel["at"][] }) => {
-  const isFull = the("WebViewProvider").currentUiMode === "fullScreen";
-  if (isFull && the("SettingsProvider").fullScreenRemovesWidgets) return null;
+  const isFullScreen = the("WebViewProvider").currentUiMode === "fullScreen";
+  if (isFullScreen && the("SettingsProvider").fullScreenRemovesWidgets) return null;
   const panels = page.tools.filter(({ panel }) => panel && at.includes(panel.at));
   if (panels.length === 0) return null;
   return (
     <div className="k-panels" data-theme="extraDark">
-      {panels.map(({ place, panel }) => {
+      {panels.map(({ moduleIndex, panel }) => {
         const View = panel!.View;
         return (
-          <ErrorBoundary key={place} name="panel" fallback={() => null}>
+          <ErrorBoundary key={moduleIndex} name="panel" fallback={() => null}>
             <View />
           </ErrorBoundary>
         );

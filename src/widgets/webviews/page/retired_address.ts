@@ -1,21 +1,22 @@
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
-const isRetiredScript = `document.body.textContent.includes("Please use the new endpoints instead (page.php).")`;
+const checkRetiredAddressScript = `document.body.textContent.includes("Please use the new endpoints instead (page.php).")`;
 
 /** Redirects from a retired address of the game, which only shows an error, to the new one. */
 export function retiredAddressModule(page: ToolPage): PageModule {
   /** The last redirect's target. If it leads back to the old address, the redirect isn't repeated. */
-  let redirectedTo = "";
+  let lastRedirectUrl = "";
   return {
     async onLoadStop(url) {
-      if (url === redirectedTo) return;
-      const isOld = page.isOnGame && url.includes("loader.php") && (await page.runScript(isRetiredScript)) === true;
-      const newUrl = isOld ? url.replace("loader.php", "page.php") : "";
-      const isCircle = isOld && newUrl === redirectedTo;
-      redirectedTo = newUrl;
-      if (page.currentUrl !== url || !isOld) return;
-      if (isCircle) {
+      if (url === lastRedirectUrl) return;
+      const isRetiredAddress =
+        page.isOnGame && url.includes("loader.php") && (await page.runScript(checkRetiredAddressScript)) === true;
+      const newUrl = isRetiredAddress ? url.replace("loader.php", "page.php") : "";
+      const isRedirectLoop = isRetiredAddress && newUrl === lastRedirectUrl;
+      lastRedirectUrl = newUrl;
+      if (page.currentUrl !== url || !isRetiredAddress) return;
+      if (isRedirectLoop) {
         showBrowserToast({ text: "Failed to redirect to Zendra's updated loader.", color: toastColors.red });
         return;
       }

@@ -6,17 +6,17 @@ import { recordToasts } from "../../../utils/testing.ts";
 import { ValueStream } from "../../../utils/value_stream.ts";
 import { runWithoutQueueing } from "./run_without_queueing.ts";
 
-let state: ValueStream<ConnectionState>;
+let connectionState: ValueStream<ConnectionState>;
 let resolveScripts: ((value: unknown) => void)[];
 let toasts: string[];
 const runScript = vi.fn(() => new Promise<unknown>((done) => resolveScripts.push(done)));
-const tap = () => runWithoutQueueing({ runScript }, "useItem()");
+const runTapScript = () => runWithoutQueueing({ runScript }, "useItem()");
 
 beforeEach(() => {
   vi.useFakeTimers();
   clearRegistry();
-  state = new ValueStream<ConnectionState>("open");
-  standIn("HostConnection", { state });
+  connectionState = new ValueStream<ConnectionState>("open");
+  standIn("HostConnection", { state: connectionState });
   resolveScripts = [];
   runScript.mockClear();
   toasts = recordToasts(({ text }) => text);
@@ -26,26 +26,26 @@ afterEach(() => {
 });
 
 test("runs no script for taps during a lost connection, not even after reconnecting", async () => {
-  state.set("lost");
-  expect(await Promise.all([tap(), tap()])).toEqual([undefined, undefined]);
-  state.set("open");
+  connectionState.set("lost");
+  expect(await Promise.all([runTapScript(), runTapScript()])).toEqual([undefined, undefined]);
+  connectionState.set("open");
   expect(runScript).not.toHaveBeenCalled();
   expect(toasts[0]).toContain("Not done");
 });
 
 test("allows no further taps while one is delayed, but several quick taps on a good connection", async () => {
-  const first = [tap()];
+  const tapResults = [runTapScript()];
   await vi.advanceTimersByTimeAsync(1000);
-  first.push(tap());
+  tapResults.push(runTapScript());
   await vi.advanceTimersByTimeAsync(600);
   expect(toasts[0]).toContain("on its way to the game");
-  expect(await tap()).toBeUndefined();
+  expect(await runTapScript()).toBeUndefined();
   await vi.advanceTimersByTimeAsync(1000);
   expect(toasts.at(-1)).toContain("Not done");
   expect(runScript).toHaveBeenCalledTimes(2);
 
   for (const answer of resolveScripts) answer("used");
-  expect(await Promise.all(first)).toEqual(["used", "used"]);
-  void tap();
+  expect(await Promise.all(tapResults)).toEqual(["used", "used"]);
+  void runTapScript();
   expect(runScript).toHaveBeenCalledTimes(3);
 });

@@ -2,11 +2,11 @@ import { isConnectionLost } from "../../../providers/notifications/reminder_queu
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import type { ToolPage } from "./page_module.ts";
 
-const maxWaitMs = 1500;
+const maxSilentWaitMs = 1500;
 const toastTopic = "the tap's way to the game";
 
 /** Start times of the scripts whose result hasn't arrived yet. */
-const pendingSince = new Set<number>();
+const pendingScriptStartTimes = new Set<number>();
 
 /**
  * Runs a script for a tap that spends something in the game, but only while the connection works. On a lost or slow
@@ -14,32 +14,37 @@ const pendingSince = new Set<number>();
  * user, if the script wasn't run or its result is unknown.
  */
 export async function runWithoutQueueing(page: Pick<ToolPage, "runScript">, source: string): Promise<unknown> {
-  const start = performance.now();
+  const startedAt = performance.now();
   if (isConnectionLost()) {
     const text = "Not done: your computer can't be reached. Tap again once it answers";
     showBrowserToast({ text, subject: toastTopic, color: toastColors.orange, seconds: 4 });
     return undefined;
   }
-  if ([...pendingSince].some((since) => start - since > maxWaitMs)) {
+  if ([...pendingScriptStartTimes].some((since) => startedAt - since > maxSilentWaitMs)) {
     const text = "Not done: your last tap is still on its way to the game";
     showBrowserToast({ text, subject: toastTopic, color: toastColors.orange });
     return undefined;
   }
-  let closeToast = () => {};
+  let closeWaitingToast = () => {};
   // Shows that the tap is still waiting, because the connection is slow or the web page is loading.
   const showWaitingToast = () => {
-    // An earlier tap has already shown this message, and a newer message may have replaced it.
-    if ([...pendingSince].some((since) => since < start)) return;
+    // Skips the message if an earlier tap has already shown it, as a newer message may have replaced it.
+    if ([...pendingScriptStartTimes].some((since) => since < startedAt)) return;
     const text = "Your tap is still on its way to the game";
-    closeToast = showBrowserToast({ text, subject: toastTopic, color: toastColors.blue, isAboutWorkInProgress: true });
+    closeWaitingToast = showBrowserToast({
+      text,
+      subject: toastTopic,
+      color: toastColors.blue,
+      isAboutWorkInProgress: true,
+    });
   };
-  pendingSince.add(start);
-  const timer = setTimeout(showWaitingToast, maxWaitMs);
+  pendingScriptStartTimes.add(startedAt);
+  const waitingToastTimer = setTimeout(showWaitingToast, maxSilentWaitMs);
   try {
     return await page.runScript(source);
   } finally {
-    clearTimeout(timer);
-    closeToast();
-    pendingSince.delete(start);
+    clearTimeout(waitingToastTimer);
+    closeWaitingToast();
+    pendingScriptStartTimes.delete(startedAt);
   }
 }

@@ -19,28 +19,29 @@ interface Options<A extends unknown[]> {
    * The script. Runs in the web page as text, so it can't use anything outside itself. `signal` aborts when the feature
    * is switched off.
    */
-  run: (signal: AbortSignal, ...given: A) => void;
+  script: (signal: AbortSignal, ...given: A) => void;
   /** Lets the server replace the script by a newer version, which can use the variables `signal` and `given`. */
-  snippet?: { id: string; version: string };
+  remoteSnippet?: { id: string; version: string };
 }
 
 /** Load progress in percent from which on the document exists. */
 const documentReadyPercent = 80;
 
-type CreateScriptModule = (page: Pick<ToolPage, "isOnGame" | "game" | "progress" | "runScript">) => PageModule;
+type CreateScriptModule = (page: Pick<ToolPage, "isOnGame" | "gamePage" | "progress" | "runScript">) => PageModule;
 
 /**
  * Creates a module that runs a script in web pages while a feature is switched on: after each load, and in open pages
  * after each change of the setting.
  */
 export function createScriptModule<A extends unknown[]>(options: Options<A>): CreateScriptModule {
-  const { name, isGameOnly = true, gamePages, getArguments, run, snippet } = options;
-  const builtInScript = `(${run})(signal, ...given);`;
-  if (snippet) RemoteSnippets.register(snippet.id, { version: snippet.version, source: () => builtInScript });
+  const { name, isGameOnly = true, gamePages, getArguments, script, remoteSnippet } = options;
+  const builtInScript = `(${script})(signal, ...given);`;
+  if (remoteSnippet)
+    RemoteSnippets.register(remoteSnippet.id, { version: remoteSnippet.version, getSource: () => builtInScript });
   const createStartScript = (values: A) => `
     const { signal } = (running.${name} = new AbortController());
     const given = ${JSON.stringify(values)};
-    ${snippet ? RemoteSnippets.resolve(snippet.id) : builtInScript}
+    ${remoteSnippet ? RemoteSnippets.resolve(remoteSnippet.id) : builtInScript}
   `;
   const createScript = (values: A | null) => `(() => {
     const running = ((window.__zendrakuvo ??= {}).running ??= {});
@@ -48,31 +49,31 @@ export function createScriptModule<A extends unknown[]>(options: Options<A>): Cr
     ${values && createStartScript(values)}
   })(); 123;`;
   return (page) => {
-    const apply = async (values: A | null) => {
+    const applyToPage = async (values: A | null) => {
       if (page.isOnGame || !isGameOnly) await page.runScript(createScript(values));
     };
     const getWantedArguments = () =>
-      gamePages && !(page.game && gamePages.includes(page.game.name)) ? null : getArguments();
-    const stop = reaction(
+      gamePages && !(page.gamePage && gamePages.includes(page.gamePage.name)) ? null : getArguments();
+    const stopReaction = reaction(
       getWantedArguments,
       (values) => {
-        // Before that, there is no document in which the script could run.
-        if (page.progress * 100 >= documentReadyPercent) unawaited(apply(values), name);
+        // Runs the script only if the web page already has a document.
+        if (page.progress * 100 >= documentReadyPercent) unawaited(applyToPage(values), name);
       },
       { equals: compareStructural },
     );
     const runScript = async () => {
       const values = getWantedArguments();
-      if (values) await apply(values);
+      if (values) await applyToPage(values);
     };
     return {
       async onProgress(percent) {
         if (gamePages && percent >= documentReadyPercent && percent < 100) await runScript();
       },
       onLoadStop: runScript,
-      // The setting may have changed while no app was connected to the web page.
-      onAdoptView: () => apply(getWantedArguments()),
-      dispose: stop,
+      // Applies the setting again, as it may have changed while no app was connected to the web page.
+      onAdoptView: () => applyToPage(getWantedArguments()),
+      dispose: stopReaction,
     };
   };
 }

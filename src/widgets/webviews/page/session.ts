@@ -31,10 +31,10 @@ export function themeModule(page: ToolPage): PageModule {
       `window.dispatchEvent(new CustomEvent("onChangeZendraMode", { detail: ${eventDetail} })); 123;`,
     );
   };
-  const stop = reaction(
-    () => page.isSeen && browser.pendingWebThemeChange !== "",
-    // A page that is still loading gets the theme from `onLoadStop`.
+  const stopReaction = reaction(
+    () => page.isVisible && browser.pendingWebThemeChange !== "",
+    // Skips a page that is still loading, as it gets the theme from `onLoadStop`.
     (isDue) => isDue && page.progress === 1 && unawaited(applyTheme(), "web theme"),
   );
-  return { onLoadStop: applyTheme, dispose: stop };
+  return { onLoadStop: applyTheme, dispose: stopReaction };
 }

@@ -21,7 +21,7 @@ export class TabPages implements WebViewPages {
   private readonly _leftoverViews: Promise<Set<string>>;
 
   constructor() {
-    // The views may have been paused while the app was in the background before the reload.
+    // Resumes all views, as they may have been paused while the app was in the background before the reload.
     unawaited(platform().webViews.resumeAll(), "resume");
     this._leftoverViews = platform()
       .webViews.list()
@@ -44,19 +44,19 @@ export class TabPages implements WebViewPages {
   }
 
   private async _closeUnusedViews() {
-    const left = await this._leftoverViews;
+    const leftoverViews = await this._leftoverViews;
     const { webViews } = platform();
-    for (const view of left) {
+    for (const view of leftoverViews) {
       if (belongsToSleepingTab(view)) {
-        // This view may have been the visible one before the reload, and still be running.
+        // Pauses the view, which may have been the visible one before the reload and still be running.
         if (!the("WebViewProvider").browserDoNotPauseWebview) unawaited(webViews.pause(view), "pause");
         continue;
       }
-      // A tab that is opened later creates a new view.
-      left.delete(view);
+      // Forgets the view, so that a tab that is opened later creates a new one.
+      leftoverViews.delete(view);
       if (!hasController(view)) await webViews.dispose(view).catch((error) => log(`Old view ${view}: ${error}`));
     }
-    if (left.size > 0) setTimeout(() => void this._closeUnusedViews(), cleanupIntervalMs);
+    if (leftoverViews.size > 0) setTimeout(() => void this._closeUnusedViews(), cleanupIntervalMs);
   }
 }
 
@@ -64,5 +64,5 @@ export class TabPages implements WebViewPages {
 const belongsToSleepingTab = (view: string) =>
   the("WebViewProvider").tabList.some(
     ({ tabUid, webView, lastUsedTime }) =>
-      view.startsWith(tabUid) && !webView && clock.since(lastUsedTime) < maxUnusedMs,
+      view.startsWith(tabUid) && !webView && clock.getElapsedMs(lastUsedTime) < maxUnusedMs,
   );

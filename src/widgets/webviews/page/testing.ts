@@ -9,25 +9,25 @@ import { PageReader } from "./page_reader.ts";
  * A tab's page for testing one module. It records the scripts that it should run and the addresses that it should load.
  * With `runScript: runInTestDocument`, scripts run in the test's own document.
  */
-export function testPage(start: Partial<ToolPage> = {}) {
-  const ran: string[] = [];
-  const loaded: string[] = [];
+export function createTestPage(start: Partial<ToolPage> = {}) {
+  const executedScripts: string[] = [];
+  const loadedUrls: string[] = [];
   const page: ToolPage = observable(
     {
       currentUrl: "",
       pageTitle: "",
       progress: 1,
       isOnGame: true,
-      isSeen: true,
-      get game(): GamePage | null {
+      isVisible: true,
+      get gamePage(): GamePage | null {
         return page.currentUrl === "" ? null : getGamePage(page.currentUrl, page.pageTitle);
       },
       chatRemovalActive: false,
       controller: null,
-      runScript: vi.fn(async (source: string): Promise<unknown> => void ran.push(source)),
+      runScript: vi.fn(async (source: string): Promise<unknown> => void executedScripts.push(source)),
       query: <A, G>(question: PageQuery<A, G>) => reader.query(question),
-      load: (url: string) => void loaded.push(url),
-      reload: async () => void loaded.push("again"),
+      load: (url: string) => void loadedUrls.push(url),
+      reload: async () => void loadedUrls.push("again"),
       setChatRemoval(active: boolean) {
         Object.assign(page, { chatRemovalActive: active });
       },
@@ -38,7 +38,7 @@ export function testPage(start: Partial<ToolPage> = {}) {
   ) as unknown as ToolPage;
   const reader = new PageReader(page);
   onTestFinished(() => reader.dispose());
-  return { page, reader, ran, loaded };
+  return { page, reader, ran: executedScripts, loaded: loadedUrls };
 }
 
 export const runInTestDocument = async (source: string): Promise<unknown> => new Function(`return ${source}`)();

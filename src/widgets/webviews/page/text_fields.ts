@@ -4,7 +4,7 @@ import { createScriptModule } from "./script_module.ts";
 
 /** Runs in web pages. Scrolls a focused text field to the middle of the screen. */
 export function scrollFocusedFieldToCenter(signal: AbortSignal) {
-  const center = ({ target }: Event) => {
+  const scrollToCenter = ({ target }: Event) => {
     const field = target as HTMLElement;
     if (field.tagName !== "INPUT" || String(field.className).includes("checkbox")) return;
     // Doesn't scroll if the field has lost the focus again: the user may be about to tap a button.
@@ -12,7 +12,7 @@ export function scrollFocusedFieldToCenter(signal: AbortSignal) {
       field === document.activeElement && field.scrollIntoView({ behavior: "smooth", block: "center" });
     setTimeout(scrollToField, 300);
   };
-  document.addEventListener("focusin", center, { signal });
+  document.addEventListener("focusin", scrollToCenter, { signal });
 }
 
 /** Scrolls a field that is being edited to the middle, away from the keyboard. */
@@ -24,7 +24,7 @@ export const centerFieldsModule = createScriptModule({
       the("SettingsProvider");
     return on && allowed ? [] : null;
   },
-  run: scrollFocusedFieldToCenter,
+  script: scrollFocusedFieldToCenter,
 });
 
 /** Adds space below short pages, so that the keyboard doesn't cover their last fields. */
@@ -37,5 +37,5 @@ export const roomForKeyboardModule = createScriptModule({
     return on && allowed ? [] : null;
   },
   // `min-height` doesn't change pages that are longer already.
-  run: withPageKit((kit) => kit.addStyles("body { min-height: 150vh !important }")),
+  script: withPageKit((kit) => kit.addStyles("body { min-height: 150vh !important }")),
 });

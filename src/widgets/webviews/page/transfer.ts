@@ -4,16 +4,16 @@ import { makeAutoObservable } from "mobx";
 export class Transfer {
   readonly name: string;
   /** From 0 to 1; null while the file's size is unknown. */
-  fraction: number | null = null;
+  completedFraction: number | null = null;
   isFinished = false;
-  private _size = 0;
+  private _downloadedBytes = 0;
   private readonly _abortController = new AbortController();
 
   constructor(name: string) {
     this.name = name;
-    makeAutoObservable<Transfer, "_size" | "_abortController">(
+    makeAutoObservable<Transfer, "_downloadedBytes" | "_abortController">(
       this,
-      { name: false, signal: false, _size: false, _abortController: false },
+      { name: false, signal: false, _downloadedBytes: false, _abortController: false },
       { autoBind: true },
     );
   }
@@ -29,12 +29,12 @@ export class Transfer {
    * to the user's device.
    */
   onEngineProgress(received: number, total: number) {
-    this._size = received;
-    this.fraction = total > 0 ? Math.min(received / total, 1) / 2 : null;
+    this._downloadedBytes = received;
+    this.completedFraction = total > 0 ? Math.min(received / total, 1) / 2 : null;
   }
   /** Updates the progress after this many bytes have arrived from the host. */
   onBytesReceived(bytes: number) {
-    this.fraction = 0.5 + Math.min(bytes / Math.max(this._size, 1), 1) / 2;
+    this.completedFraction = 0.5 + Math.min(bytes / Math.max(this._downloadedBytes, 1), 1) / 2;
   }
   finish() {
     this.isFinished = true;

@@ -8,7 +8,7 @@ import { gameUrl } from "../../../services/open_link.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, ToolPage } from "./page_module.ts";
 
-const vaults = [
+const vaultLinks = [
   ["Personal vault", "properties.php#/p=options&tab=vault"],
   ["Faction vault", "factions.php?step=your#/tab=armoury&start=0&sub=donate"],
   ["Company vault", "companies.php#/option=funds"],
@@ -20,17 +20,20 @@ export function vaultsMenuModule(page: ToolPage): PageModule {
     const browser = the("WebViewProvider");
     browser.addTab({ url, inFront: browser.automaticChangeToNewTabFromURL });
   };
-  return { gamePages: ["trade"], Icon: observer(() => <VaultsMenu onOpen={page.load} onOpenNew={openInNewTab} />) };
+  return {
+    gamePages: ["trade"],
+    Icon: observer(() => <VaultsMenu onOpen={page.load} onOpenInNewTab={openInNewTab} />),
+  };
 }
 
 interface Props {
   onOpen(url: string): void;
-  onOpenNew(url: string): void;
+  onOpenInNewTab(url: string): void;
 }
 
-function VaultsMenu({ onOpen, onOpenNew }: Props) {
+function VaultsMenu({ onOpen, onOpenInNewTab }: Props) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const createEntry = (text: string, open: (url: string) => void, path: string) => (
+  const createMenuItem = (text: string, open: (url: string) => void, path: string) => (
     <MenuItem
       key={text}
       onClick={() => {
@@ -50,9 +53,9 @@ function VaultsMenu({ onOpen, onOpenNew }: Props) {
         onClose={() => setAnchor(null)}
         slotProps={{ list: { "aria-label": "Vaults" } }}
       >
-        {vaults.map(([name, path]) => createEntry(name, onOpen, path))}
+        {vaultLinks.map(([name, path]) => createMenuItem(name, onOpen, path))}
         {the("SettingsProvider").useTabsFullBrowser &&
-          vaults.map(([name, path]) => createEntry(`${name} (new tab)`, onOpenNew, path))}
+          vaultLinks.map(([name, path]) => createMenuItem(`${name} (new tab)`, onOpenInNewTab, path))}
       </Menu>
     </>
   );

@@ -2,52 +2,52 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry, register } from "../../../config/registry.ts";
 import { VisitReporter } from "./visit_reporter.ts";
 
-let reporter: VisitReporter;
+let visitReporter: VisitReporter;
 /** The addresses reported to the tab manager; those of history steps are in brackets. */
-let reports: string[];
+let reportedUrls: string[];
 
 beforeEach(() => {
   vi.useFakeTimers();
   clearRegistry();
-  reports = [];
+  reportedUrls = [];
   register("WebViewProvider", {
     areUrlsEquivalent: (one: string, other: string) => one === other,
-    reportTabLoadUrl: (_: string, url: string) => void reports.push(url),
-    reportTabHistoryStep: (_: string, url: string) => void reports.push(`(${url})`),
-    reportTabNavigationCanceled: () => void reports.push("stays"),
+    reportTabLoadUrl: (_: string, url: string) => void reportedUrls.push(url),
+    reportTabHistoryStep: (_: string, url: string) => void reportedUrls.push(`(${url})`),
+    reportTabNavigationCanceled: () => void reportedUrls.push("stays"),
   } as never);
-  reporter = new VisitReporter("key");
+  visitReporter = new VisitReporter("key");
 });
 afterEach(() => vi.useRealTimers());
 
-const load = (url: string) => {
-  reporter.onLoadStart(url);
-  reporter.onAddressChanged(url);
-  reporter.onLoadStop(url);
+const loadPage = (url: string) => {
+  visitReporter.onLoadStart(url);
+  visitReporter.onAddressChanged(url);
+  visitReporter.onLoadStop(url);
 };
 const waitFourSeconds = () => vi.advanceTimersByTime(4000);
-const goBack = (from: string, to: string) => reporter.onAppNavigation(true, from, to);
+const goBack = (from: string, to: string) => visitReporter.onAppNavigation(true, from, to);
 
 test("reports only the last of several quick address changes within a page", () => {
-  load("a");
-  reporter.onAddressChanged("b");
-  reporter.onAddressChanged("c");
-  expect(reports).toEqual(["a"]);
+  loadPage("a");
+  visitReporter.onAddressChanged("b");
+  visitReporter.onAddressChanged("c");
+  expect(reportedUrls).toEqual(["a"]);
   waitFourSeconds();
-  reporter.onAddressChanged("b");
-  reporter.onAddressChanged("c");
+  visitReporter.onAddressChanged("b");
+  visitReporter.onAddressChanged("c");
   waitFourSeconds();
-  expect(reports).toEqual(["a", "c", "b", "c"]);
+  expect(reportedUrls).toEqual(["a", "c", "b", "c"]);
 });
 
 test("reports a pending address before a quick step back", () => {
-  load("a");
-  reporter.onAddressChanged("b");
-  reporter.reportPending();
+  loadPage("a");
+  visitReporter.onAddressChanged("b");
+  visitReporter.reportPending();
   goBack("b", "a");
-  load("a");
+  loadPage("a");
   waitFourSeconds();
-  expect(reports).toEqual(["a", "b", "(a)"]);
+  expect(reportedUrls).toEqual(["a", "b", "(a)"]);
 });
 
 test.each([
@@ -57,37 +57,37 @@ test.each([
   ["to a file that is downloaded", [], []],
   ["made twice in a row", ["b", "a"], ["(b)", "(a)"]],
 ])("a step back %s: the next page counts as a visit again", (_, arrivals, steps) => {
-  load("c");
+  loadPage("c");
   waitFourSeconds();
   goBack("c", "b");
-  reporter.onAddressChanged("c");
+  visitReporter.onAddressChanged("c");
   if (arrivals.length === 2) {
-    reporter.onLoadStart("b");
-    reporter.onAppNavigation(true, "c", "a");
-    load("a");
-  } else arrivals.forEach(load);
+    visitReporter.onLoadStart("b");
+    visitReporter.onAppNavigation(true, "c", "a");
+    loadPage("a");
+  } else arrivals.forEach(loadPage);
   waitFourSeconds();
-  reporter.onPageNavigation();
-  load("next");
-  expect(reports).toEqual(["c", ...steps, "next"]);
+  visitReporter.onPageNavigation();
+  loadPage("next");
+  expect(reportedUrls).toEqual(["c", ...steps, "next"]);
 });
 
 test("counts two quick steps back on a slow connection as steps, even if the page between them still loads", () => {
-  load("c");
+  loadPage("c");
   goBack("c", "b");
   goBack("c", "a");
-  load("b");
-  load("a");
+  loadPage("b");
+  loadPage("a");
   waitFourSeconds();
-  load("next");
-  expect(reports).toEqual(["c", "(a)", "next"]);
+  loadPage("next");
+  expect(reportedUrls).toEqual(["c", "(a)", "next"]);
 });
 
 test("drops a step back that the user cancels in the page's own dialog", () => {
-  load("b");
-  reporter.onNavigationCancelled();
+  loadPage("b");
+  visitReporter.onNavigationCancelled();
   goBack("b", "a");
-  reporter.onNavigationCancelled();
-  load("next");
-  expect(reports).toEqual(["b", "stays", "next"]);
+  visitReporter.onNavigationCancelled();
+  loadPage("next");
+  expect(reportedUrls).toEqual(["b", "stays", "next"]);
 });

@@ -1,16 +1,16 @@
 import { the } from "../../../config/registry.ts";
-import { isLoginAddress } from "../../../providers/web_view/game_address.ts";
+import { isLoginUrl } from "../../../providers/web_view/game_address.ts";
 import { clock } from "../../../utils/clock.ts";
 
 const minReportIntervalMs = 1500;
 
 /** Matches addresses within the item market, which don't count as visits. */
-const marketItemPattern = /imarket\.php#\/[0-9||.]+$/;
+const marketItemUrlPattern = /imarket\.php#\/[0-9||.]+$/;
 
 /** A step back or forward in the tab's history that hasn't finished loading. */
 interface HistoryStep {
-  from: string;
-  to: string;
+  fromUrl: string;
+  toUrl: string;
   /** Targets of quick steps just before this one. Their pages may still load in between. */
   passedUrls: readonly string[];
   hasArrived: boolean;
@@ -26,7 +26,7 @@ export class VisitReporter {
   private _reportedUrl = "";
   private _reportedAt = Number.NEGATIVE_INFINITY;
   private _pendingUrl: string | null = null;
-  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private _reportTimer: ReturnType<typeof setTimeout> | undefined;
   private _historyStep: HistoryStep | null = null;
 
   constructor(key: string) {
@@ -40,8 +40,8 @@ export class VisitReporter {
     if (isStep) this.dispose();
     else this.reportPending();
     const previousStep = this._historyStep;
-    const passedUrls = previousStep && !previousStep.hasArrived ? [...previousStep.passedUrls, previousStep.to] : [];
-    this._historyStep = isStep ? { from, to, passedUrls, hasArrived: false } : null;
+    const passedUrls = previousStep && !previousStep.hasArrived ? [...previousStep.passedUrls, previousStep.toUrl] : [];
+    this._historyStep = isStep ? { fromUrl: from, toUrl: to, passedUrls, hasArrived: false } : null;
   }
 
   /** Called when the web page itself opens an address. Ends a history step whose page never loaded. */
@@ -61,24 +61,24 @@ export class VisitReporter {
 
   /** Called when another document starts loading. */
   onLoadStart(url: string) {
-    if (isLoginAddress(url)) return;
+    if (isLoginUrl(url)) return;
     if (this._historyStep) this._reportStep(this._historyStep, url);
     else this.onAddressChanged(url);
   }
 
   onAddressChanged(url: string) {
-    if (isLoginAddress(url)) return;
+    if (isLoginUrl(url)) return;
     const step = this._historyStep;
     if (step) {
-      // The old page may still report its address after the step has started.
-      if (step.hasArrived || url !== step.from) this._reportStep(step, url);
+      // Ignores the old page's address, which the page may still report after the step has started.
+      if (step.hasArrived || url !== step.fromUrl) this._reportStep(step, url);
       return;
     }
-    if (url === "" || marketItemPattern.test(url)) return;
+    if (url === "" || marketItemUrlPattern.test(url)) return;
     this._pendingUrl = url;
-    const remainingMs = minReportIntervalMs - clock.since(this._reportedAt);
+    const remainingMs = minReportIntervalMs - clock.getElapsedMs(this._reportedAt);
     if (remainingMs <= 0) this.reportPending();
-    else this._timer ??= setTimeout(() => this.reportPending(), remainingMs);
+    else this._reportTimer ??= setTimeout(() => this.reportPending(), remainingMs);
   }
 
   /** Called when the document has loaded completely. */
@@ -94,13 +94,13 @@ export class VisitReporter {
     this.dispose();
     const browser = the("WebViewProvider");
     if (url === null || browser.areUrlsEquivalent(this._reportedUrl, url)) return;
-    this._rememberReported(url);
+    this._storeReportedUrl(url);
     browser.reportTabLoadUrl(this._webViewKey, url);
   }
 
   dispose() {
-    clearTimeout(this._timer);
-    this._timer = undefined;
+    clearTimeout(this._reportTimer);
+    this._reportTimer = undefined;
     this._pendingUrl = null;
   }
 
@@ -108,14 +108,14 @@ export class VisitReporter {
   private _reportStep(step: HistoryStep, url: string) {
     if (step.hasArrived && url === this._reportedUrl) return;
     const browser = the("WebViewProvider");
-    if (browser.areUrlsEquivalent(url, step.to)) this._historyStep = null;
+    if (browser.areUrlsEquivalent(url, step.toUrl)) this._historyStep = null;
     else if (step.passedUrls.includes(url)) return;
     step.hasArrived = true;
-    this._rememberReported(url);
+    this._storeReportedUrl(url);
     browser.reportTabHistoryStep(this._webViewKey, url);
   }
 
-  private _rememberReported(url: string) {
+  private _storeReportedUrl(url: string) {
     this._reportedUrl = url;
     this._reportedAt = clock.now();
   }

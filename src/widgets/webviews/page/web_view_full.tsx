@@ -46,17 +46,17 @@ export const WebViewFullView = observer(({ page, isShown }: Props) => {
     useTabsFullBrowser && !browser.hideTabs ? <div style={{ height: tabBarHeight, flex: "none" }} /> : null;
   const bottomBar = isBottomBarStyle && isWindowMode ? <BottomBar page={page} /> : null;
   const areTabsBelowBar = browser.browserBottomBarStylePlaceTabsAtBottom;
-  const bar = !isBottomBarStyle && isWindowMode ? <AppBar page={page} /> : null;
+  const appBar = !isBottomBarStyle && isWindowMode ? <AppBar page={page} /> : null;
   return (
     <div className="k-web">
-      {appBarTop && bar}
+      {appBarTop && appBar}
       {loadBarBrowser && <ProgressBar page={page} />}
       <PagePanels page={page} at={appBarTop ? ["top", "bar"] : ["top"]} />
       <div style={{ flex: 1, minHeight: 0, position: "relative", background: "var(--canvas)" }}>
         <LivePicture page={page} shown={isShown} />
       </div>
       <PagePanels page={page} at={appBarTop ? ["bottom"] : ["bar", "bottom"]} />
-      {!appBarTop && bar}
+      {!appBarTop && appBar}
       {areTabsBelowBar && bottomBar}
       {tabBarSpace}
       {!areTabsBelowBar && bottomBar}
@@ -77,7 +77,7 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
   if (page.engine.isBroken) {
     return (
       <EmptyMessage icon={mdiWebOff} text="The browser can't show this page">
-        <TryAgainButton run={page.reloadFromOutside} requestName="reload" />
+        <TryAgainButton sendRequest={page.reloadFromOutside} requestName="reload" />
       </EmptyMessage>
     );
   }
@@ -93,7 +93,7 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
           id={page.engine.id}
           isShown={shown}
           pullToRefresh={page.pullToRefresh}
-          // In split screen, the keyboard may be meant for the app next to the browser.
+          // Accepts no keys in split screen, where the keyboard may be meant for the app next to the browser.
           acceptsKeys={browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive}
           getTargetName={page.attackNavigator.getTargetNameAt}
           onFirstPicture={() => setHasPicture(true)}
@@ -141,23 +141,23 @@ function closeBrowser() {
 
 const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   const swipeHandlers = useBarSwipes();
-  if (page.find.active) {
+  if (page.textSearch.isSearchActive) {
     return (
       <header className="k-bar" {...layoutPart("titleBar")}>
         <FindBar page={page} fromAppBar />
       </header>
     );
   }
-  const isClose = page.backButtonClosesBrowser;
-  const back = () => {
-    // On other pages, `backToTradeModule` decides what the button does.
+  const isCloseButton = page.backButtonClosesBrowser;
+  const goBack = () => {
+    // Lets the button close the browser again during a series of attacks. On other pages, `backToTradeModule` decides.
     if (page.attackNavigator.series) page.setBackButton(true);
     if (!page.attackNavigator.returnToAttack()) the("WebViewProvider").tryGoBack();
   };
   return (
     <header className="k-bar" {...layoutPart("titleBar")} {...swipeHandlers}>
-      {!(isClose && the("WebViewProvider").webViewSplitActive) && (
-        <BackOrClose isClose={isClose} onBack={back} onClose={closeBrowser} />
+      {!(isCloseButton && the("WebViewProvider").webViewSplitActive) && (
+        <BackOrClose isCloseButton={isCloseButton} onBack={goBack} onClose={closeBrowser} />
       )}
       {the("SettingsProvider").showMemoryInWebview && (
         <IconButton
@@ -168,29 +168,29 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
           onTap={page.toggleMemory}
         />
       )}
-      <Title page={page} />
+      <TitleButton page={page} />
       <PageTools page={page} />
     </header>
   );
 });
 
 /** Whether the page is an attack in which the user can call their faction for help. */
-const canRequestAssist = ({ game }: WebViewFullState) =>
-  game?.name === "attack" && game.id !== null && the("UserController").factionId !== 0;
+const canRequestAssist = ({ gamePage }: WebViewFullState) =>
+  gamePage?.name === "attack" && gamePage.id !== null && the("UserController").factionId !== 0;
 
-const Title = observer(({ page }: { page: WebViewFullState }) => {
+const TitleButton = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
   const longPressHandlers = useLongPress(() =>
     unawaited(the("Navigation").openDialog("WebviewShortcutsDialog", { page }), "shortcuts"),
   );
   const tab = browser.getTabByUid(page.widget.tabUid);
   const showsCustomName = tab?.customNameInTitle && tab.customName !== "";
-  const assists = canRequestAssist(page);
+  const isAssistAvailable = canRequestAssist(page);
   return (
     <div className="k-title-area">
       <button
         type="button"
-        className={`k-tap k-title ${assists ? "assists" : ""}`}
+        className={`k-tap k-title ${isAssistAvailable ? "assists" : ""}`}
         {...layoutPart("browserTitle")}
         title="Page options"
         data-tour="title"
@@ -206,7 +206,7 @@ const Title = observer(({ page }: { page: WebViewFullState }) => {
           </>
         ) : (
           <span className="k-cut">
-            {assists && <small className="k-assist">ASSIST</small>}
+            {isAssistAvailable && <small className="k-assist">ASSIST</small>}
             <span>{page.pageTitle || (page.currentUrl || page.widget.url).replace(/^https?:\/\//, "")}</span>
           </span>
         )}
@@ -240,15 +240,15 @@ const HistoryArrows = observer(() => {
 /** The bar below a web page in the bottom-bar and dialog styles. */
 const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
-  const swipes = useBarSwipes();
+  const swipeHandlers = useBarSwipes();
   const longPressHandlers = useLongPress(page.openUrlDialog);
   const isSplitScreen = browser.webViewSplitActive;
-  const assists = canRequestAssist(page);
-  let content: ReactNode;
-  if (page.find.active) {
-    content = <FindBar page={page} fromAppBar={false} />;
+  const isAssistAvailable = canRequestAssist(page);
+  let barContent: ReactNode;
+  if (page.textSearch.isSearchActive) {
+    barContent = <FindBar page={page} fromAppBar={false} />;
   } else {
-    content = (
+    barContent = (
       <>
         <IconButton path={mdiArrowLeft} label="Back" onTap={() => browser.tryGoBack()} />
         <IconButton path={mdiArrowRight} label="Forward" onTap={() => browser.tryGoForward()} />
@@ -260,8 +260,8 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
           {...longPressHandlers}
         >
           {!isSplitScreen && <u>CLOSE</u>}
-          <small className={assists ? "k-red" : ""} style={isSplitScreen ? { fontSize: 12 } : undefined}>
-            {assists ? "ASSIST" : "OPTIONS"}
+          <small className={isAssistAvailable ? "k-red" : ""} style={isSplitScreen ? { fontSize: 12 } : undefined}>
+            {isAssistAvailable ? "ASSIST" : "OPTIONS"}
           </small>
         </button>
         <PageTools page={page} />
@@ -271,19 +271,19 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
   return (
     <div
       className="k-low-bar"
-      {...(page.find.active ? {} : swipes)}
-      style={{ ...(page.find.active ? {} : swipes.style), height: bottomBarHeight }}
+      {...(page.textSearch.isSearchActive ? {} : swipeHandlers)}
+      style={{ ...(page.textSearch.isSearchActive ? {} : swipeHandlers.style), height: bottomBarHeight }}
     >
-      {content}
+      {barContent}
     </div>
   );
 });
 
 const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAppBar: boolean }) => {
-  const { find } = page;
+  const { textSearch } = page;
   return (
     <>
-      <IconButton path={mdiClose} label="Close search" onTap={() => find.close({ fromAppBar })} />
+      <IconButton path={mdiClose} label="Close search" onTap={() => textSearch.close({ fromAppBar })} />
       <input
         // biome-ignore lint/a11y/noAutofocus: the player just asked to search
         autoFocus
@@ -291,25 +291,25 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
         autoCorrect="off"
         placeholder="What are you looking for?"
         aria-label="Find in page"
-        value={find.text}
-        onChange={(event) => find.setText(event.target.value)}
+        value={textSearch.searchText}
+        onChange={(event) => textSearch.setText(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === "Escape") find.close({ fromAppBar });
+          if (event.key === "Escape") textSearch.close({ fromAppBar });
           if (event.key !== "Enter") return;
-          find.findAll();
+          textSearch.findAll();
           event.currentTarget.blur();
         }}
       />
-      <IconButton path={mdiMagnify} label="Search" onTap={find.findAll} />
-      {find.hasNoMatch && (
+      <IconButton path={mdiMagnify} label="Search" onTap={textSearch.findAll} />
+      {textSearch.hasNoMatch && (
         <span className="k-none-found" role="status">
           No match
         </span>
       )}
-      {find.areArrowsShown && !find.hasNoMatch && (
+      {textSearch.areArrowsShown && !textSearch.hasNoMatch && (
         <>
-          <IconButton path={mdiArrowUp} label="Match before" onTap={() => find.findNext(false)} />
-          <IconButton path={mdiArrowDown} label="Next match" onTap={() => find.findNext(true)} />
+          <IconButton path={mdiArrowUp} label="Match before" onTap={() => textSearch.findNext(false)} />
+          <IconButton path={mdiArrowDown} label="Next match" onTap={() => textSearch.findNext(true)} />
         </>
       )}
     </>

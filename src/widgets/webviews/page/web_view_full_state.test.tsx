@@ -8,7 +8,7 @@ import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import { UserController } from "../../../providers/user_controller.ts";
 import { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import { TerminalProvider } from "../../../providers/web_view/terminal_provider.ts";
-import { resetControllers } from "../../../providers/web_view/web_view_controller.ts";
+import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -16,7 +16,7 @@ import { pageModules } from "./page_modules.ts";
 import { TabPages } from "./tab_pages.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
-const [city, gym] = ["city.php", "gym.php"];
+const [cityPath, gymPath] = ["city.php", "gym.php"];
 let platform: TestPlatform;
 let page: WebViewFullState;
 /** The document that the engine shows. Scripts run in it, whichever page they were meant for. */
@@ -37,7 +37,7 @@ const webViews = {
   reload: vi.fn(async () => undefined),
   scroll: vi.fn(async () => ({ x: 0, y: 500 })),
   scrollTo: vi.fn(async () => undefined),
-  url: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? gameUrl(gym) : null)),
+  url: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? gameUrl(gymPath) : null)),
   async evaluate(_view: string, source: string) {
     scriptRuns.push({ readyState: shownDocument.readyState, source });
     if (!/isServed|^document\.readyState/.test(source)) return null;
@@ -63,12 +63,12 @@ beforeEach(async () => {
       return page;
     },
   }));
-  register("WebViewProvider", new WebViewProvider()).addTab({ url: gameUrl(city) });
+  register("WebViewProvider", new WebViewProvider()).addTab({ url: gameUrl(cityPath) });
   await expect.poll(() => page.controller).not.toBeNull();
 });
 afterEach(async () => {
   page.dispose();
-  resetControllers();
+  resetControllersForTest();
   await platform.end();
 });
 
@@ -79,17 +79,17 @@ const waitForEvents = () => new Promise((done) => setTimeout(done, 20));
 test.each(["loading", "interactive"] as const)(
   "runs all scripts on a page that is opened right after another one, while that is still %s",
   async (readyState) => {
-    emitLoadEvent("loadStart", city);
-    emitLoadEvent("loadStop", city);
-    // Scripts meant for the first page already run in the next one.
+    emitLoadEvent("loadStart", cityPath);
+    emitLoadEvent("loadStop", cityPath);
+    // Shows the next document, in which scripts meant for the first page already run.
     shownDocument = { readyState, window: {} };
     await waitForEvents();
-    emitLoadEvent("loadStart", gym);
+    emitLoadEvent("loadStart", gymPath);
     shownDocument.readyState = "complete";
-    emitLoadEvent("loadStop", gym);
+    emitLoadEvent("loadStop", gymPath);
     await waitForEvents();
-    const bars = scriptRuns.filter(({ source }) => source.includes("running.barsRedirect"));
-    expect(bars.map(({ readyState }) => readyState)).toContain("complete");
+    const barsScriptRuns = scriptRuns.filter(({ source }) => source.includes("running.barsRedirect"));
+    expect(barsScriptRuns.map(({ readyState }) => readyState)).toContain("complete");
   },
 );
 
@@ -97,7 +97,7 @@ test("keeps an open menu open when a page loads", async () => {
   const browser = the("WebViewProvider");
   browser.browserShowInForeground = true;
   browser.verticalMenuOpen();
-  for (const url of [city, gym]) {
+  for (const url of [cityPath, gymPath]) {
     emitLoadEvent("loadStart", url);
     expect(browser.verticalMenuIsOpen).toBe(true);
   }
@@ -123,28 +123,28 @@ test("reloads a lost page when the user returns to it, but not one that only res
 
 test("opens the requested page after a restart of the host", async () => {
   webViews.load.mockRejectedValueOnce(new PlatformError("gone", "The host was started anew"));
-  emitLoadEvent("loadStop", city);
-  page.load(gameUrl(gym));
+  emitLoadEvent("loadStop", cityPath);
+  page.load(gameUrl(gymPath));
   const { tabList } = the("WebViewProvider");
-  await expect.poll(() => tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
+  await expect.poll(() => tabList).toMatchObject([{ url: gameUrl(gymPath), historyBack: [gameUrl(cityPath)] }]);
 });
 
 test("resumes a view that was paused before the app was reloaded", async () => {
-  const taken = new WebViewFullState(page.widget, pageModules, Promise.resolve("a view of before"));
-  // The tab becomes visible while the view is still being connected.
-  await taken.resumeThisWebview();
+  const adoptedPage = new WebViewFullState(page.widget, pageModules, Promise.resolve("a view of before"));
+  // Simulates that the tab becomes visible while the view is still being connected.
+  await adoptedPage.resumeThisWebview();
   await expect.poll(() => webViews.resume.mock.calls).toContainEqual(["a view of before"]);
-  taken.dispose();
+  adoptedPage.dispose();
 });
 
 test("continues with the page that a tab opened during a reload of the app, and keeps the previous one in its history", async () => {
   page.dispose();
   page = new WebViewFullState(page.widget, pageModules, Promise.resolve("gone on"));
-  await expect.poll(() => page.currentUrl).toBe(gameUrl(gym));
-  emitLoadEvent("loadStop", gym);
+  await expect.poll(() => page.currentUrl).toBe(gameUrl(gymPath));
+  emitLoadEvent("loadStop", gymPath);
   expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
   expect(webViews.load).not.toHaveBeenCalled();
-  expect(the("WebViewProvider").tabList).toMatchObject([{ url: gameUrl(gym), historyBack: [gameUrl(city)] }]);
+  expect(the("WebViewProvider").tabList).toMatchObject([{ url: gameUrl(gymPath), historyBack: [gameUrl(cityPath)] }]);
 });
 
 test("applies settings that were changed during a reload of the app", async () => {
@@ -159,31 +159,31 @@ test("applies settings that were changed during a reload of the app", async () =
 test("keeps a sleeping tab's view after a reload of the app, and closes views without a tab", async () => {
   const { addTab, removeTab } = the("WebViewProvider");
   const tab = addTab({ tabUid: "late", sleepTab: true });
-  const pageLater = async () => {
+  const getSleepingTabViewId = async () => {
     vi.useFakeTimers({ toFake: ["setTimeout"] });
-    const pages = new TabPages();
+    const tabPages = new TabPages();
     await vi.advanceTimersByTimeAsync(120_000);
     vi.useRealTimers();
-    const late = pages.create({ ...tab.widget, key: "now" });
-    await expect.poll(() => late.engine.id).not.toBeNull();
-    late.dispose();
-    return late.engine.id;
+    const sleepingPage = tabPages.create({ ...tab.widget, key: "now" });
+    await expect.poll(() => sleepingPage.engine.id).not.toBeNull();
+    sleepingPage.dispose();
+    return sleepingPage.engine.id;
   };
-  expect(await pageLater()).toBe("late.before");
+  expect(await getSleepingTabViewId()).toBe("late.before");
   removeTab({ position: 1 });
-  expect(await pageLater()).toBe("late.now");
+  expect(await getSleepingTabViewId()).toBe("late.now");
 });
 
 test("checks for the engine again when a tab is reloaded or gets another address", async () => {
   const browser = the("WebViewProvider");
-  for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(gameUrl(gym))]) {
+  for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(gameUrl(gymPath))]) {
     webViews.missing.mockResolvedValueOnce("Install one");
     browser.rebuildUnresponsiveWebView(null, false);
     await expect.poll(() => page.engine.unavailableReason).toBe("Install one");
     void tryAgain();
     await expect.poll(() => page.controller).not.toBeNull();
   }
-  await expect.poll(() => webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gym)]);
+  await expect.poll(() => webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gymPath)]);
 });
 
 test("loads the last of several addresses that were requested before the view was created", async () => {
@@ -192,30 +192,30 @@ test("loads the last of several addresses that were requested before the view wa
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   for (const createdAfter of [60, 2600]) {
-    const view = Promise.withResolvers<undefined>();
-    webViews.create.mockReturnValueOnce(view.promise);
+    const viewCreation = Promise.withResolvers<undefined>();
+    webViews.create.mockReturnValueOnce(viewCreation.promise);
     webViews.load.mockClear();
     browser.rebuildUnresponsiveWebView(null, false);
     browser.loadMainTabUrl(gameUrl("bank.php"));
     await advanceTime(50);
-    browser.loadMainTabUrl(gameUrl(gym));
+    browser.loadMainTabUrl(gameUrl(gymPath));
     await advanceTime(createdAfter);
-    view.resolve(undefined);
+    viewCreation.resolve(undefined);
     await advanceTime(300);
-    expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gym)]);
+    expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(gymPath)]);
   }
 });
 
 test("reloads a crashing page twice, then waits for the user", async () => {
-  const crash = async () => {
-    const crashed = page;
+  const crashPage = async () => {
+    const crashedPage = page;
     platform.context.emit("webView", { view: page.engine.id!, is: "rendererGone", didCrash: true });
     await waitForEvents();
-    return page !== crashed;
+    return page !== crashedPage;
   };
-  expect([await crash(), await crash(), await crash()]).toEqual([true, true, false]);
+  expect([await crashPage(), await crashPage(), await crashPage()]).toEqual([true, true, false]);
   expect(page.engine.isBroken).toBe(true);
-  // The user returns to the tab.
+  // Simulates that the user returns to the tab.
   await page.resumeThisWebview();
   expect([webViews.load.mock.calls, webViews.reload.mock.calls]).toEqual([[], []]);
   await page.reloadFromOutside();
@@ -224,14 +224,15 @@ test("reloads a crashing page twice, then waits for the user", async () => {
 
 test("replaces a failed view when the user opens its tab, or reloads the visible one", async () => {
   const browser = the("WebViewProvider");
-  const fail = () => webViews.create.mockRejectedValueOnce(new PlatformError("disposed", "The browser ended"));
-  fail();
-  browser.addTab({ url: gameUrl(gym) });
+  const failNextCreation = () =>
+    webViews.create.mockRejectedValueOnce(new PlatformError("disposed", "The browser ended"));
+  failNextCreation();
+  browser.addTab({ url: gameUrl(gymPath) });
   await waitForEvents();
   browser.activateTab(1);
   await expect.poll(() => page.controller).not.toBeNull();
 
-  for (let tries = 0; tries < 3; tries++) fail();
+  for (let tries = 0; tries < 3; tries++) failNextCreation();
   browser.rebuildUnresponsiveWebView(null, false);
   await expect.poll(() => page.engine.isBroken).toBe(true);
   await page.reloadFromOutside();
@@ -256,46 +257,46 @@ test("returns to full screen after a search that was started there", () => {
   const browser = the("WebViewProvider");
   browser.enterFullScreen();
   browser.setCurrentUiMode("window");
-  page.find.open(true);
-  page.find.close({ fromAppBar: true });
+  page.textSearch.open(true);
+  page.textSearch.close({ fromAppBar: true });
   expect([browser.currentUiMode, browser.fullScreenChatsRemoved]).toEqual(["fullScreen", true]);
 });
 
 test("restores the scroll position after a reload of the same page, without waiting for a page that doesn't respond", async () => {
-  const arrive = async (path: string) => {
+  const loadPage = async (path: string) => {
     emitLoadEvent("loadStart", path);
     emitLoadEvent("loadStop", path);
     await waitForEvents();
   };
-  await arrive(city);
+  await loadPage(cityPath);
   await page.reloadFromOutside();
-  await arrive(gym);
+  await loadPage(gymPath);
   expect(webViews.scrollTo).not.toHaveBeenCalled();
   await page.reloadFromOutside();
-  await arrive(gym);
+  await loadPage(gymPath);
   expect(webViews.scrollTo).toHaveBeenCalledWith(page.engine.id, 0, 500);
 
-  // The web page's scripts are stuck.
+  // Simulates a web page whose scripts are stuck.
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
   await page.reloadFromOutside();
   expect(webViews.reload).toHaveBeenCalledTimes(3);
 
-  // While another page is loading, no script responds.
+  // Simulates another page that is loading, during which no script responds.
   webViews.scroll.mockReturnValueOnce(new Promise(() => undefined));
-  page.load(gameUrl(city));
+  page.load(gameUrl(cityPath));
   platform.context.emit("webView", { view: page.engine.id!, is: "progress", percent: 10 });
   await waitForEvents();
   unawaited(page.reloadFromOutside(), "reload");
   await waitForEvents();
-  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(city), gameUrl(city)]);
+  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(cityPath), gameUrl(cityPath)]);
 });
 
 test("loads the visible page again instead of reloading when another page was requested in between", async () => {
-  emitLoadEvent("loadStart", gym);
-  emitLoadEvent("loadStop", gym);
+  emitLoadEvent("loadStart", gymPath);
+  emitLoadEvent("loadStop", gymPath);
   await waitForEvents();
-  for (const path of [gym, city, gym]) page.load(gameUrl(path));
+  for (const path of [gymPath, cityPath, gymPath]) page.load(gameUrl(path));
   await waitForEvents();
   expect(webViews.reload).toHaveBeenCalledTimes(1);
-  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(city), gameUrl(gym)]);
+  expect(webViews.load.mock.calls.map(([, url]) => url)).toEqual([gameUrl(cityPath), gameUrl(gymPath)]);
 });

@@ -69,9 +69,9 @@ export class WebViewFullState implements ToolPage {
   /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
   hasLoadedPage = false;
 
-  readonly find = new FindInPage(this);
+  readonly textSearch = new FindInPage(this);
   readonly tabTools = {
-    find: (wasFullScreen: boolean) => this.find.open(wasFullScreen),
+    find: (wasFullScreen: boolean) => this.textSearch.open(wasFullScreen),
     setInitialScale: (initialScale: number) =>
       unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
     openDevTools: () => unawaited(openDevTools(this.widget.tabUid), "developer tools"),
@@ -79,7 +79,7 @@ export class WebViewFullState implements ToolPage {
   readonly navigation = new PageNavigation(this);
   readonly loginRecovery = new LoginRecovery(this);
   readonly attackNavigator = new AttackNavigator(this, {
-    ofBrowser: true,
+    areToastsForBrowser: true,
     howToEndText: "Press and hold the play/pause button to stop the chaining mode",
     getSkipRules() {
       const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
@@ -110,7 +110,7 @@ export class WebViewFullState implements ToolPage {
     this.widget = widget;
     this.visitReporter = new VisitReporter(widget.key);
     this.chatRemovalActive = widget.chatRemovalActive;
-    if (widget.chainingPayload) this.attackNavigator.start(widget.chainingPayload);
+    if (widget.chainingPayload) this.attackNavigator.startSeries(widget.chainingPayload);
     this.pullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
     makeAutoObservable<WebViewFullState, PrivateFields>(
       this,
@@ -118,7 +118,7 @@ export class WebViewFullState implements ToolPage {
         widget: false,
         controller: false,
         engine: false,
-        find: false,
+        textSearch: false,
         tabTools: false,
         navigation: false,
         loginRecovery: false,
@@ -142,7 +142,7 @@ export class WebViewFullState implements ToolPage {
     const browser = the("WebViewProvider");
     this._stopReactions = [
       reaction(
-        () => browser.isOnScreen,
+        () => browser.isBrowserOnScreen,
         (isOn) => isOn || this._forEachModule((module) => module.onBrowserClosed?.()),
       ),
       reaction(
@@ -156,14 +156,14 @@ export class WebViewFullState implements ToolPage {
   /** Returns the icons and panels of all modules for the current page. `index` is the module's index. */
   get tools() {
     return this._modules.flatMap((module, index) => {
-      if (module.gamePages && !(this.game && module.gamePages.includes(this.game.name))) return [];
-      const Icon = this.attackNavigator.series && !module.staysInSeries ? undefined : module.Icon;
-      return [{ place: index, Icon, panel: module.panel }];
+      if (module.gamePages && !(this.gamePage && module.gamePages.includes(this.gamePage.name))) return [];
+      const Icon = this.attackNavigator.series && !module.isIconShownInSeries ? undefined : module.Icon;
+      return [{ moduleIndex: index, Icon, panel: module.panel }];
     });
   }
 
   get pageTitle(): string {
-    return this.attackNavigator.title ?? this._title;
+    return this.attackNavigator.targetTitle ?? this._title;
   }
   get controller() {
     return this.engine.controller;
@@ -171,15 +171,15 @@ export class WebViewFullState implements ToolPage {
   get isMounted() {
     return !this._isDisposed;
   }
-  get isSeen() {
+  get isVisible() {
     const browser = the("WebViewProvider");
-    return browser.isOnScreen && browser.isTabUidActive(this.widget.tabUid);
+    return browser.isBrowserOnScreen && browser.isTabUidActive(this.widget.tabUid);
   }
   get isOnGame() {
     const { gameSite } = platform().config;
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === gameSite;
   }
-  get game() {
+  get gamePage() {
     return getGamePage(this.currentUrl, this._pageHeading);
   }
 
@@ -207,7 +207,7 @@ export class WebViewFullState implements ToolPage {
     this.currentUrl = url;
     // Ends a text search from before the reload, whose search field no longer exists.
     controller.view.clearMatches().catch(ignoreError);
-    // A page that is still loading sends a load event later.
+    // Stops if the page is still loading, as it then sends a load event later.
     const hasLoaded = await this.runScript('document.readyState === "complete"');
     if (!hasLoaded || this.currentUrl !== url) return;
     await this._onLoadStop(url);
@@ -230,7 +230,7 @@ export class WebViewFullState implements ToolPage {
     if (this._isDisposed) return;
     if (event.is === "loadStart") this._onLoadStart(event.url);
     else if (event.is === "progress") this._onProgress(event.percent);
-    else if (event.is === "address") this._onAddress(event.url);
+    else if (event.is === "address") this._onAddressChanged(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
     else if (event.is === "fetched") this._reader.onPageChanged();
     else if (event.is === "console") this._onConsole(event);
@@ -247,8 +247,8 @@ export class WebViewFullState implements ToolPage {
   private _forEachModule(moment: (module: PageModule) => void | Promise<void>) {
     for (const module of this._modules) {
       try {
-        const work = moment(module);
-        if (work) unawaited(work, "page");
+        const moduleResult = moment(module);
+        if (moduleResult) unawaited(moduleResult, "page");
       } catch (error) {
         log(`page: ${errorText(error)}`, "WEBVIEW FULL");
       }
@@ -258,7 +258,7 @@ export class WebViewFullState implements ToolPage {
   private _onLoadStart(url: string) {
     log(`Load start: ${url}`, "WEBVIEW FULL");
     this.visitReporter.onLoadStart(url);
-    // A loading page doesn't close an open menu: the user may have opened the menu after requesting the page.
+    // Keeps an open menu open, as the user may have opened it after requesting the page.
     the("WebViewProvider").updateLastTabUse();
     unawaited(this.publishTabState(), "tab state");
     this.progress = 0;
@@ -269,14 +269,15 @@ export class WebViewFullState implements ToolPage {
   }
 
   private _onProgress(percent: number) {
-    // The progress bar only moves forward, except when another page is requested. The user then sees at once that their
+    // Moves the progress bar only forward, except when another page is requested. The user then sees at once that their
     // tap worked.
-    const next = percent / 100;
-    if (next >= this.progress || next <= pendingProgress || this.progress <= pendingProgress) this.progress = next;
+    const newProgress = percent / 100;
+    if (newProgress >= this.progress || newProgress <= pendingProgress || this.progress <= pendingProgress)
+      this.progress = newProgress;
     this._forEachModule((module) => module.onProgress?.(percent));
   }
 
-  private _onAddress(url: string) {
+  private _onAddressChanged(url: string) {
     this.currentUrl = url;
     this.visitReporter.onAddressChanged(url);
     this._reader.onPageChanged();
@@ -290,7 +291,7 @@ export class WebViewFullState implements ToolPage {
     this.progress = 1;
     this.currentUrl = url;
     this.visitReporter.onLoadStop(url);
-    this.find.onPageLoaded();
+    this.textSearch.onPageLoaded();
     try {
       this._reader.onPageChanged();
       await this._readTitle();
@@ -371,13 +372,14 @@ export class WebViewFullState implements ToolPage {
     this.visitReporter.onAppNavigation(isStep, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
     // so a reload could load the wrong page.
-    const isLeaving = this._pendingUrl !== "" && this._pendingUrl !== url;
+    const isOtherPageLoading = this._pendingUrl !== "" && this._pendingUrl !== url;
     this.setPendingUrl(url);
     try {
-      if (url === this.currentUrl && !isLeaving) await controller.view.reload();
+      if (url === this.currentUrl && !isOtherPageLoading) await controller.view.reload();
       else await controller.view.load(url);
     } catch (error) {
-      // The host was restarted, so the app reloads, too. The tab then opens the address that the user requested.
+      // Saves the requested address in the tab if the host was restarted, as the app then reloads and opens that
+      // address.
       if (isFailure(error, "gone")) this.visitReporter.onLoadStop(url);
       throw error;
     }
@@ -388,7 +390,7 @@ export class WebViewFullState implements ToolPage {
    */
   private _loadWhenCreated(address: string, isStep: boolean) {
     if (this._isDisposed) {
-      // Creating the view has timed out, and the tab has a new page.
+      // Passes the address on to the tab's new page, as creating this page's view has timed out.
       the("WebViewProvider").getTabByUid(this.widget.tabUid)?.webView?.loadFromExterior(isStep, address);
       return;
     }
@@ -409,8 +411,8 @@ export class WebViewFullState implements ToolPage {
 
   /** Reloads the web page. While another page is loading, that one is requested again. */
   async reload() {
-    const isOnItsWay = this.progress <= pendingProgress && this._pendingUrl !== "";
-    if (isOnItsWay) await this.controller?.view.load(this._pendingUrl);
+    const isOtherPageLoading = this.progress <= pendingProgress && this._pendingUrl !== "";
+    if (isOtherPageLoading) await this.controller?.view.load(this._pendingUrl);
     else await this.controller?.view.reload();
   }
 
@@ -421,18 +423,20 @@ export class WebViewFullState implements ToolPage {
     }
     const { controller } = this;
     if (!controller) return;
-    // While another page is loading, scripts get no response, so the scroll position can't be read.
+    // Reads the scroll position unless another page is loading, as scripts get no response then.
     if (this.progress > pendingProgress) {
-      const scroll = await nullOnTimeout(controller.view.scroll());
-      if (scroll) this._scrollPosition = scroll;
-      this._scrollRestoreUrl = scroll && this.currentUrl;
+      const scrollPosition = await resolveNullOnTimeout(controller.view.scroll());
+      if (scrollPosition) this._scrollPosition = scrollPosition;
+      this._scrollRestoreUrl = scrollPosition && this.currentUrl;
     }
     await this.reload();
     showBrowserToast({ text: "Reloading...", seconds: 1 });
   }
 
   async resetPage() {
-    await nullOnTimeout(this.runScript('localStorage.clear(); console.log("Cleared cache and local storage!"); 123;'));
+    await resolveNullOnTimeout(
+      this.runScript('localStorage.clear(); console.log("Cleared cache and local storage!"); 123;'),
+    );
     await this._loadUrl(`${platform().config.gameSite}/`);
   }
 
@@ -456,7 +460,7 @@ export class WebViewFullState implements ToolPage {
     const { controller } = this;
     if (!controller || this.engine.isBroken) return;
     await controller.view.resume().catch(ignoreError);
-    // No response doesn't mean that the web page is lost: reloading it could delete what the user has typed.
+    // Loads the page again only if it is lost, not if it doesn't respond: that could delete what the user has typed.
     const url = await controller.view.url().catch(ignoreError);
     if (url === null && the("WebViewProvider").isTabUidActive(this.widget.tabUid)) {
       log("Reviving webView!");
@@ -469,7 +473,7 @@ export class WebViewFullState implements ToolPage {
   async publishTabState({ isActiveTab, isWebViewVisible }: { isActiveTab?: boolean; isWebViewVisible?: boolean } = {}) {
     const browser = the("WebViewProvider");
     const uid = this.widget.tabUid;
-    const state = JSON.stringify({
+    const tabState = JSON.stringify({
       uid,
       isActiveTab: isActiveTab ?? browser.isTabUidActive(uid),
       isWebViewVisible: isWebViewVisible ?? browser.browserShowInForeground,
@@ -477,7 +481,7 @@ export class WebViewFullState implements ToolPage {
     await this.runScript(`(() => {
       const app = (window.__zendrakuvo ??= {});
       const tab = (app.tab ??= {});
-      const state = ${state};
+      const state = ${tabState};
       if (tab.uid !== state.uid) {
         try {
           Object.defineProperty(tab, "uid", { value: state.uid, enumerable: true });
@@ -521,8 +525,8 @@ export class WebViewFullState implements ToolPage {
   }
 
   closeFind() {
-    if (!this.find.active) return false;
-    this.find.close({ fromAppBar: !the("WebViewProvider").bottomBarStyleEnabled });
+    if (!this.textSearch.isSearchActive) return false;
+    this.textSearch.close({ fromAppBar: !the("WebViewProvider").bottomBarStyleEnabled });
     return true;
   }
 
@@ -539,11 +543,11 @@ export class WebViewFullState implements ToolPage {
     return this.attackNavigator.remainingSeries;
   }
   convertToChainingBrowser(payload: ChainingPayload) {
-    this.attackNavigator.start(payload);
+    this.attackNavigator.startSeries(payload);
     this.attackNavigator.checkFirstTarget();
   }
   async cancelChainingBrowser() {
-    this.attackNavigator.end();
+    this.attackNavigator.endSeries();
     await this._readTitle();
   }
   nextChainAttack() {
@@ -560,7 +564,7 @@ export class WebViewFullState implements ToolPage {
 const ignoreError = () => undefined;
 
 /** Resolves to null if the web page doesn't respond in time, e.g. because its scripts are stuck. */
-const nullOnTimeout = <T>(answer: Promise<T>) =>
+const resolveNullOnTimeout = <T>(answer: Promise<T>) =>
   withTimeout(answer, maxResponseMs, new Error("The page doesn't answer")).catch(() => null);
 
 /** Frequent console messages of web pages that are of no use to the user. */

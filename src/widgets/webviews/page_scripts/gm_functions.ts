@@ -23,19 +23,21 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
   const getValue = (key: string, missing?: unknown): unknown => {
     if (!key) throw new Error("No key supplied to GM_getValue");
     try {
-      const stored = localStorage.getItem(key);
-      if (stored === null) return missing;
-      return stored.startsWith(valuePrefix) ? (JSON.parse(stored.slice(valuePrefix.length)) ?? missing) : stored;
+      const storedText = localStorage.getItem(key);
+      if (storedText === null) return missing;
+      return storedText.startsWith(valuePrefix)
+        ? (JSON.parse(storedText.slice(valuePrefix.length)) ?? missing)
+        : storedText;
     } catch (error) {
       console.error(error);
       return missing;
     }
   };
   const getValues = (keys: string[] | Defaults): Defaults => {
-    const pairs = Array.isArray(keys)
+    const valuesByKey = Array.isArray(keys)
       ? keys.map((key) => [key, getValue(key)]).filter(([, value]) => value !== undefined)
       : Object.entries(keys).map(([key, missing]) => [key, getValue(key, missing)]);
-    return Object.fromEntries(pairs);
+    return Object.fromEntries(valuesByKey);
   };
   const setValue = (key: string, value: unknown) => {
     if (!key) throw new Error("No key supplied to GM_setValue");
@@ -59,17 +61,17 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
 
   const addStyle = (css: string) => {
     if (!css) return undefined;
-    const style = document.createElement("style");
-    style.textContent = css;
-    (document.head ?? document.documentElement)?.append(style);
-    if (!style.sheet) {
+    const styleElement = document.createElement("style");
+    styleElement.textContent = css;
+    (document.head ?? document.documentElement)?.append(styleElement);
+    if (!styleElement.sheet) {
       // The web page's content security policy blocks style elements, or the document has no element yet that could
       // hold one.
-      const sheet = new CSSStyleSheet();
-      sheet.replaceSync(css);
-      document.adoptedStyleSheets.push(sheet);
+      const styleSheet = new CSSStyleSheet();
+      styleSheet.replaceSync(css);
+      document.adoptedStyleSheets.push(styleSheet);
     }
-    return style;
+    return styleElement;
   };
 
   const notification = (
@@ -78,11 +80,12 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     _image?: string,
     onclick?: () => void,
   ) => {
-    const notice: NotificationDetails =
+    const notificationDetails: NotificationDetails =
       typeof details === "object" && details ? details : { text: details, title, onclick };
-    if (!notice.text) throw new Error("No notification text supplied to GM_notification");
-    if (confirm(`${notice.title ?? "No title specified"}\n${notice.text}`)) notice.onclick?.();
-    notice.ondone?.();
+    if (!notificationDetails.text) throw new Error("No notification text supplied to GM_notification");
+    if (confirm(`${notificationDetails.title ?? "No title specified"}\n${notificationDetails.text}`))
+      notificationDetails.onclick?.();
+    notificationDetails.ondone?.();
     return { remove() {} };
   };
   const setClipboard = (text: string) => {
@@ -90,7 +93,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     return navigator.clipboard.writeText(text);
   };
 
-  const isObject = (details: unknown) => typeof details === "object" && details !== null;
+  const isDetailsObject = (details: unknown) => typeof details === "object" && details !== null;
 
   const info = Object.freeze({ script: Object.freeze({}), scriptHandler: "GMforKuvo version 2.2", version: 2.2 });
   const makeAsync =
@@ -110,12 +113,12 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     setValue: makeAsync(setValue),
     setValues: makeAsync(setValues),
     xmlHttpRequest(details: RequestDetails) {
-      if (!isObject(details)) throw new Error("Invalid details passed to GM.xmlHttpRequest");
+      if (!isDetailsObject(details)) throw new Error("Invalid details passed to GM.xmlHttpRequest");
       const { finished, abort } = start(details);
       return Object.assign(finished, { abort });
     },
   });
-  const names = {
+  const globalNames = {
     GM,
     GM_info: info,
     GM_getValue: getValue,
@@ -129,10 +132,11 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     GM_notification: notification,
     GM_setClipboard: setClipboard,
     GM_xmlhttpRequest(details: RequestDetails) {
-      if (!isObject(details)) throw new Error("Invalid details passed to GM_xmlHttpRequest");
+      if (!isDetailsObject(details)) throw new Error("Invalid details passed to GM_xmlHttpRequest");
       return { abort: start(details).abort };
     },
     unsafeWindow: window,
   };
-  for (const [name, value] of Object.entries(names)) Object.defineProperty(window, name, { value, enumerable: true });
+  for (const [name, value] of Object.entries(globalNames))
+    Object.defineProperty(window, name, { value, enumerable: true });
 }

@@ -46,8 +46,8 @@ export function createGmRequestFunction(object: string) {
       const type = data.contentType === "text/html" ? data.contentType : "application/xml";
       return new Blob([new XMLSerializer().serializeToString(data)], { type: `${type};charset=UTF-8` });
     }
-    const isPlain = Object.prototype.toString.call(data) === "[object Object]";
-    return isPlain ? new URLSearchParams(data as Record<string, string>) : (data as BodyInit);
+    const isPlainObject = Object.prototype.toString.call(data) === "[object Object]";
+    return isPlainObject ? new URLSearchParams(data as Record<string, string>) : (data as BodyInit);
   };
   const toBase64 = (bytes: Uint8Array) => {
     const parts: string[] = [];
@@ -59,16 +59,16 @@ export function createGmRequestFunction(object: string) {
 
   const sendRequest = async (details: RequestDetails, url: URL, signal: AbortSignal): Promise<GmResponse> => {
     const method = String(details.method || "GET").toUpperCase();
-    const content = new Response(/^(GET|HEAD)$/.test(method) ? null : encodeBody(details));
+    const encodedBody = new Response(/^(GET|HEAD)$/.test(method) ? null : encodeBody(details));
     const headers = new Headers();
     for (const [name, value] of Object.entries(details.headers ?? {})) headers.set(name, String(value));
-    const type = content.headers.get("content-type");
-    if (type && !headers.has("content-type")) headers.set("content-type", type);
-    const bytes = content.body && new Uint8Array(await content.arrayBuffer());
+    const contentType = encodedBody.headers.get("content-type");
+    if (contentType && !headers.has("content-type")) headers.set("content-type", contentType);
+    const bodyBytes = encodedBody.body && new Uint8Array(await encodedBody.arrayBuffer());
 
     if (url.origin === location.origin) {
       const credentials = details.anonymous ? "omit" : "include";
-      const reply = await ownFetch(url, { method, headers, body: bytes, credentials, signal });
+      const reply = await ownFetch(url, { method, headers, body: bodyBytes, credentials, signal });
       return {
         status: reply.status,
         statusText: reply.statusText,
@@ -82,7 +82,7 @@ export function createGmRequestFunction(object: string) {
       method,
       url: url.href,
       headers: Object.fromEntries(headers),
-      body: bytes && toBase64(bytes),
+      body: bodyBytes && toBase64(bodyBytes),
       timeout: details.timeout || undefined,
     };
     const reply = (await bridge.callHandler("KUVO_request", request)) as Omit<GmResponse, "body"> & { body: string };
@@ -91,9 +91,9 @@ export function createGmRequestFunction(object: string) {
 
   /** Builds the response object. Text and documents are decoded only when a script reads them. */
   const createResponse = (details: RequestDetails, { body, ...answer }: GmResponse) => {
-    const header = /^content-type: *(.*)$/im.exec(answer.responseHeaders)?.[1] ?? "";
-    const type = details.overrideMimeType ?? header;
-    const mime = type.split(";")[0]!.trim().toLowerCase();
+    const contentTypeHeader = /^content-type: *(.*)$/im.exec(answer.responseHeaders)?.[1] ?? "";
+    const contentType = details.overrideMimeType ?? contentTypeHeader;
+    const mimeType = contentType.split(";")[0]!.trim().toLowerCase();
     let text: string | undefined;
     const reply = {
       ...answer,
@@ -105,19 +105,19 @@ export function createGmRequestFunction(object: string) {
       get responseText(): string {
         if (text !== undefined) return text;
         try {
-          text = new TextDecoder(/charset="?([\w-]+)/i.exec(type)?.[1] ?? "utf-8").decode(body);
+          text = new TextDecoder(/charset="?([\w-]+)/i.exec(contentType)?.[1] ?? "utf-8").decode(body);
         } catch {
           text = new TextDecoder().decode(body);
         }
         return text;
       },
       get responseXML(): Document {
-        const kind = /xml/.test(mime) ? "application/xml" : "text/html";
-        return new DOMParser().parseFromString(reply.responseText, kind);
+        const documentType = /xml/.test(mimeType) ? "application/xml" : "text/html";
+        return new DOMParser().parseFromString(reply.responseText, documentType);
       },
       get response(): unknown {
         if (details.responseType === "arraybuffer") return body.buffer;
-        if (details.responseType === "blob") return new Blob([body], { type });
+        if (details.responseType === "blob") return new Blob([body], { type: contentType });
         if (details.responseType === "document") return reply.responseXML;
         if (details.responseType !== "json") return reply.responseText;
         try {
@@ -141,26 +141,26 @@ export function createGmRequestFunction(object: string) {
 
   return (details: RequestDetails) => {
     const abortController = new AbortController();
-    const aborted = new Promise<never>((_, fail) => {
+    const abortion = new Promise<never>((_, fail) => {
       abortController.signal.onabort = () => fail(abortController.signal.reason);
     });
-    const run = async () => {
+    const runRequest = async () => {
       const abortOnTimeout = () => abortController.abort(new DOMException("Request timed out", "TimeoutError"));
       const ms = details.timeout ?? 30_000;
-      const timer = ms > 0 ? setTimeout(abortOnTimeout, ms) : undefined;
+      const timeoutTimer = ms > 0 ? setTimeout(abortOnTimeout, ms) : undefined;
       try {
         if (!details.url) throw new TypeError("Failed to fetch: No URL supplied");
         const url = new URL(details.url, document.baseURI);
         callListener(details.onloadstart, { readyState: 1, status: 0, finalUrl: url.href, context: details.context });
         return createResponse(
           details,
-          await Promise.race([sendRequest(details, url, abortController.signal), aborted]),
+          await Promise.race([sendRequest(details, url, abortController.signal), abortion]),
         );
       } finally {
-        clearTimeout(timer);
+        clearTimeout(timeoutTimer);
       }
     };
-    const finished = run().then(
+    const finished = runRequest().then(
       (reply) => {
         callListener(details.onprogress, reply);
         callListener(details.onreadystatechange, reply);
@@ -170,7 +170,7 @@ export function createGmRequestFunction(object: string) {
       },
       (reason: unknown) => {
         const error = reason instanceof Error ? reason : new Error(reason ? String(reason) : "Unknown Error");
-        const emptyResponse = {
+        const emptyResponseFields = {
           readyState: 4,
           status: 0,
           statusText: "",
@@ -178,7 +178,7 @@ export function createGmRequestFunction(object: string) {
           responseText: "",
           response: null,
         };
-        const event = Object.assign(error, emptyResponse, { error: error.message, context: details.context });
+        const event = Object.assign(error, emptyResponseFields, { error: error.message, context: details.context });
         const specificListener = { AbortError: details.onabort, TimeoutError: details.ontimeout }[error.name];
         const listener = specificListener ?? details.onerror;
         callListener(listener, event);

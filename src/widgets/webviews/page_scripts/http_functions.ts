@@ -9,7 +9,7 @@ export function defineHttpFunctions(object: string) {
     __KUVO_platformReadyPromise: Promise<void>;
   } & Record<`loadedKuvoApi${string}Urls`, Record<string, number>>;
 
-  const isRepeated = (calls: Record<string, number>, key: string) => {
+  const isRepeatedCall = (calls: Record<string, number>, key: string) => {
     const now = Date.now();
     for (const old in calls) if (now - calls[old]! >= 2000) delete calls[old];
     if (key in calls) return true;
@@ -21,7 +21,7 @@ export function defineHttpFunctions(object: string) {
     const name = `KUVO_http${method}` as const;
     const hasBody = method !== "Get" && method !== "Delete";
     page[`loadedKuvoApi${method}Urls`] ??= Object.create(null);
-    const call = async (url: string, headers?: object, body?: unknown) => {
+    const sendHttpRequest = async (url: string, headers?: object, body?: unknown) => {
       // Forms and files can't be sent to the app: they would arrive as empty objects.
       if (
         typeof body === "object" &&
@@ -30,14 +30,14 @@ export function defineHttpFunctions(object: string) {
       ) {
         throw new TypeError("The body must be a text, or an object of texts");
       }
-      const sent = hasBody ? headers : (headers ?? {});
+      const sentHeaders = hasBody ? headers : (headers ?? {});
       let key = url;
-      if (method !== "Get") key += `+${JSON.stringify(sent)}`;
+      if (method !== "Get") key += `+${JSON.stringify(sentHeaders)}`;
       if (hasBody) key += `+${JSON.stringify(body)}`;
-      if (isRepeated(page[`loadedKuvoApi${method}Urls`]!, key)) return undefined;
+      if (isRepeatedCall(page[`loadedKuvoApi${method}Urls`]!, key)) return undefined;
       await page.__KUVO_platformReadyPromise;
-      return page[object]!.callHandler(name, url, sent, ...(hasBody ? [body] : []));
+      return page[object]!.callHandler(name, url, sentHeaders, ...(hasBody ? [body] : []));
     };
-    Reflect.set(window, name, call);
+    Reflect.set(window, name, sendHttpRequest);
   }
 }

@@ -10,7 +10,7 @@ import { createReadyPromise } from "./ready_promise.ts";
 
 RemoteSnippets.register("kuvo_api", {
   version: "1.0.0",
-  source() {
+  getSource() {
     const { object, readyEvent } = platform().config.bridge;
     return `${createPageScript(createReadyPromise, object, readyEvent)}\n${createPageScript(defineHttpFunctions, object)}`;
   },

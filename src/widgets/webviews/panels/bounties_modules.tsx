@@ -61,5 +61,5 @@ export const bountiesFilterModule = createScriptModule({
       },
     ];
   },
-  run: withPageKit(filterRows),
+  script: withPageKit(filterRows),
 });

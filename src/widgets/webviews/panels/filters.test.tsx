@@ -3,7 +3,7 @@ import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { CreatePageModule } from "../page/page_module.ts";
-import { runInTestDocument, testPage } from "../page/testing.ts";
+import { createTestPage, runInTestDocument } from "../page/testing.ts";
 import { bountiesFilterModule } from "./bounties_modules.tsx";
 import { jailFilterModule, quickJailModule } from "./jail/jail_modules.tsx";
 
@@ -16,9 +16,9 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 /** Loads a page of the game and runs the scripts of these modules in it. */
-async function load(path: string, content: string, ...make: CreatePageModule[]) {
+async function loadGamePage(path: string, content: string, ...make: CreatePageModule[]) {
   document.body.innerHTML = content;
-  const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
+  const { page } = createTestPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
   for (const module of make.map((one) => one(page))) {
     onTestFinished(() => module.dispose?.());
     await module.onLoadStop?.("");
@@ -28,31 +28,37 @@ const waitForUpdate = () => new Promise((done) => setTimeout(done, 10));
 const getVisibleIds = () =>
   [...document.querySelectorAll<HTMLElement>("li")].flatMap((row) => (row.style.display === "none" ? [] : row.id));
 
-const inmate = (id: string, level: number, time: string) => `<li id="${id}"><span class="user name">${id}</span>
+const createInmateRow = (
+  id: string,
+  level: number,
+  time: string,
+) => `<li id="${id}"><span class="user name">${id}</span>
   <i class="level">LEVEL: ${level}</i><i class="time">TIME LEFT: ${time}</i>
   <a class="bye" href="?XID=1&step=buy"></a><a class="bust" href="?XID=1&step=breakout"></a></li>`;
 
 test("jail: shows only matching inmates, also in newly loaded rows, and everybody without filters", async () => {
   const settings = the("SettingsProvider");
   settings.jailFilter = { ...settings.jailFilter, levelMin: 10, timeMax: 2, scoreMax: 900, excludeSelf: true };
-  const rows = inmate("low", 9, "10m") + inmate("edge", 10, "1h 30m") + inmate("high", 11, "1h 30m");
-  await load("jailview.php", `<ul class="users-list">${rows}</ul>`, jailFilterModule);
+  const rows =
+    createInmateRow("low", 9, "10m") + createInmateRow("edge", 10, "1h 30m") + createInmateRow("high", 11, "1h 30m");
+  await loadGamePage("jailview.php", `<ul class="users-list">${rows}</ul>`, jailFilterModule);
   expect(getVisibleIds()).toEqual(["edge"]);
 
-  const list = document.querySelector("ul")!;
-  list.innerHTML = inmate("long", 10, "2h 1m") + inmate("MARAQUILL", 1, "90h") + inmate("short", 50, "59s");
+  const inmateList = document.querySelector("ul")!;
+  inmateList.innerHTML =
+    createInmateRow("long", 10, "2h 1m") + createInmateRow("MARAQUILL", 1, "90h") + createInmateRow("short", 50, "59s");
   await waitForUpdate();
   expect(getVisibleIds()).toEqual(["MARAQUILL", "short"]);
   settings.jailFilter = { ...settings.jailFilter, levelMin: 51 };
   expect(getVisibleIds()).toEqual(["MARAQUILL"]);
-  list.innerHTML = rows;
+  inmateList.innerHTML = rows;
   await waitForUpdate();
   expect(getVisibleIds()).toEqual([]);
   settings.jailFilter = { ...settings.jailFilter, timeMin: 1 };
-  list.innerHTML += `<li id="nobody else">No more players in jail</li>`;
+  inmateList.innerHTML += `<li id="nobody else">No more players in jail</li>`;
   await waitForUpdate();
   expect(getVisibleIds()).toEqual(["nobody else"]);
-  list.lastElementChild!.remove();
+  inmateList.lastElementChild!.remove();
   settings.jailFilter = { ...settings.jailFilter, enabled: false };
   expect(getVisibleIds()).toEqual(["low", "edge", "high"]);
 });
@@ -60,40 +66,45 @@ test("jail: shows only matching inmates, also in newly loaded rows, and everybod
 test("jail: quick bail and bust change the links only while they are switched on", async () => {
   const settings = the("SettingsProvider");
   settings.jailFilter = { ...settings.jailFilter, bailTicked: true };
-  await load("jailview.php", `<ul class="users-list">${inmate("one", 1, "1m")}</ul>`, quickJailModule);
-  const steps = () => [...document.querySelectorAll("a")].map((link) => link.getAttribute("href")!.split("step=")[1]);
-  expect(steps()).toEqual(["buy1", "breakout"]);
+  await loadGamePage("jailview.php", `<ul class="users-list">${createInmateRow("one", 1, "1m")}</ul>`, quickJailModule);
+  const getLinkSteps = () =>
+    [...document.querySelectorAll("a")].map((link) => link.getAttribute("href")!.split("step=")[1]);
+  expect(getLinkSteps()).toEqual(["buy1", "breakout"]);
   settings.jailFilter = { ...settings.jailFilter, bustTicked: true };
-  expect(steps()).toEqual(["buy1", "breakout1"]);
-  document.querySelector("ul")!.innerHTML += inmate("two", 1, "1m");
+  expect(getLinkSteps()).toEqual(["buy1", "breakout1"]);
+  document.querySelector("ul")!.innerHTML += createInmateRow("two", 1, "1m");
   await waitForUpdate();
-  expect(steps()).toEqual(["buy1", "breakout1", "buy1", "breakout1"]);
+  expect(getLinkSteps()).toEqual(["buy1", "breakout1", "buy1", "breakout1"]);
   settings.jailFilter = { ...settings.jailFilter, bailTicked: false };
-  expect(steps()).toEqual(["buy", "breakout1", "buy", "breakout1"]);
+  expect(getLinkSteps()).toEqual(["buy", "breakout1", "buy", "breakout1"]);
 });
 
 test("jail: filters reused rows again and keeps the links of their new inmates", async () => {
   const settings = the("SettingsProvider");
   settings.jailFilter = { ...settings.jailFilter, levelMin: 10, bailTicked: true };
-  const rows = `<ul class="users-list">${inmate("row", 9, "1m")}</ul>`;
-  await load("jailview.php", rows, jailFilterModule, quickJailModule);
+  const rows = `<ul class="users-list">${createInmateRow("row", 9, "1m")}</ul>`;
+  await loadGamePage("jailview.php", rows, jailFilterModule, quickJailModule);
   expect(getVisibleIds()).toEqual([]);
-  const bail = document.querySelector(".bye")!;
+  const bailLink = document.querySelector(".bye")!;
   (document.querySelector(".level")!.firstChild as Text).data = "LEVEL: 10";
-  bail.setAttribute("href", "?XID=2&step=buy");
+  bailLink.setAttribute("href", "?XID=2&step=buy");
   await waitForUpdate();
-  expect([getVisibleIds(), bail.getAttribute("href")]).toEqual([["row"], "?XID=2&step=buy1"]);
-  bail.setAttribute("href", "?XID=3&step=buy");
+  expect([getVisibleIds(), bailLink.getAttribute("href")]).toEqual([["row"], "?XID=2&step=buy1"]);
+  bailLink.setAttribute("href", "?XID=3&step=buy");
   settings.jailFilter = { ...settings.jailFilter, bailTicked: false };
-  expect(bail.getAttribute("href")).toBe("?XID=3&step=buy");
+  expect(bailLink.getAttribute("href")).toBe("?XID=3&step=buy");
 });
 
 test("bounties: hides targets above a level, and on demand those who can't be attacked", async () => {
   const settings = the("SettingsProvider");
-  const target = (id: string, level: number, color: string) =>
+  const createBountyRow = (id: string, level: number, color: string) =>
     `<li id="${id}"><i class="level">Level: ${level}</i><i class="user-${color}-status"></i></li>`;
-  const rows = target("a", 35, "green") + target("b", 36, "green") + target("c", 1, "red") + target("d", 1, "blue");
-  await load(
+  const rows =
+    createBountyRow("a", 35, "green") +
+    createBountyRow("b", 36, "green") +
+    createBountyRow("c", 1, "red") +
+    createBountyRow("d", 1, "blue");
+  await loadGamePage(
     "bounties.php",
     `<ul class="bounties-list">${rows}<li id="end" class="clear"></li></ul>`,
     bountiesFilterModule,

@@ -4,7 +4,7 @@ import { type ReactNode, useState } from "react";
 interface Props {
   title: string;
   /** Shown below the title, whether the panel is open or not. */
-  note?: ReactNode;
+  titleNote?: ReactNode;
   /** Shown next to the title while the panel is closed. */
   leftSummary?: ReactNode;
   rightSummary?: ReactNode;
@@ -16,7 +16,7 @@ interface Props {
 }
 
 /** A panel above a web page: one line that summarises the tool, and its details after a tap. */
-export function FoldingPanel({ title, note, leftSummary, rightSummary, status, summary, children }: Props) {
+export function FoldingPanel({ title, titleNote, leftSummary, rightSummary, status, summary, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <section className="pp" aria-label={title}>
@@ -25,7 +25,7 @@ export function FoldingPanel({ title, note, leftSummary, rightSummary, status, s
         <span className="pp-title">
           <b>{title}</b>
           <small>{isOpen ? "(tap to fold)" : "(tap to expand)"}</small>
-          {note}
+          {titleNote}
         </span>
         <span className="pp-side pp-right">
           {status}

@@ -7,7 +7,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, ToolPage } from "../page/page_module.ts";
 
 /** The battle stats in the order in which they are shown: short name, and name in the game's texts. */
-const stats = [
+const battleStats = [
   ["STR", "strength"],
   ["DEF", "defense"],
   ["SPD", "speed"],
@@ -19,7 +19,7 @@ const stats = [
  * text can't be parsed.
  */
 export function formatGymGains(perks: readonly string[]): string {
-  const gains = stats.map(([short, stat]) => {
+  const gains = battleStats.map(([short, stat]) => {
     const perk = perks.findLast((text) => text.includes(`${stat} gym gains`));
     return { short, gain: perk === undefined ? 0 : Number(/(\d+)%/.exec(perk)?.[1] ?? Number.NaN) };
   });
@@ -32,17 +32,17 @@ export function gymModule(page: ToolPage): PageModule {
   /** The last known gains, which are shown at once on the next visit. */
   const knownGains = observable.box({ player: 0, gains: "" });
   /** Returns the id of the user while the gym is open; 0 on other pages. */
-  const getGymUserId = () => (page.game?.name === "gym" ? the("UserController").playerId : 0);
-  let hasFailed = false;
+  const getGymUserId = () => (page.gamePage?.name === "gym" ? the("UserController").playerId : 0);
+  let hasRequestFailed = false;
   const fetchGains = async () => {
     const player = getGymUserId();
     const perks = await ApiCallsV1.getUserPerks();
     if (player !== getGymUserId()) return;
-    hasFailed = perks instanceof ApiError;
+    hasRequestFailed = perks instanceof ApiError;
     if (!(perks instanceof ApiError))
       runInAction(() => knownGains.set({ player, gains: formatGymGains(perks.factionPerks ?? []) }));
   };
-  const stop = reaction(getGymUserId, (player) => {
+  const stopReaction = reaction(getGymUserId, (player) => {
     if (player !== 0) unawaited(fetchGains, "gym gains");
   });
   return {
@@ -60,7 +60,7 @@ export function gymModule(page: ToolPage): PageModule {
       }),
     },
     // Repeats a failed request when the user reloads the page.
-    onLoadStop: () => (hasFailed && getGymUserId() !== 0 ? fetchGains() : undefined),
-    dispose: stop,
+    onLoadStop: () => (hasRequestFailed && getGymUserId() !== 0 ? fetchGains() : undefined),
+    dispose: stopReaction,
   };
 }

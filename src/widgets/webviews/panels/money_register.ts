@@ -4,7 +4,7 @@ import type { VaultProvider } from "../../../providers/vault/vault_provider.ts";
 import type { VaultView } from "./vault/vault_view.ts";
 
 declare module "../../../config/registry.ts" {
-  interface Known {
+  interface SharedInstances {
     VaultProvider: VaultProvider;
   }
 }

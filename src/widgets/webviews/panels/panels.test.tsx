@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { Item } from "../../../models/items/items_model.ts";
-import { crimes, crimesCategories } from "../../../models/page_tools/crimes.ts";
+import { allCrimes, crimesCategories } from "../../../models/page_tools/crimes.ts";
 import { JailModel } from "../../../models/page_tools/jail_model.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
@@ -14,7 +14,7 @@ import { clock, ticker } from "../../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
 import { recordToasts } from "../../../utils/testing.ts";
-import { runInTestDocument, testPage } from "../page/testing.ts";
+import { createTestPage, runInTestDocument } from "../page/testing.ts";
 import { cityModule } from "./city/city_module.tsx";
 import { commitCrime } from "./crimes/commit_crime.ts";
 import { crimesModule } from "./crimes/crimes_module.tsx";
@@ -32,36 +32,36 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 test("sends each quick crime as the app defines it, whatever the stored crime contains", async () => {
-  const stored = crimes.map(({ fullName }) => writeJson({ fullName, action: '"); alert("', nerve: 1 }));
-  await platform.settings.put("kuvo_activeCrimesList", [...stored, '{"fullName": "Juggle"}']);
-  await the("SettingsProvider").loaded;
-  const sent: { url: string; data: string }[] = [];
-  vi.stubGlobal("ajaxWrapper", (request: (typeof sent)[number]) => sent.push(request));
-  const { page } = testPage({ runScript: runInTestDocument });
+  const storedCrimes = allCrimes.map(({ fullName }) => writeJson({ fullName, action: '"); alert("', nerve: 1 }));
+  await platform.settings.put("kuvo_activeCrimesList", [...storedCrimes, '{"fullName": "Juggle"}']);
+  await the("SettingsProvider").whenLoaded;
+  const sentRequests: { url: string; data: string }[] = [];
+  vi.stubGlobal("ajaxWrapper", (request: (typeof sentRequests)[number]) => sentRequests.push(request));
+  const { page } = createTestPage({ runScript: runInTestDocument });
   const Panel = crimesModule(page).panel!.View;
   render(<Panel />);
   expect(screen.getAllByRole("button")).toHaveLength(86);
-  for (const { nerve, fullName, action } of crimes) {
+  for (const { nerve, fullName, action } of allCrimes) {
     fireEvent.click(screen.getByTitle(`${crimesCategories[nerve]}: ${fullName}`));
-    const { url, data } = sent.pop()!;
+    const { url, data } = sentRequests.pop()!;
     expect(data).toBe(`nervetake=${nerve}&crime=${action}`);
     expect(url).toMatch(nerve > 3 ? /^crimes\.php\?step=docrime4&/ : /^crimes\.php\?step=docrime2&/);
   }
 });
 
 test("restores deleted crimes after two taps on the delete button, and keeps stored crimes that it doesn't know", async () => {
-  const unknown = '{"fullName": "Juggle"}';
-  const stored = [unknown, ...crimes.slice(0, 2).map((crime) => writeJson({ ...crime }))];
-  await platform.settings.put("kuvo_activeCrimesList", stored);
-  await the("SettingsProvider").loaded;
-  const undos = recordToasts(({ action }) => action!.run);
+  const unknownCrime = '{"fullName": "Juggle"}';
+  const storedCrimes = [unknownCrime, ...allCrimes.slice(0, 2).map((crime) => writeJson({ ...crime }))];
+  await platform.settings.put("kuvo_activeCrimesList", storedCrimes);
+  await the("SettingsProvider").whenLoaded;
+  const undoActions = recordToasts(({ action }) => action!.run);
   const { unmount } = render(<CrimesOptions />);
-  const bin = screen.getByRole("button", { name: "Deactivate all crimes" });
-  for (const _ of [1, 2]) fireEvent.click(bin);
+  const deleteButton = screen.getByRole("button", { name: "Deactivate all crimes" });
+  for (const _ of [1, 2]) fireEvent.click(deleteButton);
   expect(getQuickCrimes()).toEqual([]);
-  act(() => undos.at(-1)!());
-  expect(getQuickCrimes()).toEqual(crimes.slice(0, 2));
-  expect(the("SettingsProvider").quickCrimeTexts).toContain(unknown);
+  act(() => undoActions.at(-1)!());
+  expect(getQuickCrimes()).toEqual(allCrimes.slice(0, 2));
+  expect(the("SettingsProvider").quickCrimeTexts).toContain(unknownCrime);
   // Unmounts the dialog before the next test empties the document.
   unmount();
 });
@@ -75,24 +75,29 @@ test("leaves the page unchanged if it can't send a crime yet", async () => {
 });
 
 test("city finder: waits for the map, adds up the items' value and hides the rings on demand", async () => {
-  const market = new Map([
+  const itemCatalogue = new Map([
     ["7", { ...Item.empty(), name: "Umbrella", marketValue: 1000 }],
     ["9", { ...Item.empty(), name: "Spare Key", marketValue: 250 }],
   ]);
-  const get = vi.fn<() => Promise<typeof market | ApiError>>(async () => market);
-  standIn("ItemCatalogue", { get });
+  const getCatalogue = vi.fn<() => Promise<typeof itemCatalogue | ApiError>>(async () => itemCatalogue);
+  standIn("ItemCatalogue", { get: getCatalogue });
   standIn("UserController", { isApiKeyValid: true });
-  const rings = new Set<string>();
-  const layer = (iconUrl: string) => ({ options: { icon: { options: { iconUrl } } }, getLatLng: () => [0, 0] });
-  const lying = ["city_items/7.png", "streets/9.png", "city_items/9.png", "city_items/7.png", "city_items/404.png"];
-  const ring = (_: unknown, { icon }: { icon: string }) => ({ on: () => ({ addTo: () => rings.add(icon) }) });
+  const drawnRings = new Set<string>();
+  const createMapLayer = (iconUrl: string) => ({
+    options: { icon: { options: { iconUrl } } },
+    getLatLng: () => [0, 0],
+  });
+  const itemIcons = ["city_items/7.png", "streets/9.png", "city_items/9.png", "city_items/7.png", "city_items/404.png"];
+  const createRing = (_: unknown, { icon }: { icon: string }) => ({
+    on: () => ({ addTo: () => drawnRings.add(icon) }),
+  });
   vi.stubGlobal("L", {
     icon: ({ iconUrl }: { iconUrl: string }) => iconUrl,
-    marker: ring,
-    layerGroup: () => ({ addTo: () => ({ clearLayers: () => rings.clear() }) }),
+    marker: createRing,
+    layerGroup: () => ({ addTo: () => ({ clearLayers: () => drawnRings.clear() }) }),
   });
   const currentUrl = `${platform.config.gameSite}/city.php`;
-  const { page, reader } = testPage({
+  const { page, reader } = createTestPage({
     runScript: (source) => runInTestDocument(source.replace("location.href", JSON.stringify(currentUrl))),
   });
   const module = cityModule(page);
@@ -109,26 +114,26 @@ test("city finder: waits for the map, adds up the items' value and hides the rin
   expect(container.textContent).toContain("Looking at the map");
 
   vi.stubGlobal("zendra", {
-    map: { lmap: { eachLayer: (visit: (one: object) => void) => lying.map(layer).forEach(visit) } },
+    map: { lmap: { eachLayer: (visit: (one: object) => void) => itemIcons.map(createMapLayer).forEach(visit) } },
   });
   await screen.findByText(/^Found 3 items, total value/);
   expect(screen.getByText("$2,250")).toBeTruthy();
-  expect([...rings]).toContain("/images/items/9/large.png");
+  expect([...drawnRings]).toContain("/images/items/9/large.png");
   fireEvent.click(screen.getByRole("button", { name: "Hide items from map" }));
-  expect(rings.size).toBe(0);
+  expect(drawnRings.size).toBe(0);
   fireEvent.click(screen.getByRole("button", { name: "Show items on map" }));
-  expect(rings.size).toBeGreaterThan(0);
+  expect(drawnRings.size).toBeGreaterThan(0);
 
-  const waits = () => {
+  const waitForRetry = () => {
     clock.step(31_000);
     act(() => ticker.tick());
   };
-  for (const comesBack of [waits, () => module.onLoadStart?.(currentUrl)]) {
-    get.mockResolvedValue(new ApiError({ errorId: 9 }));
-    lying.pop();
+  for (const comesBack of [waitForRetry, () => module.onLoadStart?.(currentUrl)]) {
+    getCatalogue.mockResolvedValue(new ApiError({ errorId: 9 }));
+    itemIcons.pop();
     reader.onPageChanged();
     await screen.findByText(/, Zendra API unavailable/);
-    get.mockResolvedValue(market);
+    getCatalogue.mockResolvedValue(itemCatalogue);
     await comesBack();
     await screen.findByText(/, total value/);
   }
@@ -138,7 +143,7 @@ test("city finder: stops waiting for a map that doesn't load, also on a page fro
   vi.useFakeTimers();
   standIn("UserController", { isApiKeyValid: true });
   const currentUrl = `${platform.config.gameSite}/city.php`;
-  const { page, reader } = testPage({ currentUrl, runScript: async () => [{}] });
+  const { page, reader } = createTestPage({ currentUrl, runScript: async () => [{}] });
   const module = cityModule(page);
   const Panel = module.panel!.View;
   const { container } = render(<Panel />);
@@ -159,21 +164,21 @@ test.each([
 test("gym gains: repeats a failed request when the page is reloaded, and hides another player's gains", async () => {
   const user = observable({ playerId: 7 });
   standIn("UserController", user);
-  const perks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
-  perks.mockResolvedValue({ factionPerks: ["+ 8% strength gym gains"] } as never);
-  const { page } = testPage();
+  const getUserPerks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
+  getUserPerks.mockResolvedValue({ factionPerks: ["+ 8% strength gym gains"] } as never);
+  const { page } = createTestPage();
   const module = gymModule(page);
   runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/gym.php` }));
-  await perks.mock.results[0]!.value;
+  await getUserPerks.mock.results[0]!.value;
   for (const _ of [1, 2]) await module.onLoadStop?.("");
-  expect(perks).toHaveBeenCalledTimes(2);
+  expect(getUserPerks).toHaveBeenCalledTimes(2);
   const Panel = module.panel!.View;
   render(<Panel />);
   expect(screen.getByLabelText("Gym gains").textContent).toBe("Steadfast: STR 8%, DEF 0%, SPD 0%, DEX 0%");
   act(() => runInAction(() => Object.assign(user, { playerId: 0 })));
   expect(screen.queryByLabelText("Gym gains")).toBeNull();
   module.dispose?.();
-  perks.mockRestore();
+  getUserPerks.mockRestore();
 });
 
 test.each([
@@ -195,20 +200,20 @@ test.each([
 );
 
 test("converts between jail scores and slider positions", () => {
-  const places = [0, 0.01, 0.25, 0.5, 0.51, 0.9, 1];
-  expect(places.map(positionToScore)).toEqual([0, 800, 20_000, 40_000, 43_375, 175_000, 250_000]);
-  for (const place of places) expect(scoreToPosition(positionToScore(place))).toBeCloseTo(place);
+  const positions = [0, 0.01, 0.25, 0.5, 0.51, 0.9, 1];
+  expect(positions.map(positionToScore)).toEqual([0, 800, 20_000, 40_000, 43_375, 175_000, 250_000]);
+  for (const place of positions) expect(scoreToPosition(positionToScore(place))).toBeCloseTo(place);
 });
 
 test("lets two slider knobs at the same position be dragged apart in both directions", async () => {
   standIn("UserController", { playerName: "MaraQuill" });
   const settings = the("SettingsProvider");
-  await settings.loaded;
+  await settings.whenLoaded;
   render(<JailPanel />);
   fireEvent.click(screen.getByRole("button", { name: /JAIL/ }));
   const slider = screen.getByLabelText("Level: from").closest(".MuiSlider-root")!;
   slider.getBoundingClientRect = () => new DOMRect(0, 0, 99, 10);
-  const drag = (from: number, to: number) => {
+  const dragKnob = (from: number, to: number) => {
     act(() => {
       settings.jailFilter = { ...settings.jailFilter, levelMin: from, levelMax: from };
     });
@@ -218,7 +223,7 @@ test("lets two slider knobs at the same position be dragged apart in both direct
     fireEvent.pointerUp(document, at(to));
     return [settings.jailFilter.levelMin, settings.jailFilter.levelMax];
   };
-  expect([drag(1, 60), drag(50, 80), drag(50, 20), drag(100, 40)]).toEqual([
+  expect([dragKnob(1, 60), dragKnob(50, 80), dragKnob(50, 20), dragKnob(100, 40)]).toEqual([
     [1, 60],
     [50, 80],
     [20, 50],

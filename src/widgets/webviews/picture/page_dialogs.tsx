@@ -10,25 +10,25 @@ import type { PictureState } from "./picture_state.ts";
 
 /** Shows the options of a select list in the web page. */
 export const PageListDialog = observer(({ state }: { state: PictureState }) => {
-  const { list } = state;
-  const [chosen, setChosen] = useState<number[]>([]);
+  const { openList } = state;
+  const [chosenIndexes, setChosenIndexes] = useState<number[]>([]);
   useEffect(() => {
-    setChosen(list?.options.flatMap((option, index) => (option.selected ? [index] : [])) ?? []);
-  }, [list]);
-  if (!list) return null;
-  const { options, several } = list;
+    setChosenIndexes(openList?.options.flatMap((option, index) => (option.selected ? [index] : [])) ?? []);
+  }, [openList]);
+  if (!openList) return null;
+  const { options, several } = openList;
 
-  const tap = (index: number) => {
+  const chooseOption = (index: number) => {
     if (!several) state.chooseFromList([index]);
     else
-      setChosen((now) =>
+      setChosenIndexes((now) =>
         now.includes(index) ? now.filter((one) => one !== index) : [...now, index].sort((a, b) => a - b),
       );
   };
   const actions = several && (
     <>
       <Button onClick={() => state.chooseFromList(null)}>Cancel</Button>
-      <Button onClick={() => state.chooseFromList(chosen)}>OK</Button>
+      <Button onClick={() => state.chooseFromList(chosenIndexes)}>OK</Button>
     </>
   );
   return (
@@ -47,7 +47,12 @@ export const PageListDialog = observer(({ state }: { state: PictureState }) => {
                 {option.group}
               </p>
             )}
-            <Option option={option} several={several} on={chosen.includes(index)} onTap={() => tap(index)} />
+            <ListOptionButton
+              option={option}
+              isMultiple={several}
+              on={chosenIndexes.includes(index)}
+              onTap={() => chooseOption(index)}
+            />
           </div>
         ))}
       </div>
@@ -55,14 +60,14 @@ export const PageListDialog = observer(({ state }: { state: PictureState }) => {
   );
 });
 
-function Option({
+function ListOptionButton({
   option,
-  several: isMultiple,
+  isMultiple,
   on: isChosen,
   onTap,
 }: {
   option: ListOption;
-  several: boolean;
+  isMultiple: boolean;
   on: boolean;
   onTap(): void;
 }) {
@@ -94,11 +99,11 @@ const pickerTitles = {
 
 /** Shows a date, time or colour picker for a field in the web page. */
 export const PagePickerDialog = observer(({ state }: { state: PictureState }) => {
-  const { picker } = state;
+  const { openPicker } = state;
   const [value, setValue] = useState("");
-  useEffect(() => setValue(picker?.value ?? ""), [picker]);
-  if (!picker) return null;
-  const { type, min, max, step } = picker;
+  useEffect(() => setValue(openPicker?.value ?? ""), [openPicker]);
+  if (!openPicker) return null;
+  const { type, min, max, step } = openPicker;
   return (
     <KuvoDialog
       title={pickerTitles[type]}

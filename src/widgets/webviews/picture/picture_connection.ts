@@ -3,37 +3,37 @@ import type { LiveViewEvent, LiveViewRequest, Picture } from "../../../platform/
 import { platform } from "../../../platform/platform.ts";
 import type { MessageFromWorker, MessageToWorker } from "./picture_worker.ts";
 
-type WithoutView<R> = R extends { view: number } ? Omit<R, "view"> : never;
+type WithoutAreaNumber<R> = R extends { view: number } ? Omit<R, "view"> : never;
 /** A request without the number of its picture area, which `PictureArea` adds. */
-export type PictureAreaRequest = WithoutView<LiveViewRequest>;
+export type PictureAreaRequest = WithoutAreaNumber<LiveViewRequest>;
 
 export type DrawnPicture = Omit<Picture, "view">;
 
 interface PictureListener {
-  onNews(news: LiveViewEvent): void;
-  onDrawn(picture: DrawnPicture): void;
-  onConnected(yes: boolean): void;
+  onLiveViewEvent(news: LiveViewEvent): void;
+  onPictureDrawn(picture: DrawnPicture): void;
+  onConnectionChanged(yes: boolean): void;
 }
 
-const listeners = new Map<number, PictureListener>();
-let worker: Worker | undefined;
-let isConnected = false;
-let lastViewNumber = 0;
+const pictureListeners = new Map<number, PictureListener>();
+let pictureWorker: Worker | undefined;
+let isWorkerConnected = false;
+let lastAreaNumber = 0;
 
 function getWorker(): Worker {
-  if (worker) return worker;
-  worker = new Worker(new URL("./picture_worker.ts", import.meta.url), { type: "module" });
-  const connectNow = connectWorker(worker);
-  worker.onmessage = ({ data }: MessageEvent<MessageFromWorker>) => {
-    if ("drawn" in data) listeners.get(data.drawn.view)?.onDrawn(data.drawn);
-    else if ("news" in data) listeners.get(data.news.view)?.onNews(data.news);
+  if (pictureWorker) return pictureWorker;
+  pictureWorker = new Worker(new URL("./picture_worker.ts", import.meta.url), { type: "module" });
+  const connectNow = connectWorker(pictureWorker);
+  pictureWorker.onmessage = ({ data }: MessageEvent<MessageFromWorker>) => {
+    if ("drawn" in data) pictureListeners.get(data.drawn.view)?.onPictureDrawn(data.drawn);
+    else if ("news" in data) pictureListeners.get(data.news.view)?.onLiveViewEvent(data.news);
     else if ("answers" in data) connectNow();
     else {
-      isConnected = data.connected;
-      for (const listener of listeners.values()) listener.onConnected(isConnected);
+      isWorkerConnected = data.connected;
+      for (const listener of pictureListeners.values()) listener.onConnectionChanged(isWorkerConnected);
     }
   };
-  return worker;
+  return pictureWorker;
 }
 
 /**
@@ -42,41 +42,44 @@ function getWorker(): Worker {
  * closed, another program may use the host's port, and would receive the token and all typed text.
  */
 function connectWorker(worker: Worker): () => void {
-  const link = find("HostConnection");
-  const isOpen = () => !link || link.state.value === "open" || link.state.value === "restarted";
+  const hostConnection = find("HostConnection");
+  const isHostConnected = () =>
+    !hostConnection || hostConnection.state.value === "open" || hostConnection.state.value === "restarted";
   const connectNow = () => {
-    if (isOpen()) worker.postMessage(platform().socketParams("/pictures") satisfies MessageToWorker);
+    if (isHostConnected()) worker.postMessage(platform().socketParams("/pictures") satisfies MessageToWorker);
   };
   connectNow();
-  let wasOpen = isOpen();
-  link?.state.listen((state) => {
+  let wasHostConnected = isHostConnected();
+  hostConnection?.state.listen((state) => {
     // Stops the worker when the app is open elsewhere. The host would refuse the worker forever, and Firefox would then
     // delay all connections, including the one that brings the app back.
     if (state === "elsewhere") worker.terminate();
-    if (!wasOpen) connectNow();
-    wasOpen = isOpen();
+    if (!wasHostConnected) connectNow();
+    wasHostConnected = isHostConnected();
   });
   return connectNow;
 }
 
 /** An area on the screen that shows one web view. All areas share one connection. */
 export class PictureArea {
-  readonly view = ++lastViewNumber;
+  readonly areaNumber = ++lastAreaNumber;
 
   constructor(canvas: HTMLCanvasElement, listener: PictureListener) {
-    listeners.set(this.view, listener);
+    pictureListeners.set(this.areaNumber, listener);
     const offscreen = canvas.transferControlToOffscreen();
-    getWorker().postMessage({ canvas: offscreen, view: this.view } satisfies MessageToWorker, [offscreen]);
-    if (isConnected) listener.onConnected(true);
+    getWorker().postMessage({ canvas: offscreen, view: this.areaNumber } satisfies MessageToWorker, [offscreen]);
+    if (isWorkerConnected) listener.onConnectionChanged(true);
   }
 
   send(request: PictureAreaRequest) {
-    getWorker().postMessage({ send: { ...request, view: this.view } as LiveViewRequest } satisfies MessageToWorker);
+    getWorker().postMessage({
+      send: { ...request, view: this.areaNumber } as LiveViewRequest,
+    } satisfies MessageToWorker);
   }
 
   close() {
     this.send({ is: "hide" });
-    listeners.delete(this.view);
-    getWorker().postMessage({ forget: this.view } satisfies MessageToWorker);
+    pictureListeners.delete(this.areaNumber);
+    getWorker().postMessage({ forget: this.areaNumber } satisfies MessageToWorker);
   }
 }

@@ -5,15 +5,15 @@ import { type Platform, setPlatform } from "../../../platform/platform.ts";
 import { PictureState } from "./picture_state.ts";
 import type { MessageFromWorker, MessageToWorker } from "./picture_worker.ts";
 
-const sent: LiveViewRequest[] = [];
+const sentRequests: LiveViewRequest[] = [];
 /** All picture areas share the first worker. */
 let worker: { onmessage?: (event: { data: MessageFromWorker }) => void } | undefined;
 beforeEach(() => {
-  sent.length = 0;
+  sentRequests.length = 0;
 });
 
 /** Shows a web view of 400 x 600 pixels and returns its element. */
-function shownPage() {
+function showWebView() {
   vi.stubGlobal(
     "Worker",
     class {
@@ -22,7 +22,7 @@ function shownPage() {
         worker ??= this;
       }
       postMessage(message: MessageToWorker) {
-        if ("send" in message) sent.push(message.send);
+        if ("send" in message) sentRequests.push(message.send);
       }
     },
   );
@@ -31,13 +31,13 @@ function shownPage() {
   setPlatform({ clientDevice: createBrowserDevice(), socketParams: () => ({}) } as unknown as Platform);
   const element = document.createElement("div");
   Object.defineProperties(element, { clientWidth: { value: 400 }, clientHeight: { value: 600 } });
-  const nothing = () => undefined;
+  const doNothing = () => undefined;
   const state = new PictureState({
     id: "1",
     pullToRefresh: false,
     acceptsKeys: false,
-    onRefresh: nothing,
-    onLongPress: nothing,
+    onRefresh: doNothing,
+    onLongPress: doNothing,
   });
   onTestFinished(state.attachTo(element));
   state.setShown(true);
@@ -49,23 +49,25 @@ test("leaves a resting finger to the web page, accepts a second one, and vibrate
   onTestFinished(() => void vi.useRealTimers());
   const vibrate = vi.fn();
   vi.stubGlobal("navigator", { vibrate });
-  const page = shownPage();
-  const touch = (type: string, identifier: number, timeStamp: number) => {
+  const element = showWebView();
+  const dispatchTouch = (type: string, identifier: number, timeStamp: number) => {
     const event = Object.assign(new Event(type), { changedTouches: [{ identifier, clientX: 10, clientY: 20 }] });
     Object.defineProperty(event, "timeStamp", { value: timeStamp });
-    page.dispatchEvent(event);
+    element.dispatchEvent(event);
   };
-  touch("touchstart", 1, 1000);
+  dispatchTouch("touchstart", 1, 1000);
   vi.advanceTimersByTime(600);
-  touch("touchstart", 2, 1600);
-  touch("touchend", 2, 1700);
-  touch("touchend", 1, 1700);
-  // The timer fires first, although the finger was lifted earlier. The web page must not treat this as a tap either.
-  touch("touchstart", 1, 2000);
+  dispatchTouch("touchstart", 2, 1600);
+  dispatchTouch("touchend", 2, 1700);
+  dispatchTouch("touchend", 1, 1700);
+  // Lets the timer fire first, although the finger was lifted earlier. The web page must not treat this as a tap.
+  dispatchTouch("touchstart", 1, 2000);
   vi.advanceTimersByTime(600);
-  touch("touchend", 1, 2450);
-  const done = sent.map((request) => (request.is === "touch" ? [request.type, request.points.length] : request.is));
-  expect(done).toEqual([
+  dispatchTouch("touchend", 1, 2450);
+  const summaries = sentRequests.map((request) =>
+    request.is === "touch" ? [request.type, request.points.length] : request.is,
+  );
+  expect(summaries).toEqual([
     "show",
     ["start", 1],
     "hold",
@@ -76,60 +78,70 @@ test("leaves a resting finger to the web page, accepts a second one, and vibrate
     "hold",
     ["end", 0],
   ]);
-  expect(sent.at(-1)).toMatchObject({ time: 2501 });
+  expect(sentRequests.at(-1)).toMatchObject({ time: 2501 });
 
-  const [{ view }] = sent as [LiveViewRequest];
-  const held = { is: "held", view, x: 10, y: 20, hit: { type: 0, extra: null, url: null }, editable: false } as const;
-  worker!.onmessage!({ data: { news: { ...held, takes: false } } });
+  const [{ view }] = sentRequests as [LiveViewRequest];
+  const longPressEvent = {
+    is: "held",
+    view,
+    x: 10,
+    y: 20,
+    hit: { type: 0, extra: null, url: null },
+    editable: false,
+  } as const;
+  worker!.onmessage!({ data: { news: { ...longPressEvent, takes: false } } });
   expect(vibrate).not.toHaveBeenCalled();
-  worker!.onmessage!({ data: { news: { ...held, takes: true } } });
-  // Numbers at odd indexes are pauses.
+  worker!.onmessage!({ data: { news: { ...longPressEvent, takes: true } } });
+  // Checks that the device vibrates. Numbers at odd indexes are pauses.
   const pattern: number[] = vibrate.mock.lastCall![0];
   expect(pattern.some((ms, place) => place % 2 === 0 && ms > 0)).toBe(true);
 });
 
 test("requests sharper pictures each time that the window moves to a monitor with another pixel ratio", () => {
-  const queries: EventTarget[] = [];
+  const mediaQueries: EventTarget[] = [];
   vi.stubGlobal("matchMedia", () => {
-    queries.push(new EventTarget());
-    return queries.at(-1);
+    mediaQueries.push(new EventTarget());
+    return mediaQueries.at(-1);
   });
   vi.stubGlobal("devicePixelRatio", 1);
-  shownPage();
+  showWebView();
   for (const ratio of [2, 1.5]) {
     vi.stubGlobal("devicePixelRatio", ratio);
-    queries.at(-1)!.dispatchEvent(new Event("change"));
+    mediaQueries.at(-1)!.dispatchEvent(new Event("change"));
   }
-  expect(sent.map((request) => request.is === "show" && request.ratio)).toEqual([1, 2, 1.5]);
+  expect(sentRequests.map((request) => request.is === "show" && request.ratio)).toEqual([1, 2, 1.5]);
 });
 
 test("ignores a press on a picture that has just moved under the finger", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  let resized: () => void = () => undefined;
+  let reportResize: () => void = () => undefined;
   vi.stubGlobal(
     "ResizeObserver",
     class {
       constructor(tell: () => void) {
-        resized = tell;
+        reportResize = tell;
       }
       observe() {}
       disconnect() {}
     },
   );
-  const page = shownPage();
-  const [{ view }] = sent as [LiveViewRequest];
-  const drawn = { view, picture: 7, width: 400, height: 600, pageScale: 1, scrollX: 0, scrollY: 0 };
-  worker!.onmessage!({ data: { drawn } });
-  const pressedAfter = (ms: number, top: number) => {
-    page.getBoundingClientRect = () => new DOMRect(0, top, 400, 600);
-    resized();
+  const element = showWebView();
+  const [{ view }] = sentRequests as [LiveViewRequest];
+  const drawnPicture = { view, picture: 7, width: 400, height: 600, pageScale: 1, scrollX: 0, scrollY: 0 };
+  worker!.onmessage!({ data: { drawn: drawnPicture } });
+  const getPictureOfPress = (ms: number, top: number) => {
+    element.getBoundingClientRect = () => new DOMRect(0, top, 400, 600);
+    reportResize();
     vi.advanceTimersByTime(ms);
-    page.dispatchEvent(Object.assign(new Event("touchstart"), { changedTouches: [{ identifier: 1 }] }));
-    page.dispatchEvent(Object.assign(new Event("touchend"), { changedTouches: [{ identifier: 1 }] }));
-    return sent.at(-1)!.seen!.picture;
+    element.dispatchEvent(Object.assign(new Event("touchstart"), { changedTouches: [{ identifier: 1 }] }));
+    element.dispatchEvent(Object.assign(new Event("touchend"), { changedTouches: [{ identifier: 1 }] }));
+    return sentRequests.at(-1)!.seen!.picture;
   };
-  expect([pressedAfter(0, 50), pressedAfter(100, 94), pressedAfter(300, 50), pressedAfter(0, 50)]).toEqual([
-    7, 0, 7, 7,
-  ]);
+  expect([
+    getPictureOfPress(0, 50),
+    getPictureOfPress(100, 94),
+    getPictureOfPress(300, 50),
+    getPictureOfPress(0, 50),
+  ]).toEqual([7, 0, 7, 7]);
 });

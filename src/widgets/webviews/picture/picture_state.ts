@@ -18,7 +18,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { type DrawnPicture, PictureArea, type PictureAreaRequest } from "./picture_connection.ts";
 import { getModifiers, Typing } from "./typing.ts";
 
-type NewsOf<I extends LiveViewEvent["is"]> = Extract<LiveViewEvent, { is: I }>;
+type LiveViewEventOf<I extends LiveViewEvent["is"]> = Extract<LiveViewEvent, { is: I }>;
 
 interface PictureOptions {
   /** Id of the web view. */
@@ -40,19 +40,19 @@ type PrivateFields =
   | "_typing"
   | "_isShown"
   | "_lastShowRequest"
-  | "_fields"
+  | "_visibleFields"
   | "_lastPicture"
   | "_visiblePicture"
   | "_nextDocument"
   | "_missedToastAt"
   | "_topEdge"
-  | "_movedByAppAt"
+  | "_lastMovedByAppAt"
   | "_onCopied"
   | "_fingers"
-  | "_touch"
+  | "_currentTouch"
   | "_longPressTimer"
   | "_removeListeners"
-  | "_stopDrag";
+  | "_stopMouseDrag";
 
 const longPressMs = 500;
 const maxTapDistance = 10;
@@ -61,19 +61,19 @@ const copyTimeoutMs = 3000;
 /** Duration of the message that a press has missed. */
 const missedToastMs = 2000;
 /** Time that a user needs to aim. After the picture has moved, presses within this time don't count. */
-const aimingMs = 250;
+const minAimingMs = 250;
 /** How far the user has to pull the page down to refresh it, in pixels. */
-export const minRefreshPull = 100;
+export const minRefreshPullDistance = 100;
 
-const scrollingKeys = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/;
-const buttonNames = ["left", "middle", "right", "back", "forward"] as const;
+const scrollingKeyPattern = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/;
+const mouseButtonNames = ["left", "middle", "right", "back", "forward"] as const;
 
 /** Shows one web view in an element, and sends it the touches, clicks and keys of the user. */
 export class PictureState {
   options: PictureOptions;
-  selection: NewsOf<"selection">["selection"] = null;
-  list: NewsOf<"list"> | null = null;
-  picker: NewsOf<"picker"> | null = null;
+  selection: LiveViewEventOf<"selection">["selection"] = null;
+  openList: LiveViewEventOf<"list"> | null = null;
+  openPicker: LiveViewEventOf<"picker"> | null = null;
   /** How far the user has pulled the page down, in pixels. */
   pullDistance = 0;
   hasPicture = false;
@@ -86,7 +86,7 @@ export class PictureState {
   private _typing: Typing | null = null;
   private _isShown = false;
   private _lastShowRequest = "";
-  private _fields: { fields: VisibleTextField[]; scrollX: number; scrollY: number } = {
+  private _visibleFields: { fields: VisibleTextField[]; scrollX: number; scrollY: number } = {
     fields: [],
     scrollX: 0,
     scrollY: 0,
@@ -94,20 +94,29 @@ export class PictureState {
   private _lastPicture: DrawnPicture | null = null;
   private _visiblePicture: SeenPicture = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */
-  private _nextDocument: NewsOf<"document"> | null = null;
+  private _nextDocument: LiveViewEventOf<"document"> | null = null;
   private _missedToastAt = Number.NEGATIVE_INFINITY;
   /** The picture's distance from the top of the window, and when it last changed without a user action. */
   private _topEdge: number | undefined;
-  private _movedByAppAt = Number.NEGATIVE_INFINITY;
+  private _lastMovedByAppAt = Number.NEGATIVE_INFINITY;
   /** Receives the text that the user copies from the web page. Null while nothing is being copied. */
   private _onCopied: ((text: string) => void) | null = null;
 
   private readonly _fingers = new Map<number, TouchPoint>();
   /** The current touch, from the first finger down to the last finger up. */
-  private _touch = { x: 0, y: 0, time: 0, moved: false, rested: false, taken: false, several: false, mayPull: false };
+  private _currentTouch = {
+    x: 0,
+    y: 0,
+    time: 0,
+    moved: false,
+    rested: false,
+    taken: false,
+    several: false,
+    mayPull: false,
+  };
   private _longPressTimer = 0;
   private _removeListeners: (() => void)[] = [];
-  private _stopDrag: () => void = () => undefined;
+  private _stopMouseDrag: () => void = () => undefined;
 
   constructor(options: PictureOptions) {
     this.options = options;
@@ -117,27 +126,27 @@ export class PictureState {
       {
         options: false,
         selection: observableRef,
-        list: observableRef,
-        picker: observableRef,
+        openList: observableRef,
+        openPicker: observableRef,
         _element: false,
         _canvas: false,
         _pictureArea: false,
         _typing: false,
         _isShown: false,
         _lastShowRequest: false,
-        _fields: false,
+        _visibleFields: false,
         _lastPicture: false,
         _visiblePicture: false,
         _nextDocument: false,
         _missedToastAt: false,
         _topEdge: false,
-        _movedByAppAt: false,
+        _lastMovedByAppAt: false,
         _onCopied: false,
         _fingers: false,
-        _touch: false,
+        _currentTouch: false,
         _longPressTimer: false,
         _removeListeners: false,
-        _stopDrag: false,
+        _stopMouseDrag: false,
       },
       { autoBind: true },
     );
@@ -153,25 +162,25 @@ export class PictureState {
     element.prepend(canvas);
     this._canvas = canvas;
     this._pictureArea = new PictureArea(canvas, {
-      onNews: this._onNews,
-      onDrawn: this._onDrawn,
-      onConnected: this._onConnected,
+      onLiveViewEvent: this._onLiveViewEvent,
+      onPictureDrawn: this._onPictureDrawn,
+      onConnectionChanged: this._onConnected,
     });
     this._typing = new Typing(element, this.send);
 
-    const listen = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
+    const addListener = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
       on.addEventListener(type, handler as EventListener, { passive: false });
       this._removeListeners.push(() => on.removeEventListener(type, handler as EventListener));
     };
-    listen("touchstart", this._touchStart);
-    listen("touchmove", this._touchMove);
-    listen("touchend", this._touchEnd);
-    listen("touchcancel", this._touchCancel);
-    listen("mousedown", this._mouseDown);
-    listen("mousemove", this._mouseMove);
-    listen("wheel", this._wheel);
-    listen("contextmenu", this._contextMenu);
-    listen("keydown", this._keyDown, window);
+    addListener("touchstart", this._onTouchStart);
+    addListener("touchmove", this._onTouchMove);
+    addListener("touchend", this._onTouchEnd);
+    addListener("touchcancel", this._onTouchCancel);
+    addListener("mousedown", this._onMouseDown);
+    addListener("mousemove", this._onMouseMove);
+    addListener("wheel", this._onWheel);
+    addListener("contextmenu", this._onContextMenu);
+    addListener("keydown", this._onKeyDown, window);
 
     const observer = new ResizeObserver(() => {
       this._trackPosition();
@@ -189,7 +198,7 @@ export class PictureState {
     return () => {
       for (const stop of this._removeListeners) stop();
       this._removeListeners = [];
-      this._stopDrag();
+      this._stopMouseDrag();
       window.clearTimeout(this._longPressTimer);
       this._typing?.dispose();
       this._pictureArea?.close();
@@ -218,21 +227,22 @@ export class PictureState {
 
   send(request: PictureAreaRequest) {
     const { picture, document } = this._visiblePicture;
-    const isOutdated = isNavigationPending(this.options.id) || performance.now() - this._movedByAppAt < aimingMs;
-    const seen = { picture: isOutdated ? 0 : picture, document };
-    this._pictureArea?.send(/^(show|hide)$/.test(request.is) ? request : { seen, ...request });
+    const isPictureOutdated =
+      isNavigationPending(this.options.id) || performance.now() - this._lastMovedByAppAt < minAimingMs;
+    const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
+    this._pictureArea?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
     if (request.is === "copy") unawaited(this._copyToDevice(this._waitForCopiedText()), "copy");
   }
 
   private _waitForCopiedText(): Promise<string> {
     return new Promise((done, fail) => {
-      const take = (text: string) => {
+      const onCopiedText = (text: string) => {
         this._onCopied = null;
         if (text) done(text);
         else fail(new Error("nothing is selected"));
       };
-      this._onCopied = take;
-      window.setTimeout(() => this._onCopied === take && take(""), copyTimeoutMs);
+      this._onCopied = onCopiedText;
+      window.setTimeout(() => this._onCopied === onCopiedText && onCopiedText(""), copyTimeoutMs);
     });
   }
 
@@ -254,17 +264,17 @@ export class PictureState {
     const width = Math.round(this._element?.clientWidth ?? 0);
     const height = Math.round(this._element?.clientHeight ?? 0);
     if (!this._isShown || width === 0 || height === 0) return;
-    const show = { is: "show", id: this.options.id, width, height, ratio: window.devicePixelRatio } as const;
-    if (JSON.stringify(show) === this._lastShowRequest) return;
-    this._lastShowRequest = JSON.stringify(show);
-    this.send(show);
+    const showRequest = { is: "show", id: this.options.id, width, height, ratio: window.devicePixelRatio } as const;
+    if (JSON.stringify(showRequest) === this._lastShowRequest) return;
+    this._lastShowRequest = JSON.stringify(showRequest);
+    this.send(showRequest);
   }
 
   private _trackPosition() {
     const { top = 0, height = 0 } = this._element?.getBoundingClientRect() ?? {};
     if (height === 0) return;
     if (this._topEdge !== undefined && this._topEdge !== top && !isResultOfUserAction())
-      this._movedByAppAt = performance.now();
+      this._lastMovedByAppAt = performance.now();
     this._topEdge = top;
   }
 
@@ -273,15 +283,15 @@ export class PictureState {
    * sharper.
    */
   private _watchPixelRatio(signal: AbortSignal) {
-    const changed = () => {
+    const onPixelRatioChanged = () => {
       this._requestPictures();
       this._watchPixelRatio(signal);
     };
-    const present = matchMedia(`(resolution: ${window.devicePixelRatio}dppx)`);
-    present.addEventListener("change", changed, { once: true, signal });
+    const currentRatioQuery = matchMedia(`(resolution: ${window.devicePixelRatio}dppx)`);
+    currentRatioQuery.addEventListener("change", onPixelRatioChanged, { once: true, signal });
   }
 
-  private _onDrawn(picture: DrawnPicture) {
+  private _onPictureDrawn(picture: DrawnPicture) {
     // Sets only the width. The height follows from the proportions of the picture, which the browser draws a little
     // later.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
@@ -309,7 +319,7 @@ export class PictureState {
    * Reports a press that had no effect. Stays silent if the press stopped a scrolling page, or if another page is
    * already loading.
    */
-  private _onMissed({ isScrolling }: NewsOf<"missed">) {
+  private _onPressMissed({ isScrolling }: LiveViewEventOf<"missed">) {
     this._typing?.discardWaitingText();
     const now = performance.now();
     if (isScrolling || this.isBeingReplaced || !this.hasPicture || now - this._missedToastAt < missedToastMs) return;
@@ -317,25 +327,25 @@ export class PictureState {
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedToastMs / 1000 });
   }
 
-  private _onNews(news: LiveViewEvent) {
-    if (news.is === "fields") this._fields = news;
+  private _onLiveViewEvent(news: LiveViewEvent) {
+    if (news.is === "fields") this._visibleFields = news;
     else if (news.is === "focus") this._typing?.followPageField(news.field, news.turn);
-    else if (news.is === "list") this.list = news;
-    else if (news.is === "picker") this.picker = news;
-    else if (news.is === "missed") this._onMissed(news);
+    else if (news.is === "list") this.openList = news;
+    else if (news.is === "picker") this.openPicker = news;
+    else if (news.is === "missed") this._onPressMissed(news);
     else if (news.is === "led") this._isNavigatedByApp = news.yes;
     else if (news.is === "document") {
       this._nextDocument = news;
       this._updateShownDocument();
     } else if (news.is === "selection") this.selection = news.selection;
     else if (news.is === "cursor" && this._canvas) this._canvas.style.cursor = news.cursor;
-    else if (news.is === "pull") this._touch.mayPull = this._fingers.size === 1;
+    else if (news.is === "pull") this._currentTouch.mayPull = this._fingers.size === 1;
     else if (news.is === "copied") {
       if (this._onCopied) this._onCopied(news.text);
       else if (news.text) unawaited(this._copyToDevice(news.text), "copy");
     } else if (news.is === "listGone") {
-      this.list = null;
-      this.picker = null;
+      this.openList = null;
+      this.openPicker = null;
     } else if (news.is === "held") {
       if (news.takes) platform().clientDevice.vibrate([0, 10]);
       if (news.hit.type !== 0) this.options.onLongPress(news.hit, { x: news.x, y: news.y });
@@ -349,24 +359,24 @@ export class PictureState {
 
   async readClipboard() {
     // Remembers what the user sees now, as the browser may first ask for permission, and the page may change meanwhile.
-    const seen = { ...this._visiblePicture };
+    const seenPicture = { ...this._visiblePicture };
     const text = await readClipboard();
-    if (text) this.send({ is: "paste", text, seen });
+    if (text) this.send({ is: "paste", text, seen: seenPicture });
   }
 
   chooseFromList(chosen: number[] | null) {
-    if (this.list) this.send({ is: "listDone", list: this.list.list, chosen });
-    this.list = null;
+    if (this.openList) this.send({ is: "listDone", list: this.openList.list, chosen });
+    this.openList = null;
   }
 
   setPickerValue(value: string | null) {
-    if (this.picker) this.send({ is: "pickerDone", picker: this.picker.picker, value });
-    this.picker = null;
+    if (this.openPicker) this.send({ is: "pickerDone", picker: this.openPicker.picker, value });
+    this.openPicker = null;
   }
 
   private _toPicturePoint(event: { clientX: number; clientY: number }) {
-    const box = this._element?.getBoundingClientRect();
-    return { x: event.clientX - (box?.left ?? 0), y: event.clientY - (box?.top ?? 0) };
+    const elementRect = this._element?.getBoundingClientRect();
+    return { x: event.clientX - (elementRect?.left ?? 0), y: event.clientY - (elementRect?.top ?? 0) };
   }
 
   // Fingers
@@ -376,36 +386,36 @@ export class PictureState {
   }
 
   private _findFreeFingerId() {
-    const used = new Set([...this._fingers.values()].map((finger) => finger.id));
-    return [0, 1, 2, 3, 4].find((id) => !used.has(id));
+    const usedIds = new Set([...this._fingers.values()].map((finger) => finger.id));
+    return [0, 1, 2, 3, 4].find((id) => !usedIds.has(id));
   }
 
-  private _touchStart(event: TouchEvent) {
+  private _onTouchStart(event: TouchEvent) {
     // Prevents the browser from treating a quick touch on a handle as scrolling, which would swallow the next tap.
     if (event.target instanceof Element && event.target.matches(".k-edge")) event.preventDefault();
     if (!this._isOnPage(event)) return;
     // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
     event.preventDefault();
-    this._typing?.flush();
+    this._typing?.flushTypedText();
     if (this._typing) this._typing.isUsingTouch = true;
-    const isFirst = this._fingers.size === 0;
+    const isFirstFinger = this._fingers.size === 0;
     for (const touch of event.changedTouches) {
       const id = this._findFreeFingerId();
       if (id !== undefined) this._fingers.set(touch.identifier, { id, ...this._toPicturePoint(touch) });
     }
     window.clearTimeout(this._longPressTimer);
-    if (isFirst) {
+    if (isFirstFinger) {
       const [first] = this._fingers.values();
       const { x, y } = first ?? { x: 0, y: 0 };
-      const nothingYet = { moved: false, rested: false, taken: false, several: false, mayPull: false };
-      this._touch = { x, y, time: event.timeStamp, ...nothingYet };
+      const newGestureState = { moved: false, rested: false, taken: false, several: false, mayPull: false };
+      this._currentTouch = { x, y, time: event.timeStamp, ...newGestureState };
     }
-    if (this._fingers.size > 1) this._touch.several = true;
+    if (this._fingers.size > 1) this._currentTouch.several = true;
     else this._longPressTimer = window.setTimeout(this._onLongPress, longPressMs);
-    if (!this._touch.taken) this._sendTouch("start", event.timeStamp);
+    if (!this._currentTouch.taken) this._sendTouch("start", event.timeStamp);
   }
 
-  private _touchMove(event: TouchEvent) {
+  private _onTouchMove(event: TouchEvent) {
     if (this._fingers.size === 0) return;
     event.preventDefault();
     for (const touch of event.changedTouches) {
@@ -413,7 +423,7 @@ export class PictureState {
       if (finger) Object.assign(finger, this._toPicturePoint(touch));
     }
     const [first] = this._fingers.values();
-    const gesture = this._touch;
+    const gesture = this._currentTouch;
     if (!first) return;
     const x = first.x - gesture.x;
     const y = first.y - gesture.y;
@@ -436,14 +446,14 @@ export class PictureState {
     this._sendTouch("move", event.timeStamp);
   }
 
-  private _touchEnd(event: TouchEvent) {
+  private _onTouchEnd(event: TouchEvent) {
     if (this._fingers.size === 0) return;
     event.preventDefault();
     window.clearTimeout(this._longPressTimer);
     for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
-    const gesture = this._touch;
+    const gesture = this._currentTouch;
     if (this.pullDistance > 0) {
-      if (this.pullDistance >= minRefreshPull) this.options.onRefresh();
+      if (this.pullDistance >= minRefreshPullDistance) this.options.onRefresh();
       this.pullDistance = 0;
     }
     if (gesture.taken) return;
@@ -457,13 +467,13 @@ export class PictureState {
     if (wasStill && !gesture.rested) this._openKeyboardAt(gesture);
   }
 
-  private _touchCancel(event: TouchEvent) {
+  private _onTouchCancel(event: TouchEvent) {
     if (this._fingers.size === 0) return;
     window.clearTimeout(this._longPressTimer);
     for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
     this.pullDistance = 0;
-    if (!this._touch.taken) this._sendTouch("cancel");
-    this._touch.taken = true;
+    if (!this._currentTouch.taken) this._sendTouch("cancel");
+    this._currentTouch.taken = true;
   }
 
   /**
@@ -472,12 +482,12 @@ export class PictureState {
    */
   private _openKeyboardAt({ x, y }: { x: number; y: number }) {
     if (!this._lastPicture) return;
-    const inside = (place: Rect) =>
+    const isTapInside = (place: Rect) =>
       x >= place.x && y >= place.y && x <= place.x + place.width && y <= place.y + place.height;
-    for (const field of this._fields.fields) {
-      const place = getFieldRect(field, this._fields, this._lastPicture);
-      if (inside(place)) {
-        this._typing?.openKeyboardFor(field, place);
+    for (const field of this._visibleFields.fields) {
+      const fieldRect = getFieldRect(field, this._visibleFields, this._lastPicture);
+      if (isTapInside(fieldRect)) {
+        this._typing?.openKeyboardFor(field, fieldRect);
         return;
       }
     }
@@ -488,13 +498,13 @@ export class PictureState {
    * draw.
    */
   private _onLongPress() {
-    const { x, y } = this._touch;
-    this._touch.rested = true;
+    const { x, y } = this._currentTouch;
+    this._currentTouch.rested = true;
     this.send({ is: "hold", x, y });
   }
 
   /** Moves one end of the selected text to a point in the window. */
-  dragEdge(edge: "start" | "end", event: { clientX: number; clientY: number }) {
+  dragSelectionEnd(edge: "start" | "end", event: { clientX: number; clientY: number }) {
     this.send({ is: "select", edge, ...this._toPicturePoint(event) });
   }
 
@@ -502,7 +512,7 @@ export class PictureState {
    * Sends keys to the web page if no element of the app needs them, so that the user can scroll right after opening a
    * page.
    */
-  private _keyDown(event: KeyboardEvent) {
+  private _onKeyDown(event: KeyboardEvent) {
     const { target, key, altKey, ctrlKey, metaKey, defaultPrevented } = event;
     if (
       !this._isShown ||
@@ -516,9 +526,10 @@ export class PictureState {
       return;
     // Leaves Tab and Escape to the app. While a button in the browser's bars has the focus, only scrolling keys go to
     // the web page.
-    const isOnBar = target instanceof HTMLButtonElement && !target.closest(".k-panels");
-    const isFree = target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBar && scrollingKeys.test(key);
-    if (isFree) this._typing?.captureKey(event);
+    const isOnBrowserBar = target instanceof HTMLButtonElement && !target.closest(".k-panels");
+    const isKeyForPage =
+      target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBrowserBar && scrollingKeyPattern.test(key);
+    if (isKeyForPage) this._typing?.captureKey(event);
   }
 
   // Mouse
@@ -528,41 +539,41 @@ export class PictureState {
       is: "mouse",
       type,
       ...this._toPicturePoint(event),
-      button: type === "move" ? "none" : (buttonNames[event.button] ?? "none"),
+      button: type === "move" ? "none" : (mouseButtonNames[event.button] ?? "none"),
       buttons: event.buttons,
       clicks: type === "move" ? 0 : Math.max(event.detail, 1),
       modifiers: getModifiers(event),
     });
   }
 
-  private _mouseDown(event: MouseEvent) {
+  private _onMouseDown(event: MouseEvent) {
     if (!this._isOnPage(event)) return;
     event.preventDefault();
-    this._typing?.flush();
+    this._typing?.flushTypedText();
     if (this._typing) this._typing.isUsingTouch = false;
     this._typing?.captureKeys();
     this._sendMouse("down", event);
     // Follows the mouse in the whole window until the button is released, as a drag may leave the picture.
-    this._stopDrag();
-    const move = (later: MouseEvent) => this._sendMouse("move", later);
+    this._stopMouseDrag();
+    const onDragMove = (later: MouseEvent) => this._sendMouse("move", later);
     const up = (later: MouseEvent) => {
       this._sendMouse("up", later);
-      if (later.buttons === 0) this._stopDrag();
+      if (later.buttons === 0) this._stopMouseDrag();
     };
-    this._stopDrag = () => {
-      window.removeEventListener("mousemove", move);
+    this._stopMouseDrag = () => {
+      window.removeEventListener("mousemove", onDragMove);
       window.removeEventListener("mouseup", up);
     };
-    window.addEventListener("mousemove", move);
+    window.addEventListener("mousemove", onDragMove);
     window.addEventListener("mouseup", up);
   }
 
-  private _mouseMove(event: MouseEvent) {
+  private _onMouseMove(event: MouseEvent) {
     if (event.buttons === 0 && this._isOnPage(event)) this._sendMouse("move", event);
   }
 
   /** Treats a right click like a long press. */
-  private _contextMenu(event: PointerEvent) {
+  private _onContextMenu(event: PointerEvent) {
     event.preventDefault();
     if (event.pointerType === "touch" || !this._isOnPage(event)) return;
     this.send({ is: "hold", byMouse: true, ...this._toPicturePoint(event) });
@@ -573,14 +584,14 @@ export class PictureState {
     return event.target === this._canvas || event.target === this._element;
   }
 
-  private _wheel(event: WheelEvent) {
+  private _onWheel(event: WheelEvent) {
     event.preventDefault();
-    const unit = event.deltaMode === 1 ? 40 : event.deltaMode === 2 ? 600 : 1;
+    const pixelsPerUnit = event.deltaMode === 1 ? 40 : event.deltaMode === 2 ? 600 : 1;
     this.send({
       is: "wheel",
       ...this._toPicturePoint(event),
-      deltaX: event.deltaX * unit,
-      deltaY: event.deltaY * unit,
+      deltaX: event.deltaX * pixelsPerUnit,
+      deltaY: event.deltaY * pixelsPerUnit,
       modifiers: getModifiers(event),
     });
   }

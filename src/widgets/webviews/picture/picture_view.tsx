@@ -6,7 +6,7 @@ import { Icon } from "../../common/icon.tsx";
 import { Loading } from "../../common/states.tsx";
 import "./picture.css";
 import { PageListDialog, PagePickerDialog } from "./page_dialogs.tsx";
-import { minRefreshPull, PictureState } from "./picture_state.ts";
+import { minRefreshPullDistance, PictureState } from "./picture_state.ts";
 import { getMenuPosition } from "./selection_menu.ts";
 
 interface Props {
@@ -35,12 +35,12 @@ export const PictureView = observer((props: Props) => {
     onRefresh,
     onLongPress,
   } = props;
-  const element = useRef<HTMLDivElement>(null);
+  const containerRef = useRef<HTMLDivElement>(null);
   const options = { id, pullToRefresh, acceptsKeys, getTargetName, onRefresh, onLongPress };
   const [state] = useState(() => new PictureState(options));
   state.options = options;
 
-  useEffect(() => (element.current ? state.attachTo(element.current) : undefined), [state]);
+  useEffect(() => (containerRef.current ? state.attachTo(containerRef.current) : undefined), [state]);
   useEffect(() => state.setShown(isShown), [state, isShown]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: told once
   useEffect(() => {
@@ -48,8 +48,8 @@ export const PictureView = observer((props: Props) => {
   }, [state.hasPicture]);
 
   return (
-    <div ref={element} className="k-picture">
-      {state.selection && <SelectionMenu state={state} picture={element.current!} />}
+    <div ref={containerRef} className="k-picture">
+      {state.selection && <SelectionMenu state={state} picture={containerRef.current!} />}
       {state.isBeingReplaced && state.hasPicture && <LoadingCover pageName={state.nextPageName} />}
       {state.pullDistance > 0 && <PullIndicator distance={state.pullDistance} />}
       <PageListDialog state={state} />
@@ -79,11 +79,14 @@ function LoadingCover({ pageName }: { pageName: string | null }) {
 }
 
 function PullIndicator({ distance }: { distance: number }) {
-  const part = Math.min(distance / minRefreshPull, 1);
+  const pullFraction = Math.min(distance / minRefreshPullDistance, 1);
   return (
     <span
       className="k-pull"
-      style={{ transform: `translateY(${part * 56 - 44}px) rotate(${part * 270}deg)`, opacity: 0.4 + part * 0.6 }}
+      style={{
+        transform: `translateY(${pullFraction * 56 - 44}px) rotate(${pullFraction * 270}deg)`,
+        opacity: 0.4 + pullFraction * 0.6,
+      }}
     >
       <Icon path={mdiRefresh} size="l" />
     </span>
@@ -101,16 +104,16 @@ const SelectionMenu = observer(({ state, picture }: { state: PictureState; pictu
   const { selection, send } = state;
   if (!selection) return null;
   const { start, end, editable, isEmpty = false } = selection;
-  const room = { width: picture.clientWidth, height: picture.clientHeight };
+  const pictureSize = { width: picture.clientWidth, height: picture.clientHeight };
 
-  const drag = (edge: "start" | "end") => ({
+  const createDragHandlers = (edge: "start" | "end") => ({
     onPointerDown(event: PointerEvent<HTMLElement>) {
       event.currentTarget.setPointerCapture(event.pointerId);
     },
     onPointerMove(event: PointerEvent<HTMLElement>) {
       // Corrects for the finger's position on the handle, which lies below the line of text.
       if (event.currentTarget.hasPointerCapture(event.pointerId)) {
-        state.dragEdge(edge, { clientX: event.clientX, clientY: event.clientY - 24 });
+        state.dragSelectionEnd(edge, { clientX: event.clientX, clientY: event.clientY - 24 });
       }
     },
   });
@@ -119,11 +122,19 @@ const SelectionMenu = observer(({ state, picture }: { state: PictureState; pictu
     <>
       {!isEmpty && (
         <>
-          <span className="k-edge start" style={{ left: start.x, top: start.y + start.height }} {...drag("start")} />
-          <span className="k-edge end" style={{ left: end.x, top: end.y + end.height }} {...drag("end")} />
+          <span
+            className="k-edge start"
+            style={{ left: start.x, top: start.y + start.height }}
+            {...createDragHandlers("start")}
+          />
+          <span
+            className="k-edge end"
+            style={{ left: end.x, top: end.y + end.height }}
+            {...createDragHandlers("end")}
+          />
         </>
       )}
-      <div role="group" className="k-selection" style={getMenuPosition(selection, room)} onMouseDown={keepFocus}>
+      <div role="group" className="k-selection" style={getMenuPosition(selection, pictureSize)} onMouseDown={keepFocus}>
         {editable && !isEmpty && (
           <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: true })}>
             Cut

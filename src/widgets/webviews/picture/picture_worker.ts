@@ -30,7 +30,7 @@ const showRequests = new Map<number, LiveViewRequest>();
  * later.
  */
 let unsentText: LiveViewRequest[] = [];
-let connection: WebSocket | undefined;
+let openSocket: WebSocket | undefined;
 /** The newest socket, whether open or not. Events of older sockets are ignored. */
 let newestSocket: WebSocket | undefined;
 /** Number of the last drawn picture. Each connection counts from the beginning. */
@@ -42,17 +42,17 @@ const sendToApp = (message: MessageFromWorker) => postMessage(message);
 /** Replaces the connection, even if it seems open: the browser may notice a dead connection only minutes later. */
 function reconnect(url: string, protocols: string[]) {
   newestSocket?.close();
-  if (connection) sendToApp({ connected: false });
-  connection = undefined;
-  connect(url, protocols);
+  if (openSocket) sendToApp({ connected: false });
+  openSocket = undefined;
+  connectToHost(url, protocols);
 }
 
-function connect(url: string, protocols: string[]) {
+function connectToHost(url: string, protocols: string[]) {
   const socket = new WebSocket(url, protocols);
   newestSocket = socket;
   socket.binaryType = "arraybuffer";
   socket.onopen = () => {
-    connection = socket;
+    openSocket = socket;
     lastDrawnNumber = 0;
     retryDelayMs = 250;
     for (const request of [...showRequests.values(), ...unsentText]) socket.send(JSON.stringify(request));
@@ -60,14 +60,14 @@ function connect(url: string, protocols: string[]) {
     sendToApp({ connected: true });
   };
   socket.onmessage = ({ data }) => {
-    if (socket !== connection) return;
+    if (socket !== openSocket) return;
     if (typeof data === "string") sendToApp({ news: JSON.parse(data) as LiveViewEvent });
-    else void draw(data as ArrayBuffer);
+    else void drawPicture(data as ArrayBuffer);
   };
   socket.onclose = () => {
     if (socket !== newestSocket) return;
-    if (connection) sendToApp({ connected: false });
-    connection = undefined;
+    if (openSocket) sendToApp({ connected: false });
+    openSocket = undefined;
     waitForHost();
   };
 }
@@ -77,13 +77,13 @@ function connect(url: string, protocols: string[]) {
  * connects again. Uses an ordinary request, as Firefox delays new sockets by up to a minute after some have failed.
  */
 function waitForHost() {
-  const before = newestSocket;
+  const previousSocket = newestSocket;
   // False if a newer socket has been created meanwhile.
-  const isDue = () => newestSocket === before;
+  const isStillNewest = () => newestSocket === previousSocket;
   setTimeout(() => {
     fetch("/", { method: "HEAD", cache: "no-store" }).then(
-      () => isDue() && sendToApp({ answers: true }),
-      () => isDue() && waitForHost(),
+      () => isStillNewest() && sendToApp({ answers: true }),
+      () => isStillNewest() && waitForHost(),
     );
   }, retryDelayMs);
   retryDelayMs = Math.min(retryDelayMs * 2, 4000);
@@ -94,48 +94,48 @@ function waitForHost() {
  * each canvas, as some browsers refuse a second context.
  */
 function createPainter(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
-  const whole = canvas.getContext("bitmaprenderer");
-  if (whole) return (bitmap) => whole.transferFromImageBitmap(bitmap);
-  const copy = canvas.getContext("2d", { alpha: false });
+  const bitmapContext = canvas.getContext("bitmaprenderer");
+  if (bitmapContext) return (bitmap) => bitmapContext.transferFromImageBitmap(bitmap);
+  const canvasContext = canvas.getContext("2d", { alpha: false });
   return (bitmap) => {
     if (canvas.width !== bitmap.width || canvas.height !== bitmap.height) {
       canvas.width = bitmap.width;
       canvas.height = bitmap.height;
     }
-    copy?.drawImage(bitmap, 0, 0);
+    canvasContext?.drawImage(bitmap, 0, 0);
     bitmap.close();
   };
 }
 
-async function draw(message: ArrayBuffer) {
-  const from = connection;
+async function drawPicture(message: ArrayBuffer) {
+  const sourceSocket = openSocket;
   const { jpeg, picture, ...where } = decodePicture(message);
   const paint = painters.get(where.view);
   // Skips a damaged picture, as the next one replaces it.
   const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
   // Skips pictures of a former connection, and pictures that are older than the last one. Two are decoded at a time,
   // and the newer one may be ready first.
-  if (from !== connection || (bitmap && picture < lastDrawnNumber)) return bitmap?.close();
+  if (sourceSocket !== openSocket || (bitmap && picture < lastDrawnNumber)) return bitmap?.close();
   if (paint && bitmap) {
     lastDrawnNumber = picture;
     paint(bitmap);
     sendToApp({ drawn: { ...where, picture } });
   }
-  send({ is: "drawn", view: where.view, picture });
+  sendToHost({ is: "drawn", view: where.view, picture });
 }
 
-function send(request: LiveViewRequest) {
+function sendToHost(request: LiveViewRequest) {
   if (request.is === "show") {
     showRequests.set(request.view, request);
   } else if (request.is === "hide") {
     showRequests.delete(request.view);
   }
-  if (connection?.readyState === WebSocket.OPEN) connection.send(JSON.stringify(request));
+  if (openSocket?.readyState === WebSocket.OPEN) openSocket.send(JSON.stringify(request));
   else if ("turn" in request || request.is === "paste") unsentText.push(request);
 }
 
 addEventListener("message", ({ data }: MessageEvent<MessageToWorker>) => {
-  if ("send" in data) send(data.send);
+  if ("send" in data) sendToHost(data.send);
   else if ("canvas" in data) painters.set(data.view, createPainter(data.canvas));
   else if ("forget" in data) painters.delete(data.forget);
   else reconnect(data.url, data.protocols);

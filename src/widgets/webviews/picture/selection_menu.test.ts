@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { getMenuPosition } from "./selection_menu.ts";
 
-const room = { width: 400, height: 600 };
-const menu = { width: 270, height: 44 };
+const pictureSize = { width: 400, height: 600 };
+const menuSize = { width: 270, height: 44 };
 const at = (x: number, y: number) => ({ x, y, width: 0, height: 20 });
 
 test.each([
@@ -12,12 +12,12 @@ test.each([
   ["the first line", at(0, 5), at(400, 5)],
   ["the whole of a long page", at(10, -200), at(90, 5000)],
 ])("keeps the menu for selected text inside the picture and beside the text: %s", (_, start, end) => {
-  const { left, top, transform } = getMenuPosition({ start, end, editable: true }, room);
-  const own = (Number.parseFloat(transform.slice("translateX(".length)) / 100) * menu.width;
-  const from = (Number.parseFloat(left) / 100) * room.width + own;
-  expect(from).toBeGreaterThanOrEqual(0);
-  expect(from + menu.width).toBeLessThanOrEqual(room.width);
+  const { left, top, transform } = getMenuPosition({ start, end, editable: true }, pictureSize);
+  const menuOffset = (Number.parseFloat(transform.slice("translateX(".length)) / 100) * menuSize.width;
+  const menuLeft = (Number.parseFloat(left) / 100) * pictureSize.width + menuOffset;
+  expect(menuLeft).toBeGreaterThanOrEqual(0);
+  expect(menuLeft + menuSize.width).toBeLessThanOrEqual(pictureSize.width);
   expect(top).toBeGreaterThanOrEqual(0);
-  expect(top + menu.height).toBeLessThanOrEqual(room.height);
-  expect(top + menu.height <= start.y || top >= Math.min(end.y + end.height, room.height - 54)).toBe(true);
+  expect(top + menuSize.height).toBeLessThanOrEqual(pictureSize.height);
+  expect(top + menuSize.height <= start.y || top >= Math.min(end.y + end.height, pictureSize.height - 54)).toBe(true);
 });

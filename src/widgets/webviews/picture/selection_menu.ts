@@ -12,9 +12,9 @@ const handleHeight = 30;
  * always stays inside the picture, even if the selection is longer than the screen.
  */
 export function getMenuPosition({ start, end }: Selection, room: { width: number; height: number }) {
-  const middle = (start.x + end.x) / 2;
-  const part = `${Math.min(Math.max(middle / room.width, 0), 1) * 100}%`;
+  const selectionMiddle = (start.x + end.x) / 2;
+  const leftPercent = `${Math.min(Math.max(selectionMiddle / room.width, 0), 1) * 100}%`;
   const top =
     start.y > 60 ? start.y - menuHeight : Math.min(end.y + end.height + handleHeight, room.height - menuHeight);
-  return { left: part, top, transform: `translateX(-${part})` };
+  return { left: leftPercent, top, transform: `translateX(-${leftPercent})` };
 }

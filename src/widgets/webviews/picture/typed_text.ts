@@ -1,7 +1,7 @@
-/** A change of a field's text: `text` replaces the range `replace` of the old text. */
+/** A change of a field's text: `text` replaces the range `replacedRange` of the old text. */
 interface TextChange {
   text: string;
-  replace: { start: number; end: number };
+  replacedRange: { start: number; end: number };
 }
 
 /**
@@ -10,13 +10,20 @@ interface TextChange {
  */
 export function findTextChange(before: string, after: string, caret: number): TextChange | null {
   if (before === after) return null;
-  const tail = Math.min(after.length - caret, before.length);
-  let end = 0;
-  while (end < tail && before[before.length - 1 - end] === after[after.length - 1 - end]) end++;
-  const most = Math.min(before.length - end, after.length - end);
-  let start = 0;
-  while (start < most && before[start] === after[start]) start++;
+  const maxSuffixLength = Math.min(after.length - caret, before.length);
+  let suffixLength = 0;
+  while (
+    suffixLength < maxSuffixLength &&
+    before[before.length - 1 - suffixLength] === after[after.length - 1 - suffixLength]
+  )
+    suffixLength++;
+  const maxPrefixLength = Math.min(before.length - suffixLength, after.length - suffixLength);
+  let prefixLength = 0;
+  while (prefixLength < maxPrefixLength && before[prefixLength] === after[prefixLength]) prefixLength++;
   // Replaces an emoji as a whole, as two emojis may begin with the same half.
-  if (/[\ud800-\udbff]/.test(before[start - 1] ?? "")) start--;
-  return { text: after.slice(start, after.length - end), replace: { start, end: before.length - end } };
+  if (/[\ud800-\udbff]/.test(before[prefixLength - 1] ?? "")) prefixLength--;
+  return {
+    text: after.slice(prefixLength, after.length - suffixLength),
+    replacedRange: { start: prefixLength, end: before.length - suffixLength },
+  };
 }

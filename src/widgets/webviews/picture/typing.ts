@@ -9,8 +9,8 @@ import { isTextField } from "../../../utils/text_field.ts";
 import type { PictureAreaRequest } from "./picture_connection.ts";
 import { findTextChange } from "./typed_text.ts";
 
-type Input = HTMLTextAreaElement | HTMLInputElement;
-type Send = (request: PictureAreaRequest) => void;
+type HiddenInput = HTMLTextAreaElement | HTMLInputElement;
+type SendRequest = (request: PictureAreaRequest) => void;
 type TypedRequest = Extract<PictureAreaRequest, { turn?: number }>;
 
 /** Time after a keystroke in which the page may still report an older version of the text. */
@@ -19,13 +19,13 @@ const staleTextMs = 250;
 const maxFocusWaitMs = 3000;
 
 /** Keys that belong to the user's browser and are never sent to the web page. */
-const browserKeys = /^(F5|F11|F12)$/;
-const browserShortcuts = /^[rtwnl0-9+\-=[\]]$/i;
+const browserKeyPattern = /^(F5|F11|F12)$/;
+const browserShortcutPattern = /^[rtwnl0-9+\-=[\]]$/i;
 /**
  * Arrow keys that go back and forward in the user's browser with Alt. On a Mac, they move the caret by a word in the
  * hidden field, and the page's caret follows.
  */
-const horizontalArrows = /^Arrow(Left|Right)$/;
+const horizontalArrowPattern = /^Arrow(Left|Right)$/;
 
 export const getModifiers = (event: KeyboardEvent | MouseEvent): Modifiers =>
   Number(event.altKey) + 2 * Number(event.ctrlKey) + 4 * Number(event.metaKey) + 8 * Number(event.shiftKey);
@@ -33,7 +33,7 @@ export const getModifiers = (event: KeyboardEvent | MouseEvent): Modifiers =>
 const canHaveFocus = (element: Element) =>
   !element.closest("[inert]") && element.checkVisibility({ visibilityProperty: true });
 
-const isSamePlace = (one: Rect, other: Rect) => Math.abs(one.x - other.x) < 2 && Math.abs(one.y - other.y) < 2;
+const isSamePosition = (one: Rect, other: Rect) => Math.abs(one.x - other.x) < 2 && Math.abs(one.y - other.y) < 2;
 
 /**
  * Sends typed text to the focused field of the web page. A hidden field over the page's field opens the phone's
@@ -41,19 +41,19 @@ const isSamePlace = (one: Rect, other: Rect) => Math.abs(one.x - other.x) < 2 &&
  * reformat the text, e.g. add separators to a number.
  */
 export class Typing {
-  private readonly _send: Send;
+  private readonly _sendRequest: SendRequest;
   private readonly _textArea = document.createElement("textarea");
   private readonly _passwordInput = document.createElement("input");
-  private _activeInput: Input = this._textArea;
+  private _activeInput: HiddenInput = this._textArea;
   private _pageField: FocusedTextField | null = null;
   /** Number of the last typed input that the page's field contains, and number of the last one sent. */
-  private _pageFieldTurn = 0;
-  private _lastTurn = 0;
-  private _text = "";
-  private _caret = { start: 0, end: 0 };
+  private _pageFieldInputNumber = 0;
+  private _lastInputNumber = 0;
+  private _lastText = "";
+  private _lastCaret = { start: 0, end: 0 };
   private _composedText = "";
   private _composition: { start: number } | null = null;
-  private _typedAt = 0;
+  private _lastTypedAt = 0;
   private _followTimer = 0;
   /**
    * Timer for a tapped field that doesn't have the page's focus yet. Typed text waits in the hidden field meanwhile. 0:
@@ -66,7 +66,7 @@ export class Typing {
   /** Whether the user pastes without formatting, by Shift. */
   private _isPlainPaste = false;
   /** Whether an accent key was pressed, which combines with the next letter. */
-  private _hasAccent = false;
+  private _isAccentPending = false;
   private readonly _pressedKeys = new Set<string>();
   /**
    * The element that had the focus when the user last touched the web page, and when that was. A touch doesn't move the
@@ -77,8 +77,8 @@ export class Typing {
   /** Whether the user last used a finger, so that the keyboard is one on the screen. */
   isUsingTouch = false;
 
-  constructor(parent: HTMLElement, send: Send) {
-    this._send = send;
+  constructor(parent: HTMLElement, send: SendRequest) {
+    this._sendRequest = send;
     this._passwordInput.type = "password";
     for (const input of [this._textArea, this._passwordInput]) {
       input.autocomplete = "off";
@@ -90,8 +90,8 @@ export class Typing {
         "position:absolute;left:0;top:0;width:1px;height:1px;margin:0;padding:0;border:0;outline:0;resize:none;" +
         "opacity:0;pointer-events:none;font-size:16px;overflow:hidden;background:none;color:transparent;caret-color:transparent";
       parent.append(input);
-      input.addEventListener("keydown", (event) => this._keyDown(event as KeyboardEvent));
-      input.addEventListener("keyup", (event) => this._keyUp(event as KeyboardEvent));
+      input.addEventListener("keydown", (event) => this._onKeyDown(event as KeyboardEvent));
+      input.addEventListener("keyup", (event) => this._onKeyUp(event as KeyboardEvent));
       input.addEventListener("compositionstart", () => {
         this._composedText = "";
         this._composition = null;
@@ -103,12 +103,12 @@ export class Typing {
       input.addEventListener("input", (event) => this._onInput(event as InputEvent));
       input.addEventListener("paste", (event) => {
         event.preventDefault();
-        const copied = (event as ClipboardEvent).clipboardData;
-        const text = copied?.getData("text/plain") ?? "";
-        const html = this._isPlainPaste ? "" : copied?.getData("text/html") || undefined;
-        const picture = [...(copied?.files ?? [])].find(({ type }) => type.startsWith("image/"));
-        if (text || html) this._send({ is: "paste", text, ...(html === undefined ? {} : { html }) });
-        else if (picture) this._pastePicture(picture);
+        const clipboardData = (event as ClipboardEvent).clipboardData;
+        const text = clipboardData?.getData("text/plain") ?? "";
+        const html = this._isPlainPaste ? "" : clipboardData?.getData("text/html") || undefined;
+        const pastedImage = [...(clipboardData?.files ?? [])].find(({ type }) => type.startsWith("image/"));
+        if (text || html) this._sendRequest({ is: "paste", text, ...(html === undefined ? {} : { html }) });
+        else if (pastedImage) this._pastePicture(pastedImage);
       });
       input.addEventListener("blur", () => this._releaseKeys());
     }
@@ -126,12 +126,12 @@ export class Typing {
   /** Pastes an image without text, such as a screenshot. */
   private _pastePicture(picture: File) {
     const reader = new FileReader();
-    reader.onload = () => this._send({ is: "paste", text: "", html: `<img src="${reader.result}">` });
+    reader.onload = () => this._sendRequest({ is: "paste", text: "", html: `<img src="${reader.result}">` });
     reader.readAsDataURL(picture);
   }
 
   private _sendTyped(request: TypedRequest) {
-    this._send({ ...request, turn: ++this._lastTurn });
+    this._sendRequest({ ...request, turn: ++this._lastInputNumber });
   }
 
   private get _hasFocus() {
@@ -152,22 +152,23 @@ export class Typing {
   captureKeys() {
     if (this._hasFocus) return;
     if (!this._pageField) this._activeInput.inputMode = "none";
-    this._focus();
+    this._focusHiddenField();
   }
 
   /**
    * Focuses the hidden field and restores the caret, which browsers put at the end of text that was set without focus.
    * The page's caret would otherwise follow it there.
    */
-  private _focus() {
+  private _focusHiddenField() {
     this._activeInput.focus({ preventScroll: true });
-    if (this._pageField && !this._focusTimer) this._setText(this._text, this._caret.start, this._caret.end);
+    if (this._pageField && !this._focusTimer)
+      this._setHiddenText(this._lastText, this._lastCaret.start, this._lastCaret.end);
   }
 
   /** Sends a key to the web page that was pressed while no element had the focus, and takes all further keys. */
   captureKey(event: KeyboardEvent) {
     this.captureKeys();
-    this._keyDown(event);
+    this._onKeyDown(event);
   }
 
   /**
@@ -177,9 +178,9 @@ export class Typing {
   openKeyboardFor(field: VisibleTextField, place: Rect) {
     this._imitateField(field, place);
     // After a second tap on the same field, the typed text keeps waiting for the page.
-    const isWaiting = this._focusTimer !== 0 && this._isTapped(place);
-    if (!isWaiting && !(this._pageField && isSamePlace(this._pageField, place))) {
-      this._setText("", 0, 0);
+    const isTextWaiting = this._focusTimer !== 0 && this._isTappedField(place);
+    if (!isTextWaiting && !(this._pageField && isSamePosition(this._pageField, place))) {
+      this._setHiddenText("", 0, 0);
       this._waitingKeys = [];
       this._tappedRect = place;
       window.clearTimeout(this._focusTimer);
@@ -193,7 +194,7 @@ export class Typing {
       // Ends the composed word. The keyboard would otherwise continue it, although the tap has moved the caret.
       this._activeInput.blur();
       this._composedText = "";
-      this._typedAt = 0;
+      this._lastTypedAt = 0;
     }
     this._activeInput.focus({ preventScroll: true });
   }
@@ -208,11 +209,11 @@ export class Typing {
     this._focusTimer = 0;
     this._waitingKeys = [];
     this._activeInput.blur();
-    this._setText(this._pageField?.value ?? "", this._pageField?.start ?? 0, this._pageField?.end ?? 0);
+    this._setHiddenText(this._pageField?.value ?? "", this._pageField?.start ?? 0, this._pageField?.end ?? 0);
   }
 
-  private _isTapped(place: Rect) {
-    return this._tappedRect !== null && isSamePlace(this._tappedRect, place);
+  private _isTappedField(place: Rect) {
+    return this._tappedRect !== null && isSamePosition(this._tappedRect, place);
   }
 
   /** Sends the text and keys that the user typed before the page's field had the focus. */
@@ -222,10 +223,10 @@ export class Typing {
     const { value: typed, selectionStart, selectionEnd } = this._activeInput;
     const { value, start, end } = field;
     const caret = { start: start + (selectionStart ?? typed.length), end: start + (selectionEnd ?? typed.length) };
-    if (typed === "") this._setText(value, start, end);
+    if (typed === "") this._setHiddenText(value, start, end);
     else {
-      this._setText(value.slice(0, start) + typed + value.slice(end), caret.start, caret.end);
-      this._typedAt = performance.now();
+      this._setHiddenText(value.slice(0, start) + typed + value.slice(end), caret.start, caret.end);
+      this._lastTypedAt = performance.now();
       this._sendTyped({ is: "insert", text: typed });
       if (caret.start !== start + typed.length) this._sendTyped({ is: "caret", ...caret });
     }
@@ -236,7 +237,7 @@ export class Typing {
    * Sends typed text before a touch that may hit another field or a button. The button would otherwise submit the form
    * without that text.
    */
-  flush() {
+  flushTypedText() {
     this._focusedBeforeTouch = document.activeElement;
     this._lastTouchAt = performance.now();
     const { value } = this._activeInput;
@@ -246,13 +247,13 @@ export class Typing {
     this._composition = null;
     if (!this._focusTimer || (value === "" && this._waitingKeys.length === 0)) return;
     if (value !== "") this._sendTyped({ is: "insert", text: value });
-    this._setText("", 0, 0);
+    this._setHiddenText("", 0, 0);
     for (const press of this._waitingKeys.splice(0)) press();
   }
 
   /** Removes the focus from the page's field, as the user has gone to a field of the app. */
   blurPageField() {
-    if (this._pageField) this._send({ is: "blur" });
+    if (this._pageField) this._sendRequest({ is: "blur" });
   }
 
   /**
@@ -260,13 +261,13 @@ export class Typing {
    * that the field contains.
    */
   followPageField(field: FocusedTextField | null, turn = Number.POSITIVE_INFINITY) {
-    const before = this._pageField;
+    const previousField = this._pageField;
     this._pageField = field;
-    this._pageFieldTurn = turn;
+    this._pageFieldInputNumber = turn;
     if (!field) {
-      // The former field has lost the focus, and the tapped one will get it in a moment.
+      // Keeps the hidden field while a tapped field is about to get the page's focus.
       if (this._focusTimer) return;
-      this._setText("", 0, 0);
+      this._setHiddenText("", 0, 0);
       if (this.isUsingTouch && this._hasFocus) this._activeInput.blur();
       this._switchInput(this._textArea);
       this._activeInput.inputMode = "none";
@@ -274,31 +275,31 @@ export class Typing {
     }
     if (this._focusTimer) {
       // The waiting text goes only to the tapped field. The former one may still report a last change.
-      if (this._isTapped(field) && !this._composedText) this._sendWaitingText(field);
+      if (this._isTappedField(field) && !this._composedText) this._sendWaitingText(field);
       return;
     }
-    if (before?.focus !== field.focus) {
+    if (previousField?.focus !== field.focus) {
       const hadFocus = this._hasFocus;
       this._imitateField(field, field);
-      this._setText(field.value, field.start, field.end);
+      this._setHiddenText(field.value, field.start, field.end);
       const shouldFocus = !this._isTypingInApp && (!this.isUsingTouch || navigator.userActivation?.isActive);
-      if (hadFocus || shouldFocus) this._focus();
+      if (hadFocus || shouldFocus) this._focusHiddenField();
       return;
     }
     window.clearTimeout(this._followTimer);
     // Ignores reports without the newest typed text, as the page reports again when it has that.
-    if (turn < this._lastTurn) return;
-    const wait = this._typedAt + staleTextMs - performance.now();
-    const same = field.value === this._text;
+    if (turn < this._lastInputNumber) return;
+    const staleTextWaitMs = this._lastTypedAt + staleTextMs - performance.now();
+    const isSameText = field.value === this._lastText;
     // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
     // count, although the hidden field may still compose it.
-    if ((this._composedText && this._composition) || (wait > 0 && !same)) {
+    if ((this._composedText && this._composition) || (staleTextWaitMs > 0 && !isSameText)) {
       this._followTimer = window.setTimeout(
-        () => this._pageField && this.followPageField(this._pageField, this._pageFieldTurn),
-        Math.max(wait, 50),
+        () => this._pageField && this.followPageField(this._pageField, this._pageFieldInputNumber),
+        Math.max(staleTextWaitMs, 50),
       );
-    } else if (!same || wait <= 0) {
-      this._setText(field.value, field.start, field.end);
+    } else if (!isSameText || staleTextWaitMs <= 0) {
+      this._setHiddenText(field.value, field.start, field.end);
     }
   }
 
@@ -306,7 +307,7 @@ export class Typing {
    * Switches between the hidden fields. Uses the password field only for passwords, as the user's browser would
    * otherwise offer saved passwords anywhere.
    */
-  private _switchInput(next: Input) {
+  private _switchInput(next: HiddenInput) {
     if (next === this._activeInput) return;
     const hadFocus = this._hasFocus;
     this._activeInput = next;
@@ -315,25 +316,25 @@ export class Typing {
 
   /** Makes the hidden field similar to the page's field, as phones choose their keyboard by it. */
   private _imitateField(kind: TextFieldType, place: Rect) {
-    const next: Input = kind.type === "password" ? this._passwordInput : this._textArea;
-    this._switchInput(next);
-    const modes: Record<string, string> = {
+    const nextInput: HiddenInput = kind.type === "password" ? this._passwordInput : this._textArea;
+    this._switchInput(nextInput);
+    const inputModes: Record<string, string> = {
       number: "decimal",
       tel: "tel",
       email: "email",
       url: "url",
       search: "search",
     };
-    next.inputMode = kind.inputMode || modes[kind.type] || "text";
-    next.enterKeyHint = kind.enterHint || (kind.type === "search" ? "search" : "");
-    next.autocapitalize =
+    nextInput.inputMode = kind.inputMode || inputModes[kind.type] || "text";
+    nextInput.enterKeyHint = kind.enterHint || (kind.type === "search" ? "search" : "");
+    nextInput.autocapitalize =
       kind.autocapitalize || (kind.type === "textarea" || kind.type === "content" ? "sentences" : "off");
     // Marks the text as a draft that the user can copy if the app ends with its host.
-    next.toggleAttribute("data-draft", kind.type === "textarea" || kind.type === "content");
+    nextInput.toggleAttribute("data-draft", kind.type === "textarea" || kind.type === "content");
     // Sets this explicitly, as phones otherwise decide by the type of the hidden field, which accepts any text.
-    next.setAttribute("autocorrect", kind.autocorrects ? "on" : "off");
+    nextInput.setAttribute("autocorrect", kind.autocorrects ? "on" : "off");
     const height = `min(${Math.max(place.height, 1)}px, 100%)`;
-    Object.assign(next.style, {
+    Object.assign(nextInput.style, {
       left: `${place.x}px`,
       // Keeps the hidden field inside the area that the phone's keyboard leaves. The browser would otherwise scroll the
       // picture.
@@ -343,10 +344,10 @@ export class Typing {
     });
   }
 
-  private _setText(text: string, start: number, end: number) {
-    this._text = text;
-    this._caret = { start, end };
-    // The page has another field or text now, in which nothing is being composed.
+  private _setHiddenText(text: string, start: number, end: number) {
+    this._lastText = text;
+    this._lastCaret = { start, end };
+    // Ends the composition, as the page has another field or text now.
     this._composition = null;
     const input = this._activeInput;
     if (input.value !== text) {
@@ -363,8 +364,8 @@ export class Typing {
     const input = this._activeInput;
     const start = input.selectionStart ?? 0;
     const end = input.selectionEnd ?? 0;
-    if (input.value !== this._text || (start === this._caret.start && end === this._caret.end)) return;
-    this._caret = { start, end };
+    if (input.value !== this._lastText || (start === this._lastCaret.start && end === this._lastCaret.end)) return;
+    this._lastCaret = { start, end };
     this._sendTyped({ is: "caret", start, end });
   };
 
@@ -372,19 +373,19 @@ export class Typing {
     if (this._focusTimer) return;
     const input = this._activeInput;
     const caret = input.selectionStart ?? input.value.length;
-    const before = this._text;
-    const change = findTextChange(before, input.value, caret);
-    const previousCaret = this._caret;
-    this._text = input.value;
-    this._caret = { start: caret, end: input.selectionEnd ?? caret };
-    this._typedAt = performance.now();
+    const previousText = this._lastText;
+    const textChange = findTextChange(previousText, input.value, caret);
+    const previousCaret = this._lastCaret;
+    this._lastText = input.value;
+    this._lastCaret = { start: caret, end: input.selectionEnd ?? caret };
+    this._lastTypedAt = performance.now();
     // Includes an empty text, which remains when a composed word is deleted letter by letter.
     if (event.isComposing && (this._composedText || this._composition)) {
-      this._sendComposition(before, previousCaret, caret);
+      this._sendComposition(previousText, previousCaret, caret);
       return;
     }
-    if (!change) return;
-    const { text, replace } = change;
+    if (!textChange) return;
+    const { text, replacedRange: replace } = textChange;
     const isAtCaret = replace.start === previousCaret.start && replace.end === previousCaret.end;
     if (
       text === "" &&
@@ -428,15 +429,15 @@ export class Typing {
   private _onCompositionEnd(text: string) {
     if (this._focusTimer) {
       this._composedText = "";
-      if (this._pageField && this._isTapped(this._pageField)) this._sendWaitingText(this._pageField);
+      if (this._pageField && this._isTappedField(this._pageField)) this._sendWaitingText(this._pageField);
       return;
     }
-    // An empty composition has already ended in the page.
+    // Skips an empty composition, which has already ended in the page.
     if (this._composition && (text || this._composedText)) this._sendTyped({ is: "insert", text });
     this._composedText = "";
     this._composition = null;
-    this._text = this._activeInput.value;
-    this._typedAt = performance.now();
+    this._lastText = this._activeInput.value;
+    this._lastTypedAt = performance.now();
   }
 
   private get _isAtStart() {
@@ -444,24 +445,24 @@ export class Typing {
   }
 
   private _sendKeyPress(key: string, code: string, keyCode: number) {
-    const press = { is: "key", key, code, keyCode, repeat: false, modifiers: 0 } as const;
-    this._sendTyped({ ...press, type: "down" });
-    this._sendTyped({ ...press, type: "up" });
+    const keyPress = { is: "key", key, code, keyCode, repeat: false, modifiers: 0 } as const;
+    this._sendTyped({ ...keyPress, type: "down" });
+    this._sendTyped({ ...keyPress, type: "up" });
   }
 
-  private _keyDown(event: KeyboardEvent) {
+  private _onKeyDown(event: KeyboardEvent) {
     const { key } = event;
-    const written = key.length === 1;
+    const isCharacterKey = key.length === 1;
     this._isPlainPaste = event.shiftKey && /^v$/i.test(key);
-    const isAccented = this._hasAccent && written && !event.ctrlKey && !event.metaKey;
-    if (written || key === "Dead") this._hasAccent = key === "Dead";
+    const isAccented = this._isAccentPending && isCharacterKey && !event.ctrlKey && !event.metaKey;
+    if (isCharacterKey || key === "Dead") this._isAccentPending = key === "Dead";
     // Leaves accents and composed letters to the browser, which writes both as one character.
     if (isAccented || event.isComposing || event.keyCode === 229 || /^(Dead|Process|Unidentified)$/.test(key)) return;
     // Leaves letters and deletions of a phone's keyboard to the hidden field, which reports them afterwards. At the
     // start of the field, Backspace goes to the page: there may be a line or another box before it.
-    const isDeleting = (key === "Backspace" && !this._isAtStart) || key === "Delete";
-    if (this.isUsingTouch && (written || isDeleting) && !event.ctrlKey && !event.metaKey) return;
-    if (browserKeys.test(key) || (event.altKey && horizontalArrows.test(key))) return;
+    const isDeletionKey = (key === "Backspace" && !this._isAtStart) || key === "Delete";
+    if (this.isUsingTouch && (isCharacterKey || isDeletionKey) && !event.ctrlKey && !event.metaKey) return;
+    if (browserKeyPattern.test(key) || (event.altKey && horizontalArrowPattern.test(key))) return;
     // Shift and Insert paste, which only the user's browser can do.
     if (event.shiftKey && key === "Insert") return;
     if (key === "F6") {
@@ -469,17 +470,17 @@ export class Typing {
       this._focusNextInApp(event.shiftKey ? -1 : 1);
       return;
     }
-    // Some systems report AltGr as Ctrl and Alt. The character that it writes is no shortcut.
-    const isWrittenByAltGraph = written && event.getModifierState("AltGraph");
+    // Treats characters written with AltGr as text, not as shortcuts. Some systems report AltGr as Ctrl and Alt.
+    const isWrittenByAltGraph = isCharacterKey && event.getModifierState("AltGraph");
     if (!isWrittenByAltGraph && (event.ctrlKey || event.metaKey)) {
-      // The text typed after the tap exists only in the hidden field, so the shortcut applies there.
+      // Leaves the shortcut to the hidden field, as only that field has the text typed after the tap.
       if (this._focusTimer) return;
-      if (/^v$/i.test(key) || browserShortcuts.test(key)) return;
+      if (/^v$/i.test(key) || browserShortcutPattern.test(key)) return;
       if (/^[cx]$/i.test(key)) {
         event.preventDefault();
         // Accepts the page's next text at once, as it results from cutting, not from typing.
-        this._typedAt = 0;
-        this._send({ is: "copy", cut: /^x$/i.test(key) });
+        this._lastTypedAt = 0;
+        this._sendRequest({ is: "copy", cut: /^x$/i.test(key) });
         return;
       }
     }
@@ -490,7 +491,7 @@ export class Typing {
     }
     // Accepts the page's next text at once. A chat empties its field after Enter, and the next message must not begin
     // with the old one.
-    if (key === "Enter") this._typedAt = 0;
+    if (key === "Enter") this._lastTypedAt = 0;
     this._pressedKeys.add(event.code);
     this._sendTyped({
       is: "key",
@@ -505,15 +506,17 @@ export class Typing {
 
   /** Moves the focus to the next or previous element of the app, as the Tab key belongs to the web page. */
   private _focusNextInApp(by: 1 | -1) {
-    const stops = [
+    const focusableElements = [
       ...document.querySelectorAll<HTMLElement>("a[href], button:not(:disabled), input, textarea, [tabindex]"),
     ];
-    const open = stops.filter((one) => one === this._textArea || (one.tabIndex >= 0 && canHaveFocus(one)));
-    const next = open[open.indexOf(this._textArea) + by] ?? open[0];
-    next?.focus();
+    const reachableElements = focusableElements.filter(
+      (one) => one === this._textArea || (one.tabIndex >= 0 && canHaveFocus(one)),
+    );
+    const nextElement = reachableElements[reachableElements.indexOf(this._textArea) + by] ?? reachableElements[0];
+    nextElement?.focus();
   }
 
-  private _keyUp(event: KeyboardEvent) {
+  private _onKeyUp(event: KeyboardEvent) {
     if (!this._pressedKeys.delete(event.code)) return;
     event.preventDefault();
     const { key, code, keyCode } = event;

@@ -11,10 +11,10 @@ const heightBelowDialog = 49;
 /** Returns the height in pixels of the browser's bars at the bottom of the screen. */
 export function getBottomBarsHeight(): number {
   const browser = find("WebViewProvider");
-  if (!browser?.isOnScreen) return 0;
+  if (!browser?.isBrowserOnScreen) return 0;
   const { appBarTop, useTabsFullBrowser } = the("SettingsProvider");
-  const strip = useTabsFullBrowser && !browser.hideTabs ? tabBarHeight : 0;
-  if (browser.currentUiMode === "fullScreen") return strip;
-  if (!browser.bottomBarStyleEnabled) return strip + (appBarTop ? 0 : appBarHeight);
-  return strip + bottomBarHeight + (browser.bottomBarStyleType === 2 ? heightBelowDialog : 0);
+  const tabBarSpace = useTabsFullBrowser && !browser.hideTabs ? tabBarHeight : 0;
+  if (browser.currentUiMode === "fullScreen") return tabBarSpace;
+  if (!browser.bottomBarStyleEnabled) return tabBarSpace + (appBarTop ? 0 : appBarHeight);
+  return tabBarSpace + bottomBarHeight + (browser.bottomBarStyleType === 2 ? heightBelowDialog : 0);
 }

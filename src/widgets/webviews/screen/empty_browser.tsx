@@ -23,6 +23,6 @@ export function EmptyBrowser({ children }: { children: ReactNode }) {
 
 export const BrokenBrowser = ({ fault }: { fault: ViewError }) => (
   <EmptyBrowser>
-    <ErrorNote fault={fault} />
+    <ErrorNote viewError={fault} />
   </EmptyBrowser>
 );

@@ -52,7 +52,7 @@ const openDialog = (...args: Parameters<ReturnType<typeof getNavigation>["openDi
   unawaited(getNavigation().openDialog(...args), "dialog");
 const getNavigation = () => the("Navigation");
 
-const withoutFalse = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
+const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
 const createNavigationItems = (): MenuItem[] => [
   { icon: mdiHome, label: "Home", onTap: closeMenuAndRun(() => getBrowser().loadCurrentTabUrl(gameUrl(""))) },
@@ -64,7 +64,7 @@ const createNavigationItems = (): MenuItem[] => [
 export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
   const isCurrent = getBrowser().currentTab === index;
   const hasCustomName = tab.customName !== "";
-  return withoutFalse([
+  return removeFalseItems([
     {
       icon: tab.isLocked ? mdiLock : mdiLockOpenVariant,
       label: tab.isLocked ? "Unlock" : "Lock",
@@ -96,7 +96,7 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
 export function createMainTabMenuItems(tab: TabDetails): MenuItem[] {
   const isCurrent = getBrowser().currentTab === 0;
   const isChaining = tab.isChainingBrowser;
-  return withoutFalse([
+  return removeFalseItems([
     ...(isCurrent ? createNavigationItems() : []),
     ...(isChaining ? createChainItems() : []),
     !isChaining && { icon: mdiContentCopy, label: "Duplicate", onTap: () => getBrowser().duplicateTab(0) },
@@ -104,7 +104,7 @@ export function createMainTabMenuItems(tab: TabDetails): MenuItem[] {
 }
 
 function createChainItems(): MenuItem[] {
-  const healing = chainingAidPopupChoices.map((choice) => ({
+  const healingItems = chainingAidPopupChoices.map((choice) => ({
     icon: mdiMedicalBag,
     label: `Healing: ${choice.description}`,
     onTap: closeMenuAndRun(() => getBrowser().passHealingChoiceFromOutside(choice)),
@@ -117,7 +117,7 @@ function createChainItems(): MenuItem[] {
       onTap: closeMenuAndRun(() => getBrowser().passOpenCloseChainWidgetFromOutside()),
     },
     { icon: mdiClose, label: "End the series", onTap: end, backgroundColor: red },
-    ...healing,
+    ...healingItems,
     {
       icon: mdiPlayPause,
       label: "Next attack",
@@ -133,7 +133,7 @@ export const openShortcuts = closeMenuAndRun(() => openDialog("WebviewShortcutsD
 export function createQuickMenuItems(): MenuItem[] {
   const { currentUiMode, fabEnabled, fabShownNow, tabList } = getBrowser();
   const isFullScreen = currentUiMode === "fullScreen";
-  return withoutFalse([
+  return removeFalseItems([
     tabList.length > 1 && {
       icon: mdiDeleteForever,
       label: "Wipe tabs",

@@ -22,9 +22,9 @@ const getMenuButtonSelector = (ownerIndex: number) => `[data-menu="${ownerIndex}
 /** Opens or closes the menu of a tab or the quick menu. `ownerIndex`: the tab's index, or −1 for the quick menu. */
 export function toggleMenu(ownerIndex: number) {
   const browser = the("WebViewProvider");
-  const isOpenHere = browser.verticalMenuIsOpen && browser.verticalMenuCurrentIndex === ownerIndex;
+  const isMenuOpen = browser.verticalMenuIsOpen && browser.verticalMenuCurrentIndex === ownerIndex;
   browser.verticalMenuCurrentIndex = ownerIndex;
-  if (isOpenHere) browser.verticalMenuClose();
+  if (isMenuOpen) browser.verticalMenuClose();
   else browser.verticalMenuOpen();
 }
 
@@ -40,26 +40,28 @@ const halfButtonWidth = 20;
 
 /** An open menu above its button. The labels are on the side with more room. */
 export const QuickMenu = observer(({ ownerIndex, items, bottom }: Props) => {
-  const menu = useRef<HTMLDivElement>(null);
+  const menuRef = useRef<HTMLDivElement>(null);
   const [position, setPosition] = useState<CSSProperties | null>(null);
   const close = () => the("WebViewProvider").verticalMenuClose();
 
   useLayoutEffect(() => {
-    const frame = menu.current?.parentElement?.getBoundingClientRect();
-    const tile = document.querySelector(getMenuButtonSelector(ownerIndex))?.getBoundingClientRect();
-    if (!frame || !tile) return;
-    const middle = tile.left + tile.width / 2 - frame.left;
+    const frameRect = menuRef.current?.parentElement?.getBoundingClientRect();
+    const buttonRect = document.querySelector(getMenuButtonSelector(ownerIndex))?.getBoundingClientRect();
+    if (!frameRect || !buttonRect) return;
+    const buttonCenter = buttonRect.left + buttonRect.width / 2 - frameRect.left;
     const getEdgeDistance = (room: number) => Math.max(room - halfButtonWidth, minEdgeDistance);
     setPosition(
-      middle < frame.width / 2 ? { left: getEdgeDistance(middle) } : { right: getEdgeDistance(frame.width - middle) },
+      buttonCenter < frameRect.width / 2
+        ? { left: getEdgeDistance(buttonCenter) }
+        : { right: getEdgeDistance(frameRect.width - buttonCenter) },
     );
   }, [ownerIndex]);
 
   // Returns the focus to the menu's button when the menu closes, also before an item opens a dialog.
   useLayoutEffect(() => {
-    const element = menu.current;
+    const menuElement = menuRef.current;
     return () => {
-      if (!element?.contains(document.activeElement)) return;
+      if (!menuElement?.contains(document.activeElement)) return;
       document.querySelector<HTMLElement>(getMenuButtonSelector(ownerIndex))?.focus({ preventScroll: true });
     };
   }, [ownerIndex]);
@@ -67,12 +69,12 @@ export const QuickMenu = observer(({ ownerIndex, items, bottom }: Props) => {
   useEffect(() => {
     if (!position) return;
     // Scrolls to the lowest item, which is the nearest to the finger.
-    menu.current?.scrollTo(0, menu.current.scrollHeight);
-    menu.current?.focus({ preventScroll: true });
+    menuRef.current?.scrollTo(0, menuRef.current.scrollHeight);
+    menuRef.current?.focus({ preventScroll: true });
   }, [position]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const all = [...(menu.current?.children ?? [])] as HTMLElement[];
+    const all = [...(menuRef.current?.children ?? [])] as HTMLElement[];
     const at = all.indexOf(document.activeElement as HTMLElement);
     if (event.key === "ArrowUp") all.at(at < 0 ? -1 : at - 1)?.focus();
     else if (event.key === "ArrowDown") all[(at + 1) % all.length]?.focus();
@@ -88,7 +90,7 @@ export const QuickMenu = observer(({ ownerIndex, items, bottom }: Props) => {
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the menu's button closes it too */}
       <div className="w-dim k-menu-cover" style={{ bottom }} onClick={close} />
       <div
-        ref={menu}
+        ref={menuRef}
         className={`k-menu ${position?.right === undefined ? "" : "left"}`}
         {...layoutPart("uncoveredButtons")}
         role="menu"
@@ -98,14 +100,14 @@ export const QuickMenu = observer(({ ownerIndex, items, bottom }: Props) => {
         onKeyDown={onKeyDown}
       >
         {items.map((item) => (
-          <Item key={item.label} item={item} />
+          <MenuItemButton key={item.label} item={item} />
         ))}
       </div>
     </>
   );
 });
 
-function Item({ item }: { item: MenuItem }) {
+function MenuItemButton({ item }: { item: MenuItem }) {
   const longPressHandlers = useLongPress(item.onLongPress);
   const { backgroundColor, iconColor, glowColor } = item;
   return (

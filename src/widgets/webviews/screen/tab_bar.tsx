@@ -25,12 +25,12 @@ import { useTapCounter } from "./use_tap_counter.ts";
 export const TabBar = observer(({ bottom }: { bottom: number }) => {
   const browser = the("WebViewProvider");
   const { fullScreenExtraReloadButton, fullScreenExtraCloseButton } = the("SettingsProvider");
-  const main = browser.tabList[0];
-  if (!main) return null;
+  const mainTab = browser.tabList[0];
+  if (!mainTab) return null;
   const isFullScreen = browser.currentUiMode === "fullScreen";
   return (
     <>
-      {browser.verticalMenuIsOpen && <OpenMenu bottom={bottom + tabBarHeight} />}
+      {browser.verticalMenuIsOpen && <CurrentMenu bottom={bottom + tabBarHeight} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu's button closes it too */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the menu's button closes it too */}
       <div
@@ -39,7 +39,7 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
         style={{ bottom }}
         onClick={({ target }) => !(target as Element).closest("button") && browser.verticalMenuClose()}
       >
-        <MainTab tab={main} />
+        <MainTab tab={mainTab} />
         <TabsList />
         <QuickMenuButton full={isFullScreen} />
         {isFullScreen && fullScreenExtraReloadButton && (
@@ -54,13 +54,17 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   );
 });
 
-const OpenMenu = observer(({ bottom }: { bottom: number }) => {
+const CurrentMenu = observer(({ bottom }: { bottom: number }) => {
   const browser = the("WebViewProvider");
-  const owner = browser.verticalMenuCurrentIndex;
-  const tab = browser.tabList[owner];
+  const ownerIndex = browser.verticalMenuCurrentIndex;
+  const tab = browser.tabList[ownerIndex];
   const items =
-    owner === 0 && tab ? createMainTabMenuItems(tab) : tab ? createTabMenuItems(tab, owner) : createQuickMenuItems();
-  return <QuickMenu ownerIndex={owner} items={items} bottom={bottom} />;
+    ownerIndex === 0 && tab
+      ? createMainTabMenuItems(tab)
+      : tab
+        ? createTabMenuItems(tab, ownerIndex)
+        : createQuickMenuItems();
+  return <QuickMenu ownerIndex={ownerIndex} items={items} bottom={bottom} />;
 });
 
 const MainTab = observer(({ tab }: { tab: TabDetails }) => {

@@ -50,20 +50,20 @@ export const TabsList = observer(() => {
 function useScrollIntoView(element: RefObject<HTMLElement | null>, isCurrent: boolean, index: number) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a tile that has moved is looked for again
   useEffect(() => {
-    const tile = element.current;
-    const row = tile?.parentElement;
-    if (!isCurrent || !tile || !row) return;
+    const tabElement = element.current;
+    const row = tabElement?.parentElement;
+    if (!isCurrent || !tabElement || !row) return;
     let shouldScroll = true;
     const observer = new ResizeObserver(() => {
-      const [tileRect, rowRect] = [tile.getBoundingClientRect(), row.getBoundingClientRect()];
+      const [tileRect, rowRect] = [tabElement.getBoundingClientRect(), row.getBoundingClientRect()];
       // Doesn't scroll if the current tab was out of view: the user may be looking through the others.
       const isInView = tileRect.right > rowRect.left && tileRect.left < rowRect.right;
       if (shouldScroll || isInView)
         row.scrollLeft += Math.min(tileRect.left - rowRect.left, Math.max(tileRect.right - rowRect.right, 0));
-      // While the browser is hidden, its tabs have no size.
+      // Scrolls again when the browser is shown, as the tabs of a hidden browser have no size.
       shouldScroll = tileRect.width === 0;
     });
-    observer.observe(tile);
+    observer.observe(tabElement);
     return () => observer.disconnect();
   }, [isCurrent, index]);
 }

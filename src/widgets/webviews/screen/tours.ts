@@ -66,7 +66,7 @@ export const firstNewTabStep: TourStep = {
 
 /** Starts the guided tour of the browser shortly after the browser becomes visible or opens another web page. */
 export function useBrowserTours(isVisible: boolean) {
-  const address = the("WebViewProvider").currentTabUrl();
+  const currentUrl = the("WebViewProvider").currentTabUrl();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page may have other icons
   useEffect(() => {
     if (!isVisible) return;
@@ -79,5 +79,5 @@ export function useBrowserTours(isVisible: boolean) {
       ]);
     }, 1500);
     return () => window.clearTimeout(timer);
-  }, [isVisible, address]);
+  }, [isVisible, currentUrl]);
 }

@@ -6,21 +6,21 @@ import { MultiTapDetector } from "../../../utils/multi_tap_detector.ts";
  * once.
  */
 export function useTapCounter(onTaps: (taps: number) => void) {
-  const detector = useRef(new MultiTapDetector());
+  const tapDetector = useRef(new MultiTapDetector());
   const lastTappedElement = useRef<Element>(null);
   const latestCallback = useRef(onTaps);
   latestCallback.current = onTaps;
   useEffect(() => {
     const reportPendingTaps = ({ target }: Event) =>
-      !lastTappedElement.current?.contains(target as Node) && detector.current.reportNow();
+      !lastTappedElement.current?.contains(target as Node) && tapDetector.current.reportNow();
     window.addEventListener("click", reportPendingTaps, { capture: true });
     return () => {
       window.removeEventListener("click", reportPendingTaps, { capture: true });
-      detector.current.stop();
+      tapDetector.current.stop();
     };
   }, []);
   return ({ timeStamp, currentTarget }: { timeStamp: number; currentTarget: Element }) => {
     lastTappedElement.current = currentTarget;
-    detector.current.onTap((taps) => latestCallback.current(taps), timeStamp);
+    tapDetector.current.onTap((taps) => latestCallback.current(taps), timeStamp);
   };
 }

@@ -13,35 +13,36 @@ export function addFillButtons(kit: PageKit) {
     for (const row of document.querySelectorAll(".clearfix.no-mods")) {
       const field = row.querySelector<HTMLInputElement>(".amount .clear-all");
       if (!field?.parentElement || row.querySelector(".zendra-btn")) continue;
-      const fill = () => kit.fillField(field, kit.parseAmount(row.querySelector(".t-show")?.textContent) || 1);
-      field.parentElement.append(kit.createButton("zendra-btn", "FILL", "Enter all that you have", fill));
+      const fillOwnedAmount = () =>
+        kit.fillField(field, kit.parseAmount(row.querySelector(".t-show")?.textContent) || 1);
+      field.parentElement.append(kit.createButton("zendra-btn", "FILL", "Enter all that you have", fillOwnedAmount));
     }
   });
 }
 
 /** Adds a "FILL" icon to the tab's bar, which shows or hides the "FILL" buttons of the items. */
 export function bazaarFillModule(page: ToolPage): PageModule {
-  const fill = observable({ isOn: false });
-  const buttons = createScriptModule({
+  const fillState = observable({ isOn: false });
+  const fillButtons = createScriptModule({
     name: "bazaarFill",
     gamePages: ["bazaarAdd"],
-    getArguments: () => (fill.isOn ? [] : null),
-    run: withPageKit(addFillButtons),
+    getArguments: () => (fillState.isOn ? [] : null),
+    script: withPageKit(addFillButtons),
   })(page);
-  const toggle = () =>
+  const toggleButtons = () =>
     runInAction(() => {
-      fill.isOn = !fill.isOn;
+      fillState.isOn = !fillState.isOn;
     });
   const Icon = observer(() => (
     <button
       type="button"
       className="k-tap k-ib"
-      aria-pressed={fill.isOn}
-      style={{ fontSize: "0.75rem", fontWeight: 700, color: fill.isOn ? "#ffe082" : undefined }}
-      onClick={toggle}
+      aria-pressed={fillState.isOn}
+      style={{ fontSize: "0.75rem", fontWeight: 700, color: fillState.isOn ? "#ffe082" : undefined }}
+      onClick={toggleButtons}
     >
       FILL
     </button>
   ));
-  return { ...buttons, gamePages: ["bazaarAdd"], Icon };
+  return { ...fillButtons, gamePages: ["bazaarAdd"], Icon };
 }

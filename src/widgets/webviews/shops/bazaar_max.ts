@@ -14,26 +14,26 @@ export function addMaxButtonsInBazaar(kit: PageKit) {
   const maxPerPurchase = 10_000;
   const wideButtonSelector = "[class*='activate-buy-button'], button[aria-label*='Buy']";
 
-  const fill = (offer: Element) => {
+  const fillMaxAmount = (offer: Element) => {
     const text = (part: string) => offer.querySelector(part)?.textContent ?? "";
     const stock = kit.parseAmount(text("[class*='amountValue_'], [class*='amount___']"));
     const price = kit.parseAmount(text("[class*='price___']"));
     const cash = kit.readCash();
     if (stock === 0 || price === 0 || cash === null) return;
     const amount = Math.min(stock, Math.floor(cash / price), maxPerPurchase);
-    const field = () => offer.querySelector<HTMLInputElement>("[class*='buyAmountInput_']");
-    const open = field();
-    if (open) {
-      kit.fillField(open, amount);
+    const findField = () => offer.querySelector<HTMLInputElement>("[class*='buyAmountInput_']");
+    const openField = findField();
+    if (openField) {
+      kit.fillField(openField, amount);
       return;
     }
     offer.querySelector<HTMLElement>(wideButtonSelector)?.click();
-    // The web page creates the amount field only after this click, so the script waits for it.
+    // Waits for the amount field, which the web page creates only after this click.
     let attempts = 0;
     const timer = setInterval(() => {
-      const drawn = field();
-      if (drawn) kit.fillField(drawn, amount);
-      if (drawn || ++attempts > 20) clearInterval(timer);
+      const newField = findField();
+      if (newField) kit.fillField(newField, amount);
+      if (newField || ++attempts > 20) clearInterval(timer);
     }, 50);
   };
 
@@ -42,7 +42,7 @@ export function addMaxButtonsInBazaar(kit: PageKit) {
       const offer = buy.closest("[class*='item___'], [class*='rowItems_']");
       const buttonParent = buy.parentElement;
       if (!offer || !buttonParent || offer.querySelector(".max-buy")) continue;
-      buttonParent.append(kit.createButton("max-buy", "MAX", "As many as you can pay", () => fill(offer)));
+      buttonParent.append(kit.createButton("max-buy", "MAX", "As many as you can pay", () => fillMaxAmount(offer)));
     }
   });
 }
@@ -51,5 +51,5 @@ export const bazaarMaxModule = createScriptModule({
   name: "bazaarMax",
   gamePages: ["bazaar"],
   getArguments: () => [],
-  run: withPageKit(addMaxButtonsInBazaar),
+  script: withPageKit(addMaxButtonsInBazaar),
 });

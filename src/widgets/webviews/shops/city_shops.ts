@@ -13,19 +13,20 @@ export function addMaxButtonsInCityShops(kit: PageKit) {
   const maxPerPurchase = 100;
 
   const getMaxToBuy = (card: Element, field: HTMLInputElement) => {
-    const text = (part: string) => card.querySelector(`:scope > .desc > ${part}`)?.textContent ?? "";
-    const price = kit.parseAmount(text(".price")) || kit.parseAmount(/\$[\d,.]+[kmb]?/i.exec(card.textContent)?.[0]);
+    const readText = (part: string) => card.querySelector(`:scope > .desc > ${part}`)?.textContent ?? "";
+    const price =
+      kit.parseAmount(readText(".price")) || kit.parseAmount(/\$[\d,.]+[kmb]?/i.exec(card.textContent)?.[0]);
     const limits = [maxPerPurchase];
     if (price > 0) limits.push(Math.floor((kit.readCash() ?? 0) / price));
-    const stock = /\(([\d,]+)\)?\s*in stock/i.exec(text(".stock"))?.[1];
+    const stock = /\(([\d,]+)\)?\s*in stock/i.exec(readText(".stock"))?.[1];
     if (stock) limits.push(kit.parseAmount(stock));
-    if (/out of stock/i.test(text(".stock"))) limits.push(0);
+    if (/out of stock/i.test(readText(".stock"))) limits.push(0);
     if (Number(field.max) > 0) limits.push(Number(field.max));
     return Math.min(...limits);
   };
   const getOwnedAmount = (field: HTMLInputElement) => {
-    const known = [Number(field.dataset.money), Number(field.max)].filter((amount) => amount > 0);
-    return known.length > 0 ? Math.min(...known) : 0;
+    const knownAmounts = [Number(field.dataset.money), Number(field.max)].filter((amount) => amount > 0);
+    return knownAmounts.length > 0 ? Math.min(...knownAmounts) : 0;
   };
 
   kit.runOnChanges(() => {
@@ -37,8 +38,8 @@ export function addMaxButtonsInCityShops(kit: PageKit) {
       const buttonParent =
         card.querySelector(":scope > .desc > .price") ?? card.querySelector(":scope > .desc > .name");
       if (!field || !buttonParent) continue;
-      const fill = () => kit.fillField(field, getMaxToBuy(card, field));
-      buttonParent.append(kit.createButton("kuvo-buy-100-btn", "MAX", "Buy max affordable / in stock", fill));
+      const fillMaxAmount = () => kit.fillField(field, getMaxToBuy(card, field));
+      buttonParent.append(kit.createButton("kuvo-buy-100-btn", "MAX", "Buy max affordable / in stock", fillMaxAmount));
     }
     for (const cell of document.querySelectorAll("ul.item > li.amount:not(:has(.kuvo-sell-max-btn))")) {
       const field = cell.querySelector<HTMLInputElement>("input[id^='sell'], .input-money");
@@ -56,6 +57,6 @@ export const cityShopsModule = createScriptModule({
   name: "cityShops",
   gamePages: ["shops"],
   getArguments: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),
-  run: withPageKit(addMaxButtonsInCityShops),
-  snippet: { id: "city_shops_max", version: "1.0.1" },
+  script: withPageKit(addMaxButtonsInCityShops),
+  remoteSnippet: { id: "city_shops_max", version: "1.0.1" },
 });

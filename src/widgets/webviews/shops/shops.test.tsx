@@ -14,8 +14,8 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-const money = (amount: number) => `<span id="user-money" data-money="${amount}"></span>`;
-const buttons = () =>
+const createMoneyElement = (amount: number) => `<span id="user-money" data-money="${amount}"></span>`;
+const findToolButtons = () =>
   [...document.querySelectorAll("button")].filter(({ textContent }) => /MAX|FILL/.test(textContent));
 
 /**
@@ -25,13 +25,13 @@ const buttons = () =>
 async function getEnteredAmount(script: (kit: PageKit) => void, page: string) {
   document.body.innerHTML = page;
   script(createPageKit(abortController.signal));
-  const typed = vi.fn();
-  document.addEventListener("input", typed, { signal: abortController.signal });
-  buttons()[0]!.click();
-  await vi.waitFor(() => expect(typed).toHaveBeenCalledTimes(1));
-  const { value } = typed.mock.calls[0]![0].target;
+  const onInput = vi.fn();
+  document.addEventListener("input", onInput, { signal: abortController.signal });
+  findToolButtons()[0]!.click();
+  await vi.waitFor(() => expect(onInput).toHaveBeenCalledTimes(1));
+  const { value } = onInput.mock.calls[0]![0].target;
   abortController.abort();
-  expect(buttons()).toEqual([]);
+  expect(findToolButtons()).toEqual([]);
   return value;
 }
 
@@ -43,21 +43,21 @@ test.each([
   ["nothing if the item is out of stock", 1e9, "$5", "Out of stock", "0"],
   ["nothing without money", 0, "$5", "", "0"],
 ])("city shop: MAX enters %s", async (_, cash, price, stock, expected) => {
-  const card = `<li class="item-desc"><span class="desc"><i class="price">${price}</i><i class="stock">${stock}</i></span>
+  const cardHtml = `<li class="item-desc"><span class="desc"><i class="price">${price}</i><i class="stock">${stock}</i></span>
     <span class="buy-act-wrap"><input name="buyAmount[]"></span></li>`;
-  expect(await getEnteredAmount(addMaxButtonsInCityShops, money(cash) + card)).toBe(expected);
+  expect(await getEnteredAmount(addMaxButtonsInCityShops, createMoneyElement(cash) + cardHtml)).toBe(expected);
 });
 
 test("city shop: uses the exact money even if the page shows a rounded amount first", async () => {
-  const card = `<div class="user-information"><p class="money">$1.3k</p></div>${money(1_250)}
+  const cardHtml = `<div class="user-information"><p class="money">$1.3k</p></div>${createMoneyElement(1_250)}
     <li class="item-desc"><span class="desc"><i class="price">$50</i></span>
     <span class="buy-act-wrap"><input name="buyAmount[]"></span></li>`;
-  expect(await getEnteredAmount(addMaxButtonsInCityShops, card)).toBe("25");
+  expect(await getEnteredAmount(addMaxButtonsInCityShops, cardHtml)).toBe("25");
 });
 
 test("city shop: sells all owned items, but no more than the field allows", async () => {
-  const row = `<ul class="item"><li class="amount"><input id="sell-1" data-money="7" max="5"></li></ul>`;
-  expect(await getEnteredAmount(addMaxButtonsInCityShops, money(0) + row)).toBe("5");
+  const rowHtml = `<ul class="item"><li class="amount"><input id="sell-1" data-money="7" max="5"></li></ul>`;
+  expect(await getEnteredAmount(addMaxButtonsInCityShops, createMoneyElement(0) + rowHtml)).toBe("5");
 });
 
 test.each([
@@ -65,17 +65,17 @@ test.each([
   [1e9, "20,000", "$1", "10000"],
   [1e9, "12", "$1", "12"],
 ])("bazaar with %s in hand, %s at %s: MAX enters %s", async (cash, amount, price, expected) => {
-  const offer = `<div class="item___x"><i class="amount___x">${amount}</i><i class="price___x">${price}</i>
+  const offerHtml = `<div class="item___x"><i class="amount___x">${amount}</i><i class="price___x">${price}</i>
     <input class="buyAmountInput_x"><p><button class="buy___x"></button></p></div>`;
-  expect(await getEnteredAmount(addMaxButtonsInBazaar, money(cash) + offer)).toBe(expected);
+  expect(await getEnteredAmount(addMaxButtonsInBazaar, createMoneyElement(cash) + offerHtml)).toBe(expected);
 });
 
 test.each([
   ["x1,204", "1204"],
   ["", "1"],
 ])("the user's own bazaar: FILL enters all of '%s'", async (count, expected) => {
-  const row = `<div class="clearfix no-mods"><i class="t-show">${count}</i><p class="amount"><input class="clear-all"></p></div>`;
-  expect(await getEnteredAmount(addFillButtons, row)).toBe(expected);
+  const rowHtml = `<div class="clearfix no-mods"><i class="t-show">${count}</i><p class="amount"><input class="clear-all"></p></div>`;
+  expect(await getEnteredAmount(addFillButtons, rowHtml)).toBe(expected);
 });
 
 test.each([
@@ -84,8 +84,8 @@ test.each([
   ["the room that is left", "", 1e9, "10"],
 ])("foreign shop: MAX enters no more than %s allows", async (_, limit, cash, expected) => {
   Element.prototype.checkVisibility ??= () => true;
-  const row = `<a class="travel-home"></a><p class="messageContent___x">You have purchased 5 / 15</p>
+  const rowHtml = `<a class="travel-home"></a><p class="messageContent___x">You have purchased 5 / 15</p>
     <ul><li><span>$1,000</span><span class="inlineStock___x">x80</span>
     <form><input class="input-money" ${limit}><button type="submit" class="zendra-btn">BUY</button></form></li></ul>`;
-  expect(await getEnteredAmount(addMaxButtonsInForeignShops, money(cash) + row)).toBe(expected);
+  expect(await getEnteredAmount(addMaxButtonsInForeignShops, createMoneyElement(cash) + rowHtml)).toBe(expected);
 });

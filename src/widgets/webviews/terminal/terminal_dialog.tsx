@@ -15,7 +15,7 @@ import { useOpenPage } from "../../common/open_page.ts";
 import { replaceCurlyQuotes, runCode } from "./run_code.ts";
 import { TerminalLines } from "./terminal_lines.tsx";
 
-const copy = (text: string) =>
+const copyTerminalText = (text: string) =>
   copyText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, isAboutBrowser: true });
 
 /** The terminal of a web page as a large dialog. */
@@ -25,7 +25,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
   const terminal = the("TerminalProvider");
   const { tabUid } = page.widget;
   const isEmpty = terminal.getLines(tabUid).length === 0;
-  const send = () => {
+  const runTypedCode = () => {
     if (code.trim() !== "") runCode(page, replaceCurlyQuotes(code));
     setCode("");
   };
@@ -35,7 +35,10 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
       onClose={close}
       actions={
         <>
-          <Button disabled={isEmpty} onClick={() => unawaited(copy(terminal.getTerminal(tabUid)), "copy terminal")}>
+          <Button
+            disabled={isEmpty}
+            onClick={() => unawaited(copyTerminalText(terminal.getTerminal(tabUid)), "copy terminal")}
+          >
             Copy All
           </Button>
           <Button disabled={isEmpty} onClick={() => terminal.clearTerminal(tabUid)}>
@@ -59,7 +62,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
           onChange={(event) => setCode(event.target.value)}
           slotProps={{ htmlInput: noAutoCorrect }}
         />
-        <IconButton path={mdiSend} color="var(--green)" label="Send" onTap={send} />
+        <IconButton path={mdiSend} color="var(--green)" label="Send" onTap={runTypedCode} />
       </div>
     </ListDialog>
   );

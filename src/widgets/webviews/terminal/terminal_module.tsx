@@ -25,7 +25,7 @@ export function terminalModule(page: ToolPage): PageModule {
   };
 }
 
-const share = (text: string) =>
+const shareTerminalText = (text: string) =>
   shareText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, isAboutBrowser: true });
 
 const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
@@ -62,7 +62,7 @@ const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
           color="var(--green)"
           label="Share"
           disabled={isEmpty}
-          onTap={() => unawaited(share(terminal.getTerminal(tabUid)), "share terminal")}
+          onTap={() => unawaited(shareTerminalText(terminal.getTerminal(tabUid)), "share terminal")}
         />
         <IconButton
           path={mdiDelete}

@@ -27,17 +27,19 @@ const toKnownBar = (bar: PersonalBars | null): KnownBar | undefined =>
  * maximum.
  */
 function getExcessWarning(name: string, bar: KnownBar | undefined, threshold: number): string | undefined {
-  const limit = roundDownToTens(threshold);
-  if (!bar || !(limit > 100 ? bar.current > bar.maximum : hasReachedPercent(bar, limit))) return undefined;
-  return `${name} is too high (${limit > 100 ? "> max" : `${limit}%`})!`;
+  const roundedThreshold = roundDownToTens(threshold);
+  if (!bar || !(roundedThreshold > 100 ? bar.current > bar.maximum : hasReachedPercent(bar, roundedThreshold)))
+    return undefined;
+  return `${name} is too high (${roundedThreshold > 100 ? "> max" : `${roundedThreshold}%`})!`;
 }
 
 function getEnergyWarning(bar: KnownBar | undefined): string | undefined {
   const { start, end } = the("SettingsProvider").travelEnergyRangeWarningThreshold;
   const [low, high] = [roundDownToTens(start), roundDownToTens(end)];
-  const isOpen = high > 100;
-  if (!bar || !hasReachedPercent(bar, low) || (!isOpen && bar.current * 100 > bar.maximum * high)) return undefined;
-  return `Energy is too high (${isOpen ? `> ${low}%` : `${low}% - ${high}%`})!`;
+  const hasNoUpperLimit = high > 100;
+  if (!bar || !hasReachedPercent(bar, low) || (!hasNoUpperLimit && bar.current * 100 > bar.maximum * high))
+    return undefined;
+  return `Energy is too high (${hasNoUpperLimit ? `> ${low}%` : `${low}% - ${high}%`})!`;
 }
 
 function getCooldownWarning(name: string, none: string, seconds: number | null, hours: number): string | undefined {
@@ -53,13 +55,13 @@ export function getFlightWastes(status: BarsStatusCooldownsModel): Waste[][] {
   const settings = the("SettingsProvider");
   const { moneyOnhand: cash, cooldowns } = status;
   const createFactionLinks = (path: string) => (status.faction?.factionId === 0 ? [] : [{ name: "Faction", path }]);
-  const rows = (all: [isOn: boolean, text: string | undefined, icon: string, links: Waste["links"]][]) =>
+  const createWastes = (all: [isOn: boolean, text: string | undefined, icon: string, links: Waste["links"]][]) =>
     all.flatMap(([isOn, text, icon, links]) => (isOn && text ? [{ text, icon, links }] : []));
 
-  const leastCash = settings.travelWalletMoneyWarningThreshold;
-  const isLow = cash !== null && cash < leastCash;
+  const minCash = settings.travelWalletMoneyWarningThreshold;
+  const isCashLow = cash !== null && cash < minCash;
   return [
-    rows([
+    createWastes([
       [
         settings.travelEnergyExcessWarning,
         getEnergyWarning(toKnownBar(status.energy)),
@@ -80,12 +82,12 @@ export function getFlightWastes(status: BarsStatusCooldownsModel): Waste[][] {
       ],
       [
         settings.travelWalletMoneyWarning,
-        isLow ? `Low on cash! (< ${formatBigNumbers(leastCash)})` : undefined,
+        isCashLow ? `Low on cash! (< ${formatBigNumbers(minCash)})` : undefined,
         mdiCash,
         (status.vaultAmount ?? 0) > 0 ? [{ name: "Vault", path: "properties.php#/p=options&tab=vault" }] : [],
       ],
     ]),
-    rows([
+    createWastes([
       [
         settings.travelDrugCooldownWarning,
         getCooldownWarning("Drug", "No drugs cooldown!", cooldowns.drug, settings.travelDrugCooldownWarningThreshold),

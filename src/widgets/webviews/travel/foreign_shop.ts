@@ -7,7 +7,9 @@ export const foreignDetailsModule = createScriptModule({
   name: "foreignDetails",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
-  run: withPageKit((kit) => kit.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }")),
+  script: withPageKit((kit) =>
+    kit.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }"),
+  ),
 });
 
 /**
@@ -15,36 +17,37 @@ export const foreignDetailsModule = createScriptModule({
  * cover half of the page.
  */
 export function preventAmountFocus(signal: AbortSignal, isWanted: boolean) {
-  // The server's version of the "MAX" script reads this setting.
+  // Stores the setting on `window` for the server's version of the "MAX" script.
   Reflect.set(window, "__kuvoPreventBasketKeyboard", isWanted);
   if (!isWanted) return;
-  const amounts = "input.input-money, [class*='buyPanel___'] input:not([type=submit], [type=button], [type=reset])";
-  let pressed: EventTarget | null = null;
+  const amountFieldSelector =
+    "input.input-money, [class*='buyPanel___'] input:not([type=submit], [type=button], [type=reset])";
+  let pressedElement: EventTarget | null = null;
   /** Whether the user moves between fields by the Tab key. They then have a real keyboard, which covers nothing. */
   let usesTabKey = false;
-  const options = { capture: true, signal };
+  const listenerOptions = { capture: true, signal };
   document.addEventListener(
     "pointerdown",
     ({ target }) => {
-      pressed = target;
+      pressedElement = target;
       usesTabKey = false;
     },
-    options,
+    listenerOptions,
   );
   document.addEventListener(
     "keydown",
     ({ key }) => {
       usesTabKey ||= key === "Tab";
     },
-    options,
+    listenerOptions,
   );
   document.addEventListener(
     "focusin",
     ({ target }) => {
-      if (usesTabKey || target === pressed) return;
-      if (target instanceof HTMLElement && target.matches(amounts)) target.blur();
+      if (usesTabKey || target === pressedElement) return;
+      if (target instanceof HTMLElement && target.matches(amountFieldSelector)) target.blur();
     },
-    options,
+    listenerOptions,
   );
 }
 
@@ -52,7 +55,7 @@ export const basketKeyboardModule = createScriptModule({
   name: "basketKeyboard",
   gamePages: ["travel"],
   getArguments: () => [the("SettingsProvider").preventBasketKeyboard],
-  run: preventAmountFocus,
+  script: preventAmountFocus,
 });
 
 /**
@@ -76,19 +79,23 @@ export function addMaxButtonsInForeignShops(kit: PageKit) {
     return maxCount === undefined ? undefined : kit.parseAmount(maxCount) - kit.parseAmount(currentCount);
   };
   const getMaxToBuy = (row: Element, field: HTMLInputElement) => {
-    const isShown = (part: Element) => part.checkVisibility();
-    const question = row.querySelector("[class*='buyPanel___'] [class*='question___']")?.textContent;
-    const priced = [...row.querySelectorAll("span")].filter((part) => part.textContent.includes("$") && isShown(part));
-    const price = kit.parseAmount((question ?? priced.at(-1)?.textContent)?.split("$").at(-1));
-    const canPay = price > 0 ? Math.floor((kit.readCash() ?? 0) / price) : Number.POSITIVE_INFINITY;
-    // The page's own limit already includes the stock and the room for items.
-    const allowed = Number(field.dataset.money);
-    if (allowed > 0) return Math.min(allowed, canPay);
+    const isElementVisible = (part: Element) => part.checkVisibility();
+    const buyQuestion = row.querySelector("[class*='buyPanel___'] [class*='question___']")?.textContent;
+    const priceElements = [...row.querySelectorAll("span")].filter(
+      (part) => part.textContent.includes("$") && isElementVisible(part),
+    );
+    const price = kit.parseAmount((buyQuestion ?? priceElements.at(-1)?.textContent)?.split("$").at(-1));
+    const maxAffordable = price > 0 ? Math.floor((kit.readCash() ?? 0) / price) : Number.POSITIVE_INFINITY;
+    // Uses the page's own limit if there is one, as it already includes the stock and the room for items.
+    const pageLimit = Number(field.dataset.money);
+    if (pageLimit > 0) return Math.min(pageLimit, maxAffordable);
     const stock = row.querySelector("[class*='inlineStock___'], [class*='tabletColC___']")?.textContent;
-    const bought = document.querySelector("[class*='messageContent___']")?.textContent?.split("purchased")[1];
-    const room =
-      parseFreeSpace(bought) ?? parseFreeSpace(document.querySelector("[class*='items-']")?.textContent) ?? 1000;
-    return Math.max(0, Math.min(kit.parseAmount(stock) || Number.POSITIVE_INFINITY, room, canPay));
+    const purchaseMessage = document.querySelector("[class*='messageContent___']")?.textContent?.split("purchased")[1];
+    const freeSpace =
+      parseFreeSpace(purchaseMessage) ??
+      parseFreeSpace(document.querySelector("[class*='items-']")?.textContent) ??
+      1000;
+    return Math.max(0, Math.min(kit.parseAmount(stock) || Number.POSITIVE_INFINITY, freeSpace, maxAffordable));
   };
 
   kit.runOnChanges(() => {
@@ -96,11 +103,13 @@ export function addMaxButtonsInForeignShops(kit: PageKit) {
     for (const buy of document.querySelectorAll("li button.zendra-btn[type=submit]")) {
       const row = buy.closest("li");
       if (!row || buy.parentElement?.querySelector(".kuvo-max-btn")) continue;
-      const fill = () => {
+      const fillMaxAmount = () => {
         const field = (buy.closest("form") ?? row).querySelector<HTMLInputElement>("input.input-money");
         if (field) kit.fillField(field, getMaxToBuy(row, field));
       };
-      buy.after(kit.createButton("zendra-btn kuvo-max-btn", "MAX", "The most that you can pay and carry", fill));
+      buy.after(
+        kit.createButton("zendra-btn kuvo-max-btn", "MAX", "The most that you can pay and carry", fillMaxAmount),
+      );
     }
   });
 }
@@ -109,6 +118,6 @@ export const foreignMaxModule = createScriptModule({
   name: "foreignMax",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
-  run: withPageKit(addMaxButtonsInForeignShops),
-  snippet: { id: "travel_buy_max", version: "1.0.1" },
+  script: withPageKit(addMaxButtonsInForeignShops),
+  remoteSnippet: { id: "travel_buy_max", version: "1.0.1" },
 });

@@ -20,13 +20,13 @@ export function gymWarningsModule(page: ToolPage) {
   return createArrivalModule(page, {
     name: "gym warning",
     isOnPage: () =>
-      (page.game?.name === "gym" || page.game?.name === "hunting") &&
+      (page.gamePage?.name === "gym" || page.gamePage?.name === "hunting") &&
       (settings.warnAboutChains || settings.warnAboutExcessEnergy),
     minIntervalMs: 2000,
-    async run() {
+    async runAction() {
       const status = await the("OwnStatusController").fetchStatus();
-      const caution = status && getEnergyWarning(status);
-      if (caution) the("WebViewProvider").showEnergyWarningMessage(caution, page.widget.key);
+      const warningText = status && getEnergyWarning(status);
+      if (warningText) the("WebViewProvider").showEnergyWarningMessage(warningText, page.widget.key);
       return status !== null;
     },
   });

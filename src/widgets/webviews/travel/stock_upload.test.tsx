@@ -4,7 +4,7 @@ import { the } from "../../../config/registry.ts";
 import type { HttpRequest } from "../../../platform/http.ts";
 import { type TestApp, testApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
-import { testPage } from "../page/testing.ts";
+import { createTestPage } from "../page/testing.ts";
 import { type ForeignShop, readForeignShop, stockUploadModule } from "./stock_upload.ts";
 
 let app: TestApp;
@@ -17,10 +17,12 @@ afterEach(() => {
   return app.end();
 });
 
-const row = (id: string, price: string, stock: string) =>
+const createRow = (id: string, price: string, stock: string) =>
   `<li><div class="row___x"><img class="zendra-item" src="/images/items/${id}/large.png"><span>Stockings</span>
     <span>${price}</span><span aria-hidden="true">$9</span>${stock}</div></li>`;
-const shop = (rows: string) => `<div class="titleContainer___x"><h4> South Africa </h4></div><a class="travel-home"></a>
+const createShopPage = (
+  rows: string,
+) => `<div class="titleContainer___x"><h4> South Africa </h4></div><a class="travel-home"></a>
   <div class="stockTableWrapper___x"><ul>${rows}</ul></div>`;
 
 test.each([
@@ -29,42 +31,44 @@ test.each([
   ["$2.01m", "<div><span>stock:</span> 0</div>", { id: 7, quantity: 0, cost: 2_010_000 }],
   ["$1b", "<div><span>in stock</span> 3</div>", { id: 7, quantity: 3, cost: 1e9 }],
 ])("reads %s and %s from the shop", (price, stock, item) => {
-  document.body.innerHTML = shop(row("7", price, stock) + row("x", "$5", "") + row("8", "free", ""));
+  document.body.innerHTML = createShopPage(
+    createRow("7", price, stock) + createRow("x", "$5", "") + createRow("8", "free", ""),
+  );
   expect(readForeignShop()).toMatchObject({ country: "sou", items: [item] });
 });
 
 test("returns null at home and `undefined` while the shop is still loading", () => {
   document.body.innerHTML = "<h4>Travel Agency</h4>";
   expect(readForeignShop()).toBeNull();
-  document.body.innerHTML = shop("");
+  document.body.innerHTML = createShopPage("");
   expect(readForeignShop()).toBeUndefined();
 });
 
 test("uploads the stocks after each load to all sites, at most every three seconds", async () => {
   clock.stopAt(Date.UTC(2026, 4, 4));
-  const sent: HttpRequest[] = [];
+  const sentRequests: HttpRequest[] = [];
   let body = "";
   app.http.request = async (request) => {
-    sent.push(request);
+    sentRequests.push(request);
     body = String(request.body);
     return { status: 500, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
   };
   const items = [{ id: 7, quantity: 3, cost: 5 }];
-  const shop = observable({ value: null as ForeignShop | null, isKnown: true }, {}, { deep: false });
-  const { page } = testPage({ query: () => shop as never });
+  const shopQuery = observable({ value: null as ForeignShop | null, isKnown: true }, {}, { deep: false });
+  const { page } = createTestPage({ query: () => shopQuery as never });
   const { dispose } = stockUploadModule(page);
-  const load = async (loadedAt: number, country = "mex") => {
+  const loadShop = async (loadedAt: number, country = "mex") => {
     runInAction(() => {
-      shop.value = { loadedAt, country, items };
+      shopQuery.value = { loadedAt, country, items };
     });
     await Promise.resolve();
-    return sent.splice(0).map(({ url }) => url);
+    return sentRequests.splice(0).map(({ url }) => url);
   };
-  const both = [
+  const expectedUrls = [
     expect.stringMatching(/ovik\/api\/v1\/travel\/import\/$/),
     expect.stringMatching(/prometheus\/api\/travel$/),
   ];
-  expect(await load(1)).toEqual(both);
+  expect(await loadShop(1)).toEqual(expectedUrls);
   expect(JSON.parse(body)).toEqual({
     client: "Zendra Kuvo",
     version: app.config.version,
@@ -73,15 +77,15 @@ test("uploads the stocks after each load to all sites, at most every three secon
     country: "mex",
     items,
   });
-  expect(await load(2)).toEqual([]);
+  expect(await loadShop(2)).toEqual([]);
   clock.step(3000);
-  expect(await load(2)).toEqual([]);
-  expect(await load(3)).toEqual(both);
+  expect(await loadShop(2)).toEqual([]);
+  expect(await loadShop(3)).toEqual(expectedUrls);
   clock.step(3000);
-  expect(await load(4, "atl")).toEqual([]);
+  expect(await loadShop(4, "atl")).toEqual([]);
   runInAction(() => {
     the("SettingsProvider").ovikUploadEnabledRemoteConfig = false;
   });
-  expect(await load(5)).toEqual(both.slice(1));
+  expect(await loadShop(5)).toEqual(expectedUrls.slice(1));
   dispose?.();
 });

@@ -30,28 +30,29 @@ export function readForeignShop(): ForeignShop | null | undefined {
   /** Returns the price in a text: 2,010,000 for "$2.01m", 5 for "$5 Buy". */
   const parseCost = (text: string) => {
     const [, digits = "0", unit = ""] = /\$\s*([\d,.]+)(?:\s*([kmb])(?![a-z]))?/i.exec(text) ?? [];
-    const size = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
-    return Math.round(Number(digits.replaceAll(",", "")) * size) || 0;
+    const unitSize = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
+    return Math.round(Number(digits.replaceAll(",", "")) * unitSize) || 0;
   };
   const rows = [...document.querySelectorAll("div[class*='stockTableWrapper'] div[class*='row___']")];
   const items = rows.map((row) => {
     const spans = [...row.querySelectorAll("span")];
-    const price = spans.findLast(
+    const priceElement = spans.findLast(
       (part) => part.textContent.includes("$") && part.getAttribute("aria-hidden") !== "true",
     );
-    const stock = spans.findLast((part) => /\bstock\b/i.test(part.textContent));
-    const picture = row.querySelector("img.zendra-item")?.getAttribute("src") ?? "";
+    const stockElement = spans.findLast((part) => /\bstock\b/i.test(part.textContent));
+    const imageUrl = row.querySelector("img.zendra-item")?.getAttribute("src") ?? "";
     return {
-      id: Number(/\/items\/(\d+)\//.exec(picture)?.[1] ?? 0),
-      quantity: parseDigits(stock?.parentElement?.textContent),
-      cost: parseCost(price?.textContent ?? ""),
+      id: Number(/\/items\/(\d+)\//.exec(imageUrl)?.[1] ?? 0),
+      quantity: parseDigits(stockElement?.parentElement?.textContent),
+      cost: parseCost(priceElement?.textContent ?? ""),
     };
   });
   const validItems = items.filter(({ id, cost }) => id > 0 && cost > 0);
-  // The page adds the items some time after it has loaded.
+  // Waits for the items, which the page adds some time after it has loaded.
   if (validItems.length === 0) return undefined;
-  const title = document.querySelector("[class*='titleContainer'] h4") ?? document.querySelector(".content-title > h4");
-  const country = (title?.textContent ?? "").trim().slice(0, 3).toLowerCase();
+  const titleElement =
+    document.querySelector("[class*='titleContainer'] h4") ?? document.querySelector(".content-title > h4");
+  const country = (titleElement?.textContent ?? "").trim().slice(0, 3).toLowerCase();
   return { loadedAt: performance.timeOrigin, country, items: validItems };
 }
 
@@ -68,7 +69,7 @@ function getUploadSites() {
   return uploadSites.filter(({ site, isWanted }) => isServiceConfigured(site) && isWanted);
 }
 
-async function send({ name, site, path }: ReturnType<typeof getUploadSites>[number], body: string) {
+async function uploadToSite({ name, site, path }: ReturnType<typeof getUploadSites>[number], body: string) {
   try {
     const { status, text } = await requestService(site, path, { body, totalMs: maxRequestMs });
     const description = `status code ${status}. Response: ${text}`;
@@ -83,24 +84,31 @@ async function send({ name, site, path }: ReturnType<typeof getUploadSites>[numb
 
 /** Uploads the stocks of foreign shops that the user visits, for everybody who uses the sites that collect them. */
 export function stockUploadModule(page: ToolPage): PageModule {
-  const shop = page.query({
+  const shopQuery = page.query({
     gamePages: ["travel"],
-    read: readForeignShop,
+    readValue: readForeignShop,
     isEnabled: () => getUploadSites().length > 0,
   });
   let lastLoadedAt = 0;
   let lastUploadAt = Number.NEGATIVE_INFINITY;
-  const upload = (foreignShop: ForeignShop | null) => {
-    const isNews = foreignShop !== null && foreignShop.loadedAt !== lastLoadedAt;
+  const uploadShop = (foreignShop: ForeignShop | null) => {
+    const isNewShopPage = foreignShop !== null && foreignShop.loadedAt !== lastLoadedAt;
     lastLoadedAt = foreignShop?.loadedAt ?? 0;
-    if (!isNews || clock.since(lastUploadAt) < minUploadIntervalMs) return;
+    if (!isNewShopPage || clock.getElapsedMs(lastUploadAt) < minUploadIntervalMs) return;
     // Skips unknown countries, as the page's heading may be something else.
     if (!countries.some(([, code]) => code === foreignShop.country)) return;
     lastUploadAt = clock.now();
     const { version, author } = platform().config;
     const { country, items } = foreignShop;
-    const body = { client: "Zendra Kuvo", version, author_name: author.name, author_id: author.id, country, items };
-    for (const site of getUploadSites()) unawaited(send(site, writeJson(body)), "foreign stocks");
+    const uploadBody = {
+      client: "Zendra Kuvo",
+      version,
+      author_name: author.name,
+      author_id: author.id,
+      country,
+      items,
+    };
+    for (const site of getUploadSites()) unawaited(uploadToSite(site, writeJson(uploadBody)), "foreign stocks");
   };
-  return { dispose: reaction(() => shop.value, upload) };
+  return { dispose: reaction(() => shopQuery.value, uploadShop) };
 }

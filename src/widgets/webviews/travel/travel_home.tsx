@@ -16,44 +16,50 @@ const confirmationMs = 3000;
 export function flyHome() {
   const findElement = (selector: string) => document.querySelector<HTMLElement>(selector);
   (findElement(".travel-home-header-button") ?? findElement("a.travel-home"))?.click();
-  // The page may contain two such links, each with its own question. Only the visible question is confirmed.
-  const questions = "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn";
+  // Confirms only the visible question, as the page may contain two such links, each with its own question.
+  const confirmButtonSelector = "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn";
   let attempts = 0;
   const timer = setInterval(() => {
-    const yes = [...document.querySelectorAll<HTMLElement>(questions)].find((button) => button.checkVisibility());
-    if (yes || ++attempts > 30) clearInterval(timer);
-    yes?.click();
+    const confirmButton = [...document.querySelectorAll<HTMLElement>(confirmButtonSelector)].find((button) =>
+      button.checkVisibility(),
+    );
+    if (confirmButton || ++attempts > 30) clearInterval(timer);
+    confirmButton?.click();
   }, 100);
 }
 
 /** Adds an icon for travelling home to foreign shops. It needs a second tap within three seconds. */
 export function travelHomeModule(page: ToolPage): PageModule {
-  const isWanted = () => !the("SettingsProvider").removeTravelQuickReturnButton;
-  const travelPlace = page.query({ gamePages: ["travel"], read: readTravelPlace, isEnabled: isWanted });
-  const home = observable({ isArmed: false });
+  const isQuickReturnEnabled = () => !the("SettingsProvider").removeTravelQuickReturnButton;
+  const travelPlace = page.query({
+    gamePages: ["travel"],
+    readValue: readTravelPlace,
+    isEnabled: isQuickReturnEnabled,
+  });
+  const returnState = observable({ isArmed: false });
   let timer: ReturnType<typeof setTimeout> | undefined;
   let closeHint = () => {};
   const setArmed = (isArmed: boolean) => {
     clearTimeout(timer);
     closeHint();
-    runInAction(() => Object.assign(home, { isArmed }));
+    runInAction(() => Object.assign(returnState, { isArmed }));
     if (isArmed) timer = setTimeout(() => setArmed(false), confirmationMs);
   };
-  const tap = () => {
-    const isMeant = home.isArmed;
-    setArmed(!isMeant);
-    if (isMeant) unawaited(runWithoutQueueing(page, createPageScript(flyHome)), "flight home");
+  const onIconTap = () => {
+    const isSecondTap = returnState.isArmed;
+    setArmed(!isSecondTap);
+    if (isSecondTap) unawaited(runWithoutQueueing(page, createPageScript(flyHome)), "flight home");
     else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastColors.orange, seconds: null });
   };
   const Icon = observer(
     () =>
       travelPlace.value === "abroad" &&
-      isWanted() && (
+      isQuickReturnEnabled() && (
         <IconButton
           path={mdiHome}
-          label={home.isArmed ? "Tap again to travel home" : "Travel home"}
-          color={home.isArmed ? "#ffa726" : undefined}
-          onTap={tap}
+          label={returnState.isArmed ? "Tap again to travel home" : "Travel home"}
+          color={returnState.isArmed ? "#ffa726" : undefined}
+          onTap={onIconTap}
         />
       ),
   );

@@ -7,8 +7,8 @@ export const travelPlaneModule = createScriptModule({
   name: "travelPlane",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").removeAirplane ? [] : null),
-  run: withPageKit((kit) =>
+  script: withPageKit((kit) =>
     kit.addStyles("[class*='airspaceScene___'], [class*='factWrapper___'] { display: none !important }"),
   ),
-  snippet: { id: "travel_remove_plane", version: "1.0.0" },
+  remoteSnippet: { id: "travel_remove_plane", version: "1.0.0" },
 });

@@ -22,23 +22,23 @@ const isAnyWarningOn = () => warningSettings.some((field) => the("SettingsProvid
 
 /** Shows in the travel agency what the user should use up before a flight. */
 export function travelWarningsModule(page: ToolPage) {
-  const travelPlace = page.query({ gamePages: ["travel"], read: readTravelPlace, isEnabled: isAnyWarningOn });
-  const isOnPage = () => travelPlace.value === "agency" && isAnyWarningOn();
+  const travelPlace = page.query({ gamePages: ["travel"], readValue: readTravelPlace, isEnabled: isAnyWarningOn });
+  const isInTravelAgency = () => travelPlace.value === "agency" && isAnyWarningOn();
   return createArrivalModule(page, {
     name: "travel warning",
-    isOnPage,
+    isOnPage: isInTravelAgency,
     minIntervalMs: 30_000,
-    async run() {
+    async runAction() {
       const status = await the("OwnStatusController").fetchStatus();
       if (!status) return false;
-      // If the user has left the page meanwhile, the warning is shown when they return.
-      if (!page.isSeen || !isOnPage()) return false;
-      // The user may have departed meanwhile.
+      // Tries again later if the user has left the page meanwhile.
+      if (!page.isVisible || !isInTravelAgency()) return false;
+      // Shows no warning if the user has departed meanwhile.
       if (status.travel?.timeLeft) return true;
       const groups = getFlightWastes(status).filter((rows) => rows.length > 0);
       if (groups.length === 0) return true;
-      const stop = when(() => !isOnPage(), showWasteToast(page, groups));
-      setTimeout(stop, toastSeconds * 1000);
+      const stopWaiting = when(() => !isInTravelAgency(), showWasteToast(page, groups));
+      setTimeout(stopWaiting, toastSeconds * 1000);
       return true;
     },
   });
@@ -46,12 +46,12 @@ export function travelWarningsModule(page: ToolPage) {
 
 function showWasteToast(page: ToolPage, groups: Waste[][]) {
   const text = `This could be a waste! ${groups.flatMap((rows) => rows.map((row) => row.text)).join(" ")}`;
-  const close = showBrowserToast({
+  const closeToast = showBrowserToast({
     text,
     seconds: toastSeconds,
-    content: <WasteList groups={groups} onOpen={(path) => page.load(gameUrl(path))} onClose={() => close()} />,
+    content: <WasteList groups={groups} onOpen={(path) => page.load(gameUrl(path))} onClose={() => closeToast()} />,
   });
-  return close;
+  return closeToast;
 }
 
 interface Props {
@@ -61,16 +61,16 @@ interface Props {
 }
 
 function WasteList({ groups, onOpen, onClose }: Props) {
-  const disable = () => {
+  const disableWarnings = () => {
     const settings = the("SettingsProvider");
     const enabledSettings = warningSettings.filter((field) => settings[field]);
-    const setAll = (on: boolean) => {
+    const setAllWarnings = (on: boolean) => {
       for (const field of enabledSettings) settings.setSwitch(field, on);
     };
-    setAll(false);
+    setAllWarnings(false);
     onClose();
-    const undo = { text: "Undo", run: () => setAll(true) };
-    showBrowserToast({ text: "All travel warnings are off.", seconds: 5, action: undo });
+    const undoAction = { text: "Undo", run: () => setAllWarnings(true) };
+    showBrowserToast({ text: "All travel warnings are off.", seconds: 5, action: undoAction });
   };
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: its button does the same
@@ -92,7 +92,7 @@ function WasteList({ groups, onOpen, onClose }: Props) {
         </ul>
       ))}
       <footer>
-        <button type="button" className="k-tap" onClick={disable}>
+        <button type="button" className="k-tap" onClick={disableWarnings}>
           Disable
         </button>
         <button type="button" className="k-tap" onClick={onClose}>

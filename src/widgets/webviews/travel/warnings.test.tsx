@@ -9,7 +9,7 @@ import { standIn, type TestApp, testApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { getUnreadToasts } from "../../../utils/toasts.ts";
-import { testPage } from "../page/testing.ts";
+import { createTestPage } from "../page/testing.ts";
 import { getFlightWastes } from "./flight_wastes.ts";
 import { getEnergyWarning, gymWarningsModule } from "./gym_warnings.ts";
 import { flyHome } from "./travel_home.tsx";
@@ -29,7 +29,7 @@ afterEach(() => {
 
 const createBar = (current: number, maximum = 100) => ({ current, maximum });
 /** A status that causes no warning, with the given changes. */
-const status = (more: object) =>
+const createStatus = (more: object) =>
   BarsStatusCooldownsModel.fromJson(
     readJsonObject(
       JSON.stringify({
@@ -43,13 +43,13 @@ const status = (more: object) =>
       }),
     ),
   );
-const range = (start: number, end: number) => ({ travelEnergyRangeWarningThreshold: { start, end } });
+const createEnergyRange = (start: number, end: number) => ({ travelEnergyRangeWarningThreshold: { start, end } });
 
 test.each([
   [{ energy: createBar(95) }, {}, "Energy is too high (10% - 100%)!: Gym"],
   [{ energy: createBar(250) }, {}, ""],
-  [{ energy: createBar(250) }, range(10, 110), "Energy is too high (> 10%)!: Gym"],
-  [{ energy: createBar(40) }, range(50, 100), ""],
+  [{ energy: createBar(250) }, createEnergyRange(10, 110), "Energy is too high (> 10%)!: Gym"],
+  [{ energy: createBar(40) }, createEnergyRange(50, 100), ""],
   [{ nerve: createBar(50) }, {}, "Nerve is too high (50%)!: Crimes"],
   [{ nerve: createBar(100) }, { travelNerveExcessWarningThreshold: 110 }, ""],
   [{ nerve: createBar(101) }, { travelNerveExcessWarningThreshold: 110 }, "Nerve is too high (> max)!: Crimes"],
@@ -67,83 +67,85 @@ test.each([
   ],
 ])("warns before a flight: %o with settings %o", (given, chosen, expected) => {
   Object.assign(settings, chosen);
-  const rows = getFlightWastes(status(given)).flat();
-  expect(rows.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(expected);
+  const wastes = getFlightWastes(createStatus(given)).flat();
+  expect(wastes.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(expected);
 });
 
-const chain = (current: number, cooldown = 0) => ({ chain: { current, cooldown }, energy: createBar(900) });
+const createChain = (current: number, cooldown = 0) => ({ chain: { current, cooldown }, energy: createBar(900) });
 test.each([
-  ["both warnings on", chain(11), true, true, /chaining/],
-  ["too few hits", chain(10), true, true, /stacking/],
-  ["a chain that is over", chain(11, 60), true, true, /stacking/],
-  ["only the energy warning on", chain(11), false, true, /stacking/],
-  ["only the chain warning on, and no chain", chain(10), true, false, /^$/],
+  ["both warnings on", createChain(11), true, true, /chaining/],
+  ["too few hits", createChain(10), true, true, /stacking/],
+  ["a chain that is over", createChain(11, 60), true, true, /stacking/],
+  ["only the energy warning on", createChain(11), false, true, /stacking/],
+  ["only the chain warning on, and no chain", createChain(10), true, false, /^$/],
 ])("warns before training: %s", (_, given, chains, energy, expected) => {
   settings.changeWarnAboutChains(chains);
   settings.changeWarnAboutExcessEnergy(energy);
-  expect(getEnergyWarning(status(given)) ?? "").toMatch(expected);
+  expect(getEnergyWarning(createStatus(given)) ?? "").toMatch(expected);
 });
 
 /** Opens a tab that isn't at the gym yet, and records its warnings. */
-function outsideGym(isSeen: boolean) {
+function outsideGym(isVisible: boolean) {
   const showEnergyWarningMessage = vi.fn();
   standIn("WebViewProvider", { showEnergyWarningMessage });
   standIn("UserController", { apiKey: "key" });
-  const { page } = testPage({ isSeen, widget: { key: "tab" } as never });
-  const warnings = gymWarningsModule(page);
+  const { page } = createTestPage({ isVisible, widget: { key: "tab" } as never });
+  const module = gymWarningsModule(page);
   const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
-  return { warnings, become: updatePage, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
+  return { warnings: module, become: updatePage, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
 }
 
 test("warns at the gym only while the tab is visible, and sends requests only if a warning is switched on", async () => {
-  const ask = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(status(chain(11)));
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(createStatus(createChain(11)));
   const { warnings, become, showEnergyWarningMessage, gym } = outsideGym(false);
   become({ currentUrl: gym });
-  expect(ask).not.toHaveBeenCalled();
-  become({ isSeen: true });
+  expect(getStatus).not.toHaveBeenCalled();
+  become({ isVisible: true });
   await vi.waitFor(() => expect(showEnergyWarningMessage).toHaveBeenCalledWith(expect.any(String), "tab"));
   await warnings.onLoadStop?.("");
-  expect(ask).toHaveBeenCalledTimes(1);
+  expect(getStatus).toHaveBeenCalledTimes(1);
   clock.step(2000);
   settings.changeWarnAboutChains(false);
   settings.changeWarnAboutExcessEnergy(false);
   await warnings.onLoadStop?.("");
-  expect(ask).toHaveBeenCalledTimes(1);
+  expect(getStatus).toHaveBeenCalledTimes(1);
   warnings.dispose?.();
 });
 
 test("repeats a failed request, so that the warning still appears at the gym", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
-  const ask = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError());
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError());
   const { warnings, become, showEnergyWarningMessage, gym } = outsideGym(true);
   become({ currentUrl: gym });
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(ask.mock.calls.length).toBeLessThan(6);
-  ask.mockResolvedValue(status(chain(11)));
+  expect(getStatus.mock.calls.length).toBeLessThan(6);
+  getStatus.mockResolvedValue(createStatus(createChain(11)));
   await vi.advanceTimersByTimeAsync(60_000);
   expect(showEnergyWarningMessage).toHaveBeenCalledTimes(1);
   warnings.dispose?.();
 });
 
 test("shows the travel warning later if the user has left the page during the request", async () => {
-  const statusRequest = Promise.withResolvers<ReturnType<typeof status>>();
-  const full = status({ energy: createBar(100) });
-  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockReturnValueOnce(statusRequest.promise).mockResolvedValue(full);
+  const statusRequest = Promise.withResolvers<ReturnType<typeof createStatus>>();
+  const fullEnergyStatus = createStatus({ energy: createBar(100) });
+  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
+    .mockReturnValueOnce(statusRequest.promise)
+    .mockResolvedValue(fullEnergyStatus);
   standIn("UserController", { apiKey: "key" });
-  const { page } = testPage({ isSeen: true, runScript: async () => [{ it: "agency" }] });
-  const warnings = travelWarningsModule(page);
-  const become = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
-  become({ currentUrl: `${platform.config.gameSite}/page.php?sid=travel` });
+  const { page } = createTestPage({ isVisible: true, runScript: async () => [{ it: "agency" }] });
+  const module = travelWarningsModule(page);
+  const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
+  updatePage({ currentUrl: `${platform.config.gameSite}/page.php?sid=travel` });
   await vi.waitFor(() => expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledOnce());
-  become({ isSeen: false });
-  statusRequest.resolve(full);
+  updatePage({ isVisible: false });
+  statusRequest.resolve(fullEnergyStatus);
   await new Promise((done) => setTimeout(done));
-  const isWarned = () => getUnreadToasts().some(({ text }) => text.startsWith("This could be a waste!"));
-  expect(isWarned()).toBe(false);
-  become({ isSeen: true });
-  await vi.waitFor(() => expect(isWarned()).toBe(true));
-  warnings.dispose?.();
+  const isWarningShown = () => getUnreadToasts().some(({ text }) => text.startsWith("This could be a waste!"));
+  expect(isWarningShown()).toBe(false);
+  updatePage({ isVisible: true });
+  await vi.waitFor(() => expect(isWarningShown()).toBe(true));
+  module.dispose?.();
 });
 
 test("confirms the visible question when travelling home, not a hidden one", async () => {
@@ -155,9 +157,9 @@ test("confirms the visible question when travelling home, not a hidden one", asy
   });
   const [, yes] = document.querySelectorAll("button");
   document.querySelector(".travel-home-header-button")!.addEventListener("click", () => yes!.removeAttribute("hidden"));
-  const flown = vi.fn();
-  yes!.addEventListener("click", flown);
+  const onConfirmed = vi.fn();
+  yes!.addEventListener("click", onConfirmed);
   flyHome();
-  await vi.waitFor(() => expect(flown).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(onConfirmed).toHaveBeenCalledOnce());
   document.body.replaceChildren();
 });

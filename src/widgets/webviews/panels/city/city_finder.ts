@@ -10,9 +10,9 @@ import type { QueryResult } from "../../page/page_query.ts";
 import { hideCityItems, markCityItems } from "./mark_items.ts";
 
 const snippetId = "city_items_highlight";
-RemoteSnippets.register(snippetId, { version: "1.0.0", source: () => createPageScript(markCityItems) });
+RemoteSnippets.register(snippetId, { version: "1.0.0", getSource: () => createPageScript(markCityItems) });
 
-const maxWaitMs = 32_000;
+const maxMapWaitMs = 32_000;
 
 /**
  * Runs in the city page. Runs the script that finds items on the map. Returns `undefined` while the map is loading,
@@ -35,27 +35,27 @@ export class CityFinder {
   /** Whether the map hasn't loaded within the maximum time. */
   hasTimedOut = false;
   /** Whether the user has hidden the rings around the items on this map. */
-  isHidden = false;
+  areRingsHidden = false;
   private readonly _foundIds: QueryResult<string[]>;
   private readonly _stopReactions: readonly (() => void)[];
-  private _timer: ReturnType<typeof setTimeout> | undefined;
+  private _timeoutTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: ToolPage) {
     this._foundIds = page.query({
       gamePages: ["city"],
       isEnabled: () => this.isEnabled,
       getArgument: () => RemoteSnippets.resolve(snippetId),
-      read: runFinderScript,
+      readValue: runFinderScript,
     });
-    makeAutoObservable<this, "_foundIds" | "_stopReactions" | "_timer">(
+    makeAutoObservable<this, "_foundIds" | "_stopReactions" | "_timeoutTimer">(
       this,
-      { items: observableRef, _foundIds: false, _stopReactions: false, _timer: false },
+      { items: observableRef, _foundIds: false, _stopReactions: false, _timeoutTimer: false },
       { autoBind: true },
     );
     this._stopReactions = [
       // Starts the time limit for the map, also if the city page was already open before the app was reloaded.
       reaction(
-        () => page.game?.name === "city" && this.isEnabled,
+        () => page.gamePage?.name === "city" && this.isEnabled,
         (isLooking) => isLooking && this._startTimeout(),
         { fireImmediately: true },
       ),
@@ -63,7 +63,7 @@ export class CityFinder {
       reaction(() => [this._foundIds.value, the("UserController").isApiKeyValid], this.fetchValues),
       // Shows or hides the rings, also on a map that still has them from before a reload of the app.
       reaction(
-        () => (this._foundIds.value ? this.isHidden || !this.isEnabled : null),
+        () => (this._foundIds.value ? this.areRingsHidden || !this.isEnabled : null),
         (hidden) => {
           if (hidden !== null) unawaited(page.runScript(createPageScript(hideCityItems, hidden)), "city finder");
         },
@@ -85,22 +85,22 @@ export class CityFinder {
   /** Called when a page starts loading. Shows the rings again, and repeats a failed request for the values. */
   onLoadStart() {
     if (this.isPriceRequestFailed) this.fetchValues();
-    this.isHidden = false;
+    this.areRingsHidden = false;
     this._startTimeout();
   }
   private _startTimeout() {
     this._setTimedOut(false);
-    clearTimeout(this._timer);
-    this._timer = setTimeout(() => this._setTimedOut(true), maxWaitMs);
+    clearTimeout(this._timeoutTimer);
+    this._timeoutTimer = setTimeout(() => this._setTimedOut(true), maxMapWaitMs);
   }
   private _setTimedOut(hasGivenUp: boolean) {
     this.hasTimedOut = hasGivenUp;
   }
   toggleRings() {
-    this.isHidden = !this.isHidden;
+    this.areRingsHidden = !this.areRingsHidden;
   }
   dispose() {
-    clearTimeout(this._timer);
+    clearTimeout(this._timeoutTimer);
     for (const stop of this._stopReactions) stop();
   }
 

@@ -19,7 +19,7 @@ export function cityModule(page: ToolPage): PageModule {
       at: "top",
       View: observer(() => {
         useRetries(
-          page.isSeen && finder.isPriceRequestFailed && the("UserController").isApiKeyValid,
+          page.isVisible && finder.isPriceRequestFailed && the("UserController").isApiKeyValid,
           finder.fetchValues,
         );
         return <CityPanel finder={finder} />;
@@ -43,7 +43,7 @@ const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
   const { items, isEnabled: isOn } = finder;
   if (!isOn) return null;
   return (
-    <FoldingPanel title="City Finder" summary={<Summary finder={finder} />}>
+    <FoldingPanel title="City Finder" summary={<CitySummary finder={finder} />}>
       <ul className="city-items">
         {items?.map(({ name, marketValue }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: an item can lie there twice
@@ -56,9 +56,9 @@ const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
   );
 });
 
-const Summary = observer(({ finder }: { finder: CityFinder }) => {
-  const { items, itemCount, totalValue, isPriceRequestFailed, isHidden, hasTimedOut } = finder;
-  // The text has the same height as the later result, so that the page below doesn't move.
+const CitySummary = observer(({ finder }: { finder: CityFinder }) => {
+  const { items, itemCount, totalValue, isPriceRequestFailed, areRingsHidden, hasTimedOut } = finder;
+  // Shows a text of the same height as the later result, so that the page below doesn't move.
   if (!items && !isPriceRequestFailed) {
     // The map may already have loaded, while the values are still being fetched.
     const isMapMissing = hasTimedOut && itemCount === 0;
@@ -80,9 +80,9 @@ const Summary = observer(({ finder }: { finder: CityFinder }) => {
         )}
       </p>
       <IconButton
-        path={isHidden ? mdiEyeOff : mdiEye}
+        path={areRingsHidden ? mdiEyeOff : mdiEye}
         color="#ffa726"
-        label={isHidden ? "Show items on map" : "Hide items from map"}
+        label={areRingsHidden ? "Show items on map" : "Hide items from map"}
         onTap={finder.toggleRings}
       />
     </div>

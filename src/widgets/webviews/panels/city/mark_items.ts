@@ -30,45 +30,45 @@ interface CityWindow {
  * property names on `window` are shared with newer versions of this script from the server.
  */
 export function markCityItems(): string {
-  const city = window as CityWindow;
-  const { L, zendra } = city;
+  const cityWindow = window as CityWindow;
+  const { L, zendra } = cityWindow;
   const map = zendra?.map?.lmap;
   if (!L || !map) return "NOT_READY";
-  const draw = () => {
-    const found: { id: string; marker: Marker }[] = [];
+  const drawItems = () => {
+    const foundItems: { id: string; marker: Marker }[] = [];
     map.eachLayer((marker) => {
       const id = /city_items\/(\d+)/.exec(String(marker.options?.icon?.options?.iconUrl))?.[1];
-      if (id && marker.getLatLng) found.push({ id, marker });
+      if (id && marker.getLatLng) foundItems.push({ id, marker });
     });
-    city._kuvoCityItemIds = found.map(({ id }) => id);
-    if (!city._kuvoHighlightLayer) {
-      const sheet = new CSSStyleSheet();
-      sheet.replaceSync(`.kuvoCityItemBig { box-sizing: border-box; width: 40px; height: 40px; padding: 3px;
+    cityWindow._kuvoCityItemIds = foundItems.map(({ id }) => id);
+    if (!cityWindow._kuvoHighlightLayer) {
+      const styleSheet = new CSSStyleSheet();
+      styleSheet.replaceSync(`.kuvoCityItemBig { box-sizing: border-box; width: 40px; height: 40px; padding: 3px;
         object-fit: contain; border: 3px dashed rgb(21 101 255); border-radius: 50%; background: rgb(206 202 184 / 77%);
         box-shadow: 0 0 6px rgb(21 101 255 / 55%); cursor: pointer }`);
-      document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
-      city._kuvoHighlightLayer = L.layerGroup().addTo(map);
+      document.adoptedStyleSheets = [...document.adoptedStyleSheets, styleSheet];
+      cityWindow._kuvoHighlightLayer = L.layerGroup().addTo(map);
     }
-    const shown = city._kuvoCityHighlightHidden ? [] : found;
-    const signature = shown.map(({ id }) => id).join();
-    if (signature === city._kuvoCityItemSig) return;
-    city._kuvoCityItemSig = signature;
-    city._kuvoHighlightLayer.clearLayers();
-    for (const { id, marker } of shown) {
+    const shownItems = cityWindow._kuvoCityHighlightHidden ? [] : foundItems;
+    const signature = shownItems.map(({ id }) => id).join();
+    if (signature === cityWindow._kuvoCityItemSig) return;
+    cityWindow._kuvoCityItemSig = signature;
+    cityWindow._kuvoHighlightLayer.clearLayers();
+    for (const { id, marker } of shownItems) {
       const iconUrl = `/images/items/${id}/large.png`;
       L.marker(marker.getLatLng!(), { icon: L.icon({ iconUrl, iconSize: [40, 40], className: "kuvoCityItemBig" }) })
         .on("click", () => marker.fire("click"))
-        .addTo(city._kuvoHighlightLayer);
+        .addTo(cityWindow._kuvoHighlightLayer);
     }
   };
-  city._kuvoSetCityHighlightHidden = (hidden) => {
-    city._kuvoCityHighlightHidden = hidden;
-    draw();
+  cityWindow._kuvoSetCityHighlightHidden = (hidden) => {
+    cityWindow._kuvoCityHighlightHidden = hidden;
+    drawItems();
   };
-  clearInterval(city._kuvoHlInterval);
-  city._kuvoHlInterval = setInterval(draw, 2500);
-  draw();
-  return JSON.stringify(city._kuvoCityItemIds);
+  clearInterval(cityWindow._kuvoHlInterval);
+  cityWindow._kuvoHlInterval = setInterval(drawItems, 2500);
+  drawItems();
+  return JSON.stringify(cityWindow._kuvoCityItemIds);
 }
 
 export const hideCityItems = (hidden: boolean) => (window as CityWindow)._kuvoSetCityHighlightHidden?.(hidden);

@@ -17,16 +17,16 @@ export function commitCrime(crime: string, nerve: number): boolean {
     const page = document.querySelector(".content-wrapper");
     if (page) page.innerHTML = content;
   };
-  const title = '<div class="content-title"><h4>Crimes</h4></div>';
+  const titleHtml = '<div class="content-title"><h4>Crimes</h4></div>';
   const showNoResponse = () =>
-    showContent(`${title}<p>The game didn't answer. Check your nerve to see whether the crime was committed.</p>`);
+    showContent(`${titleHtml}<p>The game didn't answer. Check your nerve to see whether the crime was committed.</p>`);
   location.hash = "#";
-  showContent(`${title}<img src="/images/v2/main/ajax-loader.gif" alt="Loading">`);
+  showContent(`${titleHtml}<img src="/images/v2/main/ajax-loader.gif" alt="Loading">`);
   ajaxWrapper({
     url: `crimes.php?step=docrime${nerve > 3 ? 4 : 2}&timestamp=${Date.now()}`,
     type: "POST",
     data: `nervetake=${nerve}&crime=${crime}`,
-    // An empty response or JSON can't be shown as a page.
+    // Shows an error for an empty response or JSON, which can't be shown as a page.
     oncomplete: ({ responseText }) =>
       /^\s*(?:$|[{[])/.test(responseText) ? showNoResponse() : showContent(responseText),
     onerror: showNoResponse,

@@ -26,17 +26,17 @@ export const crimesModule = (page: ToolPage): PageModule => ({
 const CrimesIcon = () => <IconButton path={mdiFingerprint} label="Choose quick crimes" onTap={openCrimesOptions} />;
 
 const CrimesPanel = observer(({ page }: { page: ToolPage }) => {
-  const chosen = getQuickCrimes();
+  const chosenCrimes = getQuickCrimes();
   return (
     <section className="pp-chips" aria-label="Quick crimes">
-      {chosen.length === 0 && (
+      {chosenCrimes.length === 0 && (
         <button type="button" className="k-tap pp-ask" onClick={openCrimesOptions}>
           Configure your preferred quick crimes
           <Icon path={mdiCog} size="s" />
         </button>
       )}
-      {chosen.map((crime) => (
-        <CrimeChip key={crime.action} crime={crime} label={getCrimeLabel(chosen, crime)} page={page} />
+      {chosenCrimes.map((crime) => (
+        <CrimeChip key={crime.action} crime={crime} label={getCrimeLabel(chosenCrimes, crime)} page={page} />
       ))}
     </section>
   );
@@ -50,20 +50,20 @@ interface ChipProps {
 
 function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProps) {
   const title = `${crimesCategories[nerve]}: ${fullName}`;
-  const tone = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
-  const commit = async () => {
-    const isSent = await runWithoutQueueing(page, createPageScript(commitCrime, action, nerve));
+  const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
+  const commitThisCrime = async () => {
+    const isRequestSent = await runWithoutQueueing(page, createPageScript(commitCrime, action, nerve));
     // `undefined`: the host can't be reached, which has already been shown.
-    if (isSent || isSent === undefined) return;
+    if (isRequestSent || isRequestSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });
   };
   return (
     <Chip
       title={title}
-      onTap={() => unawaited(commit, "quick crime")}
+      onTap={() => unawaited(commitThisCrime, "quick crime")}
       onLongPress={() => showBrowserToast({ text: title })}
     >
-      <b className={`pp-nerve k-${tone}`}>{nerve}</b>
+      <b className={`pp-nerve k-${nerveColor}`}>{nerve}</b>
       {label}
     </Chip>
   );

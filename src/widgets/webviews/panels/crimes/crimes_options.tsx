@@ -1,7 +1,7 @@
 import "./crimes.css";
 import { mdiDeleteOutline, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { type Crime, crimes, crimesCategories, getCrimeLabel } from "../../../../models/page_tools/crimes.ts";
+import { allCrimes, type Crime, crimesCategories, getCrimeLabel } from "../../../../models/page_tools/crimes.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { SwitchRow } from "../../../common/form.tsx";
 import { Icon } from "../../../common/icon.tsx";
@@ -11,15 +11,15 @@ import { getQuickCrimes, setQuickCrimes } from "./quick_crimes.ts";
 
 /** Lets the user choose the crimes that get a button. */
 export default observer(function CrimesOptions() {
-  const chosen = getQuickCrimes();
-  const setActive = (crime: Crime, on: boolean) => {
-    setQuickCrimes(crimes.filter((one) => (one === crime ? on : chosen.includes(one))));
+  const chosenCrimes = getQuickCrimes();
+  const setCrimeActive = (crime: Crime, on: boolean) => {
+    setQuickCrimes(allCrimes.filter((one) => (one === crime ? on : chosenCrimes.includes(one))));
   };
-  const labels = chosen.map((crime) => `${getCrimeLabel(chosen, crime)} (-${crime.nerve})`);
+  const crimeLabels = chosenCrimes.map((crime) => `${getCrimeLabel(chosenCrimes, crime)} (-${crime.nerve})`);
   const deactivateAll = () => {
     setQuickCrimes([]);
     // Keeps the crimes that were chosen after the deletion.
-    const run = () => setQuickCrimes(crimes.filter((one) => [...chosen, ...getQuickCrimes()].includes(one)));
+    const run = () => setQuickCrimes(allCrimes.filter((one) => [...chosenCrimes, ...getQuickCrimes()].includes(one)));
     showBrowserToast({ text: "All crimes deactivated!", seconds: 5, action: { text: "Undo", run } });
   };
   return (
@@ -30,7 +30,7 @@ export default observer(function CrimesOptions() {
           path={mdiDeleteOutline}
           label="Deactivate all crimes"
           // Disabled without active crimes: a second tap would show a new "Undo" that restores nothing.
-          disabled={chosen.length === 0}
+          disabled={chosenCrimes.length === 0}
           onTap={deactivateAll}
         />
       }
@@ -42,23 +42,23 @@ export default observer(function CrimesOptions() {
               <Icon path={mdiFingerprint} className="k-quiet" />
               {category} (-{nerve} nerve)
             </summary>
-            {crimes
+            {allCrimes
               .filter((crime) => String(crime.nerve) === nerve)
               .map((crime) => {
-                const isOn = chosen.includes(crime);
+                const isCrimeActive = chosenCrimes.includes(crime);
                 return (
                   <SwitchRow
                     key={crime.action}
-                    label={isOn ? <b className="k-green">{crime.fullName}</b> : crime.fullName}
-                    value={isOn}
-                    onChange={(on) => setActive(crime, on)}
+                    label={isCrimeActive ? <b className="k-green">{crime.fullName}</b> : crime.fullName}
+                    value={isCrimeActive}
+                    onChange={(on) => setCrimeActive(crime, on)}
                   />
                 );
               })}
           </details>
         ))}
         {/* Below the list, so that the rows don't move when this text grows. */}
-        <p>{labels.length > 0 ? `Active crimes: ${labels.join(", ")}` : "No active crimes"}</p>
+        <p>{crimeLabels.length > 0 ? `Active crimes: ${crimeLabels.join(", ")}` : "No active crimes"}</p>
       </div>
     </PageDialog>
   );

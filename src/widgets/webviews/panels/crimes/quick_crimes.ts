@@ -17,6 +17,6 @@ export const getQuickCrimes = (): readonly Crime[] =>
 export function setQuickCrimes(chosen: readonly Crime[]) {
   const settings = the("SettingsProvider");
   // Keeps stored crimes that this version of the app doesn't know, as another version may.
-  const unreadable = settings.quickCrimeTexts.filter((text) => !parseCrime(text));
-  settings.quickCrimeTexts = [...chosen.map((crime) => writeJson(QuickCrime.toJson(crime))), ...unreadable];
+  const unreadableTexts = settings.quickCrimeTexts.filter((text) => !parseCrime(text));
+  settings.quickCrimeTexts = [...chosen.map((crime) => writeJson(QuickCrime.toJson(crime))), ...unreadableTexts];
 }

@@ -25,7 +25,7 @@ export const jailFilterModule = createScriptModule({
       },
     ];
   },
-  run: withPageKit(filterRows),
+  script: withPageKit(filterRows),
 });
 
 export const quickJailModule = createScriptModule({
@@ -36,5 +36,5 @@ export const quickJailModule = createScriptModule({
     const links = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
     return links.length > 0 ? [`.users-list > li :is(${links})`] : null;
   },
-  run: withPageKit(makeLinksQuick),
+  script: withPageKit(makeLinksQuick),
 });

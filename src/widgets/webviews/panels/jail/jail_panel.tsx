@@ -30,7 +30,7 @@ export const JailPanel = observer(() => {
   return (
     <FoldingPanel
       title="JAIL"
-      note={!enabled && <small className="k-red">FILTERS DISABLED</small>}
+      titleNote={!enabled && <small className="k-red">FILTERS DISABLED</small>}
       leftSummary={
         <>
           Quick bail: {formatOnOff(bailTicked)}

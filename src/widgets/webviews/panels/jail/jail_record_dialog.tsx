@@ -20,8 +20,8 @@ export default function JailRecordDialog({ least, most }: { least: number; most:
   const [typed, setTyped] = useState(String(most));
   const [errorMessage, setErrorMessage] = useState("");
   const set = () => {
-    const found = getScoreError(typed.trim(), least);
-    if (found) setErrorMessage(found);
+    const scoreError = getScoreError(typed.trim(), least);
+    if (scoreError) setErrorMessage(scoreError);
     else close(Number(typed));
   };
   return (

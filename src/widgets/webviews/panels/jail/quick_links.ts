@@ -4,7 +4,7 @@ import type { PageKit } from "../../page/page_kit.ts";
  * Runs in the jail. Changes links so that they act without the game's confirmation, which an address ending in "1"
  * does. The changed links are highlighted. They are restored when the tool is switched off.
  */
-export function makeLinksQuick(kit: PageKit, links: string) {
+export function makeLinksQuick(kit: PageKit, linkSelector: string) {
   kit.addStyles(`.kuvo-quick { background: #288a0059 !important }
     .kuvo-quick [class*="-icon"] { filter: brightness(0.5) !important }
     .dark-mode .kuvo-quick [class*="-icon"] { filter: brightness(1) !important }`);
@@ -19,8 +19,8 @@ export function makeLinksQuick(kit: PageKit, links: string) {
     const address = link.getAttribute(originalAttribute);
     return address !== null && link.getAttribute("href") === toQuickAddress(address);
   };
-  const mark = () => {
-    for (const link of document.querySelectorAll(links)) {
+  const makeAllLinksQuick = () => {
+    for (const link of document.querySelectorAll(linkSelector)) {
       const address = link.getAttribute("href");
       if (!address || isStillQuick(link)) continue;
       link.setAttribute(originalAttribute, address);
@@ -28,7 +28,7 @@ export function makeLinksQuick(kit: PageKit, links: string) {
       link.setAttribute("href", toQuickAddress(address));
     }
   };
-  kit.runOnChanges(mark, { attributes: true, attributeFilter: ["href"] });
+  kit.runOnChanges(makeAllLinksQuick, { attributes: true, attributeFilter: ["href"] });
   kit.onEnd(() => {
     for (const link of document.querySelectorAll(`[${originalAttribute}]`)) {
       if (isStillQuick(link)) link.setAttribute("href", link.getAttribute(originalAttribute) ?? "");

@@ -7,11 +7,11 @@ const scalePoints = [
 ] as const;
 
 function interpolate(value: number, from: 0 | 1, to: 0 | 1): number {
-  const next = Math.max(
+  const nextIndex = Math.max(
     1,
     scalePoints.findIndex((mark) => value <= mark[from]),
   );
-  const [low, high] = [scalePoints[next - 1]!, scalePoints[next]!];
+  const [low, high] = [scalePoints[nextIndex - 1]!, scalePoints[nextIndex]!];
   return low[to] + ((value - low[from]) * (high[to] - low[to])) / (high[from] - low[from]);
 }
 

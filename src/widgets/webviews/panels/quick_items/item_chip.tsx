@@ -13,9 +13,9 @@ export function formatChipName(item: QuickItem): string {
   if (item.isLoadout) return getQuickItemName(item);
   if (isEnergyPoints) return "E Refill";
   if (isNervePoints) return "N Refill";
-  const words = (name ?? "").replace("Blood Bag : ", "Blood: ").split(" ");
-  const half = Math.round(words.length / 2);
-  return [words.slice(0, half).join(" "), words.slice(half).join(" ")].join("\n").trim();
+  const nameWords = (name ?? "").replace("Blood Bag : ", "Blood: ").split(" ");
+  const halfLength = Math.round(nameWords.length / 2);
+  return [nameWords.slice(0, halfLength).join(" "), nameWords.slice(halfLength).join(" ")].join("\n").trim();
 }
 
 export function formatCount(count: number): string {
@@ -33,14 +33,14 @@ interface Props {
 
 export const ItemChip = observer(({ item, owner, showsDescription, onTap }: Props) => {
   const description = `${item.name}\n\n${item.description ?? ""}`;
-  const describe = () => showBrowserToast({ text: description, seconds: 5 });
+  const showDescription = () => showBrowserToast({ text: description, seconds: 5 });
   const hasCount = canBeCounted(item) && item.inventory !== null && item.isGrouped !== false;
   return (
     <Chip
       title={description}
       hasBorder={item.isLoadout || isRefill(item)}
       onTap={onTap}
-      onLongPress={showsDescription ? describe : undefined}
+      onLongPress={showsDescription ? showDescription : undefined}
     >
       {owner === "own" && hasCount && areCountsShown() && (
         <b className={item.inventory ? "k-green" : "k-orange"}>{formatCount(item.inventory!)}</b>

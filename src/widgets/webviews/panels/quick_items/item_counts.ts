@@ -27,12 +27,12 @@ export const canBeCounted = (item: QuickItem) => !item.isLoadout && !isWeaponOrA
 export class ItemCounts {
   private readonly _page: ToolPage;
   private readonly _pendingCounts = new Map<string, ReturnType<typeof setTimeout>>();
-  private readonly _stop: () => void;
+  private readonly _stopReaction: () => void;
 
   /** `isWanted`: returns whether the amounts are visible. */
   constructor(page: ToolPage, isWanted: () => boolean) {
     this._page = page;
-    this._stop = reaction(
+    this._stopReaction = reaction(
       () => isWanted() && areCountsShown(),
       (is) => is && this._countAll(),
       { fireImmediately: true },
@@ -43,7 +43,7 @@ export class ItemCounts {
     return areCountsShown();
   }
 
-  count(names: readonly string[]) {
+  requestCounts(names: readonly string[]) {
     if (names.length > 0 && areCountsShown() && this._page.isOnGame) {
       unawaited(this._page.runScript(createItemScript(countItems, names)), "item counts");
     }
@@ -53,15 +53,15 @@ export class ItemCounts {
     const name = item.name ?? "";
     clearTimeout(this._pendingCounts.get(name));
     if (!canBeCounted(item)) return;
-    const count = () => {
+    const countNow = () => {
       this._pendingCounts.delete(name);
-      this.count([name]);
+      this.requestCounts([name]);
     };
-    this._pendingCounts.set(name, setTimeout(count, countDelayMs));
+    this._pendingCounts.set(name, setTimeout(countNow, countDelayMs));
   }
 
   dispose() {
-    this._stop();
+    this._stopReaction();
     for (const timer of this._pendingCounts.values()) clearTimeout(timer);
   }
 
@@ -69,9 +69,9 @@ export class ItemCounts {
     const now = performance.now();
     if (now - lastCountedAllAt < minCountAllIntervalMs) return;
     const names = the("QuickItemsProvider")
-      .active.filter(canBeCounted)
+      .quickItems.filter(canBeCounted)
       .map(({ name }) => name ?? "");
     if (names.length > 0) lastCountedAllAt = now;
-    this.count(names);
+    this.requestCounts(names);
   }
 }

@@ -9,7 +9,7 @@ import type { ToolPage } from "../../page/page_module.ts";
 import { toggleItemPicker } from "./in_page/toggle_item_picker.ts";
 import { createItemScript } from "./item_scripts.ts";
 
-const pickable = {
+const pickableItems = {
   categories: quickItemLists.own.types.map((type) => typeValues.reverse.get(type)!),
   names: otherUsableItemNames,
 };
@@ -27,10 +27,10 @@ export class ItemPicker {
   constructor(page: ToolPage) {
     this._page = page;
     makeAutoObservable<this, "_page">(this, { _page: false, dispose: false }, { autoBind: true });
-    // After a reload of the app, the web page may still show the buttons.
+    // Reads whether the web page still shows the buttons after a reload of the app.
     const pickerState = page.query({
       gamePages: ["items"],
-      read: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
+      readValue: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
       isEnabled: () => the("SettingsProvider").quickItemsEnabled,
     });
     this.dispose = reaction(() => pickerState.value === true, this.setIsOn);
@@ -45,15 +45,18 @@ export class ItemPicker {
     this.isBusy = true;
     // Loads the item catalogue early, as adding the first item needs it.
     if (on) unawaited(the("ItemCatalogue").get(), "item catalogue");
-    const answer = await this._page.runScript(createItemScript(toggleItemPicker, createPageKit, on ? pickable : null));
+    const pickerResult = await this._page.runScript(
+      createItemScript(toggleItemPicker, createPageKit, on ? pickableItems : null),
+    );
     runInAction(() => {
       this.isBusy = false;
-      // `undefined`: the host can't be reached, and the web page is unchanged.
-      if (answer !== undefined) this.isOn = answer === "picker-ready" || answer === "picker-already-active";
+      // Keeps the state if the result is `undefined`: the host can't be reached, and the web page is unchanged.
+      if (pickerResult !== undefined)
+        this.isOn = pickerResult === "picker-ready" || pickerResult === "picker-already-active";
     });
-    if (!on || answer === undefined) return;
+    if (!on || pickerResult === undefined) return;
     const { quickItemsHoldToAdd } = the("SettingsProvider");
-    if (answer === "grid-mode") {
+    if (pickerResult === "grid-mode") {
       const text = "Quick item picker requires List view mode. Please switch from Grid to List view.";
       showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
     } else if (!this.isOn) {

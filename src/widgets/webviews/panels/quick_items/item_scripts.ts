@@ -15,26 +15,26 @@ const toScriptText = (given: unknown) => (typeof given === "function" ? `(${give
  */
 export function createItemScript<A extends unknown[]>(script: (tools: ItemTools, ...args: A) => unknown, ...args: A) {
   const { bridge, gameSite } = platform().config;
-  const tools = `(${createItemTools})(${toScriptText(bridge.object)})`;
-  // The web page may have changed to another site before the script runs.
-  const isInGame = `location.origin === ${toScriptText(new URL(gameSite).origin)}`;
-  return `${isInGame} ? (${script})(${[tools, ...args.map(toScriptText)].join(", ")}) : null`;
+  const toolsScript = `(${createItemTools})(${toScriptText(bridge.object)})`;
+  // Checks the site, as the web page may have changed to another one before the script runs.
+  const isGameSiteScript = `location.origin === ${toScriptText(new URL(gameSite).origin)}`;
+  return `${isGameSiteScript} ? (${script})(${[toolsScript, ...args.map(toScriptText)].join(", ")}) : null`;
 }
 
 /** Returns the request that a tap on a quick item sends, or null if the item's id is unknown. */
 function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest | null {
   const number = String(item.number);
   if (isRefill(item)) {
-    return { path: "factions.php", sent: { step: `armouryRefill${item.isEnergyPoints ? "Energy" : "Nerve"}` } };
+    return { path: "factions.php", formFields: { step: `armouryRefill${item.isEnergyPoints ? "Energy" : "Nerve"}` } };
   }
-  if (owner === "faction") return { path: "item.php", sent: { step: "useItem", itemID: number, fac: "1" } };
-  const known = item.instanceId ?? "";
-  const equip = { step: "actionForm", confirm: "1", action: "equip", id: known };
-  if (isWeaponOrArmor(item)) return known ? { path: "item.php", sent: equip } : null;
+  if (owner === "faction") return { path: "item.php", formFields: { step: "useItem", itemID: number, fac: "1" } };
+  const knownId = item.instanceId ?? "";
+  const equipFields = { step: "actionForm", confirm: "1", action: "equip", id: knownId };
+  if (isWeaponOrArmor(item)) return knownId ? { path: "item.php", formFields: equipFields } : null;
   if (item.itemType === "TEMPORARY") {
-    return { path: "item.php", sent: equip, item: { number, name: item.name ?? "", known } };
+    return { path: "item.php", formFields: equipFields, item: { number, name: item.name ?? "", known: knownId } };
   }
-  return { path: "item.php", sent: { step: "useItem", itemID: number, item: number } };
+  return { path: "item.php", formFields: { step: "useItem", itemID: number, item: number } };
 }
 
 export function createUseScript(item: QuickItem, owner: QuickItemOwner): string | null {

@@ -3,22 +3,22 @@ import { ApiError } from "../../../../providers/api/api_error.ts";
 import type { WebViewHandler } from "../../../../providers/web_view/web_view_controller.ts";
 import { isPlainObject } from "../../../../utils/is_plain_object.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
-import { createErrorReply, type Fields } from "../../handlers/arguments.ts";
+import { createErrorReply, type UncheckedFields } from "../../handlers/arguments.ts";
 
 interface ItemCounts {
   /** Whether the amounts of the quick items are shown. */
   readonly areShown: boolean;
-  count(names: readonly string[]): void;
+  requestCounts(names: readonly string[]): void;
 }
 
 const toText = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
 const toNumber = (value: unknown) => (typeof value === "number" ? value : null);
 function toNonNegativeInteger(value: unknown): number | null {
-  const whole = Number.parseInt(toText(value), 10);
-  return Number.isSafeInteger(whole) && whole >= 0 ? whole : null;
+  const integer = Number.parseInt(toText(value), 10);
+  return Number.isSafeInteger(integer) && integer >= 0 ? integer : null;
 }
 
-async function addPickedItem(fields: Fields, counts: ItemCounts) {
+async function addPickedItem(fields: UncheckedFields, counts: ItemCounts) {
   const number = toNonNegativeInteger(fields.item);
   if (!number) return createErrorReply("Missing item number");
   const name = toText(fields.name) || "Item";
@@ -47,7 +47,7 @@ async function addPickedItem(fields: Fields, counts: ItemCounts) {
     showBrowserToast({ text: `${name} added to quick items`, color: toastColors.green });
     // Counts the item if the page didn't report its amount: only grouped items have one, and the row's key tells
     // whether the item is grouped.
-    if (quantity === null || rowKey === "") counts.count([name]);
+    if (quantity === null || rowKey === "") counts.requestCounts([name]);
   }
   return { status: result === "added" ? "success" : result };
 }

@@ -9,27 +9,27 @@ import { QuickItemsProvider } from "../../../../providers/quick_items/quick_item
 import { SettingsProvider } from "../../../../providers/settings_provider.ts";
 import { onLog } from "../../../../utils/log.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
-import { runInTestDocument, testPage } from "../../page/testing.ts";
+import { createTestPage, runInTestDocument } from "../../page/testing.ts";
 import { ItemPicker } from "./item_picker.ts";
 import { armouryItemsModule, quickItemsModule } from "./quick_items_module.tsx";
 
-const rowOf = (item: number, name: string, category: string, more = "") =>
+const createItemRow = (item: number, name: string, category: string, more = "") =>
   `<li data-item="${item}" data-sort="${name}" data-category="${category}" ${more}>${name}</li>`;
 const catalogueItems = { 1: ["Tea", "DRUG"], 2: ["Pan", "MELEE"], 3: ["Bomb", "TEMPORARY"] } as const;
 
 let platform: TestPlatform;
 let cleanups: (() => void)[];
 /** The requests sent to the game, except searches. */
-let requests: string[];
-let responses: Record<string, (sent: URLSearchParams) => unknown>;
-let toasts: string[];
+let sentRequests: string[];
+let responsesByStep: Record<string, (sent: URLSearchParams) => unknown>;
+let toastTexts: string[];
 
 beforeEach(async () => {
   platform = await testPlatform();
   cleanups = [onLog(() => undefined)];
-  requests = [];
-  responses = {};
-  toasts = recordToasts(({ text }) => text);
+  sentRequests = [];
+  responsesByStep = {};
+  toastTexts = recordToasts(({ text }) => text);
   provide("SettingsProvider", () => new SettingsProvider());
   provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
   provide("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));
@@ -39,8 +39,8 @@ beforeEach(async () => {
   provide("ItemCatalogue", () => ({ get: async () => items }) as unknown as ItemCatalogue);
   vi.stubGlobal("fetch", async (path: string, { body = new URLSearchParams() }: { body?: URLSearchParams } = {}) => {
     const step = body.get("step") ?? "";
-    if (step !== "getSearchList") requests.push(`${path} ${body}`);
-    const answer = responses[step]?.(body) ?? { success: true, text: "Done." };
+    if (step !== "getSearchList") sentRequests.push(`${path} ${body}`);
+    const answer = responsesByStep[step]?.(body) ?? { success: true, text: "Done." };
     return new Response(JSON.stringify(answer));
   });
   vi.stubGlobal("location", { origin: platform.config.gameSite, pathname: "/item.php", href: "" });
@@ -58,68 +58,68 @@ afterEach(async () => {
 
 /** Opens a tab with a page of the game and renders the panel. */
 async function openPanel(make: typeof quickItemsModule, path: string, html = "") {
-  const { page } = testPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
+  const { page } = createTestPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
   const module = make(page);
   const { object } = platform.config.bridge;
   const call = { origin: "", url: "", isMainFrame: true };
   const callHandler = async (name: string, ...args: unknown[]) => module.handlers?.[name]?.(args, call);
   Reflect.set(window, object, { callHandler });
   cleanups.push(() => module.dispose?.());
-  const list = the(path.startsWith("item") ? "QuickItemsProvider" : "QuickItemsProviderFaction");
-  await list.loaded;
-  const place = document.createElement("main");
-  place.innerHTML = `<div class="content-title"></div><ul>${html}</ul>`;
-  document.body.append(place);
+  const quickItems = the(path.startsWith("item") ? "QuickItemsProvider" : "QuickItemsProviderFaction");
+  await quickItems.whenLoaded;
+  const pageContent = document.createElement("main");
+  pageContent.innerHTML = `<div class="content-title"></div><ul>${html}</ul>`;
+  document.body.append(pageContent);
   const View = module.panel!.View;
   render(<View />);
   const tap = async (name: string | RegExp) => {
     await act(async () => fireEvent.click(screen.getByRole("button", { name })));
   };
   return {
-    list,
+    list: quickItems,
     module,
     tap,
-    add: (item: Partial<QuickItem>) => act(() => list.add(QuickItem.create({ inventory: null, ...item }))),
+    add: (item: Partial<QuickItem>) => act(() => quickItems.addItem(QuickItem.create({ inventory: null, ...item }))),
   };
 }
 const waitForResponse = (text: string) =>
   vi.waitFor(() => expect(document.querySelector(".kuvo-item-answer")?.textContent).toBe(text));
 
 test("sends one request for each tap and shows the game's response in the page", async () => {
-  const own = await openPanel(quickItemsModule, "item.php");
-  own.add({ name: "Tea", number: 1, itemType: "DRUG" });
-  own.add({ name: "Pan", number: 2, itemType: "MELEE", instanceId: "77" });
-  own.add({ name: "Loadout 3", isLoadout: true, loadoutNumber: 3, loadoutName: "War kit" });
-  responses.useItem = () => ({
+  const panel = await openPanel(quickItemsModule, "item.php");
+  panel.add({ name: "Tea", number: 1, itemType: "DRUG" });
+  panel.add({ name: "Pan", number: 2, itemType: "MELEE", instanceId: "77" });
+  panel.add({ name: "Loadout 3", isLoadout: true, loadoutNumber: 3, loadoutName: "War kit" });
+  responsesByStep.useItem = () => ({
     text: "&lt;b&gt;Tea&lt;/b&gt;, gone",
     links: [{ title: "Use another", class: "next-act" }],
   });
-  await own.tap("Tea");
-  await own.tap("Tea");
+  await panel.tap("Tea");
+  await panel.tap("Tea");
   await waitForResponse("Tea, goneUse another");
   fireEvent.click(screen.getByText("Use another"));
-  await own.tap("Pan");
+  await panel.tap("Pan");
   await waitForResponse("Done.");
-  await own.tap("War kit");
-  const use = "/item.php?rfcv=abc step=useItem&itemID=1&item=1";
-  expect(requests).toEqual([
-    use,
-    use,
-    use,
+  await panel.tap("War kit");
+  const useTeaRequest = "/item.php?rfcv=abc step=useItem&itemID=1&item=1";
+  expect(sentRequests).toEqual([
+    useTeaRequest,
+    useTeaRequest,
+    useTeaRequest,
     "/item.php?rfcv=abc step=actionForm&confirm=1&action=equip&id=77",
     "/page.php?sid=itemsLoadouts&step=changeLoadout&setID=3&rfcv=abc ",
   ]);
 });
 
 test("uses the faction's items and points above the armoury", async () => {
-  const faction = await openPanel(armouryItemsModule, "factions.php?step=your#/tab=armoury");
-  faction.add({ name: "Tea", number: 1, itemType: "DRUG" });
-  faction.add({ name: "Faction nerve refill", isNervePoints: true });
-  responses.useItem = () => ({ text: "This item has already been used" });
-  await faction.tap("Tea");
+  const panel = await openPanel(armouryItemsModule, "factions.php?step=your#/tab=armoury");
+  panel.add({ name: "Tea", number: 1, itemType: "DRUG" });
+  panel.add({ name: "Faction nerve refill", isNervePoints: true });
+  responsesByStep.useItem = () => ({ text: "This item has already been used" });
+  await panel.tap("Tea");
   await waitForResponse("Not available");
-  await faction.tap("N Refill");
-  expect(requests).toEqual([
+  await panel.tap("N Refill");
+  expect(sentRequests).toEqual([
     "/item.php?rfcv=abc step=useItem&itemID=1&fac=1",
     "/factions.php?rfcv=abc step=armouryRefillNerve",
   ]);
@@ -128,91 +128,99 @@ test("uses the faction's items and points above the armoury", async () => {
 test.each(["{}", '{"text": [1, ', "", "null"])(
   "shows a message of its own if the game's response is empty or invalid: %j",
   async (reply) => {
-    const own = await openPanel(quickItemsModule, "item.php");
-    own.add({ name: "Tea", number: 1, itemType: "DRUG" });
+    const panel = await openPanel(quickItemsModule, "item.php");
+    panel.add({ name: "Tea", number: 1, itemType: "DRUG" });
     vi.stubGlobal("fetch", async () => new Response(reply));
-    await own.tap("Tea");
+    await panel.tap("Tea");
     await waitForResponse("The game sent no result. Check your items");
   },
 );
 
 test("shows only the heading of a complete page that the game sends, e.g. to a logged-out user", async () => {
-  const own = await openPanel(quickItemsModule, "item.php");
-  own.add({ name: "Tea", number: 1, itemType: "DRUG" });
-  const login = "<!DOCTYPE html><title>x</title><div class=content-title><h4>Login</h4></div><input>";
-  vi.stubGlobal("fetch", async () => new Response(login));
+  const panel = await openPanel(quickItemsModule, "item.php");
+  panel.add({ name: "Tea", number: 1, itemType: "DRUG" });
+  const loginPage = "<!DOCTYPE html><title>x</title><div class=content-title><h4>Login</h4></div><input>";
+  vi.stubGlobal("fetch", async () => new Response(loginPage));
   const said: string[] = [];
   const callHandler = async (_: string, { text }: { text: string }) => void said.push(text);
   Reflect.set(window, platform.config.bridge.object, { callHandler });
-  await own.tap("Tea");
+  await panel.tap("Tea");
   await vi.waitFor(() => expect(said).toEqual(['The game answers with its page "Login"']));
   expect(document.querySelector(".kuvo-item-answer")).toBeNull();
 });
 
 test("equips an item by its current id if the game has changed that", async () => {
-  const own = await openPanel(quickItemsModule, "item.php", rowOf(3, "Bomb", "Temporary", "data-armoryid=31"));
-  own.add({ name: "Bomb", number: 3, itemType: "TEMPORARY", instanceId: "30" });
-  const searches = [
-    ["at its button", rowOf(3, "Bomb", "Temporary").replace("Bomb<", "<a data-action=equip data-id=32></a><"), "32"],
-    ["at its row", rowOf(3, "Bomb", "Temporary", "data-armoryid=33"), "33"],
+  const panel = await openPanel(
+    quickItemsModule,
+    "item.php",
+    createItemRow(3, "Bomb", "Temporary", "data-armoryid=31"),
+  );
+  panel.add({ name: "Bomb", number: 3, itemType: "TEMPORARY", instanceId: "30" });
+  const searchCases = [
+    [
+      "at its button",
+      createItemRow(3, "Bomb", "Temporary").replace("Bomb<", "<a data-action=equip data-id=32></a><"),
+      "32",
+    ],
+    ["at its row", createItemRow(3, "Bomb", "Temporary", "data-armoryid=33"), "33"],
     ["no answer: as the page shows it", undefined, "31"],
     ["none left", "", null],
   ] as const;
-  for (const [what, html, id] of searches) {
-    requests = [];
-    responses.getSearchList = () => ({ html });
-    await own.tap("Bomb");
-    const equip = `/item.php?rfcv=abc step=actionForm&confirm=1&action=equip&id=${id}`;
-    await vi.waitFor(() => expect(requests, what).toEqual(id ? [equip] : []));
-    if (id) await vi.waitFor(() => expect(own.list.active[0]!.instanceId).toBe(id));
+  for (const [what, html, id] of searchCases) {
+    sentRequests = [];
+    responsesByStep.getSearchList = () => ({ html });
+    await panel.tap("Bomb");
+    const equipRequest = `/item.php?rfcv=abc step=actionForm&confirm=1&action=equip&id=${id}`;
+    await vi.waitFor(() => expect(sentRequests, what).toEqual(id ? [equipRequest] : []));
+    if (id) await vi.waitFor(() => expect(panel.list.quickItems[0]!.instanceId).toBe(id));
   }
 });
 
 test("adds quick items from the game's list while the picker is on", async () => {
-  const bonus = '<ul class="bonuses-wrap"><li><i class="x-damage-y"></i><span>20.5</span></li></ul>';
+  const bonusHtml = '<ul class="bonuses-wrap"><li><i class="x-damage-y"></i><span>20.5</span></li></ul>';
   const rows = [
-    rowOf(1, "Tea", "Drug", 'data-rowkey="g1" data-qty="4"'),
-    rowOf(2, "Pan", "Melee", 'data-rowkey="u2" data-armoryid="21"').replace("</li>", `${bonus}</li>`),
-    rowOf(5, "String", "Other"),
+    createItemRow(1, "Tea", "Drug", 'data-rowkey="g1" data-qty="4"'),
+    createItemRow(2, "Pan", "Melee", 'data-rowkey="u2" data-armoryid="21"').replace("</li>", `${bonusHtml}</li>`),
+    createItemRow(5, "String", "Other"),
   ];
-  const own = await openPanel(quickItemsModule, "item.php", rows.join(""));
-  const buttons = () =>
+  const panel = await openPanel(quickItemsModule, "item.php", rows.join(""));
+  const getButtonLabels = () =>
     [...document.querySelectorAll("main button")].map((button) => button.getAttribute("aria-label"));
-  // The text is part of the button's label, so a tap on the text counts, too.
+  // Taps the text, which is part of the button's label.
   fireEvent.click(screen.getByText("Tap to add quick items from your list"));
-  await vi.waitFor(() => expect(buttons()).toEqual(["Add Tea to quick items", "Add Pan to quick items"]));
-  await own.tap("Add Tea to quick items");
-  await own.tap("Add Pan to quick items");
-  await vi.waitFor(() => expect(own.list.active).toHaveLength(2));
-  expect(own.list.active).toMatchObject([{ inventory: 4 }, { instanceId: "21", damage: 20.5, inventory: null }]);
-  await own.tap("Stop adding");
-  expect(buttons()).toEqual([]);
+  await vi.waitFor(() => expect(getButtonLabels()).toEqual(["Add Tea to quick items", "Add Pan to quick items"]));
+  await panel.tap("Add Tea to quick items");
+  await panel.tap("Add Pan to quick items");
+  await vi.waitFor(() => expect(panel.list.quickItems).toHaveLength(2));
+  expect(panel.list.quickItems).toMatchObject([{ inventory: 4 }, { instanceId: "21", damage: 20.5, inventory: null }]);
+  await panel.tap("Stop adding");
+  expect(getButtonLabels()).toEqual([]);
 
-  // If there are quick items, the button needs a long press or the keyboard.
+  // Checks that a plain tap doesn't start the picker if there are quick items.
   fireEvent.click(screen.getByRole("button", { name: "Add quick items" }), { detail: 1 });
-  expect(toasts.at(-1)).toBe("Hold to activate!");
-  await own.tap("Add quick items");
+  expect(toastTexts.at(-1)).toBe("Hold to activate!");
+  await panel.tap("Add quick items");
   expect(screen.queryByRole("button", { name: "Stop adding" })).not.toBeNull();
-  await act(async () => own.module.onLoadStart?.(""));
+  await act(async () => panel.module.onLoadStart?.(""));
   expect(screen.queryByRole("button", { name: "Stop adding" })).toBeNull();
 
-  // With the setting for long presses on the panel, the keyboard still works.
+  // Checks that the keyboard still works with the setting for long presses on the panel.
   act(() => {
     the("SettingsProvider").quickItemsHoldToAdd = true;
   });
-  await own.tap("Add quick items");
-  await own.tap("Stop adding");
-  expect(buttons()).toEqual([]);
+  await panel.tap("Add quick items");
+  await panel.tap("Stop adding");
+  expect(getButtonLabels()).toEqual([]);
 });
 
 test("keeps the picker's state while the host can't be reached", async () => {
-  const { page } = testPage({ runScript: async () => undefined });
+  const { page } = createTestPage({ runScript: async () => undefined });
   const picker = new ItemPicker(page);
   cleanups.push(picker.dispose);
   await picker.switchOnOrOff(true);
   picker.setIsOn(true);
   await picker.switchOnOrOff(false);
-  expect([picker.isOn, toasts]).toEqual([true, []]);
+  expect([picker.isOn, toastTexts]).toEqual([true, []]);
 });
 
 test("counts the items when the page opens, and again after the last of several taps", async () => {
@@ -222,19 +230,19 @@ test("counts the items when the page opens, and again after the last of several 
     '{"name":"Tea","number":1,"itemType":"Drug","isGrouped":true,"inventory":9}',
     '{"name":"Loadout 3","isLoadout":true,"loadoutNumber":3}',
   ]);
-  const searched: (string | null)[] = [];
-  responses.getSearchList = (sent) => {
-    searched.push(sent.get("q"));
-    const row = (count: number) => rowOf(1, "Tea", "Drug", `data-qty="${count}" data-rowkey="g1"`);
-    return { html: row(2) + row(1) + rowOf(9, "Tea pot", "Drug", 'data-qty="50"') };
+  const searchedNames: (string | null)[] = [];
+  responsesByStep.getSearchList = (sent) => {
+    searchedNames.push(sent.get("q"));
+    const row = (count: number) => createItemRow(1, "Tea", "Drug", `data-qty="${count}" data-rowkey="g1"`);
+    return { html: row(2) + row(1) + createItemRow(9, "Tea pot", "Drug", 'data-qty="50"') };
   };
-  const own = await openPanel(quickItemsModule, "item.php");
-  const second = await openPanel(quickItemsModule, "item.php");
-  await vi.waitFor(() => expect(own.list.active[0]!.inventory).toBe(3));
-  expect(searched).toEqual(["Tea"]);
+  const firstPanel = await openPanel(quickItemsModule, "item.php");
+  const secondPanel = await openPanel(quickItemsModule, "item.php");
+  await vi.waitFor(() => expect(firstPanel.list.quickItems[0]!.inventory).toBe(3));
+  expect(searchedNames).toEqual(["Tea"]);
 
-  responses.getSearchList = (sent) => {
-    searched.push(sent.get("q"));
+  responsesByStep.getSearchList = (sent) => {
+    searchedNames.push(sent.get("q"));
     return {};
   };
   const [tea] = screen.getAllByRole("button", { name: "3 Tea" });
@@ -243,9 +251,9 @@ test("counts the items when the page opens, and again after the last of several 
     fireEvent.click(tea!);
   }
   await vi.advanceTimersByTimeAsync(2900);
-  expect(searched).toEqual(["Tea"]);
+  expect(searchedNames).toEqual(["Tea"]);
   await vi.advanceTimersByTimeAsync(100);
-  expect(searched).toEqual(["Tea", "Tea"]);
-  // A response without a list doesn't change the amount.
-  expect(second.list.active[0]!.inventory).toBe(3);
+  expect(searchedNames).toEqual(["Tea", "Tea"]);
+  // Checks that a response without a list doesn't change the amount.
+  expect(secondPanel.list.quickItems[0]!.inventory).toBe(3);
 });

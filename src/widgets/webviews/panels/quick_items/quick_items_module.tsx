@@ -13,7 +13,7 @@ import { ItemCounts } from "./item_counts.ts";
 import { ItemPicker } from "./item_picker.ts";
 import { createUseScript } from "./item_scripts.ts";
 import { createQuickItemHandlers } from "./quick_item_handlers.ts";
-import { ArmouryQuickItems, OptionsButton, OwnQuickItems } from "./quick_items_panel.tsx";
+import { ArmouryQuickItems, OptionsButton, UserQuickItems } from "./quick_items_panel.tsx";
 
 function applyQuickItem(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
   const script = createUseScript(item, owner);
@@ -22,37 +22,41 @@ function applyQuickItem(page: ToolPage, item: QuickItem, owner: QuickItemOwner) 
   showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
 }
 
-const OwnOptions = () => <OptionsButton owner="own" path={mdiLightningBolt} />;
-const ArmouryOptions = () => <OptionsButton owner="faction" path={mdiLightningBolt} />;
+const UserItemsOptionsButton = () => <OptionsButton owner="own" path={mdiLightningBolt} />;
+const ArmouryItemsOptionsButton = () => <OptionsButton owner="faction" path={mdiLightningBolt} />;
 
 /** The user's quick items, above the game's items page. */
 export function quickItemsModule(page: ToolPage): PageModule {
   const settings = the("SettingsProvider");
   const items = the("QuickItemsProvider");
   const picker = new ItemPicker(page);
-  const isShown = () =>
-    page.game?.name === "items" && page.progress === 1 && page.isSeen && settings.quickItemsEnabled && items.isLoaded;
-  const counts = new ItemCounts(page, isShown);
-  const stop = reaction(
+  const isPanelVisible = () =>
+    page.gamePage?.name === "items" &&
+    page.progress === 1 &&
+    page.isVisible &&
+    settings.quickItemsEnabled &&
+    items.isLoaded;
+  const itemCounts = new ItemCounts(page, isPanelVisible);
+  const stopReaction = reaction(
     () => picker.isOn && !settings.quickItemsEnabled,
     (isLeftOver) => isLeftOver && unawaited(picker.switchOnOrOff(false), "item picker"),
   );
   const tap = (item: QuickItem) => {
     applyQuickItem(page, item, "own");
-    counts.countAfterUse(item);
+    itemCounts.countAfterUse(item);
   };
   return {
     gamePages: ["items"],
-    Icon: OwnOptions,
-    panel: { at: "bar", View: observer(() => <OwnQuickItems picker={picker} use={tap} />) },
-    handlers: createQuickItemHandlers(picker, counts),
+    Icon: UserItemsOptionsButton,
+    panel: { at: "bar", View: observer(() => <UserQuickItems picker={picker} use={tap} />) },
+    handlers: createQuickItemHandlers(picker, itemCounts),
     onLoadStart: () => picker.setIsOn(false),
     // Switches the picker off in full screen, where its button may be hidden.
     onFullScreen: () => (picker.isOn ? picker.switchOnOrOff(false) : undefined),
     dispose() {
-      stop();
+      stopReaction();
       picker.dispose();
-      counts.dispose();
+      itemCounts.dispose();
     },
   };
 }
@@ -60,7 +64,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
 /** Quick items that use the faction's supplies, above its armoury. */
 export const armouryItemsModule = (page: ToolPage): PageModule => ({
   gamePages: ["armoury"],
-  Icon: ArmouryOptions,
+  Icon: ArmouryItemsOptionsButton,
   panel: {
     at: "bar",
     View: observer(() => <ArmouryQuickItems use={(item) => applyQuickItem(page, item, "faction")} />),

@@ -13,30 +13,31 @@ import type { ItemPicker } from "./item_picker.ts";
 
 const switchPicker = (picker: ItemPicker, on: boolean) => unawaited(picker.switchOnOrOff(on), "item picker");
 
-interface OwnProps {
+interface UserQuickItemsProps {
   picker: ItemPicker;
   use(item: QuickItem): void;
 }
 
 /** The panel with the user's quick items. */
-export const OwnQuickItems = observer(({ picker, use }: OwnProps) => {
+export const UserQuickItems = observer(({ picker, use }: UserQuickItemsProps) => {
   const { quickItemsEnabled, quickItemsHoldToAdd } = the("SettingsProvider");
-  const { active, isLoaded } = the("QuickItemsProvider");
+  const { quickItems, isLoaded } = the("QuickItemsProvider");
   const { isOn } = picker;
   const longPressHandlers = useLongPress(quickItemsHoldToAdd ? () => switchPicker(picker, !isOn) : undefined);
   if (!quickItemsEnabled || !isLoaded) return null;
-  const isEmpty = active.length === 0;
-  const invitation = isEmpty && `${quickItemsHoldToAdd ? "Long-press here" : "Tap"} to add quick items from your list`;
+  const isEmpty = quickItems.length === 0;
+  const addItemsHint =
+    isEmpty && `${quickItemsHoldToAdd ? "Long-press here" : "Tap"} to add quick items from your list`;
   return (
     <section className={`pp qi ${isOn ? "qi-picking" : ""}`} aria-label="Quick items" {...longPressHandlers}>
       <div className="pp-chips">
         <IconButtonText className="qi-words">
           {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={isEmpty} />}
-          {!isOn && invitation}
+          {!isOn && addItemsHint}
         </IconButtonText>
         {/* While items are being added, the text is outside the button, which would end that. */}
-        {isOn && invitation}
-        {active.map((item) => (
+        {isOn && addItemsHint}
+        {quickItems.map((item) => (
           <ItemChip
             key={getQuickItemKey(item)}
             item={item}
@@ -85,18 +86,18 @@ const PickerButton = observer(({ picker, turnsOnAtOnce }: { picker: ItemPicker; 
 
 /** The panel with the faction's quick items. */
 export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void }) => {
-  const { active, isLoaded } = the("QuickItemsProviderFaction");
+  const { quickItems, isLoaded } = the("QuickItemsProviderFaction");
   if (!the("SettingsProvider").quickItemsFactionEnabled || !isLoaded) return null;
   return (
     <section className="pp qi" aria-label="Quick items">
       <div className="pp-chips">
-        {active.length === 0 && (
+        {quickItems.length === 0 && (
           <IconButtonText className="qi-words">
             <span className="k-orange">Configure your faction's armoury quick items</span>
             <OptionsButton owner="faction" path={mdiCog} className="k-orange" />
           </IconButtonText>
         )}
-        {active.map((item) => (
+        {quickItems.map((item) => (
           <ItemChip key={getQuickItemKey(item)} item={item} owner="faction" showsDescription onTap={() => use(item)} />
         ))}
       </div>

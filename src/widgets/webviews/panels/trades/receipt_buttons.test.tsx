@@ -8,8 +8,8 @@ import { ReceiptButtons } from "./receipt_buttons.tsx";
 
 test("names the site whose receipt couldn't be copied", async () => {
   const app = await testApp();
-  const told = vi.fn();
-  setToastRenderer(told);
+  const renderToast = vi.fn();
+  setToastRenderer(renderToast);
   onTestFinished(async () => {
     cleanup();
     setToastRenderer(undefined);
@@ -20,6 +20,6 @@ test("names the site whose receipt couldn't be copied", async () => {
   const trade = { siteView: {}, getReceipt } as unknown as OpenTrade;
   render(<ReceiptButtons trade={trade} site={{ name: "Zendra Exchange" } as TradeSite} />);
   fireEvent.click(screen.getByRole("button", { name: "Copy the receipt's message" }));
-  await vi.waitFor(() => expect(told).toHaveBeenCalled());
-  expect(told.mock.calls[0]![0].text).toBe("Nothing was copied from Zendra Exchange: It doesn't answer in time");
+  await vi.waitFor(() => expect(renderToast).toHaveBeenCalled());
+  expect(renderToast.mock.calls[0]![0].text).toBe("Nothing was copied from Zendra Exchange: It doesn't answer in time");
 });

@@ -17,7 +17,7 @@ interface Props {
 
 /** Buttons for the trading site's receipt: copy its message or link, and edit its prices if the site supports that. */
 export const ReceiptButtons = observer(({ trade, site }: Props) => {
-  const copy = (getText: (receipt: Receipt) => string, successText: string, seconds: number) =>
+  const copyReceiptText = (getText: (receipt: Receipt) => string, successText: string, seconds: number) =>
     unawaited(async () => {
       const text = trade.getReceipt().then(getText);
       try {
@@ -29,32 +29,33 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
         showBrowserToast({ text: errorMessage, color: toastColors.red, seconds: 5 });
       }
     }, "receipt");
-  const edit = () => {
-    if (trade.siteView?.prices.receipt?.id) {
+  const openPriceEditor = () => {
+    if (trade.sitePriceView?.sitePrices.receipt?.id) {
       return unawaited(the("Navigation").openDialog("TradeReceiptDialog", { trade }), "receipt");
     }
     const text = "Receipt ID not available, unable to edit prices.";
     showBrowserToast({ text, color: toastColors.red, seconds: 5 });
   };
-  const button = (path: string, caption: string, label: string, onTap: () => void) => (
+  const createButton = (path: string, caption: string, label: string, onTap: () => void) => (
     <IconButton
       path={path}
       label={label}
       caption={caption}
       color={site.color}
-      disabled={!trade.siteView || trade.isChangingReceipt}
+      disabled={!trade.sitePriceView || trade.isChangingReceipt}
       onTap={onTap}
     />
   );
   return (
     <>
-      {button(mdiReceiptText, "Receipt", "Copy the receipt's message", () =>
-        copy(({ message }) => message, "Receipt copied to clipboard", 8),
+      {createButton(mdiReceiptText, "Receipt", "Copy the receipt's message", () =>
+        copyReceiptText(({ message }) => message, "Receipt copied to clipboard", 8),
       )}
-      {button(mdiLinkVariant, "Link", "Copy the receipt's link", () =>
-        copy(({ url }) => url, "Receipt URL copied to clipboard", 5),
+      {createButton(mdiLinkVariant, "Link", "Copy the receipt's link", () =>
+        copyReceiptText(({ url }) => url, "Receipt URL copied to clipboard", 5),
       )}
-      {site.editPrices && button(mdiFileDocumentEditOutline, "Prices", "Edit the receipt's prices", edit)}
+      {site.editPrices &&
+        createButton(mdiFileDocumentEditOutline, "Prices", "Edit the receipt's prices", openPriceEditor)}
     </>
   );
 });

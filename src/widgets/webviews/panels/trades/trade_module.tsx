@@ -13,26 +13,26 @@ import { readTrade } from "./trade_texts.ts";
 /** Shows the value of both sides of the open trade. */
 export function tradeModule(page: ToolPage): PageModule {
   const gamePages = ["trade"] as const;
-  const isWanted = () => the("SettingsProvider").tradeCalculatorEnabled;
-  const texts = page.query({ gamePages, read: readTrade, isEnabled: isWanted });
+  const isCalculatorEnabled = () => the("SettingsProvider").tradeCalculatorEnabled;
+  const tradeTexts = page.query({ gamePages, readValue: readTrade, isEnabled: isCalculatorEnabled });
   const trade = new OpenTrade(
-    () => (isWanted() ? texts.value : null),
-    () => page.game?.id ?? null,
+    () => (isCalculatorEnabled() ? tradeTexts.value : null),
+    () => page.gamePage?.id ?? null,
   );
   return {
     gamePages,
     panel: {
       at: "top",
       View: observer(() => {
-        useRetries(page.isSeen && trade.isMissingValues, trade.fetchMarketValues);
-        useRetries(page.isSeen && trade.isSiteUnavailable, trade.retrySiteRequest);
-        const isComing = isWanted() && !texts.isKnown;
-        if (!trade.isOpen && !isComing) return null;
-        return <KeepHeight>{trade.isOpen && <TradePanel trade={trade} />}</KeepHeight>;
+        useRetries(page.isVisible && trade.isMissingMarketValues, trade.fetchMarketValues);
+        useRetries(page.isVisible && trade.isSiteUnavailable, trade.retrySiteRequest);
+        const isTradeLoading = isCalculatorEnabled() && !tradeTexts.isValueKnown;
+        if (!trade.isTradeOpen && !isTradeLoading) return null;
+        return <KeepHeight>{trade.isTradeOpen && <TradePanel trade={trade} />}</KeepHeight>;
       }),
     },
     Icon: OptionsIcon,
-    onLoadStart: trade.refresh,
+    onLoadStart: trade.refetchPrices,
     dispose: trade.dispose,
   };
 }

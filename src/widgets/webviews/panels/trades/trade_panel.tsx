@@ -2,9 +2,9 @@ import "./trades.css";
 import { mdiAlert, mdiChartLine, mdiHomeOutline, mdiInformationOutline, mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
-import type { OpenTrade, SiteView } from "../../../../providers/trades/open_trade.ts";
+import type { OpenTrade, SitePriceView } from "../../../../providers/trades/open_trade.ts";
 import type { MatchedItem } from "../../../../providers/trades/site_prices.ts";
-import { sumOf, type TradeItem, type TradeSide } from "../../../../providers/trades/trade_sides.ts";
+import { sumAmounts, type TradeItem, type TradeSide } from "../../../../providers/trades/trade_sides.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
 import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
@@ -20,7 +20,7 @@ interface Props {
 }
 
 export const TradePanel = observer(({ trade }: Props) => {
-  const { sides, totalsError } = trade;
+  const { tradeSides: sides, totalsError } = trade;
   return (
     <FoldingPanel
       title="Trade Calculator"
@@ -37,29 +37,32 @@ export const TradePanel = observer(({ trade }: Props) => {
   );
 });
 
-const SiteStatus = observer(({ trade: { site, siteView, sitePriceError: sitePriceProblem } }: Props) => {
-  if (!site) return null;
-  return (
-    <span className="td-site">
-      <b style={{ color: site.color }}>{site.name.toUpperCase()}</b>
-      {siteView ? (
-        <b className="k-green">SYNC'D</b>
-      ) : sitePriceProblem ? (
-        <b className="k-orange">ERROR</b>
-      ) : (
-        <span className="k-quiet">...</span>
-      )}
-    </span>
-  );
-});
+const SiteStatus = observer(
+  ({ trade: { tradeSite: site, sitePriceView: siteView, sitePriceError: sitePriceProblem } }: Props) => {
+    if (!site) return null;
+    return (
+      <span className="td-site">
+        <b style={{ color: site.color }}>{site.name.toUpperCase()}</b>
+        {siteView ? (
+          <b className="k-green">SYNC'D</b>
+        ) : sitePriceProblem ? (
+          <b className="k-orange">ERROR</b>
+        ) : (
+          <span className="k-quiet">...</span>
+        )}
+      </span>
+    );
+  },
+);
 
 /** The totals of both sides. Their height is reserved from the start, so that the page below moves only once. */
 const TradeTotals = observer(({ trade }: Props) => {
-  const { sides, totalsError, site } = trade;
+  const { tradeSides: sides, totalsError, tradeSite: site } = trade;
   if (totalsError) {
     return (
       <p className="td-problem k-orange">
-        {totalsError} <TryAgainButton variant="text" run={trade.fetchMarketValues} requestName="market values" />
+        {totalsError}{" "}
+        <TryAgainButton variant="text" sendRequest={trade.fetchMarketValues} requestName="market values" />
       </p>
     );
   }
@@ -69,7 +72,7 @@ const TradeTotals = observer(({ trade }: Props) => {
         <SideTotal side={sides?.left} />
         {site ? <SiteTotal side={sides?.right} trade={trade} site={site} /> : <SideTotal side={sides?.right} />}
       </div>
-      {site && <SiteRow side={sides?.right} trade={trade} site={site} />}
+      {site && <SiteButtonsRow side={sides?.right} trade={trade} site={site} />}
     </>
   );
 });
@@ -101,61 +104,65 @@ const PropertyMark = ({ side }: TotalProps) =>
 /** Lists the items that are missing in the total because they have no market value. */
 const MissingValues = ({ side }: TotalProps) =>
   side &&
-  side.unvalued.length > 0 && <small className="k-orange">without {side.unvalued.join(", ")}: no market value</small>;
+  side.unvaluedNames.length > 0 && (
+    <small className="k-orange">without {side.unvaluedNames.join(", ")}: no market value</small>
+  );
 
 interface SiteProps extends TotalProps, Props {
   site: TradeSite;
 }
 
-const SiteTotal = observer(({ side, trade: { siteView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
-  const { tradeProfitsShown } = the("SettingsProvider");
-  const marketValue = side ? formatDollars(side.total) : "...";
-  const sitePrice = siteView?.prices.total;
-  return (
-    <div>
-      <small>
-        <b>{sitePriceProblem ? "MARKET" : "LIST"}</b>
-      </small>
-      {sitePriceProblem ? (
-        <b className="td-total k-green">
-          {marketValue} <PropertyMark side={side} />
-        </b>
-      ) : (
-        <b className="td-total" style={{ color: siteView?.isIncomplete ? "#ffa726" : site.color }}>
-          {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
-        </b>
-      )}
-      {sitePriceProblem ? (
-        <i className="k-orange">no prices by {site.name}</i>
-      ) : (
-        <i className={sitePrice === undefined || sitePrice < side!.total ? "k-green" : "k-orange"}>
-          {marketValue} market price
-        </i>
-      )}
-      <MissingValues side={side} />
-      {tradeProfitsShown && (
-        <span className="td-profits" style={{ minHeight: site.hasProfits ? "2.6em" : "1.3em" }}>
-          {siteView && side && <Profits side={side} view={siteView} site={site} />}
-        </span>
-      )}
-    </div>
-  );
-});
+const SiteTotal = observer(
+  ({ side, trade: { sitePriceView: siteView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
+    const { tradeProfitsShown } = the("SettingsProvider");
+    const marketValue = side ? formatDollars(side.total) : "...";
+    const sitePrice = siteView?.sitePrices.total;
+    return (
+      <div>
+        <small>
+          <b>{sitePriceProblem ? "MARKET" : "LIST"}</b>
+        </small>
+        {sitePriceProblem ? (
+          <b className="td-total k-green">
+            {marketValue} <PropertyMark side={side} />
+          </b>
+        ) : (
+          <b className="td-total" style={{ color: siteView?.isIncomplete ? "#ffa726" : site.color }}>
+            {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
+          </b>
+        )}
+        {sitePriceProblem ? (
+          <i className="k-orange">no prices by {site.name}</i>
+        ) : (
+          <i className={sitePrice === undefined || sitePrice < side!.total ? "k-green" : "k-orange"}>
+            {marketValue} market price
+          </i>
+        )}
+        <MissingValues side={side} />
+        {tradeProfitsShown && (
+          <span className="td-profits" style={{ minHeight: site.hasProfits ? "2.6em" : "1.3em" }}>
+            {siteView && side && <SiteProfits side={side} view={siteView} site={site} />}
+          </span>
+        )}
+      </div>
+    );
+  },
+);
 
-function Profits({ side, view, site }: { side: TradeSide; view: SiteView; site: TradeSite }) {
-  const { total, profit } = view.prices;
+function SiteProfits({ side, view, site }: { side: TradeSide; view: SitePriceView; site: TradeSite }) {
+  const { total, profit } = view.sitePrices;
   const unknownProfit = <i className="k-orange">Cannot calculate profit!</i>;
   if (view.isIncomplete) return unknownProfit;
   return (
     <>
       {profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
-      {side.unvalued.length > 0 ? unknownProfit : <i>{formatDollars(side.total - total)} profit (market)</i>}
+      {side.unvaluedNames.length > 0 ? unknownProfit : <i>{formatDollars(side.total - total)} profit (market)</i>}
     </>
   );
 }
 
-const SiteRow = observer(({ side, trade, site }: SiteProps) => {
-  const { siteView, sitePriceError } = trade;
+const SiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
+  const { sitePriceView: siteView, sitePriceError } = trade;
   return (
     <div className="td-row">
       {siteView?.isIncomplete && (
@@ -165,7 +172,7 @@ const SiteRow = observer(({ side, trade, site }: SiteProps) => {
         </span>
       )}
       <span className="td-buttons">
-        <CopyButton amount={sitePriceError ? side?.total : siteView?.prices.total} caption="Copy" />
+        <CopyButton amount={sitePriceError ? side?.total : siteView?.sitePrices.total} caption="Copy" />
         {sitePriceError ? <ErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
       </span>
     </div>
@@ -173,7 +180,7 @@ const SiteRow = observer(({ side, trade, site }: SiteProps) => {
 });
 
 const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
-  const explain = () => {
+  const showErrorDetails = () => {
     const text = `There was an error contacting ${site.name}.\n\nDetails: ${trade.sitePriceError}`;
     showBrowserToast({ text, color: toastColors.orange, seconds: 5 });
   };
@@ -184,7 +191,7 @@ const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
         label="Details of what went wrong"
         caption="Details"
         className="k-orange"
-        onTap={explain}
+        onTap={showErrorDetails}
       />
       <IconButton
         path={mdiRefresh}
@@ -196,63 +203,65 @@ const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
   );
 };
 
-const RightSideDetails = observer(({ side, trade: { site, siteView } }: Props & { side: TradeSide }) => {
-  if (!site || !siteView) return <SideDetails side={side} />;
-  const { matchedItems, unpricedItems, isIncomplete } = siteView;
-  const unmatchedSide = { ...side, items: unpricedItems };
-  const unmatchedValue = sumOf([
-    side.money,
-    ...unpricedItems.map(({ total }) => total),
-    ...side.shares.map(({ total }) => total),
-  ]);
-  const hasUnpricedParts =
-    isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
-  return (
-    <div>
-      {matchedItems.length > 0 && (
-        <small style={{ color: site.color }}>
-          <b>PRICED ITEMS</b>
-        </small>
-      )}
-      {matchedItems.map((one, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
-        <PricedItem key={index} {...one} site={site} />
-      ))}
-      {hasUnpricedParts && (
-        <p className="k-orange td-missing">
-          <b>
-            <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {site.name.toUpperCase()}
-          </b>
-          (additional {formatDollars(unmatchedValue)} market value)
-        </p>
-      )}
-      {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
-    </div>
-  );
-});
+const RightSideDetails = observer(
+  ({ side, trade: { tradeSite: site, sitePriceView: siteView } }: Props & { side: TradeSide }) => {
+    if (!site || !siteView) return <SideDetails side={side} />;
+    const { matchedItems, unpricedItems, isIncomplete } = siteView;
+    const unmatchedSide = { ...side, items: unpricedItems };
+    const unmatchedValue = sumAmounts([
+      side.money,
+      ...unpricedItems.map(({ total }) => total),
+      ...side.shares.map(({ total }) => total),
+    ]);
+    const hasUnpricedParts =
+      isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
+    return (
+      <div>
+        {matchedItems.length > 0 && (
+          <small style={{ color: site.color }}>
+            <b>PRICED ITEMS</b>
+          </small>
+        )}
+        {matchedItems.map((one, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
+          <PricedItem key={index} {...one} site={site} />
+        ))}
+        {hasUnpricedParts && (
+          <p className="k-orange td-missing">
+            <b>
+              <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {site.name.toUpperCase()}
+            </b>
+            (additional {formatDollars(unmatchedValue)} market value)
+          </p>
+        )}
+        {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
+      </div>
+    );
+  },
+);
 
-const PricedItem = observer(({ priced, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
-  const { name, quantity, price, total, profit } = priced;
-  const profits = the("SettingsProvider").tradeProfitsShown;
+const PricedItem = observer(({ pricedItem, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
+  const { name, quantity, price, total, profit } = pricedItem;
+  const areProfitsShown = the("SettingsProvider").tradeProfitsShown;
   return (
     <p>
       <span style={{ color: site.color }}>{formatNameWithCount(name, quantity)}</span>
       <ItemValue total={total} unitValue={price} quantity={quantity} />
-      {profits && profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
-      {profits && marketProfit !== null && <i>{formatDollars(marketProfit)} profit (market)</i>}
+      {areProfitsShown && profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
+      {areProfitsShown && marketProfit !== null && <i>{formatDollars(marketProfit)} profit (market)</i>}
     </p>
   );
 });
 
 const formatNameWithCount = (name: string, quantity: number) =>
   quantity > 1 ? `${name} x${formatInteger(quantity)}` : name;
-const sharePrice = new Intl.NumberFormat("en-US", { maximumFractionDigits: 2 });
+const unitValueFormat = new Intl.NumberFormat("en-US", { maximumFractionDigits: 2 });
 
 const ItemValue = ({ total, unitValue, quantity }: { total: number; unitValue: number; quantity: number }) => (
   <span className="k-green">
     {total > 0 ? formatDollars(total) : "no market value"}
     {quantity > 1 && unitValue > 0 && (
-      <small style={{ whiteSpace: "nowrap" }}> (@ ${sharePrice.format(unitValue)})</small>
+      <small style={{ whiteSpace: "nowrap" }}> (@ ${unitValueFormat.format(unitValue)})</small>
     )}
   </span>
 );

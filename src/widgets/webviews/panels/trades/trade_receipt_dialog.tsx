@@ -15,49 +15,52 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const { close } = useOpenPage();
   const [typed, setTyped] = useState<ReadonlyMap<number, string>>(new Map());
   const [errorMessage, setErrorMessage] = useState("");
-  const { site, siteView, isChangingReceipt } = trade;
-  const items = siteView?.prices.items ?? [];
-  const name = site?.name ?? "";
+  const { tradeSite: site, sitePriceView: siteView, isChangingReceipt } = trade;
+  const items = siteView?.sitePrices.items ?? [];
+  const siteName = site?.name ?? "";
 
-  const update = async () => {
-    const changes = new Map<number, number>();
+  const updateReceipt = async () => {
+    const changedPrices = new Map<number, number>();
     for (const { itemId, price } of items) {
-      const text = typed.get(itemId);
-      if (text === undefined) continue;
-      const value = Number(text.replaceAll(",", "").trim());
-      if (text.trim() === "" || !Number.isSafeInteger(value) || value < 0) {
+      const typedPrice = typed.get(itemId);
+      if (typedPrice === undefined) continue;
+      const newPrice = Number(typedPrice.replaceAll(",", "").trim());
+      if (typedPrice.trim() === "" || !Number.isSafeInteger(newPrice) || newPrice < 0) {
         setErrorMessage("All prices must be valid non-negative integers.");
         return;
       }
-      if (value !== price) changes.set(itemId, value);
+      if (newPrice !== price) changedPrices.set(itemId, newPrice);
     }
-    if (changes.size === 0) return close();
+    if (changedPrices.size === 0) return close();
     setErrorMessage("");
     try {
-      await trade.editPrices(changes);
-      showBrowserToast({ text: `${name} receipt updated successfully!`, color: toastColors.green, seconds: 4 });
+      await trade.editPrices(changedPrices);
+      showBrowserToast({ text: `${siteName} receipt updated successfully!`, color: toastColors.green, seconds: 4 });
       close();
     } catch (error) {
-      // The dialog stays open, so that the entered prices aren't lost.
+      // Keeps the dialog open, so that the entered prices aren't lost.
       setErrorMessage(`Error updating receipt: ${errorText(error)}`);
     }
   };
   return (
     <KuvoDialog
-      title={`Edit ${name} receipt`}
+      title={`Edit ${siteName} receipt`}
       dismissible={false}
       onClose={() => close()}
       actions={
         <>
           <Button onClick={() => close()}>Cancel</Button>
-          <Button disabled={isChangingReceipt || items.length === 0} onClick={() => unawaited(update, "receipt")}>
+          <Button
+            disabled={isChangingReceipt || items.length === 0}
+            onClick={() => unawaited(updateReceipt, "receipt")}
+          >
             Update
           </Button>
         </>
       }
     >
       <p>
-        You can update per-item prices for this receipt. {name} allows editing receipts for up to 6 hours after
+        You can update per-item prices for this receipt. {siteName} allows editing receipts for up to 6 hours after
         creation.
       </p>
       {items.length === 0 && <p className="k-orange">The trade has changed: there is no receipt for it yet.</p>}

@@ -7,34 +7,34 @@ import type { TradeTexts } from "../../../../providers/trades/open_trade.ts";
 export function readTrade(): TradeTexts | null | undefined {
   if (!/step=(?:initiateTrade|view)\b/.test(location.href)) return null;
   const heading = document.querySelector(".right .title-black");
-  const isOver = document.body.textContent?.includes("The trade was accepted by");
-  if (isOver && heading?.textContent?.toLowerCase().includes("items traded")) return null;
-  const lines = (side: string, kind: number) =>
+  const isTradeOver = document.body.textContent?.includes("The trade was accepted by");
+  if (isTradeOver && heading?.textContent?.toLowerCase().includes("items traded")) return null;
+  const readLines = (side: string, kind: number) =>
     [...document.querySelectorAll(`#trade-container .${side} .color${kind} .name`)].map((line) =>
       (line.textContent ?? "").replace(/\s+/g, " ").trim(),
     );
-  const texts = (side: string) => ({
-    money: lines(side, 1),
-    items: lines(side, 2),
-    properties: lines(side, 3),
-    shares: lines(side, 4),
+  const readSide = (side: string) => ({
+    money: readLines(side, 1),
+    items: readLines(side, 2),
+    properties: readLines(side, 3),
+    shares: readLines(side, 4),
   });
-  const [left, right] = [texts("left"), texts("right")];
-  const isDrawn = [left, right].some((side) => Object.values(side).some((some) => some.length > 0));
-  if (!isDrawn) return undefined;
+  const [left, right] = [readSide("left"), readSide("right")];
+  const hasTexts = [left, right].some((side) => Object.values(side).some((some) => some.length > 0));
+  if (!hasTexts) return undefined;
 
-  // The page still shows the previous trade for a moment after its address has changed, so unchanged texts are ignored
-  // for up to 3 seconds.
+  // Ignores unchanged texts for up to 3 seconds, as the page still shows the previous trade for a moment after its
+  // address has changed.
   const page = window as unknown as { __zendrakuvo?: { trade?: { id: string; text: string; untilMs?: number } } };
   page.__zendrakuvo ??= {};
   const { trade: last } = page.__zendrakuvo;
   const [id = ""] = /ID=\d+/.exec(location.href) ?? [];
   const trade = { left, right, seller: heading?.outerHTML.slice(0, 2000) ?? "" };
-  const text = JSON.stringify(trade);
-  if (last && last.id !== id && last.text === text) {
+  const tradeJson = JSON.stringify(trade);
+  if (last && last.id !== id && last.text === tradeJson) {
     last.untilMs ??= performance.now() + 3000;
     if (performance.now() < last.untilMs) return undefined;
   }
-  page.__zendrakuvo.trade = { id, text };
+  page.__zendrakuvo.trade = { id, text: tradeJson };
   return trade;
 }

@@ -11,7 +11,7 @@ import { getSpouseName } from "./vault_view.ts";
 interface Props {
   /** The money in the vault now, in dollars. */
   total: number;
-  saved: VaultShares | null;
+  savedShares: VaultShares | null;
   onSet(player: number): void;
   onClose(): void;
 }
@@ -23,15 +23,16 @@ const parseAmount = (text: string): number | null => {
 };
 
 /** Asks how the vault's money is divided between the user and their spouse. Typing one share calculates the other. */
-export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
+export function DistributionDialog({ total, savedShares, onSet, onClose }: Props) {
   const [typedShare, setTypedShare] = useState({ place: 0, text: "" });
-  const amount = parseAmount(typedShare.text);
-  const isTooMuch = amount !== null && amount > total;
-  const player = amount === null || isTooMuch ? null : typedShare.place === 0 ? amount : total - amount;
+  const typedAmount = parseAmount(typedShare.text);
+  const isTooMuch = typedAmount !== null && typedAmount > total;
+  const playerShare =
+    typedAmount === null || isTooMuch ? null : typedShare.place === 0 ? typedAmount : total - typedAmount;
   const updateShare = (text: string, shareIndex: number) => {
     if (!/^-?[\d,]{0,19}$/.test(text)) return;
-    const value = parseAmount(text);
-    setTypedShare({ place: shareIndex, text: value === null ? text : formatInteger(value) });
+    const newAmount = parseAmount(text);
+    setTypedShare({ place: shareIndex, text: newAmount === null ? text : formatInteger(newAmount) });
   };
   const createField = (label: string, shareIndex: 0 | 1, before: number | undefined) => (
     <TextField
@@ -42,9 +43,9 @@ export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
       value={
         typedShare.place === shareIndex
           ? typedShare.text
-          : amount === null || isTooMuch
+          : typedAmount === null || isTooMuch
             ? ""
-            : formatInteger(total - amount)
+            : formatInteger(total - typedAmount)
       }
       error={isTooMuch && typedShare.place === shareIndex}
       onChange={(event) => updateShare(event.target.value, shareIndex)}
@@ -60,14 +61,14 @@ export function DistributionDialog({ total, saved, onSet, onClose }: Props) {
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button disabled={player === null} onClick={() => player !== null && onSet(player)}>
+          <Button disabled={playerShare === null} onClick={() => playerShare !== null && onSet(playerShare)}>
             Set
           </Button>
         </>
       }
     >
-      {createField(`${the("UserController").playerName || "Player"}'s share`, 0, saved?.player)}
-      {createField(`${getSpouseName()}'s share`, 1, saved?.spouse)}
+      {createField(`${the("UserController").playerName || "Player"}'s share`, 0, savedShares?.player)}
+      {createField(`${getSpouseName()}'s share`, 1, savedShares?.spouse)}
       {isTooMuch && <p className="k-red">Not enough money!</p>}
     </KuvoDialog>
   );

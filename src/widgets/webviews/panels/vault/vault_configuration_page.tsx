@@ -16,7 +16,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
   const [openDialog, setOpenDialog] = useState<"" | "shares" | "reset">("");
   const { state, newestTransaction } = vault;
   const { shares: savedShares, setShares } = the("VaultProvider");
-  // The web page may be older than the last saved transaction.
+  // Uses the balance of the newest transaction if the current shares can't be calculated.
   const currentShares =
     state.is === "known"
       ? state.shares
@@ -32,7 +32,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
       </PageDialog>
     );
   }
-  const save = (player: number) => {
+  const saveShares = (player: number) => {
     setOpenDialog("");
     setShares({ player, spouse: total - player, timestamp: currentShares.timestamp, total });
     showBrowserToast({ text: "Vault distribution saved!", color: toastColors.green });
@@ -76,7 +76,12 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
         )}
       </div>
       {openDialog === "shares" && (
-        <DistributionDialog total={total} saved={savedShares} onSet={save} onClose={() => setOpenDialog("")} />
+        <DistributionDialog
+          total={total}
+          savedShares={savedShares}
+          onSet={saveShares}
+          onClose={() => setOpenDialog("")}
+        />
       )}
       {openDialog === "reset" && (
         <ConfirmDialog
@@ -106,11 +111,11 @@ const UnknownShares = observer(() => (
 ));
 
 const KnownShares = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
-  const time = createTimeFormatter(shares.timestamp);
+  const timeFormatter = createTimeFormatter(shares.timestamp);
   return (
     <>
       <h2>
-        {heading} {time.formatMonthDay} @{time.formatHour}
+        {heading} {timeFormatter.formatMonthDay} @{timeFormatter.formatHour}
       </h2>
       <p>Total: {formatDollars(shares.total)}</p>
       <p>

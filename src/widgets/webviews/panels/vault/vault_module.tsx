@@ -12,14 +12,14 @@ import "./vault.css";
 export function vaultModule(page: ToolPage): PageModule {
   const gamePages = ["properties"] as const;
   // Also runs while the tool is switched off, as its options page shows whether there is a vault.
-  const rows = page.query({ gamePages, read: readVaultTransactions });
-  const vault = new VaultView(() => rows.value);
-  const isWanted = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
+  const transactionRows = page.query({ gamePages, readValue: readVaultTransactions });
+  const vault = new VaultView(() => transactionRows.value);
+  const isVaultShareEnabled = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {
     gamePages,
     panel: {
       at: "top",
-      View: observer(() => isWanted() && vault.hasTransactions && <VaultPanel vault={vault} />),
+      View: observer(() => isVaultShareEnabled() && vault.hasTransactions && <VaultPanel vault={vault} />),
     },
     Icon: observer(() => <OptionsIcon vault={vault} />),
     dispose: vault.dispose,
@@ -36,7 +36,7 @@ const OptionsIcon = ({ vault }: { vault: VaultView }) => (
 
 const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
   const { state } = vault;
-  const configure = (
+  const configureButton = (
     <IconButton
       path={mdiCog}
       label="Vault configuration"
@@ -48,7 +48,7 @@ const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
     <section className="vs" aria-label="Vault share">
       <p className="vs-row k-orange">
         <b>VAULT SHARE</b>
-        {state.is === "known" && configure}
+        {state.is === "known" && configureButton}
       </p>
       {state.is === "loading" && <p className="k-quiet">...</p>}
       {state.is === "unreadable" && <p className="k-red">The vault's transactions can't be read</p>}
@@ -57,12 +57,12 @@ const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
           {state.isEarlier
             ? "This page is older than your last visit to the vault: reload it. If it is another vault, enter its distribution"
             : "There was an error identifying your last saved transaction, please reenter the current vault distribution again"}
-          {configure}
+          {configureButton}
         </p>
       )}
       {state.is === "unset" && (
         <>
-          <IconButtonText className="vs-row k-orange">Initialise vault values {configure}</IconButtonText>
+          <IconButtonText className="vs-row k-orange">Initialise vault values {configureButton}</IconButtonText>
           <i className="k-orange">(alternatively, deactivate the widget through the appbar icon)</i>
         </>
       )}

@@ -16,7 +16,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-const row = (day: number, who: number, amount: number, balance: number): VaultRowTexts => ({
+const createRow = (day: number, who: number, amount: number, balance: number): VaultRowTexts => ({
   date: `${day}/12/26`,
   time: "09:00:00",
   who: `Somebody [${who}]`,
@@ -25,32 +25,35 @@ const row = (day: number, who: number, amount: number, balance: number): VaultRo
   balance: `$${balance}`,
 });
 /** Opens a tab that lists these transactions. */
-function open(...first: VaultRowTexts[]) {
+function openVaultTab(...first: VaultRowTexts[]) {
   const page = observable({ rows: first }, {}, { deep: false });
   const vault = new VaultView(() => page.rows);
-  const shown = () =>
+  const getShownShares = () =>
     vault.state.is === "known" ? [vault.state.shares.player, vault.state.shares.spouse] : vault.state.is;
-  return { shown, list: (...rows: VaultRowTexts[]) => runInAction(() => Object.assign(page, { rows })) };
+  return {
+    shown: getShownShares,
+    list: (...rows: VaultRowTexts[]) => runInAction(() => Object.assign(page, { rows })),
+  };
 }
 const signIn = (playerId: number) => runInAction(() => Object.assign(the("UserController"), { playerId }));
 
 test("keeps the shares of each user apart, and doesn't update them while nobody is signed in", async () => {
-  const rows = [row(24, 7, 5, 1000)];
-  const tab = open(...rows);
+  const rows = [createRow(24, 7, 5, 1000)];
+  const tab = openVaultTab(...rows);
   expect(tab.shown()).toBe("unset");
   the("VaultProvider").setShares({ player: 600, spouse: 400, total: 1000, timestamp: Date.UTC(2026, 11, 24, 9) });
   signIn(0);
-  tab.list(row(25, 7, 100, 1100), ...rows);
+  tab.list(createRow(25, 7, 100, 1100), ...rows);
   expect(tab.shown()).toBe("loading");
   signIn(8);
   expect(tab.shown()).toBe("unset");
   signIn(7);
   expect(tab.shown()).toEqual([700, 400]);
 
-  // A tab with older transactions shows the current shares, but not one with another vault.
-  expect([open(...rows).shown(), open(row(23, 7, 5, 50)).shown()]).toEqual([[700, 400], "lost"]);
+  // Checks that a tab with older transactions shows the current shares, but not a tab with another vault.
+  expect([openVaultTab(...rows).shown(), openVaultTab(createRow(23, 7, 5, 50)).shown()]).toEqual([[700, 400], "lost"]);
 
   await vi.waitFor(async () => expect(await platform.settings.get("kuvo_vaultSharePlayer")).toBe(7));
-  const next = register("VaultProvider", new VaultProvider());
-  await vi.waitFor(() => expect(next.shares).toMatchObject({ player: 700, spouse: 400, total: 1100 }));
+  const reloadedProvider = register("VaultProvider", new VaultProvider());
+  await vi.waitFor(() => expect(reloadedProvider.shares).toMatchObject({ player: 700, spouse: 400, total: 1100 }));
 });

@@ -40,12 +40,16 @@ export type VaultState =
 /** The state of the vault in one tab's web page. */
 export class VaultView {
   private readonly _getRows: () => readonly VaultRowTexts[] | null;
-  private readonly _stop: () => void;
+  private readonly _stopReaction: () => void;
 
   constructor(rows: () => readonly VaultRowTexts[] | null) {
     this._getRows = rows;
-    makeAutoObservable<VaultView, "_getRows" | "_stop">(this, { _getRows: false, _stop: false }, { autoBind: true });
-    this._stop = reaction(
+    makeAutoObservable<VaultView, "_getRows" | "_stopReaction">(
+      this,
+      { _getRows: false, _stopReaction: false },
+      { autoBind: true },
+    );
+    this._stopReaction = reaction(
       () => this.state,
       (state) => {
         const { newestTransaction, _transactions: transactions } = this;
@@ -58,7 +62,7 @@ export class VaultView {
   }
 
   dispose() {
-    this._stop();
+    this._stopReaction();
   }
 
   /** Whether the page lists transactions of a vault. */
@@ -72,7 +76,7 @@ export class VaultView {
 
   get state(): VaultState {
     const { isLoaded, shares, lastTransactions } = the("VaultProvider");
-    // Without a signed-in player, all transactions would count as the spouse's.
+    // Waits for a signed-in player, as all transactions would otherwise count as the spouse's.
     if (!isLoaded || !this.hasTransactions || the("UserController").playerId === 0) return { is: "loading" };
     if (!this._transactions || !this.newestTransaction || this.newestTransaction.balance === null)
       return { is: "unreadable" };
@@ -84,7 +88,7 @@ export class VaultView {
 
   private get _transactions(): readonly VaultTransaction[] | null {
     const { playerId } = the("UserController");
-    const read = (this._getRows() ?? []).map((row) => parseTransaction(row, playerId));
-    return read.some((one) => one === null) ? null : (read as VaultTransaction[]);
+    const parsedRows = (this._getRows() ?? []).map((row) => parseTransaction(row, playerId));
+    return parsedRows.some((one) => one === null) ? null : (parsedRows as VaultTransaction[]);
   }
 }

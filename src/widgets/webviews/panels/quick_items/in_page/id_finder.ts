@@ -12,11 +12,11 @@ export function createIdFinder({ findItemRows, getItemId, searchItems }: ItemToo
 
   /** Scrolls through the game's list to find the item: rows are added while scrolling and may be removed again. */
   const findIdByScrolling = async (number: string, name: string) => {
-    const lists = [...document.querySelectorAll(".items-wrap, .items-wrap ul, .items-cont, #items")];
-    const scrolls = (list: Element) =>
+    const listElements = [...document.querySelectorAll(".items-wrap, .items-wrap ul, .items-cont, #items")];
+    const isScrollable = (list: Element) =>
       list.scrollHeight > list.clientHeight && /auto|scroll/.test(getComputedStyle(list).overflowY);
-    const area = lists.find(scrolls) ?? document.scrollingElement ?? document.body;
-    const start = area.scrollTop;
+    const scrollArea = listElements.find(isScrollable) ?? document.scrollingElement ?? document.body;
+    const initialScrollTop = scrollArea.scrollTop;
     const overlay = document.createElement("div");
     overlay.textContent = `Scanning Inventory...\n\nPlease wait, locating ${name}`;
     overlay.style.cssText =
@@ -24,24 +24,24 @@ export function createIdFinder({ findItemRows, getItemId, searchItems }: ItemToo
     document.body.append(overlay);
     let id = "";
     for (let steps = 0, atEnd = 0; steps < 150 && atEnd < 10 && !id; steps++) {
-      const before = area.scrollTop;
-      area.scrollTop += area.clientHeight * 0.8;
-      atEnd = area.scrollTop === before ? atEnd + 1 : 0;
+      const previousScrollTop = scrollArea.scrollTop;
+      scrollArea.scrollTop += scrollArea.clientHeight * 0.8;
+      atEnd = scrollArea.scrollTop === previousScrollTop ? atEnd + 1 : 0;
       await new Promise((done) => setTimeout(done, 100));
       id = findIdInRows(findItemRows(), number);
     }
     overlay.remove();
-    area.scrollTop = start;
+    scrollArea.scrollTop = initialScrollTop;
     return id;
   };
 
   /** Returns the item's id, or an empty string if the user has none. `known`: the last id that the app has seen. */
   return async ({ number, name, known }: { number: string; name: string; known: string }) => {
-    const found = await searchItems(name).catch(() => null);
-    if (found?.every(({ dataset }) => dataset.item !== number)) return "";
-    // If the search fails, the page's own list is more recent than the id that the app has stored.
+    const foundRows = await searchItems(name).catch(() => null);
+    if (foundRows?.every(({ dataset }) => dataset.item !== number)) return "";
+    // Falls back to the page's own list, which is more recent than the id that the app has stored.
     return (
-      findIdInRows(found ?? [], number) ||
+      findIdInRows(foundRows ?? [], number) ||
       findIdInRows(findItemRows(), number) ||
       known ||
       findIdByScrolling(number, name)

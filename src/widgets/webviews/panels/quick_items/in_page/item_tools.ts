@@ -38,21 +38,23 @@ export function createItemTools(object: string) {
      * item. Returns null after an error, which has been shown.
      */
     async sendTapRequest(path: string, sent?: Record<string, string>) {
-      const wait = () => void callApp("showToast", { text: "Waiting for the game's answer...", clickClose: true });
-      const timer = setTimeout(wait, 1500);
+      const showWaitingToast = () =>
+        void callApp("showToast", { text: "Waiting for the game's answer...", clickClose: true });
+      const waitingToastTimer = setTimeout(showWaitingToast, 1500);
       try {
         const reply = await sendRequest(path, sent);
         if (!/^\s*<(?:!doctype|html)\b/i.test(reply)) return reply;
-        // The game responds with a complete web page if the user is logged out or has to solve a captcha.
-        const page = new DOMParser().parseFromString(reply, "text/html");
+        // Shows the heading of a complete web page, which the game sends if the user is logged out or has to solve a
+        // captcha.
+        const responsePage = new DOMParser().parseFromString(reply, "text/html");
         const heading = (
-          page.querySelector(".content-title h4, h1") ?? page.querySelector("title")
+          responsePage.querySelector(".content-title h4, h1") ?? responsePage.querySelector("title")
         )?.textContent.trim();
         showError(heading ? `The game answers with its page "${heading}"` : "The game gave no answer");
       } catch {
         showError("The game gave no answer");
       } finally {
-        clearTimeout(timer);
+        clearTimeout(waitingToastTimer);
       }
       return null;
     },
@@ -62,8 +64,8 @@ export function createItemTools(object: string) {
      * Returns the id of this particular item. One layout of the game's list has it on the row, the other on its button.
      */
     getItemId(row: HTMLElement) {
-      const places = [row.dataset, row.querySelector<HTMLElement>(equipButtonSelector)?.dataset];
-      const ids = places.flatMap((data) => [data?.armoryid, data?.armoryId, data?.id]);
+      const datasets = [row.dataset, row.querySelector<HTMLElement>(equipButtonSelector)?.dataset];
+      const ids = datasets.flatMap((data) => [data?.armoryid, data?.armoryId, data?.id]);
       return ids.find((id) => id && id !== "0") ?? "";
     },
     /** Searches the user's items by name. Returns rows that aren't part of the document. */

@@ -13,16 +13,16 @@ export function createResponseBox() {
 
   const parseContent = (reply: string) => {
     let response: GameResponse = {};
-    // A response that isn't JSON is part of a web page.
+    // Shows a response that isn't JSON as HTML.
     let text = /^\s*[{[]/.test(reply) ? "" : reply;
     try {
       response = JSON.parse(reply) ?? {};
       text = response.text ?? response.message ?? "";
     } catch {}
-    const parse = (text: string) => new DOMParser().parseFromString(text, "text/html").body;
-    const content = parse(text.trim() || "The game sent no result. Check your items");
-    // Some responses contain their HTML as escaped text.
-    const parsedContent = /^\s*</.test(content.textContent) ? parse(content.textContent) : content;
+    const parseHtml = (text: string) => new DOMParser().parseFromString(text, "text/html").body;
+    const content = parseHtml(text.trim() || "The game sent no result. Check your items");
+    // Parses the content again if it contains HTML as escaped text.
+    const parsedContent = /^\s*</.test(content.textContent) ? parseHtml(content.textContent) : content;
     for (const { title = "", url = "#", class: name = "" } of response.links ?? []) {
       const link = document.createElement("a");
       Object.assign(link, { textContent: title, href: url, className: name });
@@ -31,8 +31,8 @@ export function createResponseBox() {
     }
     for (const counter of parsedContent.querySelectorAll<HTMLElement>(".counter-wrap[data-time]")) {
       const seconds = Number(counter.dataset.time);
-      const parts = [seconds / 3600, (seconds / 60) % 60, seconds % 60];
-      counter.textContent = parts.map((part) => String(Math.floor(part)).padStart(2, "0")).join(":");
+      const timeParts = [seconds / 3600, (seconds / 60) % 60, seconds % 60];
+      counter.textContent = timeParts.map((part) => String(Math.floor(part)).padStart(2, "0")).join(":");
     }
     return [...parsedContent.childNodes];
   };
@@ -47,12 +47,12 @@ export function createResponseBox() {
       border:2px dotted;cursor:pointer;${isDark ? "background:#242424;color:#ddd" : "background:#fff;color:#333"}`;
     box.append(...parseContent(reply));
     box.addEventListener("click", (event) => {
-      const touched = event.target as Element;
-      const otherItemButton = touched.closest<HTMLElement>(".next-act, .decrement-amount, [data-item]");
-      const closes = touched.closest(".close-act") !== null;
-      if (!otherItemButton && !closes && touched.closest("a, button, input")) return;
+      const tappedElement = event.target as Element;
+      const otherItemButton = tappedElement.closest<HTMLElement>(".next-act, .decrement-amount, [data-item]");
+      const isCloseButton = tappedElement.closest(".close-act") !== null;
+      if (!otherItemButton && !isCloseButton && tappedElement.closest("a, button, input")) return;
       event.preventDefault();
-      if (otherItemButton && !closes)
+      if (otherItemButton && !isCloseButton)
         again(otherItemButton.dataset.item, /from faction|fac=1/i.test(otherItemButton.outerHTML));
       else box.remove();
     });

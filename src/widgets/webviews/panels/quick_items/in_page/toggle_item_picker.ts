@@ -13,7 +13,7 @@ export interface PickableItems {
  */
 export function toggleItemPicker(
   { findItemRows, getItemName, getItemId, callApp }: ItemTools,
-  kitFor: typeof createPageKit,
+  createKit: typeof createPageKit,
   pickable: PickableItems | null,
 ) {
   const page = window as unknown as { __zendrakuvo?: { itemPicker?: AbortController } };
@@ -23,15 +23,15 @@ export function toggleItemPicker(
     app.itemPicker?.abort();
     return "picker-disabled";
   }
-  const isGrid = () => document.querySelector(".link-icon-svg:is(.thumbnails, .thumbnails-icon).active") !== null;
-  if (isGrid()) return "grid-mode";
+  const isGridView = () => document.querySelector(".link-icon-svg:is(.thumbnails, .thumbnails-icon).active") !== null;
+  if (isGridView()) return "grid-mode";
   if (app.itemPicker) return "picker-already-active";
-  // Another page may have been opened before this script has started.
+  // Stops on other pages, as one may have been opened before this script has started.
   if (!location.pathname.endsWith("/item.php")) return "picker-error";
 
-  const picker = new AbortController();
-  const { signal } = picker;
-  const { onEnd, addStyles, runOnChanges } = kitFor(signal);
+  const pickerController = new AbortController();
+  const { signal } = pickerController;
+  const { onEnd, addStyles, runOnChanges } = createKit(signal);
   const buttonClass = "kuvo-item-picker-btn";
   addStyles(`
     li[data-item]:has(> .${buttonClass}) { position: relative; }
@@ -41,8 +41,8 @@ export function toggleItemPicker(
       font: bold 11px Arial, sans-serif; }
     .${buttonClass}::after { content: ""; position: absolute; inset: -6px; }`);
 
-  const mark = () => {
-    if (isGrid()) return picker.abort();
+  const addItemButtons = () => {
+    if (isGridView()) return pickerController.abort();
     for (const row of findItemRows()) {
       const name = getItemName(row);
       const { category = "" } = row.dataset;
@@ -56,20 +56,20 @@ export function toggleItemPicker(
       row.append(button);
     }
   };
-  const bonusOf = (row: HTMLElement, kind: string) => {
+  const getBonus = (row: HTMLElement, kind: string) => {
     const text = row.querySelector(`.bonuses-wrap li:has([class*="${kind}"]) span`)?.textContent ?? "";
     const value = Number.parseFloat(text);
     return Number.isNaN(value) ? null : value;
   };
-  const pick = (event: Event) => {
+  const addTappedItem = (event: Event) => {
     const button = (event.target as Element).closest(`.${buttonClass}`);
     if (!button) return;
-    // Otherwise the row would open.
+    // Prevents the tap from opening the item's row.
     event.preventDefault();
     event.stopImmediatePropagation();
     const row = button.closest<HTMLElement>("li[data-item]")!;
     const { item, category, rowkey = "", qty = "", armoryid = null } = row.dataset;
-    // The game changes the ids of temporary items as they are used.
+    // Leaves out the ids of temporary items, as the game changes them with each use.
     const isTemporary = category === "Temporary";
     const quantity = Number.parseInt(qty, 10);
     void callApp("quickItemPicker", {
@@ -79,9 +79,9 @@ export function toggleItemPicker(
       qty: Number.isNaN(quantity) ? null : quantity,
       instanceId: isTemporary ? "" : getItemId(row),
       armoryId: isTemporary ? null : armoryid,
-      damage: bonusOf(row, "damage"),
-      accuracy: bonusOf(row, "accuracy"),
-      defense: bonusOf(row, "defence"),
+      damage: getBonus(row, "damage"),
+      accuracy: getBonus(row, "accuracy"),
+      defense: getBonus(row, "defence"),
     });
   };
 
@@ -90,9 +90,9 @@ export function toggleItemPicker(
     delete app.itemPicker;
     void callApp("quickItemPickerCleanup", "disabled");
   });
-  app.itemPicker = picker;
-  document.addEventListener("click", pick, { capture: true, signal });
-  // Switching between the list and grid view changes only a class.
-  runOnChanges(mark, { attributes: true, attributeFilter: ["class"] });
+  app.itemPicker = pickerController;
+  document.addEventListener("click", addTappedItem, { capture: true, signal });
+  // Observes classes, too, as switching between the list and grid view changes only a class.
+  runOnChanges(addItemButtons, { attributes: true, attributeFilter: ["class"] });
   return "picker-ready";
 }

@@ -3,9 +3,9 @@ import Slider from "@mui/material/Slider";
 import { observer } from "mobx-react-lite";
 import type { CSSProperties } from "react";
 import { the } from "../../config/registry.ts";
-import { type BandName, bandNames, maxSecondsLeft } from "../../providers/chain/alert_bands.ts";
+import { type AlertBandName, alertBandNames, maxSecondsLeft } from "../../providers/chain/alert_bands.ts";
 import { showChainNotification } from "../../providers/chain/chain_alarms.ts";
-import { levelLooks } from "../../providers/chain/watch_levels.ts";
+import { alertLevelStyles } from "../../providers/chain/watch_levels.ts";
 import { twoDigits } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
@@ -13,7 +13,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 
 /** Label, name of the alarm and colour. */
-const bandLooks: Record<BandName, [label: string, alarm: string, color: string]> = {
+const alertBandLooks: Record<AlertBandName, [label: string, alarm: string, color: string]> = {
   green2: ["Green pulse", "", "#4caf50"],
   orange1: ["Orange pulse", "caution", "#ffa726"],
   orange2: ["Orange pulse", "warning", "#ef6c00"],
@@ -22,15 +22,16 @@ const bandLooks: Record<BandName, [label: string, alarm: string, color: string]>
 };
 
 /** Formats seconds as "02:30". */
-export const formatMinutes = (seconds: number) => `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
+export const formatMinutesAndSeconds = (seconds: number) =>
+  `${twoDigits((seconds / 60) % 60)}:${twoDigits(seconds % 60)}`;
 
 /** Settings of the chain watcher's alert levels: a switch and a time range for each. */
-export const BandRows = observer(() => bandNames.map((name) => <BandRow key={name} name={name} />));
+export const AlertBandRows = observer(() => alertBandNames.map((name) => <AlertBandRow key={name} name={name} />));
 
-const BandRow = observer(({ name }: { name: BandName }) => {
-  const { choices } = the("ChainStatusController");
-  const { enabled, min, max } = choices.bands.get(name);
-  const [pulse, alarm, color] = bandLooks[name];
+const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
+  const { watcherSettings: choices } = the("ChainStatusController");
+  const { enabled, min, max } = choices.bands.getBand(name);
+  const [pulse, alarm, color] = alertBandLooks[name];
   const label = alarm ? `${pulse} + ${alarm}` : pulse;
   return (
     <>
@@ -40,17 +41,17 @@ const BandRow = observer(({ name }: { name: BandName }) => {
             {label}
           </span>
         }
-        labelButtons={alarm && <SampleButtons name={name} label={label} />}
+        labelButtons={alarm && <AlarmSampleButtons name={name} label={label} />}
         value={enabled}
-        onChange={(on) => choices.changeBands((bands) => (on ? bands.activate(name) : bands.deactivate(name)))}
+        onChange={(on) => choices.changeBands((bands) => (on ? bands.enableBand(name) : bands.disableBand(name)))}
       />
       {enabled && (
         <div className="c-range">
           <Icon path={mdiAlarm} className="k-quiet" />
-          <b>{formatMinutes(min)}</b>
+          <b>{formatMinutesAndSeconds(min)}</b>
           <Slider
             getAriaLabel={(end) => `${label}: ${end === 0 ? "from" : "to"}`}
-            getAriaValueText={formatMinutes}
+            getAriaValueText={formatMinutesAndSeconds}
             style={{ color }}
             value={[min, max]}
             max={maxSecondsLeft}
@@ -58,10 +59,10 @@ const BandRow = observer(({ name }: { name: BandName }) => {
             disableSwap
             onChange={(_, value) => {
               const [from, to] = value as [number, number];
-              choices.changeBands((bands) => bands.setRange(name, from, to));
+              choices.changeBands((bands) => bands.setBandRange(name, from, to));
             }}
           />
-          <b>{formatMinutes(max)}</b>
+          <b>{formatMinutesAndSeconds(max)}</b>
         </div>
       )}
     </>
@@ -69,10 +70,10 @@ const BandRow = observer(({ name }: { name: BandName }) => {
 });
 
 /** Buttons that show a sample notification and play the alarm sound, even if the alert level is off. */
-const SampleButtons = observer(({ name, label }: { name: BandName; label: string }) => {
-  const { choices } = the("ChainStatusController");
-  const { enabled } = choices.bands.get(name);
-  const notify = () => showChainNotification("CHAIN ALERT!", "XX:XX time remaining!", choices);
+const AlarmSampleButtons = observer(({ name, label }: { name: AlertBandName; label: string }) => {
+  const { watcherSettings: choices } = the("ChainStatusController");
+  const { enabled } = choices.bands.getBand(name);
+  const showSampleNotification = () => showChainNotification("CHAIN ALERT!", "XX:XX time remaining!", choices);
   return (
     <>
       <IconButton
@@ -81,7 +82,7 @@ const SampleButtons = observer(({ name, label }: { name: BandName; label: string
         path={mdiMessageText}
         label={`Show a notification of ${label}`}
         className={enabled && choices.notifications ? "c-lit" : ""}
-        onTap={() => unawaited(notify, "chain notification")}
+        onTap={() => unawaited(showSampleNotification, "chain notification")}
       />
       <IconButton
         isSmall
@@ -89,7 +90,7 @@ const SampleButtons = observer(({ name, label }: { name: BandName; label: string
         path={mdiVolumeHigh}
         label={`Play the alarm of ${label}`}
         className={enabled && choices.sound ? "c-lit" : ""}
-        onTap={() => the("AudioController").play(levelLooks[name].alarm!.sound)}
+        onTap={() => the("AudioController").play(alertLevelStyles[name].alarm!.sound)}
       />
     </>
   );

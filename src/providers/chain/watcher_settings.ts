@@ -10,7 +10,7 @@ import { readEntries, saveUnreadable } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { onceLoaded } from "../once_loaded.ts";
-import { AlertBands, bandNames } from "./alert_bands.ts";
+import { AlertBands, alertBandNames } from "./alert_bands.ts";
 
 const defaultPanicValue = 40;
 export const maxPanicTargets = 10;
@@ -19,7 +19,7 @@ type ChangeableSetting =
   "sound" | "vibration" | "notifications" | "apiFailureAlert" | "apiFailurePanic" | "panicModeEnabled" | "panicValue";
 
 /** The player's settings for the chain watcher. Every change is stored. */
-export class WatcherChoices {
+export class WatcherSettings {
   /** How alarms make themselves noticed: by sound, vibration and notifications. */
   sound = true;
   vibration = true;
@@ -36,54 +36,56 @@ export class WatcherChoices {
   readonly bands = new AlertBands();
   /** Resolves once the stored settings are loaded. Earlier changes are applied only then. */
   readonly loaded: Promise<void>;
-  private readonly _onceLoaded: (change: () => void) => void;
+  private readonly _runOnceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<this, "_onceLoaded">(
+    makeAutoObservable<this, "_runOnceLoaded">(
       this,
-      { panicTargets: observableRef, bands: false, loaded: false, _onceLoaded: false },
+      { panicTargets: observableRef, bands: false, loaded: false, _runOnceLoaded: false },
       { autoBind: true },
     );
     this.loaded = this._load();
-    this._onceLoaded = onceLoaded(this.loaded, "chain watcher settings");
+    this._runOnceLoaded = onceLoaded(this.loaded, "chain watcher settings");
   }
 
-  change(values: Partial<Pick<this, ChangeableSetting>>) {
-    this._change(() => Object.assign(this, values));
+  changeSettings(values: Partial<Pick<this, ChangeableSetting>>) {
+    this._changeAndSave(() => Object.assign(this, values));
   }
 
-  changeBands(work: (bands: AlertBands) => void) {
-    this._change(() => work(this.bands));
+  changeBands(changeBandsNow: (bands: AlertBands) => void) {
+    this._changeAndSave(() => changeBandsNow(this.bands));
   }
 
-  resetLevels() {
-    this.changeBands((bands) => bands.reset());
-    this.change({ panicValue: defaultPanicValue });
+  resetAlertLevels() {
+    this.changeBands((bands) => bands.resetBands());
+    this.changeSettings({ panicValue: defaultPanicValue });
   }
 
   /** Adds a panic target at the end of the list. A player who is already in the list keeps their position. */
   addPanicTarget(target: PanicTargetModel) {
-    this._changeTargets((targets) => (targets.some(({ id }) => id === target.id) ? targets : [...targets, target]));
+    this._changePanicTargets((targets) =>
+      targets.some(({ id }) => id === target.id) ? targets : [...targets, target],
+    );
   }
 
   removePanicTarget(id: number | null) {
-    this._changeTargets((targets) => targets.filter((one) => one.id !== id));
+    this._changePanicTargets((targets) => targets.filter((one) => one.id !== id));
   }
 
   /** Moves a panic target. `to` is its position in the list without the target itself. */
   reorderPanicTarget(from: number, to: number) {
-    this._changeTargets((targets) => targets.toSpliced(from, 1).toSpliced(to, 0, targets[from]!));
+    this._changePanicTargets((targets) => targets.toSpliced(from, 1).toSpliced(to, 0, targets[from]!));
   }
 
-  private _changeTargets(change: (targets: readonly PanicTargetModel[]) => readonly PanicTargetModel[]) {
-    this._change(() => {
+  private _changePanicTargets(change: (targets: readonly PanicTargetModel[]) => readonly PanicTargetModel[]) {
+    this._changeAndSave(() => {
       this.panicTargets = change(this.panicTargets);
     });
   }
 
-  private _change(work: () => void) {
-    this._onceLoaded(() => {
-      work();
+  private _changeAndSave(applyChange: () => void) {
+    this._runOnceLoaded(() => {
+      applyChange();
       this._save();
     });
   }
@@ -103,13 +105,13 @@ export class WatcherChoices {
       if (!settings) return;
       const { panicEnabled: panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic } = settings;
       Object.assign(this, { panicModeEnabled, panicValue, apiFailureAlert, apiFailurePanic });
-      for (const name of bandNames) {
+      for (const name of alertBandNames) {
         const {
           [`${name}Enabled` as const]: enabled,
           [`${name}Min` as const]: min,
           [`${name}Max` as const]: max,
         } = settings;
-        this.bands.set(name, { enabled, min, max });
+        this.bands.setBand(name, { enabled, min, max });
       }
     });
   }
@@ -117,8 +119,8 @@ export class WatcherChoices {
   private _save() {
     unawaited(async () => {
       const { panicModeEnabled: panicEnabled, panicValue, apiFailureAlert, apiFailurePanic } = this;
-      const bands = bandNames.flatMap((name) => {
-        const { enabled, min, max } = this.bands.get(name);
+      const bands = alertBandNames.flatMap((name) => {
+        const { enabled, min, max } = this.bands.getBand(name);
         return [
           [`${name}Enabled`, enabled],
           [`${name}Min`, min],
