@@ -5,21 +5,21 @@ import { syncBuiltinESMExports } from "node:module";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 
-let written = 0;
+let writtenBytes = 0;
 
-/** Counts the bytes that are passed to this function as content. `place` is the index of that argument. */
-function countWrittenBytes(holder: object, name: string, place: number) {
-  const methods = holder as Record<string, (...args: unknown[]) => unknown>;
-  const write = methods[name]!;
-  methods[name] = function (this: unknown, ...args) {
-    written += Buffer.byteLength(args[place] as string | Uint8Array);
-    return write.apply(this, args);
+/** Counts the bytes that are passed to this function as content. `contentIndex` is the index of that argument. */
+function countWrittenBytes(functionOwner: object, functionName: string, contentIndex: number) {
+  const methods = functionOwner as Record<string, (...args: unknown[]) => unknown>;
+  const originalFunction = methods[functionName]!;
+  methods[functionName] = function (this: unknown, ...args) {
+    writtenBytes += Buffer.byteLength(args[contentIndex] as string | Uint8Array);
+    return originalFunction.apply(this, args);
   };
 }
 
-const file = await fs.promises.open(import.meta.filename);
-countWrittenBytes(Object.getPrototypeOf(file), "writeFile", 0);
-await file.close();
+const ownFile = await fs.promises.open(import.meta.filename);
+countWrittenBytes(Object.getPrototypeOf(ownFile), "writeFile", 0);
+await ownFile.close();
 // The local game runs in the same process. The function with which it writes files isn't counted.
 countWrittenBytes(fs, "appendFileSync", 1);
 countWrittenBytes(fs.promises, "appendFile", 1);
@@ -31,5 +31,5 @@ const collectGarbage = runInNewContext("gc") as () => void;
 process.on("SIGUSR2", () => {
   collectGarbage();
   const { heapUsed, external } = process.memoryUsage();
-  writeFileSync(process.env.KUVO_PROBE!, JSON.stringify({ memory: heapUsed + external, written }));
+  writeFileSync(process.env.KUVO_PROBE!, JSON.stringify({ memory: heapUsed + external, written: writtenBytes }));
 });

@@ -10,7 +10,7 @@ interface Timings {
 }
 declare const marks: Timings;
 
-interface Options {
+interface TimingOptions {
   /** CSS selector of a card. */
   card: string;
   /** Minimum size of the measured response. All other responses are smaller. */
@@ -20,33 +20,33 @@ interface Options {
 }
 
 /** Records times inside the web page, as reporting each event to this process would add a delay. */
-export const recordTimings = (page: Page, options: Options) =>
-  page.addInitScript(({ card, minResponseBytes: leastBytes, event }: Options) => {
+export const recordTimings = (page: Page, options: TimingOptions) =>
+  page.addInitScript(({ card, minResponseBytes, event }: TimingOptions) => {
     const marks: Timings = { respondedAt: 0, shownAt: 0, delaysMs: [] };
     Object.assign(window, { marks });
-    const afterPicture = (tell: () => void) =>
+    const afterNextFrame = (onFrame: () => void) =>
       requestAnimationFrame(() => {
         const { port1, port2 } = new MessageChannel();
-        port1.onmessage = tell;
+        port1.onmessage = onFrame;
         port2.postMessage(0);
       });
     window.WebSocket = class extends WebSocket {
       constructor(...args: ConstructorParameters<typeof WebSocket>) {
         super(...args);
         this.addEventListener("message", ({ data }) => {
-          if (data.byteLength > leastBytes && marks.shownAt === 0) marks.respondedAt = performance.now();
+          if (data.byteLength > minResponseBytes && marks.shownAt === 0) marks.respondedAt = performance.now();
         });
       }
     };
     const waitForCard = () => {
       if (!document.querySelector(card)) return requestAnimationFrame(waitForCard);
-      afterPicture(() => {
+      afterNextFrame(() => {
         marks.shownAt = performance.now();
       });
     };
     requestAnimationFrame(waitForCard);
     document.addEventListener(event, ({ timeStamp }) => {
-      afterPicture(() => marks.delaysMs.push(performance.now() - timeStamp));
+      afterNextFrame(() => marks.delaysMs.push(performance.now() - timeStamp));
     });
   }, options);
 

@@ -27,32 +27,34 @@ function watchPictures(page: Page): number[] {
 async function scroll(fingers: Fingers, from: Point, to: Point) {
   const steps = 30;
   const start = performance.now();
-  const sent = [fingers.touch("touchStart", from)];
+  const sentTouches = [fingers.touch("touchStart", from)];
   for (let step = 1; step <= steps; step++) {
     await wait(Math.max(start + (step * 1000) / 60 - performance.now(), 0));
-    const part = step / steps;
-    sent.push(fingers.touch("touchMove", { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part }));
+    const fraction = step / steps;
+    sentTouches.push(
+      fingers.touch("touchMove", { x: from.x + (to.x - from.x) * fraction, y: from.y + (to.y - from.y) * fraction }),
+    );
   }
-  await Promise.all([...sent, fingers.touch("touchEnd")]);
+  await Promise.all([...sentTouches, fingers.touch("touchEnd")]);
 }
 
 /** Returns the ms from an action to the next picture. Waits beforehand until the web page is at rest. */
-async function measureNextPicture(drawn: number[], act: () => Promise<unknown>): Promise<number> {
+async function measureNextPicture(drawnAt: number[], runAction: () => Promise<unknown>): Promise<number> {
   await wait(700);
-  drawn.length = 0;
+  drawnAt.length = 0;
   const start = performance.now();
-  await act();
-  while (drawn.length === 0 && performance.now() - start < 5000) await wait(1);
-  return (drawn[0] ?? Number.POSITIVE_INFINITY) - start;
+  await runAction();
+  while (drawnAt.length === 0 && performance.now() - start < 5000) await wait(1);
+  return (drawnAt[0] ?? Number.POSITIVE_INFINITY) - start;
 }
 
 /** Opens and closes a message on the game's web page. Returns the median delay until the next picture. */
-async function measureTaps(player: Player, fingers: Fingers, drawn: number[]) {
-  const letter = await player.referenceBrowser.locateElement("summary", "messages.php");
+async function measureTaps(player: Player, fingers: Fingers, drawnAt: number[]) {
+  const messagePoint = await player.referenceBrowser.locateElement("summary", "messages.php");
   const times: number[] = [];
   // Releases the finger without waiting for a response.
-  const touch = () => Promise.all([fingers.touch("touchStart", letter), fingers.touch("touchEnd")]);
-  for (let n = 0; n < 15; n++) times.push(await measureNextPicture(drawn, touch));
+  const tapMessage = () => Promise.all([fingers.touch("touchStart", messagePoint), fingers.touch("touchEnd")]);
+  for (let n = 0; n < 15; n++) times.push(await measureNextPicture(drawnAt, tapMessage));
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
@@ -84,7 +86,7 @@ export async function run() {
     const { page, fingers } = player;
     const drawnAt = watchPictures(page);
     await page.reload();
-    await player.button("Browser").click();
+    await player.getButton("Browser").click();
     await player.waitForTitle("Home");
 
     await player.followMenuLink("City");
@@ -97,23 +99,24 @@ export async function run() {
       await scroll(fingers, { x: 206, y: 700 }, { x: 206, y: 200 });
       await scroll(fingers, { x: 206, y: 200 }, { x: 206, y: 700 });
     }
-    const rate = (drawnAt.length * 1000) / (performance.now() - start);
+    const picturesPerSecond = (drawnAt.length * 1000) / (performance.now() - start);
 
-    const tabs: number[] = [];
-    for (let n = 0; n < 7; n++) tabs.push(await measureNextPicture(drawnAt, () => player.button("New tab").click()));
+    const newTabTimes: number[] = [];
+    for (let n = 0; n < 7; n++)
+      newTabTimes.push(await measureNextPicture(drawnAt, () => player.getButton("New tab").click()));
 
     await page.getByRole("button", { name: /Main tab/ }).click();
     await player.waitForTitle("Newspaper");
     await player.referenceBrowser.page.goto(`${player.referenceBrowser.site}/newspaper.php`);
     await player.followMenuLink("Messages");
-    const near = await measureTaps(player, fingers, drawnAt);
-    const far = await measureTapsOnSlowConnection(player);
+    const tapDelay = await measureTaps(player, fingers, drawnAt);
+    const slowTapDelay = await measureTapsOnSlowConnection(player);
 
     return [
-      { what: "Pictures while scrolling", value: `${rate.toFixed(0)} a second`, aim: "55 a second" },
-      { what: "A tap to the changed picture", value: near, aim: "60 ms" },
-      { what: "The same on a line of 40 ms there and back", value: far, aim: "150 ms" },
-      { what: "A new tab", value: `${getMedian(tabs).toFixed(0)} ms`, aim: "250 ms" },
+      { what: "Pictures while scrolling", value: `${picturesPerSecond.toFixed(0)} a second`, aim: "55 a second" },
+      { what: "A tap to the changed picture", value: tapDelay, aim: "60 ms" },
+      { what: "The same on a line of 40 ms there and back", value: slowTapDelay, aim: "150 ms" },
+      { what: "A new tab", value: `${getMedian(newTabTimes).toFixed(0)} ms`, aim: "250 ms" },
     ];
   } finally {
     await player.end();

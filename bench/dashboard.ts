@@ -11,12 +11,12 @@ import { getMedian } from "./start.ts";
 
 export const name = "Dashboard";
 
-const reloads = 7;
+const reloadCount = 7;
 const settleMs = 4000;
-const rounds = 31;
+const measurementCount = 31;
 /** Number of ticks in one measurement, fewer than between two refreshes. */
-const ticksAtOnce = 15;
-const pauseMs = 400;
+const ticksPerMeasurement = 15;
+const drawPauseMs = 400;
 const refreshSeconds = 20;
 /** Time before the first measurement. In the first minutes, memory grows as caches fill and code is compiled. */
 const warmUpSeconds = 1800;
@@ -42,7 +42,7 @@ async function measureReload(page: Page): Promise<string> {
   // The first starts of an installation store data that later starts find.
   await page.waitForTimeout(settleMs);
   const times: number[] = [];
-  for (let i = 0; i < reloads; i++) {
+  for (let i = 0; i < reloadCount; i++) {
     await page.reload();
     times.push((await (await page.waitForFunction(() => (window as { barsAt?: number }).barsAt)).jsonValue()) ?? 0);
     // Waits for slower requests to end, so that each reload begins at rest.
@@ -53,8 +53,8 @@ async function measureReload(page: Page): Promise<string> {
 
 async function measureOnPhone(): Promise<string> {
   // The port must be known before the measured browser starts, so another browser starts the host.
-  const first = await launch();
-  const app = await startApp({ browser: first, size: phoneSize });
+  const hostBrowser = await launch();
+  const app = await startApp({ browser: hostBrowser, size: phoneSize });
   await enterKey(app.page);
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
@@ -69,7 +69,7 @@ async function measureOnPhone(): Promise<string> {
   await browser.close();
   slowConnection.close();
   await app.end();
-  await first.close();
+  await hostBrowser.close();
   return time;
 }
 
@@ -80,19 +80,19 @@ async function measureOnPhone(): Promise<string> {
 async function replaceHeartbeat(page: Page) {
   await page.addInitScript(() => {
     const { now } = Date;
-    let ahead = 0;
-    Date.now = () => now() + ahead;
+    let clockOffsetMs = 0;
+    Date.now = () => now() + clockOffsetMs;
     window.Worker = class extends Worker {
       constructor(...args: ConstructorParameters<typeof Worker>) {
         super(...args);
         const beat = () => this.dispatchEvent(new MessageEvent("message"));
         const tick = async (count: number) => {
           for (let i = 0; i < count; i++) {
-            ahead += 1000;
+            clockOffsetMs += 1000;
             beat();
             await new Promise(requestAnimationFrame);
           }
-          ahead = 0;
+          clockOffsetMs = 0;
         };
         Object.assign(window, { beat, tick });
       }
@@ -114,7 +114,7 @@ async function openDashboard({ page }: App) {
 
 const advanceToNextRefresh = ({ folder }: App) => controlGame(folder, "clock", { step: refreshSeconds });
 
-async function refresh(app: App) {
+async function refreshDashboard(app: App) {
   await advanceToNextRefresh(app);
   await app.page.evaluate(() => beat());
 }
@@ -127,49 +127,54 @@ async function measureMainThread(app: App) {
   const { page } = app;
   const session = await page.context().newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
-  const busyMs = async () => {
+  const getBusyMs = async () => {
     const { metrics } = await session.send("Performance.getMetrics");
-    const sum = (...names: string[]) =>
+    const sumMetrics = (...names: string[]) =>
       metrics.reduce((all, { name, value }) => all + (names.includes(name) ? value * 1000 : 0), 0);
-    return { all: sum("TaskDuration"), own: sum("ScriptDuration", "LayoutDuration", "RecalcStyleDuration") };
+    return {
+      all: sumMetrics("TaskDuration"),
+      own: sumMetrics("ScriptDuration", "LayoutDuration", "RecalcStyleDuration"),
+    };
   };
-  const costs = async (count: number, work: () => Promise<unknown>, prepare?: () => Promise<unknown>) => {
-    const all: number[] = [];
+  const measureCosts = async (count: number, runAction: () => Promise<unknown>, prepare?: () => Promise<unknown>) => {
+    const allTimes: number[] = [];
     const appTimes: number[] = [];
-    for (let i = 0; i < rounds; i++) {
+    for (let i = 0; i < measurementCount; i++) {
       await prepare?.();
-      const before = await busyMs();
-      await work();
-      const after = await busyMs();
-      all.push((after.all - before.all) / count);
+      const before = await getBusyMs();
+      await runAction();
+      const after = await getBusyMs();
+      allTimes.push((after.all - before.all) / count);
       appTimes.push((after.own - before.own) / count);
     }
-    return { all: `${getMedian(all).toFixed(1)} ms`, own: `${getMedian(appTimes).toFixed(1)} ms` };
+    return { all: `${getMedian(allTimes).toFixed(1)} ms`, own: `${getMedian(appTimes).toFixed(1)} ms` };
   };
   await page.waitForTimeout(settleMs);
-  const ticked = await costs(ticksAtOnce, () => page.evaluate((count) => tick(count), ticksAtOnce));
-  const refreshed = await costs(
+  const tickCosts = await measureCosts(ticksPerMeasurement, () =>
+    page.evaluate((count) => tick(count), ticksPerMeasurement),
+  );
+  const refreshCosts = await measureCosts(
     1,
     async () => {
       await page.evaluate(() => beat());
-      await page.waitForTimeout(pauseMs);
+      await page.waitForTimeout(drawPauseMs);
     },
     // Sets the clock forward and waits until the client has drawn the change, which a real refresh doesn't include.
     async () => {
       await advanceToNextRefresh(app);
-      await page.waitForTimeout(pauseMs);
+      await page.waitForTimeout(drawPauseMs);
     },
   );
   await session.detach();
   return [
-    { what: "Main thread: one tick", value: ticked.all, aim: "under 2 ms" },
-    { what: "of that the app's scripts and layout", value: ticked.own, aim: "" },
-    { what: "Main thread: a refresh", value: refreshed.all, aim: "under 16 ms" },
-    { what: "of that the app's scripts and layout", value: refreshed.own, aim: "" },
+    { what: "Main thread: one tick", value: tickCosts.all, aim: "under 2 ms" },
+    { what: "of that the app's scripts and layout", value: tickCosts.own, aim: "" },
+    { what: "Main thread: a refresh", value: refreshCosts.all, aim: "under 16 ms" },
+    { what: "of that the app's scripts and layout", value: refreshCosts.own, aim: "" },
   ];
 }
 
-interface Probe {
+interface HostProbe {
   memory: number;
   written: number;
 }
@@ -180,10 +185,10 @@ interface Probe {
  */
 async function measureLongDay() {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-day-"));
-  const probed = join(folder, "probe.json");
+  const probeFile = join(folder, "probe.json");
   const { NODE_OPTIONS } = process.env;
   process.env.NODE_OPTIONS = `--import ${new URL("_host_probe.ts", import.meta.url)}`;
-  process.env.KUVO_PROBE = probed;
+  process.env.KUVO_PROBE = probeFile;
   const browser = await launch();
   const app = await startApp({ browser, size: desktopSize });
   process.env.NODE_OPTIONS = NODE_OPTIONS ?? "";
@@ -191,12 +196,12 @@ async function measureLongDay() {
   const session = await app.page.context().newCDPSession(app.page);
   await session.send("Performance.enable");
 
-  const measureGrowth = async () => {
-    await rm(probed, { force: true });
+  const measureUsage = async () => {
+    await rm(probeFile, { force: true });
     process.kill(app.getHostPid() ?? 0, "SIGUSR2");
-    while (!existsSync(probed)) await app.page.waitForTimeout(100);
+    while (!existsSync(probeFile)) await app.page.waitForTimeout(100);
     await app.page.waitForTimeout(100);
-    const host = JSON.parse(readFileSync(probed, "utf8")) as Probe;
+    const host = JSON.parse(readFileSync(probeFile, "utf8")) as HostProbe;
     await session.send("HeapProfiler.collectGarbage");
     const { metrics } = await session.send("Performance.getMetrics");
     const page = metrics.find(({ name }) => name === "JSHeapUsedSize")?.value ?? Number.NaN;
@@ -204,19 +209,20 @@ async function measureLongDay() {
   };
   const simulateTime = async (seconds: number) => {
     for (let passedSeconds = 0; passedSeconds < seconds; passedSeconds += refreshSeconds) {
-      await refresh(app);
+      await refreshDashboard(app);
       await app.page.waitForTimeout(30);
     }
     await app.page.waitForTimeout(1000);
   };
   await simulateTime(warmUpSeconds);
-  const before = await measureGrowth();
+  const usageBefore = await measureUsage();
   await simulateTime(daySeconds);
-  const after = await measureGrowth();
+  const usageAfter = await measureUsage();
   await app.end();
   await browser.close();
   await rm(folder, { recursive: true });
-  const formatGrowth = (what: keyof typeof before) => `${((after[what] - before[what]) / 1e6).toFixed(1)} MB`;
+  const formatGrowth = (what: keyof typeof usageBefore) =>
+    `${((usageAfter[what] - usageBefore[what]) / 1e6).toFixed(1)} MB`;
   return { page: formatGrowth("page"), host: formatGrowth("host"), written: formatGrowth("written") };
 }
 

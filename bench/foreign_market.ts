@@ -10,27 +10,27 @@ import { getMedian } from "./start.ts";
 
 export const name = "The foreign market: 200 stocks on a phone, its processor four times slower";
 
-const visits = 7;
+const visitCount = 7;
 const settleMs = 2000;
 const itemsPerCountry = 20;
 
 /** Reports ten countries with twenty items each, as players do. */
 async function fillMarket(folder: string) {
-  const site = `http://127.0.0.1:${await readLocalGamePort(folder)}/services/ovik/api/v1/travel/import/`;
+  const importUrl = `http://127.0.0.1:${await readLocalGamePort(folder)}/services/ovik/api/v1/travel/import/`;
   const items = Array.from({ length: itemsPerCountry }, (_, n) => ({
     id: n * 8 + 1,
     quantity: n * 100,
     cost: 500 + n,
   }));
   for (const [, country] of countries.slice(0, 200 / itemsPerCountry)) {
-    await fetch(site, { method: "POST", body: JSON.stringify({ country, items }) });
+    await fetch(importUrl, { method: "POST", body: JSON.stringify({ country, items }) });
   }
 }
 
-async function measureDelays(page: Page, taps: readonly string[], before = async () => {}) {
-  const all: number[] = [];
-  for (const name of taps) {
-    await before();
+async function measureDelays(page: Page, buttonNames: readonly string[], beforeTap = async () => {}) {
+  const allDelays: number[] = [];
+  for (const name of buttonNames) {
+    await beforeTap();
     await page.waitForTimeout(500);
     await takeDelays(page);
     await page
@@ -38,9 +38,9 @@ async function measureDelays(page: Page, taps: readonly string[], before = async
       .or(page.getByRole("button", { name, exact: true }))
       .click();
     await page.waitForTimeout(500);
-    all.push(...(await takeDelays(page)));
+    allDelays.push(...(await takeDelays(page)));
   }
-  return all;
+  return allDelays;
 }
 
 /**
@@ -72,30 +72,30 @@ export async function run() {
     await recordTimings(page, { card: "article.fs-card", minResponseBytes: 5000, event: "click" });
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-    const first: number[] = [];
-    for (let visit = 0; visit < visits; visit++) {
+    const firstCardTimes: number[] = [];
+    for (let visit = 0; visit < visitCount; visit++) {
       // Sets the clock forward, as the game limits the number of requests per minute.
       await controlGame(app.folder, "clock", { step: 60 });
       await page.reload();
       await page.waitForTimeout(settleMs);
       await page.getByRole("button", { name: "Open Foreign Stocks page" }).click();
-      first.push(await measureFirstCards(page));
+      firstCardTimes.push(await measureFirstCards(page));
     }
     await page.waitForTimeout(settleMs);
-    const speed = await measureScrolling(browser, page);
+    const framesPerSecond = await measureScrolling(browser, page);
     const sortDelays = await measureDelays(
       page,
       ["Sort by name", "Sort by price", "Sort by country", "Sort by value"],
       () => page.getByRole("button", { name: "Sort stocks" }).click(),
     );
     await page.getByRole("button", { name: "Filter" }).click();
-    const filters = await measureDelays(page, ["Flowers", "Drugs", "Others", "Drugs", "Mexico MEX", "Others"]);
-    const ms = (values: number[]) => `${getMedian(values).toFixed(0)} ms`;
+    const filterDelays = await measureDelays(page, ["Flowers", "Drugs", "Others", "Drugs", "Mexico MEX", "Others"]);
+    const formatMedian = (values: number[]) => `${getMedian(values).toFixed(0)} ms`;
     return [
-      { what: "From the last answer to the first cards", value: ms(first), aim: "150 ms" },
-      { what: "From another order to its list", value: ms(sortDelays), aim: "50 ms" },
-      { what: "From a filter to its list", value: ms(filters), aim: "50 ms" },
-      { what: "Pictures a second while scrolling", value: speed.toFixed(0), aim: "55" },
+      { what: "From the last answer to the first cards", value: formatMedian(firstCardTimes), aim: "150 ms" },
+      { what: "From another order to its list", value: formatMedian(sortDelays), aim: "50 ms" },
+      { what: "From a filter to its list", value: formatMedian(filterDelays), aim: "50 ms" },
+      { what: "Pictures a second while scrolling", value: framesPerSecond.toFixed(0), aim: "55" },
     ];
   } finally {
     await app.end();

@@ -7,17 +7,17 @@ import { getMedian } from "./start.ts";
 
 export const name = "Items: 1,500 on a phone";
 
-const visits = 7;
+const visitCount = 7;
 /** Time for loading files that are needed later. */
 const settleMs = 2000;
 /** Size of the app while a phone's keyboard is open. */
-const besideKeyboard = { ...phoneSize, height: 580 };
+const sizeWithKeyboard = { ...phoneSize, height: 580 };
 const searchWords = ["plush", "tram", "series 4", "12"];
 
 /** Returns the median ms from the game's response to the first drawn cards. */
 async function measureFirstCardsMedian(page: Page): Promise<string> {
   const times: number[] = [];
-  for (let visit = 0; visit < visits; visit++) {
+  for (let visit = 0; visit < visitCount; visit++) {
     await page.reload();
     await page.waitForTimeout(settleMs);
     await page.getByRole("button", { name: "Menu", exact: true }).click();
@@ -37,27 +37,27 @@ export async function run() {
     await controlGame(app.folder, "player", { player: "MaraQuill", catalogue: 1500 });
     // No other response is as large as the catalogue.
     await recordTimings(page, { card: "article.it-card", minResponseBytes: 200_000, event: "input" });
-    const first = await measureFirstCardsMedian(page);
+    const firstCardsMedian = await measureFirstCardsMedian(page);
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-    const slowly = await measureFirstCardsMedian(page);
-    await page.setViewportSize(besideKeyboard);
-    const field = page.getByRole("textbox", { name: "Search name or id" });
+    const slowFirstCardsMedian = await measureFirstCardsMedian(page);
+    await page.setViewportSize(sizeWithKeyboard);
+    const searchField = page.getByRole("textbox", { name: "Search name or id" });
     for (const word of searchWords) {
-      await field.pressSequentially(word, { delay: 250 });
-      await field.fill("");
+      await searchField.pressSequentially(word, { delay: 250 });
+      await searchField.fill("");
       await page.waitForTimeout(500);
     }
-    const keys = await takeDelays(page);
+    const keyDelays = await takeDelays(page);
     return [
-      { what: "From the game's answer to the first cards", value: first, aim: "150 ms" },
-      { what: "the same with a 4 times slower processor", value: slowly, aim: "" },
+      { what: "From the game's answer to the first cards", value: firstCardsMedian, aim: "150 ms" },
+      { what: "the same with a 4 times slower processor", value: slowFirstCardsMedian, aim: "" },
       {
         what: "From a key in the search to its results, with that processor",
-        value: `${getMedian(keys).toFixed(0)} ms`,
+        value: `${getMedian(keyDelays).toFixed(0)} ms`,
         aim: "50 ms",
       },
-      { what: "the slowest of them", value: `${Math.max(...keys).toFixed(0)} ms`, aim: "" },
+      { what: "the slowest of them", value: `${Math.max(...keyDelays).toFixed(0)} ms`, aim: "" },
     ];
   } finally {
     await app.end();

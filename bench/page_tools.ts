@@ -7,16 +7,16 @@ import { getMedian } from "./start.ts";
 
 export const name = "Tools on the game's pages";
 
-const rounds = 5;
+const loadsPerPage = 5;
 const settleMs = 1500;
-const pages = [
+const measuredPages = [
   ["shops.php?step=candy", "Sweet Shop"],
   ["gym.php", "Gym"],
   ["travelagency.php", "Travel Agency"],
 ] as const;
 
 /** Settings that switch off the tools in the game's web pages. */
-const allToolsOff = Object.fromEntries(
+const disabledToolSettings = Object.fromEntries(
   [
     "kuvo_browserCenterEditingTextField",
     "kuvo_chatRemovalEnabled",
@@ -57,68 +57,68 @@ async function startPlayer(settings: Record<string, boolean> = {}) {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const player = await Player.start({ browser, size: desktopSize, settings });
   const { page, app } = player;
-  await player.button("Close browser").click();
-  await player.button("Use the local game's key").click();
+  await player.getButton("Close browser").click();
+  await player.getButton("Use the local game's key").click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await player.button("Browser").first().click();
+  await player.getButton("Browser").first().click();
   const session = await app.context.newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
-  const ownWork = async () => {
+  const getAppWorkMs = async () => {
     const { metrics } = await session.send("Performance.getMetrics");
     return metrics.find((one) => one.name === "TaskDuration")!.value * 1000;
   };
   /**
    * Opens a web page and returns the ms of processor time until it is at rest, for the app itself and for the web page.
    */
-  const load = async (path: string, title: string) => {
+  const measureLoad = async (path: string, title: string) => {
     await player.openPath("index.php");
     await player.waitForTitle("Home");
     await page.waitForTimeout(settleMs);
-    const [appWorkBefore, pageWorkBefore] = [await ownWork(), getPageWorkMs(app.folder)];
+    const [appWorkBefore, pageWorkBefore] = [await getAppWorkMs(), getPageWorkMs(app.folder)];
     await player.openPath(path);
     await player.waitForTitle(title);
     await page.waitForTimeout(settleMs);
-    return { own: (await ownWork()) - appWorkBefore, rest: getPageWorkMs(app.folder) - pageWorkBefore };
+    return { own: (await getAppWorkMs()) - appWorkBefore, rest: getPageWorkMs(app.folder) - pageWorkBefore };
   };
   const end = async () => {
     await player.end();
     await browser.close();
   };
-  return { load, end };
+  return { load: measureLoad, end };
 }
 
 async function measureLoads(settings: Record<string, boolean>): Promise<number> {
   const { load, end } = await startPlayer(settings);
-  const costs: number[] = [];
-  for (const [path, title] of pages) {
-    const all: number[] = [];
-    for (let n = 0; n < rounds; n++) {
+  const medianTimes: number[] = [];
+  for (const [path, title] of measuredPages) {
+    const loadTimes: number[] = [];
+    for (let n = 0; n < loadsPerPage; n++) {
       const { own, rest } = await load(path, title);
-      all.push(own + rest);
+      loadTimes.push(own + rest);
     }
-    costs.push(getMedian(all));
+    medianTimes.push(getMedian(loadTimes));
   }
   await end();
-  return costs.reduce((sum, cost) => sum + cost, 0) / costs.length;
+  return medianTimes.reduce((sum, cost) => sum + cost, 0) / medianTimes.length;
 }
 
 export async function run() {
-  const [on, off] = [await measureLoads({}), await measureLoads(allToolsOff)];
+  const [timeWithTools, timeWithoutTools] = [await measureLoads({}), await measureLoads(disabledToolSettings)];
   const { load, end } = await startPlayer();
-  const archive = async (cards: number) => {
-    const all: number[] = [];
-    for (let n = 0; n < rounds; n++) all.push((await load(`archive.php?cards=${cards}`, "Archive")).own);
-    return getMedian(all);
+  const measureArchive = async (cards: number) => {
+    const loadTimes: number[] = [];
+    for (let n = 0; n < loadsPerPage; n++) loadTimes.push((await load(`archive.php?cards=${cards}`, "Archive")).own);
+    return getMedian(loadTimes);
   };
-  const [many, none] = [await archive(500), await archive(0)];
+  const [workWithRequests, workWithoutRequests] = [await measureArchive(500), await measureArchive(0)];
   await end();
   return [
     {
       what: "All tools on, a page's load costs more than with all off by",
-      value: `${(on - off).toFixed(0)} ms`,
+      value: `${(timeWithTools - timeWithoutTools).toFixed(0)} ms`,
       aim: "50 ms",
     },
-    { what: "The app's own work for a page with 500 requests", value: `${many.toFixed(0)} ms`, aim: "" },
-    { what: "The same for one without", value: `${none.toFixed(0)} ms`, aim: "the same" },
+    { what: "The app's own work for a page with 500 requests", value: `${workWithRequests.toFixed(0)} ms`, aim: "" },
+    { what: "The same for one without", value: `${workWithoutRequests.toFixed(0)} ms`, aim: "the same" },
   ];
 }

@@ -1,4 +1,4 @@
-import { testPlatform } from "../host/testing.ts";
+import { createTestPlatform } from "../host/testing.ts";
 import { register } from "../src/config/registry.ts";
 import { FFScouterCacheController } from "../src/providers/ffscouter/ffscouter_cache_controller.ts";
 import { PlayerNotesController } from "../src/providers/notes/player_notes_controller.ts";
@@ -11,7 +11,7 @@ import { SpiesSearch } from "../src/widgets/spies/spies_search.ts";
 export const name = "What is known of other players: 2,000 spies, 500 notes";
 
 const createIds = (count: number) => Array.from({ length: count }, (_, n) => n + 1);
-const spy = (id: number) => ({
+const createSpy = (id: number) => ({
   ...Object.fromEntries(["strength", "speed", "defense", "dexterity", "total"].map((stat, n) => [stat, id * (n + 1)])),
   update: 1_700_000_000,
   target_name: `Velvet Otter ${id}`,
@@ -29,10 +29,10 @@ async function measure(times: number, run: () => unknown) {
 }
 
 export async function run() {
-  const platform = await testPlatform();
+  const platform = await createTestPlatform();
   const notes = createIds(500).map((id) => ({ playerId: String(id), note: `Met at the gym, ${id}`, color: "red" }));
   await platform.settings.putAll([
-    ["kuvo_ovikSpies", createIds(2_000).map((id) => JSON.stringify(spy(id)))],
+    ["kuvo_ovikSpies", createIds(2_000).map((id) => JSON.stringify(createSpy(id)))],
     ["kuvo_playerNotes", JSON.stringify(notes)],
   ]);
   register("SettingsProvider", new SettingsProvider()).preferFFScouterOverEstimated = true;
@@ -52,8 +52,8 @@ export async function run() {
     {
       what: "Strength of 300 members, with colours",
       value: await measure(50, () => {
-        const by = getStrengthContext();
-        return createIds(300).map((n) => getStrength({ playerId: n * 9, estimate: "2M - 25M" }, by));
+        const strengthContext = getStrengthContext();
+        return createIds(300).map((n) => getStrength({ playerId: n * 9, estimate: "2M - 25M" }, strengthContext));
       }),
       aim: "under 5 ms",
     },

@@ -4,10 +4,10 @@ import { readJsonObject } from "../src/utils/exact_json.ts";
 
 export const name = "Reading replies of the game";
 
-const createRecords = (count: number, first: number, one: (n: number) => object) =>
-  Object.fromEntries(Array.from({ length: count }, (_, n) => [first + n, one(n)]));
+const createRecords = (count: number, firstId: number, createRecord: (n: number) => object) =>
+  Object.fromEntries(Array.from({ length: count }, (_, n) => [firstId + n, createRecord(n)]));
 
-const faction = JSON.stringify({
+const factionJson = JSON.stringify({
   ID: 8501,
   name: "The Lamplighters",
   tag: "LAMP",
@@ -32,7 +32,7 @@ const faction = JSON.stringify({
   })),
 });
 
-const items = JSON.stringify({
+const itemsJson = JSON.stringify({
   items: createRecords(1300, 1, (n) => ({
     name: `Left-handed Teacup, series ${n}`,
     description: "A teacup that only some hands can hold. ".repeat(3),
@@ -51,10 +51,10 @@ const items = JSON.stringify({
 });
 
 /** Returns the median duration of many runs, as the app reads such replies again and again. */
-function measure(read: () => unknown): string {
+function measure(readRecord: () => unknown): string {
   const times = Array.from({ length: 41 }, () => {
     const start = performance.now();
-    read();
+    readRecord();
     return performance.now() - start;
   }).sort((a, b) => a - b);
   return `${times[20]!.toFixed(1)} ms`;
@@ -64,12 +64,12 @@ export async function run() {
   return [
     {
       what: "A faction of 100 members",
-      value: measure(() => FactionModel.fromJson(readJsonObject(faction))),
+      value: measure(() => FactionModel.fromJson(readJsonObject(factionJson))),
       aim: "5 ms",
     },
     {
       what: "A catalogue of 1,300 items",
-      value: measure(() => ItemsModel.fromJson(readJsonObject(items))),
+      value: measure(() => ItemsModel.fromJson(readJsonObject(itemsJson))),
       aim: "40 ms",
     },
   ];

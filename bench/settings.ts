@@ -1,7 +1,7 @@
 import type { AddressInfo } from "node:net";
 import { WebSocketServer } from "ws";
 import { ClientConnections } from "../host/client_connections.ts";
-import { testPlatform } from "../host/testing.ts";
+import { createTestPlatform } from "../host/testing.ts";
 import type { ClientDevice } from "../src/platform/client_device.ts";
 import { HostConnection } from "../src/platform/host_connection.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
@@ -10,59 +10,59 @@ import { onLog } from "../src/utils/log.ts";
 
 export const name = "Settings, through the client's connection to the host";
 
-const rounds = 11;
-const writes = 1000;
+const measurementCount = 11;
+const writeCount = 1000;
 
-async function measure(work: () => Promise<unknown>): Promise<string> {
+async function measure(runAction: () => Promise<unknown>): Promise<string> {
   const times: number[] = [];
-  for (let i = 0; i < rounds; i++) {
+  for (let i = 0; i < measurementCount; i++) {
     const started = performance.now();
-    await work();
+    await runAction();
     times.push(performance.now() - started);
   }
-  return `${(times.sort((a, b) => a - b)[rounds >> 1] ?? 0).toFixed(1)} ms`;
+  return `${(times.sort((a, b) => a - b)[measurementCount >> 1] ?? 0).toFixed(1)} ms`;
 }
 
 export async function run() {
   const stopLog = onLog(() => undefined);
-  const platform = await testPlatform();
+  const platform = await createTestPlatform();
   const entries = Object.entries(defaultSettings).map(([key, value]) => [key, value ?? ""] as [string, SettingValue]);
   await platform.settings.putAll(entries);
-  const host = new ClientConnections({
+  const clientConnections = new ClientConnections({
     config: platform.context.config,
     services: platform,
     onTimeZone: () => undefined,
   });
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
-  server.on("connection", (socket) => host.acceptSocket(socket, { id: "bench", isOnHostComputer: true }));
+  server.on("connection", (socket) => clientConnections.acceptSocket(socket, { id: "bench", isOnHostComputer: true }));
   await new Promise((done) => server.on("listening", done));
   const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`;
-  const pages: HostConnection[] = [];
-  const open = () => {
-    const page = new HostConnection({
+  const connections: HostConnection[] = [];
+  const openConnection = () => {
+    const connection = new HostConnection({
       url,
       requestToken: async () => "bench",
       tabId: "bench",
       isOpenedByUser: true,
       clientDevice: {} as ClientDevice,
     });
-    pages.push(page);
-    return page.connect();
+    connections.push(connection);
+    return connection.connect();
   };
 
-  const reading = await measure(async () => (await open()).settings.all());
-  const page = await open();
+  const readTime = await measure(async () => (await openConnection()).settings.all());
+  const connection = await openConnection();
   let count = 0;
-  const writing = await measure(() =>
-    Promise.all(Array.from({ length: writes }, (_, i) => page.settings.put(`bench_${i}`, count++))),
+  const writeTime = await measure(() =>
+    Promise.all(Array.from({ length: writeCount }, (_, i) => connection.settings.put(`bench_${i}`, count++))),
   );
-  for (const one of pages) one.close();
+  for (const one of connections) one.close();
   server.close();
-  host.close();
+  clientConnections.close();
   await platform.end();
   stopLog();
   return [
-    { what: `Connecting and reading all ${entries.length}`, value: reading, aim: "under 20 ms" },
-    { what: `${writes} writes not awaited, until all are on disk`, value: writing, aim: "under 200 ms" },
+    { what: `Connecting and reading all ${entries.length}`, value: readTime, aim: "under 20 ms" },
+    { what: `${writeCount} writes not awaited, until all are on disk`, value: writeTime, aim: "under 200 ms" },
   ];
 }

@@ -8,8 +8,8 @@ import { createSlowConnection } from "../e2e/slow_connection.ts";
 
 export const name = "Start";
 
-const dist = resolve(import.meta.dirname, "../dist");
-const reloads = 9;
+const distFolder = resolve(import.meta.dirname, "../dist");
+const reloadCount = 9;
 const idleMs = 10_000;
 /** Duration of the first run, which loads and stores more than later ones. */
 const firstRunMs = 6000;
@@ -27,7 +27,7 @@ async function measureReload(page: Page): Promise<string> {
     requestAnimationFrame(waitForHeader);
   });
   const times: number[] = [];
-  for (let i = 0; i < reloads; i++) {
+  for (let i = 0; i < reloadCount; i++) {
     await page.reload();
     times.push((await (await page.waitForFunction(() => (window as { frameAt?: number }).frameAt)).jsonValue()) ?? 0);
   }
@@ -40,29 +40,29 @@ async function measureOnDesktop() {
   const browser = await launch();
   const app = await startApp({ browser, size: desktopSize });
   const time = await measureReload(app.page);
-  const idle = await measureIdleCost(app);
+  const idleCost = await measureIdleCost(app);
   await app.end();
   await browser.close();
-  return { time, ...idle };
+  return { time, ...idleCost };
 }
 
 async function measureOnPhone() {
   // The port must be known before the measured browser starts, so another browser starts the host.
-  const first = await launch();
-  const app = await startApp({ browser: first, size: phoneSize });
+  const hostBrowser = await launch();
+  const app = await startApp({ browser: hostBrowser, size: phoneSize });
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
-  const slow = await page.context().newCDPSession(page);
+  const devToolsSession = await page.context().newCDPSession(page);
   await app.page.close();
   await page.goto(await app.createAccessUrl());
   await page.locator("header.k-bar").waitFor();
-  await slow.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  await devToolsSession.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   const time = await measureReload(page);
   await browser.close();
   slowConnection.close();
   await app.end();
-  await first.close();
+  await hostBrowser.close();
   return time;
 }
 
@@ -70,23 +70,23 @@ async function measureOnPhone() {
 async function measureIdleCost({ page, getHostPid: pid }: App) {
   await page.locator("header.k-bar").waitFor();
   await page.waitForTimeout(5000);
-  const ticks = () => {
+  const getCpuTicks = () => {
     const fields = readFileSync(`/proc/${pid()}/stat`, "utf8").split(" ");
     return Number(fields[13]) + Number(fields[14]);
   };
-  const before = ticks();
+  const ticksBefore = getCpuTicks();
   await page.waitForTimeout(idleMs);
-  const share = ((ticks() - before) * 10) / idleMs;
+  const cpuShare = ((getCpuTicks() - ticksBefore) * 10) / idleMs;
   const memory = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid()}/status`, "utf8"))?.[1];
-  return { processor: `${(share * 100).toFixed(1)} %`, memory: `${(Number(memory) / 1000).toFixed(0)} MB` };
+  return { processor: `${(cpuShare * 100).toFixed(1)} %`, memory: `${(Number(memory) / 1000).toFixed(0)} MB` };
 }
 
 /** Returns the compressed size of all scripts that the client loads at its start. */
 function measureFirstScripts(): string {
   // The HTML also names scripts that are only loaded later.
-  const html = readFileSync(join(dist, "index.html"), "utf8").replaceAll(/<link rel="ahead"[^>]*>/g, "");
-  const files = readdirSync(join(dist, "assets")).filter((file) => file.endsWith(".js") && html.includes(file));
-  const bytes = files.map((file) => brotliCompressSync(readFileSync(join(dist, "assets", file))).length);
+  const html = readFileSync(join(distFolder, "index.html"), "utf8").replaceAll(/<link rel="ahead"[^>]*>/g, "");
+  const files = readdirSync(join(distFolder, "assets")).filter((file) => file.endsWith(".js") && html.includes(file));
+  const bytes = files.map((file) => brotliCompressSync(readFileSync(join(distFolder, "assets", file))).length);
   return `${(bytes.reduce((sum, one) => sum + one, 0) / 1000).toFixed(0)} kB`;
 }
 

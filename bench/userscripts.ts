@@ -5,11 +5,11 @@ import { getMedian } from "./start.ts";
 
 export const name = "Userscripts";
 
-const count = 40;
-const bytes = 100_000;
-const loads = 12;
+const scriptCount = 40;
+const scriptBytes = 100_000;
+const loadCount = 12;
 
-const script = (name: string, time: "start" | "end", source: string, matches = ["*"]) => ({
+const createScript = (name: string, time: "start" | "end", source: string, matches = ["*"]) => ({
   ...{ enabled: true, name, version: "1.0.0", edited: true },
   ...{ source, time, matches },
 });
@@ -17,14 +17,14 @@ const script = (name: string, time: "start" | "end", source: string, matches = [
 /** Creates a script like most large ones: many functions that a web page never calls. */
 function createLargeSource(n: number): string {
   let text = `window.ran = (window.ran ?? 0) + 1;\n`;
-  for (let i = 0; text.length < bytes; i++) {
+  for (let i = 0; text.length < scriptBytes; i++) {
     text += `function part${n}_${i}(list) { return list.filter((one) => one.id > ${i}).map(({ id, name }) => \`\${id}: \${name}\`); }\n`;
   }
   return text;
 }
 
 /** The last script. It writes into the heading, which the app's title bar then shows, how many scripts have run. */
-const marker = script("zz", "end", `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`, [
+const reportingScript = createScript("zz", "end", `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`, [
   "www.zendra.localhost:*/city.php",
   "www.zendra.localhost:*/gym.php",
 ]);
@@ -32,11 +32,13 @@ const marker = script("zz", "end", `document.querySelector("h4").append(" ran " 
 /** Returns the median ms from a tap on a link until the web page is loaded and all scripts have run. */
 async function measureLoad(scripts: number): Promise<number> {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const all = Array.from({ length: scripts }, (_, n) => script(`s${n}`, n % 2 ? "end" : "start", createLargeSource(n)));
-  const settings = { kuvo_userScriptsList: JSON.stringify([...all, marker]) };
+  const plainScripts = Array.from({ length: scripts }, (_, n) =>
+    createScript(`s${n}`, n % 2 ? "end" : "start", createLargeSource(n)),
+  );
+  const settings = { kuvo_userScriptsList: JSON.stringify([...plainScripts, reportingScript]) };
   const player = await Player.start({ browser, settings });
   const times: number[] = [];
-  for (let i = 0; i < loads; i++) {
+  for (let i = 0; i < loadCount; i++) {
     const title = i % 2 ? "Gym" : "City";
     const linkPosition = await player.locateElement(`nav a:text-is("${title}")`);
     const start = Date.now();
@@ -54,7 +56,13 @@ async function measureLoad(scripts: number): Promise<number> {
 }
 
 export async function run() {
-  const [none, many] = [await measureLoad(0), await measureLoad(count)];
-  const value = `${none.toFixed(0)} / ${many.toFixed(0)} ms`;
-  return [{ what: `A page load without and with ${count} scripts of ${bytes / 1000} kB`, value, aim: "300 ms more" }];
+  const [timeWithoutScripts, timeWithScripts] = [await measureLoad(0), await measureLoad(scriptCount)];
+  const value = `${timeWithoutScripts.toFixed(0)} / ${timeWithScripts.toFixed(0)} ms`;
+  return [
+    {
+      what: `A page load without and with ${scriptCount} scripts of ${scriptBytes / 1000} kB`,
+      value,
+      aim: "300 ms more",
+    },
+  ];
 }

@@ -1,5 +1,5 @@
 import { autorun } from "mobx";
-import { testPlatform } from "../host/testing.ts";
+import { createTestPlatform } from "../host/testing.ts";
 import { register } from "../src/config/registry.ts";
 import { AttackModel } from "../src/models/chaining/attack_model.ts";
 import { FactionModel } from "../src/models/faction/faction_model.ts";
@@ -13,9 +13,9 @@ import { readJsonObject } from "../src/utils/exact_json.ts";
 
 export const name = "The war roster: three factions of 100";
 
-const states = ["Okay", "Hospital", "Traveling", "Jail"];
-const member = (id: number) => {
-  const state = states[id % 4]!;
+const memberStates = ["Okay", "Hospital", "Traveling", "Jail"];
+const createMember = (id: number) => {
+  const state = memberStates[id % 4]!;
   const until = state === "Okay" ? 0 : clock.seconds() + id * 7;
   return {
     name: `Velvet Otter ${id}`,
@@ -32,11 +32,11 @@ const member = (id: number) => {
     position: "Member",
   };
 };
-const faction = (id: number) => {
-  const members = Array.from({ length: 100 }, (_, n) => [String(id * 1000 + n), member(n)]);
+const createFactionJson = (id: number) => {
+  const members = Array.from({ length: 100 }, (_, n) => [String(id * 1000 + n), createMember(n)]);
   return JSON.stringify({ ID: id, name: "Fox & Thistle", members: Object.fromEntries(members) });
 };
-const attack = (id: number) => ({
+const createAttack = (id: number) => ({
   attacker_id: 7,
   defender_id: 1000 + id,
   result: "Hospitalized",
@@ -56,24 +56,24 @@ async function measure(times: number, run: (turn: number) => unknown) {
 }
 
 export async function run() {
-  const platform = await testPlatform();
+  const platform = await createTestPlatform();
   register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
   const attacks = readJsonObject(
-    JSON.stringify({ attacks: Object.fromEntries(Array.from({ length: 100 }, (_, n) => [`a${n}`, attack(n)])) }),
+    JSON.stringify({ attacks: Object.fromEntries(Array.from({ length: 100 }, (_, n) => [`a${n}`, createAttack(n)])) }),
   );
-  const noAnswer = async () => new ApiError();
+  const failRequest = async () => new ApiError();
   Object.assign(ApiCallsV1, {
     getAttacks: async () => AttackModel.fromJson(attacks),
-    getOwnProfileBasic: noAnswer,
-    getFaction: async (id: string) => FactionModel.fromJson(readJsonObject(faction(Number(id)))),
+    getOwnProfileBasic: failRequest,
+    getFaction: async (id: string) => FactionModel.fromJson(readJsonObject(createFactionJson(Number(id)))),
   });
   const war = register("WarController", new WarController());
   for (const id of ["1", "2", "3"]) await war.addFaction(id);
   war.changeSettings({ weightLevel: 0.5, weightHospitalTime: -0.5 });
   war.sortTargets("smartScore");
   let shownCount = 0;
-  const stop = autorun(() => {
+  const stopObserving = autorun(() => {
     shownCount = war.visibleMembers.length;
   });
   const rows = [
@@ -102,7 +102,7 @@ export async function run() {
     },
   ];
   if (shownCount === 0) throw new Error("nobody was shown");
-  stop();
+  stopObserving();
   await platform.end();
   return rows;
 }

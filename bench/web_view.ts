@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { chromium } from "playwright-core";
-import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../host/testing.ts";
 import { findChromium } from "../host/web_view/executable.ts";
 import { TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
@@ -8,8 +8,8 @@ import type { WebViews } from "../src/platform/web_views.ts";
 
 export const name = "Web views, the host's half";
 
-const box = { is: "show", view: 1, width: 412, height: 780, ratio: 2 } as const;
-const settings = {
+const showMessage = { is: "show", view: 1, width: 412, height: 780, ratio: 2 } as const;
+const viewSettings = {
   textZoom: 100,
   initialScale: 0,
   background: 0xffffffff,
@@ -18,14 +18,14 @@ const settings = {
   agentSuffix: "",
   allowDownloads: true,
 };
-const origin = "http://www.game.test";
+const gameOrigin = "http://www.game.test";
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const getMedian = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 const formatMs = (value: number) => `${value.toFixed(0)} ms`;
 
 let platform: TestPlatform;
 let views: WebViews;
-let count = 0;
+let viewCount = 0;
 
 const waitForLoad = (id: string) =>
   new Promise<void>((done) => {
@@ -36,18 +36,18 @@ const waitForLoad = (id: string) =>
     });
   });
 
-async function open(path: string) {
-  const id = `view${++count}`;
+async function openView(path: string) {
+  const id = `view${++viewCount}`;
   const loaded = waitForLoad(id);
-  await views.create(id, { url: origin + path, scripts: [], settings });
+  await views.create(id, { url: gameOrigin + path, scripts: [], settings: viewSettings });
   await loaded;
   return id;
 }
 
 async function measureScrolling(): Promise<string> {
-  const id = await open("/long");
+  const id = await openView("/long");
   const screen = new TestScreen(platform);
-  screen.send({ ...box, id });
+  screen.send({ ...showMessage, id });
   await wait(1000);
   screen.pictures = [];
   const start = performance.now();
@@ -70,9 +70,9 @@ async function measureScrolling(): Promise<string> {
  * connection in each direction.
  */
 async function measureTaps(delayMs: number): Promise<string> {
-  const id = await open("/tap");
+  const id = await openView("/tap");
   const screen = new TestScreen(platform, delayMs);
-  screen.send({ ...box, id });
+  screen.send({ ...showMessage, id });
   await wait(1500);
   const times: number[] = [];
   for (let i = 0; i < 25; i++) {
@@ -94,7 +94,7 @@ async function measureOpening(): Promise<string> {
   const times: number[] = [];
   for (let i = 0; i < 9; i++) {
     const start = performance.now();
-    const id = await open("/light");
+    const id = await openView("/light");
     times.push(performance.now() - start);
     await views.dispose(id);
   }
@@ -122,37 +122,37 @@ function getEngineMemoryMb(): number {
 async function measureTabs(): Promise<string> {
   if (process.platform !== "linux") return "only on Linux";
   const sizes: string[] = [];
-  const ids: string[] = [];
-  for (const wanted of [1, 5, 15]) {
-    while (ids.length < wanted) ids.push(await open("/light"));
+  const viewIds: string[] = [];
+  for (const tabCount of [1, 5, 15]) {
+    while (viewIds.length < tabCount) viewIds.push(await openView("/light"));
     await wait(2000);
     sizes.push(getEngineMemoryMb().toFixed(0));
   }
-  for (const id of ids) await views.dispose(id);
+  for (const id of viewIds) await views.dispose(id);
   return `${sizes.join(", ")} MB`;
 }
 
-async function measureImages(place: string): Promise<string> {
+async function measureImages(siteAddress: string): Promise<string> {
   const appTimes: number[] = [];
   const chromiumTimes: number[] = [];
   const browser = await chromium.launch({
     executablePath: findChromium("") ?? undefined,
-    args: [`--host-resolver-rules=MAP www.game.test ${place}`],
+    args: [`--host-resolver-rules=MAP www.game.test ${siteAddress}`],
   });
   const page = await browser.newPage();
-  const id = await open("/light");
+  const id = await openView("/light");
   // Chromium delays images in a tab that isn't visible.
   const screen = new TestScreen(platform);
-  screen.send({ ...box, id });
+  screen.send({ ...showMessage, id });
   await wait(1000);
   for (let i = 0; i < 7; i++) {
     let start = performance.now();
     const loaded = waitForLoad(id);
-    await views.load(id, `${origin}/images?${i}`);
+    await views.load(id, `${gameOrigin}/images?${i}`);
     await loaded;
     appTimes.push(performance.now() - start);
     start = performance.now();
-    await page.goto(`${origin}/images?${i}`);
+    await page.goto(`${gameOrigin}/images?${i}`);
     chromiumTimes.push(performance.now() - start);
   }
   screen.close();
@@ -163,29 +163,29 @@ async function measureImages(place: string): Promise<string> {
 
 export async function run() {
   const site = new TestSite();
-  const text = `<p>${"Some words that a page of the game may hold. ".repeat(12)}</p>`;
-  const square = Buffer.from("R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==", "base64");
-  site.pages.set("/long", Array.from({ length: 150 }, (_, i) => `<h3>Part ${i}</h3>${text}`).join(""));
+  const paragraph = `<p>${"Some words that a page of the game may hold. ".repeat(12)}</p>`;
+  const gifImage = Buffer.from("R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==", "base64");
+  site.pages.set("/long", Array.from({ length: 150 }, (_, i) => `<h3>Part ${i}</h3>${paragraph}`).join(""));
   site.pages.set(
     "/light",
-    `<title>Light</title><script>window.data = Array.from({ length: 60000 }, (_, i) => ({ i }))</script>${text}`,
+    `<title>Light</title><script>window.data = Array.from({ length: 60000 }, (_, i) => ({ i }))</script>${paragraph}`,
   );
   site.pages.set(
     "/tap",
-    `<body style="height:700px" onclick="document.body.style.background = (window.n ^= 1) ? 'tan' : 'white'">${text}`,
+    `<body style="height:700px" onclick="document.body.style.background = (window.n ^= 1) ? 'tan' : 'white'">${paragraph}`,
   );
   for (let i = 0; i < 7; i++) {
     const all = Array.from({ length: 200 }, (_, n) => `<img src="/i${i}-${n}">`);
     site.pages.set(`/images?${i}`, all.join(""));
     for (let n = 0; n < 200; n++)
-      site.pages.set(`/i${i}-${n}`, { headers: { "content-type": "image/gif" }, body: square });
+      site.pages.set(`/i${i}-${n}`, { headers: { "content-type": "image/gif" }, body: gifImage });
   }
   const siteAddress = await site.listen();
-  platform = await testPlatform({
-    config: (config) => ({
+  platform = await createTestPlatform({
+    changeConfig: (config) => ({
       ...config,
       localNames: { "www.game.test": siteAddress },
-      client: { ...config.client, gameSite: origin },
+      client: { ...config.client, gameSite: gameOrigin },
     }),
   });
   views = createWebViews(platform.context);

@@ -8,39 +8,42 @@ test("shows alerts as the server has them: after quick taps, a refusal, a reload
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page, folder } = app;
-  const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
-  const alert = (name: string) => page.getByRole("switch", { name, exact: true });
+  const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+  const getAlertSwitch = (name: string) => page.getByRole("switch", { name, exact: true });
   const openAlerts = async () => {
-    await tap("Menu");
+    await tapButton("Menu");
     await page.getByRole("link", { name: "Alerts" }).tap();
   };
-  await tap("Use the local game's key");
+  await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await openAlerts();
 
   const countWrites = async () => (await getGameRequests(folder)).filter(({ path }) => path.endsWith(":commit")).length;
   // Signing in writes four times: it creates the document, then stores the player, their last use of the app, and the
   // vibration setting.
-  const before = 4;
-  await expect.poll(countWrites, { timeout: maxWaitMs }).toBe(before);
+  const signInWriteCount = 4;
+  await expect.poll(countWrites, { timeout: maxWaitMs }).toBe(signInWriteCount);
   await controlGame(folder, "fault", { on: "cloud/", seconds: 0.2, times: 99 });
-  for (let n = 0; n < 5; n++) await alert("Energy full").tap();
-  expect(await alert("Energy full").isChecked()).toBe(true);
+  for (let n = 0; n < 5; n++) await getAlertSwitch("Energy full").tap();
+  expect(await getAlertSwitch("Energy full").isChecked()).toBe(true);
   // On a busy machine, the last requests may still be on their way.
-  await expect.poll(countWrites, { timeout: maxWaitMs }).toBe(before + 5);
+  await expect.poll(countWrites, { timeout: maxWaitMs }).toBe(signInWriteCount + 5);
   await controlGame(folder, "fault", { on: "cloud/", answer: "error", status: 403, times: 99 });
-  await alert("Nerve full").tap();
+  await getAlertSwitch("Nerve full").tap();
   await page.getByText("This can't be changed now").waitFor();
-  expect(await alert("Nerve full").isChecked()).toBe(false);
+  expect(await getAlertSwitch("Nerve full").isChecked()).toBe(false);
 
   // Shows the last known state at once, although the server is unavailable.
   await controlGame(folder, "fault", { on: "cloud/", answer: "refuse", times: 99 });
   await page.reload();
   await openAlerts();
   await page.getByText("The server doesn't answer.").waitFor();
-  expect(await alert("Energy full").isChecked()).toBe(true);
+  expect(await getAlertSwitch("Energy full").isChecked()).toBe(true);
   await controlGame(folder, "fault", { on: "cloud/", times: 0 });
-  await tap("Try again");
+  await tapButton("Try again");
   await page.getByText("The server doesn't answer.").waitFor({ state: "detached" });
-  expect([await alert("Energy full").isChecked(), await alert("Nerve full").isChecked()]).toEqual([true, false]);
+  expect([await getAlertSwitch("Energy full").isChecked(), await getAlertSwitch("Nerve full").isChecked()]).toEqual([
+    true,
+    false,
+  ]);
 });

@@ -34,7 +34,7 @@ export interface App {
   end(): Promise<void>;
 }
 
-interface Options {
+interface AppOptions {
   browser: string | Browser;
   size?: { width: number; height: number };
   folder?: string;
@@ -48,49 +48,51 @@ interface Options {
  * tests. Stores the switch as if the app had already received it from its server.
  */
 async function disableEnginePrewarm(folder: string) {
-  const said = new SmallStore(join(folder, "host", "remote_config.json"));
+  const remoteConfigStore = new SmallStore(join(folder, "host", "remote_config.json"));
   const values = { browser_engine_prewarm_allowed: "false" };
-  await said.change((all) => all.set("kuvo-local", { values, etag: "*", version: "0", fetchedAt: Date.now() }));
+  await remoteConfigStore.updateValues((all) =>
+    all.set("kuvo-local", { values, etag: "*", version: "0", fetchedAt: Date.now() }),
+  );
 }
 
 /** Starts the real host with a folder of its own, and opens the client in a browser. */
 export async function startApp({
   browser,
   size = phoneSize,
-  folder: given,
+  folder: givenFolder,
   args = [],
   settings,
-}: Options): Promise<App> {
-  const folder = given ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
+}: AppOptions): Promise<App> {
+  const folder = givenFolder ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
   if (settings) await createSettings({ folder } as HostContext).putAll(Object.entries(settings));
-  if (!given) await disableEnginePrewarm(folder);
+  if (!givenFolder) await disableEnginePrewarm(folder);
   let host: ChildProcess | undefined;
   let port = "0";
 
-  const run = (...more: string[]): Promise<string> =>
+  const startHostProcess = (...extraArgs: string[]): Promise<string> =>
     new Promise((done, fail) => {
       const child = startHost(
-        ["--no-open", "--port", port, "--data", folder, ...args, ...more],
+        ["--no-open", "--port", port, "--data", folder, ...args, ...extraArgs],
         ["pipe", "pipe", "pipe"],
         ["--import", new URL("ends_with_run.mjs", import.meta.url).href],
       );
       host = child;
-      let said = "";
-      const read = (part: Buffer) => {
-        said += part;
-        const address = /(https?:\/\/\S+#code=\S+)/.exec(said)?.[1];
+      let output = "";
+      const readOutput = (part: Buffer) => {
+        output += part;
+        const address = /(https?:\/\/\S+#code=\S+)/.exec(output)?.[1];
         if (address) done(address);
       };
-      child.stdout?.on("data", read);
-      child.stderr?.on("data", read);
-      child.on("exit", (code) => fail(new Error(`The host ended with ${code}: ${said}`)));
+      child.stdout?.on("data", readOutput);
+      child.stderr?.on("data", readOutput);
+      child.on("exit", (code) => fail(new Error(`The host ended with ${code}: ${output}`)));
     });
 
-  const first = await run();
-  port = new URL(first).port;
-  const client = typeof browser === "string" ? await chromium.connect(browser) : browser;
+  const firstAccessUrl = await startHostProcess();
+  port = new URL(firstAccessUrl).port;
+  const connectedBrowser = typeof browser === "string" ? await chromium.connect(browser) : browser;
   const isPhone = size.width < 800;
-  const context = await client.newContext({
+  const context = await connectedBrowser.newContext({
     viewport: size,
     hasTouch: isPhone,
     isMobile: isPhone,
@@ -106,34 +108,34 @@ export async function startApp({
     context,
     folder,
     getHostPid: () => host?.pid ?? 0,
-    url: new URL("/", first).href,
+    url: new URL("/", firstAccessUrl).href,
     // A second start with the same folder prints a new address and ends.
     createAccessUrl: async (...options) => {
-      const keep = host;
-      const address = await run(...options);
-      host = keep;
+      const runningHost = host;
+      const address = await startHostProcess(...options);
+      host = runningHost;
       return address;
     },
     killHost: (signal = "SIGKILL") =>
       new Promise((done) => {
-        const ending = host;
-        if (!ending || ending.exitCode !== null || ending.signalCode !== null) return done();
-        ending.on("exit", () => done());
-        ending.kill(signal);
+        const endingHost = host;
+        if (!endingHost || endingHost.exitCode !== null || endingHost.signalCode !== null) return done();
+        endingHost.on("exit", () => done());
+        endingHost.kill(signal);
       }),
-    restartHost: async () => void (await run()),
+    restartHost: async () => void (await startHostProcess()),
     async end() {
       await context.close();
       await app.killHost("SIGTERM");
-      process.off("exit", leave);
+      process.off("exit", killHostOnExit);
       // The host's Chromium may still write for a moment.
-      if (!given) await rm(folder, { recursive: true, force: true, maxRetries: 20 });
+      if (!givenFolder) await rm(folder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
   // Ends the host if the test process exits early.
-  const leave = () => void host?.kill("SIGKILL");
-  process.on("exit", leave);
-  await page.goto(first).catch(async (error) => {
+  const killHostOnExit = () => void host?.kill("SIGKILL");
+  process.on("exit", killHostOnExit);
+  await page.goto(firstAccessUrl).catch(async (error) => {
     await app.end();
     throw error;
   });

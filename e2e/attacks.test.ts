@@ -16,22 +16,22 @@ test("opens the panic browser on the first target who can be attacked when the c
   });
   onTestFinished(() => player.end());
   const { page, app } = player;
-  const button = (name: string) => player.button(name).locator("visible=true").first();
+  const getVisibleButton = (name: string) => player.getButton(name).locator("visible=true").first();
   const title = page.locator("[data-page=WebViewPanic] .k-title");
 
-  await button("Close browser").click();
-  await button("Use the local game's key").click();
+  await getVisibleButton("Close browser").click();
+  await getVisibleButton("Use the local game's key").click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await controlGame(app.folder, "player", { player: "OdetteMarsh", hospital: 600 });
   await controlGame(app.folder, "player", { player: "MaraQuill", chain: { hits: 47, timeout: 240 } });
-  await button("Menu").click();
+  await getVisibleButton("Menu").click();
   await page.getByRole("link", { name: "Chaining" }).click();
-  await button("Panic mode").click();
+  await getVisibleButton("Panic mode").click();
 
   await title.getByText("PietNovice").waitFor();
   await page.getByText(/^Skipped OdetteMarsh,/).waitFor();
   // The picture then has the same position as in a tab.
-  await button("Chain panel").click();
+  await getVisibleButton("Chain panel").click();
   await vi.waitFor(
     async () => {
       await player.tapElement("main button", "page.php?sid=attack&user2ID=2431676");
@@ -44,38 +44,38 @@ test("opens the panic browser on the first target who can be attacked when the c
 });
 
 test("skips targets in hospital and shows the user's notes on the others", async () => {
-  const targets = [2_423_757, 2_431_676, 2_439_595, 2_415_838, 2_447_514];
+  const targetIds = [2_423_757, 2_431_676, 2_439_595, 2_415_838, 2_447_514];
   const notes = { 2431676: "Easy", 2415838: "Hits back" };
   const player = await Player.start({
     browser: inject("browser"),
     settings: {
       kuvo_targetSkippingFirst: true,
-      kuvo_targetsList: targets.map((id, place) => JSON.stringify({ player_id: id, name: `Target ${place + 1}` })),
+      kuvo_targetsList: targetIds.map((id, place) => JSON.stringify({ player_id: id, name: `Target ${place + 1}` })),
       kuvo_playerNotes: JSON.stringify(Object.entries(notes).map(([playerId, note]) => ({ playerId, note }))),
     },
   });
   onTestFinished(() => player.end());
   const { page, app } = player;
-  const button = (name: string) => player.button(name).locator("visible=true").first();
-  await button("Close browser").click();
-  await button("Use the local game's key").click();
+  const getVisibleButton = (name: string) => player.getButton(name).locator("visible=true").first();
+  await getVisibleButton("Close browser").click();
+  await getVisibleButton("Use the local game's key").click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  for (const [place, id] of targets.entries()) {
+  for (const [place, id] of targetIds.entries()) {
     const hospital = place % 2 === 0 && place < 4 ? 3600 : 0;
     await controlGame(app.folder, "player", { player: id, travel: { to: "Zendra", seconds: 0 }, jail: 0, hospital });
   }
 
-  await button("Menu").click();
+  await getVisibleButton("Menu").click();
   await page.getByRole("link", { name: "Chaining" }).click();
   await page.getByText("Target 1", { exact: true }).click();
   await player.waitForTitle("Target 2");
   await page.getByText("Skipped Target 1,").waitFor();
   await page.locator(".k-toast").getByText("Easy").waitFor();
-  await button("Next attack").click();
+  await getVisibleButton("Next attack").click();
   await player.waitForTitle("Target 4");
   await page.locator(".k-toast").getByText("Hits back").waitFor();
-  const waitForCard = async (name: string) => {
-    await button("Menu").click();
+  const waitForTargetCard = async (name: string) => {
+    await getVisibleButton("Menu").click();
     await page.getByRole("link", { name: "Chaining" }).click();
     await vi.waitFor(
       async () => {
@@ -86,14 +86,14 @@ test("skips targets in hospital and shows the user's notes on the others", async
     );
   };
   await page.reload();
-  await waitForCard("PietNovice");
-  await button("Browser").click();
-  await button("Next attack").click();
+  await waitForTargetCard("PietNovice");
+  await getVisibleButton("Browser").click();
+  await getVisibleButton("Next attack").click();
   await player.waitForTitle("Target 5");
-  await button("End the series").click();
+  await getVisibleButton("End the series").click();
   await player.waitForTitle("Attacking");
 
   await page.getByText("2 attacked targets will auto update").waitFor();
   await page.reload();
-  await waitForCard("MidnightOtter");
+  await waitForTargetCard("MidnightOtter");
 });

@@ -9,28 +9,28 @@ test("closes only the topmost layer when the user goes back", async () => {
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const getButton = (name: string) => page.getByRole("button", { name, exact: true });
   const findText = (name: string) => page.getByText(name, { exact: true }).last();
-  await button("Use the local game's key").tap();
+  await getButton("Use the local game's key").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
 
   /** Opens something, goes back as a phone's back button does, and checks that the former page is there again. */
   const openAndGoBack = async (open: string, shown: string, below: string) => {
-    await button(open).tap();
+    await getButton(open).tap();
     await findText(shown).waitFor();
     await page.evaluate(() => history.back());
     await findText(shown).waitFor({ state: "hidden" });
     await page.getByRole("button", { name: below }).waitFor();
   };
-  await button("Advanced browser settings").tap();
-  await button("Manage scripts").tap();
-  await button("Add").tap();
+  await getButton("Advanced browser settings").tap();
+  await getButton("Manage scripts").tap();
+  await getButton("Add").tap();
   await page.getByLabel("Script name").fill("Mine");
   await openAndGoBack("Configure", "Remote script load", "Configure");
   expect(await page.getByLabel("Script name").inputValue()).toBe("Mine");
-  await button("Cancel").tap();
-  await button("Discard").tap();
-  await button("Back").tap();
+  await getButton("Cancel").tap();
+  await getButton("Discard").tap();
+  await getButton("Back").tap();
   // Goes back twice while the list is still closing, which also closes the page.
   await page.locator("[data-page]").getByRole("combobox").first().tap();
   await page.getByRole("listbox").waitFor();
@@ -40,7 +40,7 @@ test("closes only the topmost layer when the user goes back", async () => {
   });
   await page.locator("[data-page]").waitFor({ state: "detached" });
 
-  await button("Menu").tap();
+  await getButton("Menu").tap();
   await page.getByRole("link", { name: "Profile" }).tap();
   const tour = page.getByRole("dialog", { name: "Did you know?" });
   await tour.waitFor();
@@ -49,15 +49,15 @@ test("closes only the topmost layer when the user goes back", async () => {
   await openAndGoBack("Pages of the game", "Trades", "Pages of the game");
   await openAndGoBack("Open bazaar dialog", "BAZAAR (OPEN)", "Open bazaar dialog");
 
-  await button("Browser").tap();
+  await getButton("Browser").tap();
   // Waits for the title, as a page that begins to load closes the menu.
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
-  await button("Quick menu").tap();
+  await getButton("Quick menu").tap();
   const menu = page.getByRole("menu");
   await menu.waitFor();
   await page.evaluate(() => history.back());
   await menu.waitFor({ state: "hidden" });
   // Closing the browser returns the focus to the button that opened it.
-  await button("Close browser").press("Enter");
-  await page.locator(":focus").and(button("Browser")).waitFor();
+  await getButton("Close browser").press("Enter");
+  await page.locator(":focus").and(getButton("Browser")).waitFor();
 });

@@ -4,9 +4,9 @@ import { phoneSize } from "./app.ts";
 import { getTapPoint } from "./fingers.ts";
 import { Player } from "./player.ts";
 
-type Options = Omit<Parameters<typeof Player.start>[0], "browser">;
+type PlayerOptions = Omit<Parameters<typeof Player.start>[0], "browser">;
 
-async function startPlayer(options: Options = {}) {
+async function startPlayer(options: PlayerOptions = {}) {
   const player = await Player.start({ browser: inject("browser"), ...options });
   onTestFinished(() => player.end());
   return player;
@@ -30,18 +30,18 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   const { app, page } = player;
   const tabs = page.getByRole("tab");
   for (const title of ["City", "Gym", "Crimes", "Messages"]) {
-    await player.button("New tab").click();
+    await player.getButton("New tab").click();
     await player.waitForTitle("Home");
-    if (title === "Messages") await player.button("Close").click();
+    if (title === "Messages") await player.getButton("Close").click();
     await player.followMenuLink(title);
   }
   await tabs.nth(1).dblclick();
   await page.getByRole("menuitem", { name: "Rename" }).click();
   await page.getByRole("textbox", { name: "Tab name" }).fill("Muscles");
-  await player.button("Save").click();
+  await player.getButton("Save").click();
   await tabs.nth(2).dblclick();
   await page.getByRole("menuitem", { name: "Lock" }).click();
-  await player.button("Close").click();
+  await player.getButton("Close").click();
   await player.referenceBrowser.page.goto(`${player.referenceBrowser.site}/messages.php`);
   await player.typeInto("textarea", "half a letter");
 
@@ -55,14 +55,14 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
 
   // A reload of the client keeps the web pages, with the text typed into them.
   await page.reload();
-  await player.button("Browser").click();
+  await player.getButton("Browser").click();
   await expectTabs();
   await player.tapElement("textarea");
   await expect.poll(() => player.focusedFieldText).toBe("half a letter");
 
-  const engine = findEngineProcess(app.folder);
-  process.kill(engine!, "SIGKILL");
-  await expect.poll(() => ![engine, undefined].includes(findEngineProcess(app.folder))).toBe(true);
+  const engineProcessId = findEngineProcess(app.folder);
+  process.kill(engineProcessId!, "SIGKILL");
+  await expect.poll(() => ![engineProcessId, undefined].includes(findEngineProcess(app.folder))).toBe(true);
   await expectTabs();
   await player.followMenuLink("Events");
   await player.swipeBar(200);
@@ -103,27 +103,27 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
     })
     .toBe(true);
   const heading = referenceBrowser.page.locator("article h5").last();
-  const line = (await heading.boundingBox())!;
-  const top = referenceBrowser.pictureCorner.y + line.y + line.height / 2;
-  await fingers.longPress({ x: 20, y: top });
-  const end = (await page.locator(".k-edge.end").boundingBox())!;
-  const handle = { x: end.x + end.width / 2 + 9, y: end.y + 9 };
-  await fingers.swipe(handle, { x: 405, y: top + 24 });
+  const headingRect = (await heading.boundingBox())!;
+  const headingY = referenceBrowser.pictureCorner.y + headingRect.y + headingRect.height / 2;
+  await fingers.longPress({ x: 20, y: headingY });
+  const selectionEndRect = (await page.locator(".k-edge.end").boundingBox())!;
+  const selectionHandle = { x: selectionEndRect.x + selectionEndRect.width / 2 + 9, y: selectionEndRect.y + 9 };
+  await fingers.swipe(selectionHandle, { x: 405, y: headingY + 24 });
   await page.getByRole("button", { name: "Copy" }).click();
   await page.getByText("Copied!").waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(await heading.innerText());
 
-  const visits = async () => {
+  const countNewspaperVisits = async () => {
     const log = (await (await fetch(`${referenceBrowser.controlUrl}/log`)).json()) as { visits: { path: string }[] };
     return log.visits.filter(({ path }) => path.includes("newspaper.php")).length;
   };
-  const seen = await visits();
+  const visitCount = await countNewspaperVisits();
   await expect
     .poll(async () => {
       await fingers.swipe({ x: 206, y: 100 }, { x: 206, y: 780 }, 5);
-      return visits();
+      return countNewspaperVisits();
     })
-    .toBe(seen + 1);
+    .toBe(visitCount + 1);
 });
 
 test("writes a message with accents and an input method, also while zoomed in", async () => {
@@ -135,11 +135,11 @@ test("writes a message with accents and an input method, also while zoomed in", 
   await player.typeInto("textarea", "Żółw à la ");
   // Writes as a phone's keyboard does: a word changes until it is chosen, and is later edited again.
   const keyboard = await page.context().newCDPSession(page);
-  const compose = (text: string, more = {}) =>
+  const composeText = (text: string, more = {}) =>
     keyboard.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length, ...more });
-  for (const text of ["c", "cr", "cre"]) await compose(text);
+  for (const text of ["c", "cr", "cre"]) await composeText(text);
   await keyboard.send("Input.insertText", { text: "crème" });
-  await compose("crêpe", { replacementStart: 10, replacementEnd: 15 });
+  await composeText("crêpe", { replacementStart: 10, replacementEnd: 15 });
   await keyboard.send("Input.insertText", { text: "crêpe" });
   await expect.poll(() => player.focusedFieldText).toBe("Żółw à la crêpe");
 
@@ -149,9 +149,9 @@ test("writes a message with accents and an input method, also while zoomed in", 
   await expect.poll(async () => (await picture.boundingBox())!.height).toBeLessThan(300);
   await page.keyboard.type("!");
   await expect.poll(() => player.focusedFieldText).toBe("Żółw à la crêpe!");
-  const tops = [picture, picture.locator("canvas")].map(async (part) => (await part.boundingBox())!.y);
-  const [room, drawn] = await Promise.all(tops);
-  expect(drawn).toBe(room);
+  const topEdges = [picture, picture.locator("canvas")].map(async (part) => (await part.boundingBox())!.y);
+  const [pictureTop, canvasTop] = await Promise.all(topEdges);
+  expect(canvasTop).toBe(pictureTop);
   await page.keyboard.press("Backspace");
   await page.setViewportSize(phoneSize);
 
@@ -171,11 +171,11 @@ test("writes a message with accents and an input method, also while zoomed in", 
   await player.tapElement('nav a:text-is("Events")', "messages.php");
   await player.waitForTitle("Events");
   await player.followMenuLink("Messages");
-  const place = await referenceBrowser.locateElement("textarea", "messages.php");
-  const width = async () => {
+  const textAreaPoint = await referenceBrowser.locateElement("textarea", "messages.php");
+  const measureFieldWidth = async () => {
     // Waits until the page has reported the new positions of its fields.
     await page.waitForTimeout(300);
-    await fingers.tap(place);
+    await fingers.tap(textAreaPoint);
     return (await page.locator(".k-web:visible textarea").boundingBox())!.width;
   };
   /** Zooms out and scrolls to the top, so that the page looks like the one in the reference browser. */
@@ -183,41 +183,41 @@ test("writes a message with accents and an input method, also while zoomed in", 
     for (let time = 0; time < 4; time++) await fingers.pinch({ x: 206, y: 450 }, 180, 40);
     await fingers.swipe({ x: 206, y: 250 }, { x: 206, y: 700 });
   };
-  const before = await width();
+  const widthBefore = await measureFieldWidth();
   await expect
     .poll(async () => {
       await zoomOut();
-      await fingers.pinch(place, 40, 120);
-      return width();
+      await fingers.pinch(textAreaPoint, 40, 120);
+      return measureFieldWidth();
     })
-    .toBeGreaterThan(before * 1.5);
+    .toBeGreaterThan(widthBefore * 1.5);
   await expect
     .poll(async () => {
       await zoomOut();
-      return width();
+      return measureFieldWidth();
     })
-    .toBe(before);
+    .toBe(widthBefore);
 });
 
 test("copies and pastes a part of a text, continues typing and goes to another field", async () => {
   const player = await startPlayer();
   const { page, fingers, referenceBrowser } = player;
-  const tapMenu = async (name: string) => fingers.tap(await getTapPoint(player.button(name)));
+  const tapMenuButton = async (name: string) => fingers.tap(await getTapPoint(player.getButton(name)));
   await player.followMenuLink("Messages");
   await referenceBrowser.page.goto(`${referenceBrowser.site}/messages.php`);
   await player.typeInto("textarea", "gulls steal hats");
   const { x, y, width } = (await referenceBrowser.page.locator("textarea").boundingBox())!;
-  const line = { x: referenceBrowser.pictureCorner.x + x + 12, y: referenceBrowser.pictureCorner.y + y + 18 };
-  await fingers.longPress(line);
-  const end = await getTapPoint(page.locator(".k-edge.end"));
-  await fingers.swipe(end, { x: line.x + width - 40, y: line.y + 24 });
+  const textPoint = { x: referenceBrowser.pictureCorner.x + x + 12, y: referenceBrowser.pictureCorner.y + y + 18 };
+  await fingers.longPress(textPoint);
+  const selectionEndPoint = await getTapPoint(page.locator(".k-edge.end"));
+  await fingers.swipe(selectionEndPoint, { x: textPoint.x + width - 40, y: textPoint.y + 24 });
   // Waits for the menu, which still follows the selection.
   await page.waitForTimeout(500);
-  await tapMenu("Copy");
+  await tapMenuButton("Copy");
   await page.getByText("Copied!").waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("gulls steal hats");
 
-  await tapMenu("Paste");
+  await tapMenuButton("Paste");
   await expect.poll(() => page.locator(".k-selection").count()).toBe(0);
   // The phone's keyboard is still open.
   expect(await page.locator(".k-web:visible .k-picture textarea:focus").count()).toBe(1);
@@ -225,10 +225,10 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   await expect.poll(() => player.focusedFieldText).toBe("gulls steal hats!");
 
   // A long press right above "Cut" hits the subject's field, which lies there.
-  await fingers.longPress(line);
-  await player.button("Cut").tap({ trial: true });
-  const cut = (await player.button("Cut").boundingBox())!;
-  await player.tapPoint({ x: cut.x + 20, y: cut.y - 6 });
+  await fingers.longPress(textPoint);
+  await player.getButton("Cut").tap({ trial: true });
+  const cutButtonRect = (await player.getButton("Cut").boundingBox())!;
+  await player.tapPoint({ x: cutButtonRect.x + 20, y: cutButtonRect.y - 6 });
   await expect.poll(() => player.focusedFieldText).toBe("");
 });
 
@@ -237,23 +237,23 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
   const { page, fingers } = player;
   const tabs = page.getByRole("tab");
   const getTabNames = () => tabs.evaluateAll((all) => all.map((tab) => tab.ariaLabel));
-  const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
+  const getMenuItem = (name: string) => page.getByRole("menuitem", { name, exact: true });
   for (const title of ["City", "Gym", "Crimes"]) {
-    await player.button("New tab").click();
+    await player.getButton("New tab").click();
     await player.waitForTitle("Home");
     await player.followMenuLink(title);
   }
 
   // A fully locked tab stays on its page unless the user confirms.
   await tabs.nth(0).dblclick();
-  await item("Lock").click({ delay: 700 });
-  await player.button("Close").click();
+  await getMenuItem("Lock").click({ delay: 700 });
+  await player.getButton("Close").click();
   await tabs.nth(0).click();
   await player.waitForTitle("City");
   await player.tapElement('nav a:text-is("Events")');
   await page.getByText("This tab is locked!").waitFor();
   await player.waitForTitle("City");
-  await player.button("Override!").click();
+  await player.getButton("Override!").click();
   await player.waitForTitle("Events");
 
   const [from, to] = [await getTapPoint(tabs.nth(2)), await getTapPoint(tabs.nth(1))];
@@ -267,15 +267,15 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
   // Waits, as clicks right after a drop belong to it.
   await page.waitForTimeout(100);
   await tabs.nth(2).dblclick();
-  await item("Duplicate").click();
+  await getMenuItem("Duplicate").click();
   await expect.poll(getTabNames).toEqual(["Events", "Crimes", "Gym", "Gym"]);
   await tabs.nth(1).click({ clickCount: 3 });
   await expect.poll(getTabNames).toEqual(["Events", "Gym", "Gym"]);
   // Waits until the message is gone. It gives way to the menu, and a tap on the menu right then wouldn't count.
   await page.getByText("Added duplicated tab!").waitFor({ state: "detached" });
-  await player.button("Quick menu").click();
-  await item("Wipe tabs").click();
-  await player.button("Wipe!").click();
+  await player.getButton("Quick menu").click();
+  await getMenuItem("Wipe tabs").click();
+  await player.getButton("Wipe!").click();
   await expect.poll(getTabNames).toEqual(["Events"]);
 });
 
@@ -288,40 +288,40 @@ test("fills the remaining space with the web page in each layout of the browser"
   await expect.poll(() => player.matchesReference()).toBe(true);
 
   // Orange, with which the engine marks the current match.
-  const mark = [255, 150, 50] as const;
-  expect(await player.hasColor(...mark)).toBe(false);
+  const matchColor = [255, 150, 50] as const;
+  expect(await player.hasColor(...matchColor)).toBe(false);
   await player.titleBar.click();
-  await player.button("Find in page").click();
+  await player.getButton("Find in page").click();
   await page.getByPlaceholder("What are you looking for?").fill("part twelve");
   await page.keyboard.press("Enter");
   await page.getByText("No match").waitFor();
   await page.getByPlaceholder("What are you looking for?").fill("part 12");
   await page.keyboard.press("Enter");
-  await player.button("Next match").click();
-  await expect.poll(() => player.hasColor(...mark)).toBe(true);
-  await player.button("Close search").click();
+  await player.getButton("Next match").click();
+  await expect.poll(() => player.hasColor(...matchColor)).toBe(true);
+  await player.getButton("Close search").click();
 
   const getEdges = async (selector: string) => {
     const box = (await page.locator(selector).locator("visible=true").first().boundingBox())!;
     return [box.x, box.y, box.x + box.width, box.y + box.height].map(Math.round);
   };
   // Keeps clear of the phone's own bars, except in full screen.
-  const phone = await page.context().newCDPSession(page);
-  const bars = (top: number, bottom: number) =>
-    phone.send("Emulation.setSafeAreaInsetsOverride", { insets: { top, bottom } });
-  await bars(40, 24);
+  const devToolsSession = await page.context().newCDPSession(page);
+  const setSafeAreaInsets = (top: number, bottom: number) =>
+    devToolsSession.send("Emulation.setSafeAreaInsetsOverride", { insets: { top, bottom } });
+  await setSafeAreaInsets(40, 24);
   await expect.poll(() => getEdges(".k-picture")).toEqual([0, 92, 412, 851]);
-  await player.button("Quick menu").click();
+  await player.getButton("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
-  await player.button("Close").click();
+  await player.getButton("Close").click();
   expect(await getEdges(".k-picture")).toEqual([0, 2, 412, 875]);
-  await player.button("Quick menu").click({ delay: 700 });
+  await player.getButton("Quick menu").click({ delay: 700 });
   await player.waitForTitle("Newspaper");
-  await bars(0, 0);
+  await setSafeAreaInsets(0, 0);
   await expect.poll(() => getEdges(".k-picture")).toEqual([0, 52, 412, 875]);
 
   // Leaves full screen as the phone itself does.
-  await player.button("Quick menu").click();
+  await player.getButton("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
   await expect.poll(() => page.evaluate(() => document.fullscreenElement !== null)).toBe(true);
   await page.evaluate(() => document.exitFullscreen());
@@ -333,46 +333,46 @@ test("fills the remaining space with the web page in each layout of the browser"
     [0, 2, 412, 825],
     [0, 825, 412, 875],
   ]);
-  await player.button("Close browser").click();
+  await player.getButton("Close browser").click();
 
   // The bar below the page closes the browser, except in split screen.
-  const bar = { kuvo_AppBarPosition: "top", kuvo_browserStyleAlternativeEnabled: true };
+  const alternativeStyleSettings = { kuvo_AppBarPosition: "top", kuvo_browserStyleAlternativeEnabled: true };
   for (const [kuvo_browserStyleAlternativeType, picture, strip] of [
     [1, [0, 2, 412, 837], [0, 837, 412, 877]],
     [2, [13, 53, 399, 788], [13, 788, 399, 828]],
   ] as const) {
-    await player.restartWithSettings({ ...bar, kuvo_browserStyleAlternativeType });
-    await player.button("Browser").click();
+    await player.restartWithSettings({ ...alternativeStyleSettings, kuvo_browserStyleAlternativeType });
+    await player.getButton("Browser").click();
     await page.getByRole("button", { name: "Main tab: Newspaper" }).waitFor();
     expect([await getEdges(".k-picture"), await getEdges(".k-strip")]).toEqual([picture, strip]);
-    await player.button(/CLOSE/).click();
-    await player.button("Browser").waitFor();
+    await player.getButton(/CLOSE/).click();
+    await player.getButton("Browser").waitFor();
   }
 
-  const look = { kuvo_browserStyleAlternativeEnabled: false, kuvo_splitScreenWebview: "right" };
+  const splitScreenSettings = { kuvo_browserStyleAlternativeEnabled: false, kuvo_splitScreenWebview: "right" };
   await page.setViewportSize({ width: 1280, height: 800 });
-  await player.restartWithSettings(look);
+  await player.restartWithSettings(splitScreenSettings);
   await player.waitForTitle("Newspaper");
   expect([await getEdges("#app-side"), await getEdges(".k-picture")]).toEqual([
     [0, 0, 640, 800],
     [640, 52, 1280, 760],
   ]);
-  await player.button("Split screen").click();
+  await player.getButton("Split screen").click();
   expect(await getEdges("#app-side")).toEqual([0, 0, 1280, 800]);
-  await player.button("Split screen").click();
+  await player.getButton("Split screen").click();
   await expect.poll(() => getEdges("#app-side")).toEqual([0, 0, 640, 800]);
   // In split screen, "back" applies to the side that the user last used.
-  const open = page.locator("[data-page=SettingsBrowserPage]");
-  await player.button("Advanced browser settings").click();
-  await open.waitFor();
+  const settingsPage = page.locator("[data-page=SettingsBrowserPage]");
+  await player.getButton("Advanced browser settings").click();
+  await settingsPage.waitFor();
   await player.fingers.tap({ x: 900, y: 700 });
   await page.keyboard.press("Escape");
   await player.waitForTitle("City");
   await player.openPath("newspaper.php");
   await player.waitForTitle("Newspaper");
-  await open.getByRole("heading", { level: 1 }).click();
+  await settingsPage.getByRole("heading", { level: 1 }).click();
   await page.keyboard.press("Escape");
-  await open.waitFor({ state: "detached" });
+  await settingsPage.waitFor({ state: "detached" });
   // Going back too often doesn't affect the web page on the other side.
   await page.keyboard.press("Escape");
   await page.getByRole("link", { name: "Settings" }).waitFor();
@@ -380,6 +380,6 @@ test("fills the remaining space with the web page in each layout of the browser"
   await page.getByRole("link", { name: "Settings" }).waitFor({ state: "detached" });
   await player.waitForTitle("Newspaper");
   await page.setViewportSize({ width: 799, height: 800 });
-  await player.button("Browser").click();
+  await player.getButton("Browser").click();
   expect(await getEdges(".k-picture")).toEqual([0, 52, 799, 760]);
 });

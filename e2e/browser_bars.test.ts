@@ -18,15 +18,15 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
     await expect.poll(() => player.matchesReference()).toBe(true);
   };
   await waitForTheme("dark");
-  await player.button("Close browser").click();
-  await player.button("Menu").click();
-  await player.button("Light theme").click();
+  await player.getButton("Close browser").click();
+  await player.getButton("Menu").click();
+  await player.getButton("Light theme").click();
   await page.keyboard.press("Escape");
-  await player.button("Browser").click();
+  await player.getButton("Browser").click();
   await waitForTheme("light");
 
   const dialog = page.getByRole("dialog");
-  const find = page.getByRole("textbox", { name: "Find in page" });
+  const searchField = page.getByRole("textbox", { name: "Find in page" });
 
   await player.titleBar.tap();
   await page.getByRole("textbox", { name: "Browse URL" }).fill(`${player.referenceBrowser.site}/city.php`);
@@ -38,19 +38,19 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   expect(await player.titleBar.evaluate((bar) => bar.matches(":focus-visible"))).toBe(false);
 
   await player.titleBar.click();
-  await player.button("Find in page").click();
-  await find.fill("energy");
-  await find.press("Enter");
+  await player.getButton("Find in page").click();
+  await searchField.fill("energy");
+  await searchField.press("Enter");
   await player.tapElement('nav a:text-is("Gym")');
   // The searched word occurs only there.
   await expect.poll(() => player.hasColor(255, 150, 50)).toBe(true);
-  await find.press("Escape");
+  await searchField.press("Escape");
   await player.waitForTitle("Gym");
 
-  await player.button("Quick menu").click();
+  await player.getButton("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
   await player.titleBar.waitFor({ state: "detached" });
-  await player.fingers.longPress(await getTapPoint(player.button("Quick menu")));
+  await player.fingers.longPress(await getTapPoint(player.getButton("Quick menu")));
   await player.waitForTitle("Gym");
   await page.waitForTimeout(400);
   expect(await page.getByRole("menu").count()).toBe(0);
@@ -74,35 +74,35 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
       const [tab, sight] = [row.querySelector(".on")!, row].map((one) => one.getBoundingClientRect());
       return tab!.left >= sight!.left && tab!.right <= sight!.right;
     });
-  await player.button("New tab").click();
-  await player.button("Close").click();
+  await player.getButton("New tab").click();
+  await player.getButton("Close").click();
   await expect.poll(isCurrentTabVisible).toBe(true);
   await tabs.first().click();
   await expect.poll(isCurrentTabVisible).toBe(true);
 
-  const pressed: string[] = [];
+  const sentInputKinds: string[] = [];
   page.on("websocket", (line) => {
     line.on("framesent", ({ payload }) => {
       const request = line.url().includes("/pictures") && typeof payload === "string" ? JSON.parse(payload) : {};
-      if (request.type === "down" || request.type === "start") pressed.push(request.is);
+      if (request.type === "down" || request.type === "start") sentInputKinds.push(request.is);
     });
   });
   await page.reload();
-  const finger = await getTapPoint(player.button("Browser"));
-  await player.fingers.touch("touchStart", finger);
+  const browserButtonPoint = await getTapPoint(player.getButton("Browser"));
+  await player.fingers.touch("touchStart", browserButtonPoint);
   // The canvas has a width once it shows a picture. The web page gets no touches before.
   await page.locator(".k-web:visible .k-picture canvas[style*=width]").waitFor();
   await player.fingers.touch("touchEnd");
-  await player.fingers.tap(finger);
-  await expect.poll(() => pressed).toEqual(["touch"]);
+  await player.fingers.tap(browserButtonPoint);
+  await expect.poll(() => sentInputKinds).toEqual(["touch"]);
 
   // An extra tap on the button that closes a dialog doesn't reach the web page either.
-  await player.button("Quick menu").click();
+  await player.getButton("Quick menu").click();
   await page.getByRole("menuitem", { name: "Options" }).click();
-  const close = await getTapPoint(player.button("Close"));
-  await player.fingers.doubleTap(close);
-  await player.fingers.tap({ x: close.x - 150, y: close.y });
-  await expect.poll(() => pressed).toEqual(["touch", "touch"]);
+  const closeButtonPoint = await getTapPoint(player.getButton("Close"));
+  await player.fingers.doubleTap(closeButtonPoint);
+  await player.fingers.tap({ x: closeButtonPoint.x - 150, y: closeButtonPoint.y });
+  await expect.poll(() => sentInputKinds).toEqual(["touch", "touch"]);
 });
 
 test("does only one thing for a double tap", async () => {
@@ -112,16 +112,16 @@ test("does only one thing for a double tap", async () => {
   const fingers = await Fingers.create(page);
   const countDialogs = () => page.locator("[role=dialog]:visible").count();
   const tapTwice = async (target: Locator) => fingers.doubleTap(await getTapPoint(target));
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const bar = page.locator(".k-web:visible .k-title");
-  await button("Browser").waitFor();
-  await tapTwice(button("Browser"));
-  await bar.getByText("Login").waitFor();
+  const getButton = (name: string) => page.getByRole("button", { name, exact: true });
+  const titleBar = page.locator(".k-web:visible .k-title");
+  await getButton("Browser").waitFor();
+  await tapTwice(getButton("Browser"));
+  await titleBar.getByText("Login").waitFor();
   expect(await countDialogs()).toBe(0);
 
-  await tapTwice(bar);
+  await tapTwice(titleBar);
   await page.waitForTimeout(300);
   expect(await countDialogs()).toBe(1);
-  await button("Close").tap();
+  await getButton("Close").tap();
   await expect.poll(countDialogs).toBe(0);
 });

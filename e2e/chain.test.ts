@@ -7,8 +7,8 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page, folder } = app;
-  const watcher = page.getByRole("button", { name: "Chain watcher", exact: true });
-  const getPulse = () =>
+  const watcherButton = page.getByRole("button", { name: "Chain watcher", exact: true });
+  const getPulseColor = () =>
     page.getByRole("region", { name: "Chain" }).evaluate((bar) => bar.style.getPropertyValue("--pulse"));
 
   await page.getByRole("button", { name: "Use the local game's key" }).click();
@@ -22,11 +22,11 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
     await new Promise((done) => setTimeout(done, 1000));
     await route.continue();
   });
-  await watcher.click();
+  await watcherButton.click();
   await page.getByText("Chain watcher activated!").waitFor();
 
   // Resolves when an alarm is really played.
-  const heard = page.evaluate(
+  const playedSound = page.evaluate(
     () =>
       new Promise<string>((done) => {
         const { play } = HTMLMediaElement.prototype;
@@ -41,34 +41,34 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
     const { now } = Date;
     Date.now = () => now() + 85_000;
   });
-  expect(await heard).toContain("blob:");
-  await expect.poll(getPulse).toBe("#ff9800");
+  expect(await playedSound).toContain("blob:");
+  await expect.poll(getPulseColor).toBe("#ff9800");
 
-  const anew = page.waitForEvent("load");
+  const pageLoad = page.waitForEvent("load");
   await app.restartHost();
-  await anew;
-  await watcher.and(page.locator("[aria-pressed=true]")).waitFor();
-  await expect.poll(getPulse).toBe("#4caf50");
+  await pageLoad;
+  await watcherButton.and(page.locator("[aria-pressed=true]")).waitFor();
+  await expect.poll(getPulseColor).toBe("#4caf50");
 });
 
 test("places messages above the buttons of a dialog", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page } = app;
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
-  await button("Use the local game's key").click();
+  const getButton = (name: string) => page.getByRole("button", { name, exact: true });
+  await getButton("Use the local game's key").click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await button("Menu").click();
+  await getButton("Menu").click();
   await page.getByRole("link", { name: "Chaining" }).click();
-  await button("Chain watcher options").click();
+  await getButton("Chain watcher options").click();
   await page.getByRole("switch", { name: "Enable Panic Mode" }).click();
-  await button("Panic mode targets").click();
+  await getButton("Panic mode targets").click();
   await page.getByLabel("Insert user ID").fill("2415838");
-  await button("Add").click();
+  await getButton("Add").click();
   await page.getByText("Added TobiasFenn!").waitFor();
-  const [message, close] = [page.locator(".k-toasts:not(.k-at-top)"), button("Close")];
-  const getMessageBottom = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
-  await expect.poll(async () => (await getMessageBottom()) <= (await close.boundingBox())!.y).toBe(true);
+  const [toastStack, closeButton] = [page.locator(".k-toasts:not(.k-at-top)"), getButton("Close")];
+  const getMessageBottom = async () => (await toastStack.boundingBox())!.y + (await toastStack.boundingBox())!.height;
+  await expect.poll(async () => (await getMessageBottom()) <= (await closeButton.boundingBox())!.y).toBe(true);
   // The message itself can be tapped once it stands still, even at a position between two pixels.
   await page.addStyleTag({ content: ".MuiDialogActions-root { margin-bottom: 8.37px }" });
   await page.setViewportSize({ width: 412, height: 851 });

@@ -2,8 +2,8 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
 
-const minute = 60;
-const unitSeconds: Record<string, number> = { d: 86_400, h: 3600, m: minute, s: 1 };
+const minuteSeconds = 60;
+const unitSeconds: Record<string, number> = { d: 86_400, h: 3600, m: minuteSeconds, s: 1 };
 
 test("updates the dashboard through a day of events, and delivers each alert in time", async () => {
   const app = await startApp({ browser: inject("browser") });
@@ -28,13 +28,13 @@ test("updates the dashboard through a day of events, and delivers each alert in 
   const expectCardLines = (name: string, expected: string[]) =>
     expect.poll(() => getCardLines(name), { interval: 50 }).toEqual(expect.arrayContaining(expected));
   /** Sets the alert with its button, and lets the time pass until the alert comes, up to this number of seconds. */
-  let alerts = 0;
+  let alertCount = 0;
   const waitForAlert = async (event: string, seconds: number) => {
     const button = page.getByRole("button", { name: `Tap to activate notification ${event}`, exact: true });
     await button.click();
     await button.and(page.locator("[aria-pressed=true]")).waitFor();
     await passTime(seconds);
-    await page.getByRole("button", { name: `Notifications, ${++alerts} new` }).waitFor();
+    await page.getByRole("button", { name: `Notifications, ${++alertCount} new` }).waitFor();
   };
 
   await page.getByRole("button", { name: "Use the local game's key" }).click();
@@ -45,7 +45,7 @@ test("updates the dashboard through a day of events, and delivers each alert in 
   await expectCardLines("Status", ["Okay", "Bazaar:", "15 items ($867K)"]);
   await expectCardLines("Travel", ["TRAVEL", "AGENCY"]);
 
-  await changePlayer({ hospital: 30 * minute });
+  await changePlayer({ hospital: 30 * minuteSeconds });
   await expectCardLines("Status", [
     "Hospital",
     "In hospital for 30 mins - Slipped on a banana peel",
@@ -53,48 +53,48 @@ test("updates the dashboard through a day of events, and delivers each alert in 
   ]);
   // With large text, the countdown beside the browser's button doesn't cover a title.
   const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
-  const counter = await page.locator(".p-page .k-counter").boundingBox();
-  const title = await page.getByRole("heading", { name: "Profile", exact: true }).boundingBox();
-  expect(counter!.x + counter!.width).toBeLessThanOrEqual(title!.x);
+  const counterRect = await page.locator(".p-page .k-counter").boundingBox();
+  const titleRect = await page.getByRole("heading", { name: "Profile", exact: true }).boundingBox();
+  expect(counterRect!.x + counterRect!.width).toBeLessThanOrEqual(titleRect!.x);
   await largeText.evaluate((sheet) => (sheet as Element).remove());
   // Passes the time until 40 s before the release.
-  await waitForAlert("hospital", 29 * minute);
-  await passTime(minute);
+  await waitForAlert("hospital", 29 * minuteSeconds);
+  await passTime(minuteSeconds);
   await expectCardLines("Status", ["Okay"]);
 
-  await changePlayer({ jail: 20 * minute });
+  await changePlayer({ jail: 20 * minuteSeconds });
   await expectCardLines("Status", ["Jail", "In jail for 20 mins - Caught with a map and a ladder"]);
-  await waitForAlert("jail", 19 * minute);
-  await passTime(minute);
+  await waitForAlert("jail", 19 * minuteSeconds);
+  await passTime(minuteSeconds);
   await expectCardLines("Status", ["Okay"]);
 
-  await changePlayer({ travel: { to: "Japan", seconds: 60 * minute } });
+  await changePlayer({ travel: { to: "Japan", seconds: 60 * minuteSeconds } });
   await expectCardLines("Status", ["Traveling"]);
   await expectCardLines("Travel", ["00h 59m", "Arriving in Japan at TIME"]);
-  await waitForAlert("travel", 59 * minute + 25);
+  await waitForAlert("travel", 59 * minuteSeconds + 25);
   await expectCardLines("Travel", ["APPROACHING", "JAPAN"]);
-  await passTime(minute);
+  await passTime(minuteSeconds);
   await expectCardLines("Status", ["Abroad"]);
   await expectCardLines("Travel", ["VISIT", "JAPAN"]);
 
   await changePlayer({ energy: 140 });
   await expectCardLines("Bars", ["140/150", "Full at TIME"]);
-  await waitForAlert("energy", 20 * minute);
+  await waitForAlert("energy", 20 * minuteSeconds);
   await expectCardLines("Bars", ["150/150"]);
 
   const [countdown = ""] = await getCardLines("Status");
   const parts = [...countdown.matchAll(/(\d+)([dhms])/g)];
-  const left = parts.reduce((sum, [, count, unit = ""]) => sum + Number(count) * (unitSeconds[unit] ?? 0), 0);
-  await passTime(left - 10 * minute);
+  const secondsLeft = parts.reduce((sum, [, count, unit = ""]) => sum + Number(count) * (unitSeconds[unit] ?? 0), 0);
+  await passTime(secondsLeft - 10 * minuteSeconds);
   await expectCardLines("Status", [expect.stringMatching(/^(10|09)m \d\ds$/)]);
-  await waitForAlert("ranked war", 10 * minute);
-  await passTime(60 * minute);
+  await waitForAlert("ranked war", 10 * minuteSeconds);
+  await passTime(60 * minuteSeconds);
   await expectCardLines("Status", ["GLOW", "vs", expect.stringMatching(/^[1-9]\d*\/3000$/)]);
 
-  await page.getByRole("button", { name: `Notifications, ${alerts} new` }).click();
-  const notices = page.getByRole("listitem").filter({ has: page.getByRole("button", { name: /^Dismiss/ }) });
-  const said = (await notices.allInnerTexts()).map((text) => text.split("\n").slice(0, 2));
-  expect(said.reverse()).toEqual([
+  await page.getByRole("button", { name: `Notifications, ${alertCount} new` }).click();
+  const notificationItems = page.getByRole("listitem").filter({ has: page.getByRole("button", { name: /^Dismiss/ }) });
+  const notificationTexts = (await notificationItems.allInnerTexts()).map((text) => text.split("\n").slice(0, 2));
+  expect(notificationTexts.reverse()).toEqual([
     ["ZENDRA HOSPITAL", "You are about to leave the hospital!"],
     ["ZENDRA JAIL", "You are about to leave jail!"],
     ["ZENDRA TRAVEL", "Arriving at your destination!"],

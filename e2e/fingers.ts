@@ -58,8 +58,8 @@ export class Fingers {
     const start = Date.now();
     await this._send("touchStart", [from], start);
     for (let step = 1; step <= steps; step++) {
-      const part = step / steps;
-      const at = { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part };
+      const fraction = step / steps;
+      const at = { x: from.x + (to.x - from.x) * fraction, y: from.y + (to.y - from.y) * fraction };
       await pause(Math.max(start + step * 16 - Date.now(), 0));
       await this._send("touchMove", [at], start + step * 16);
     }
@@ -73,17 +73,17 @@ export class Fingers {
   }
 
   /**
-   * Moves two fingers apart or together. `reach` and `to`: their distance from the point at the beginning and end, in
+   * Moves two fingers apart or together. `startDistance` and `endDistance`: their distance from the point at the beginning and end, in
    * pixels.
    */
-  async pinch({ x, y }: Point, reach: number, to: number) {
-    const at = (far: number): [Point, Point] => [
-      { x, y: y - far },
-      { x, y: y + far },
+  async pinch({ x, y }: Point, startDistance: number, endDistance: number) {
+    const getFingerPoints = (distance: number): [Point, Point] => [
+      { x, y: y - distance },
+      { x, y: y + distance },
     ];
-    await this.touch("touchStart", ...at(reach));
+    await this.touch("touchStart", ...getFingerPoints(startDistance));
     for (let step = 1; step <= 10; step++) {
-      await this.touch("touchMove", ...at(reach + ((to - reach) * step) / 10));
+      await this.touch("touchMove", ...getFingerPoints(startDistance + ((endDistance - startDistance) * step) / 10));
       await pause(16);
     }
     await this.touch("touchEnd");

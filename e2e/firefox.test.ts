@@ -17,11 +17,11 @@ const getPictureData = () => {
 const hasText = (text: string) => document.body.textContent.includes(text);
 const hasTitle = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
 /** Whether the phone's keyboard is open for a field of the web page. */
-const isWriting = () => {
+const isKeyboardOpen = () => {
   const { activeElement } = document;
   return activeElement?.closest(".k-picture") != null && (activeElement as HTMLElement).inputMode !== "none";
 };
-const control = "\uE009";
+const controlKey = "\uE009";
 
 test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy in Firefox", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
@@ -36,40 +36,46 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
   await player.waitFor(hasText, "ZENDRA API USER LOADED");
   await player.tap({ role: "button", name: "Browser" });
   await player.waitFor(hasTitle, "Login");
-  const box = await player.runInPage(() => document.querySelector(".k-picture")!.getBoundingClientRect().toJSON());
-  const referenceBrowser = await ReferenceBrowser.create(await chromium.connect(inject("browser")), app.folder, box);
+  const pictureRect = await player.runInPage(() =>
+    document.querySelector(".k-picture")!.getBoundingClientRect().toJSON(),
+  );
+  const referenceBrowser = await ReferenceBrowser.create(
+    await chromium.connect(inject("browser")),
+    app.folder,
+    pictureRect,
+  );
   onTestFinished(() => referenceBrowser.close());
-  let seen = "";
-  const showsMore = async () => {
-    const before = seen;
-    const look = async () => {
-      seen = await player.runInPage(getPictureData);
-      return seen;
+  let lastPictureData = "";
+  const expectPictureChange = async () => {
+    const dataBefore = lastPictureData;
+    const updatePictureData = async () => {
+      lastPictureData = await player.runInPage(getPictureData);
+      return lastPictureData;
     };
-    await expect.poll(look).not.toBe(before);
+    await expect.poll(updatePictureData).not.toBe(dataBefore);
   };
   /** Taps a field, and taps again if the press didn't count because the page has just changed. */
-  const tapField = async (place: Point) => {
-    const takesKeys = async () => {
-      await player.tap(place);
+  const tapField = async (point: Point) => {
+    const tapAndCheckKeyboard = async () => {
+      await player.tap(point);
       await new Promise((done) => setTimeout(done, missedPressMs));
-      return player.runInPage(isWriting);
+      return player.runInPage(isKeyboardOpen);
     };
-    await expect.poll(takesKeys).toBe(true);
+    await expect.poll(tapAndCheckKeyboard).toBe(true);
   };
-  await showsMore();
+  await expectPictureChange();
   await tapField(await referenceBrowser.locateElement("input[type=password]"));
   await player.press("kuvo");
   await player.tap(await referenceBrowser.locateElement("main button"));
   await player.waitFor(hasTitle, "Home");
-  await showsMore();
+  await expectPictureChange();
 
   await referenceBrowser.logIn();
   await player.tap(await referenceBrowser.locateElement('nav a:text-is("Messages")'));
   await player.waitFor(hasTitle, "Messages");
-  await showsMore();
+  await expectPictureChange();
   await tapField(await referenceBrowser.locateElement("textarea", "messages.php"));
   await player.press("Soup at eight");
-  await player.press("ax", [control]);
+  await player.press("ax", [controlKey]);
   await expect.poll(() => player.runInPage(() => navigator.clipboard.readText())).toBe("Soup at eight");
 });

@@ -8,7 +8,7 @@ import type { Point } from "./fingers.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 /** Enables touch as on a phone and a readable clipboard, and disables the pages and dialogs of a first start. */
-const preferences = {
+const defaultPreferences = {
   "dom.w3c_touch_events.enabled": 1,
   "dom.events.testing.asyncClipboard": true,
   "browser.shell.checkDefaultBrowser": false,
@@ -28,14 +28,14 @@ interface ElementReference {
   sharedId: string;
 }
 
-async function waitUntilFound<T>(what: string, look: () => Promise<T>): Promise<NonNullable<T>> {
+async function waitUntilFound<T>(description: string, findValue: () => Promise<T>): Promise<NonNullable<T>> {
   const start = performance.now();
   while (performance.now() - start < maxWaitMs) {
-    const found = await look();
-    if (found) return found;
+    const value = await findValue();
+    if (value) return value;
     await pause(50);
   }
-  throw new Error(`Firefox doesn't come to ${what}`);
+  throw new Error(`Firefox doesn't come to ${description}`);
 }
 
 export const firefoxProgram = ["firefox", "firefox-esr"].find((name) => spawnSync("which", [name]).status === 0);
@@ -79,23 +79,23 @@ export class Firefox {
   static async start(
     program: string,
     viewport: { width: number; height: number },
-    more: Record<string, string | number | boolean> = {},
+    extraPreferences: Record<string, string | number | boolean> = {},
   ): Promise<Firefox> {
     const folder = mkdtempSync(join(tmpdir(), "kuvo-firefox-"));
-    const all = Object.entries({ ...preferences, ...more });
-    const lines = all.map(([name, value]) => `user_pref("${name}", ${JSON.stringify(value)});\n`);
+    const allPreferences = Object.entries({ ...defaultPreferences, ...extraPreferences });
+    const lines = allPreferences.map(([name, value]) => `user_pref("${name}", ${JSON.stringify(value)});\n`);
     writeFileSync(join(folder, "user.js"), lines.join(""));
     const args = ["--headless", "--no-remote", "--profile", folder, "--remote-debugging-port", "0"];
     const child = spawn(program, args, { stdio: ["ignore", "ignore", "pipe"] });
     raisePriority(child.pid!);
     const address = await new Promise<string>((done, fail) => {
-      let said = "";
+      let output = "";
       child.stderr.on("data", (part) => {
-        said += part;
-        const found = /BiDi listening on (ws:\S+)/.exec(said)?.[1];
-        if (found) done(found);
+        output += part;
+        const socketAddress = /BiDi listening on (ws:\S+)/.exec(output)?.[1];
+        if (socketAddress) done(socketAddress);
       });
-      child.on("exit", () => fail(new Error(`Firefox ended: ${said}`)));
+      child.on("exit", () => fail(new Error(`Firefox ended: ${output}`)));
     });
     const socket = new WebSocket(`${address}/session`);
     await new Promise((done) => socket.once("open", done));
@@ -138,12 +138,12 @@ export class Firefox {
   }
 
   /** Runs a function in the page. Its arguments and its result must be possible in JSON. */
-  async runInPage<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<Awaited<T>> {
+  async runInPage<T, A extends unknown[]>(pageFunction: (...args: A) => T, ...args: A): Promise<Awaited<T>> {
     const { result, exceptionDetails } = await this._send<{
       result?: { value: string };
       exceptionDetails?: { text: string };
     }>("script.callFunction", {
-      functionDeclaration: `async () => JSON.stringify([await (${work})(...${JSON.stringify(args)})])`,
+      functionDeclaration: `async () => JSON.stringify([await (${pageFunction})(...${JSON.stringify(args)})])`,
       target: { context: this._pageId },
       awaitPromise: true,
     });
@@ -152,30 +152,30 @@ export class Firefox {
   }
 
   /** Runs a function in the page again and again until it returns something. */
-  waitFor<T, A extends unknown[]>(work: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
-    return waitUntilFound(`${work} with ${JSON.stringify(args)}`, () => this.runInPage(work, ...args));
+  waitFor<T, A extends unknown[]>(pageFunction: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
+    return waitUntilFound(`${pageFunction} with ${JSON.stringify(args)}`, () => this.runInPage(pageFunction, ...args));
   }
 
   private _find(role: string, name: string): Promise<ElementReference> {
     const locator = { type: "accessibility", value: { role, name } };
     return waitUntilFound(`${role} "${name}"`, async () => {
-      const found = { context: this._pageId, locator, maxNodeCount: 1 };
-      const { nodes } = await this._send<{ nodes: ElementReference[] }>("browsingContext.locateNodes", found);
+      const locateParams = { context: this._pageId, locator, maxNodeCount: 1 };
+      const { nodes } = await this._send<{ nodes: ElementReference[] }>("browsingContext.locateNodes", locateParams);
       return nodes[0];
     });
   }
 
   /** Taps a point, or an element with this role and name once it exists. */
-  async tap(at: Point | { role: string; name: string }) {
-    const isPoint = "x" in at;
-    const origin = isPoint ? "viewport" : { type: "element", element: await this._find(at.role, at.name) };
-    const place = isPoint ? { x: Math.round(at.x), y: Math.round(at.y) } : { x: 0, y: 0 };
+  async tap(target: Point | { role: string; name: string }) {
+    const isPoint = "x" in target;
+    const origin = isPoint ? "viewport" : { type: "element", element: await this._find(target.role, target.name) };
+    const offset = isPoint ? { x: Math.round(target.x), y: Math.round(target.y) } : { x: 0, y: 0 };
     await this._performActions({
       type: "pointer",
       id: "finger",
       parameters: { pointerType: "touch" },
       actions: [
-        { type: "pointerMove", origin, ...place },
+        { type: "pointerMove", origin, ...offset },
         { type: "pointerDown", button: 0 },
         { type: "pointerUp", button: 0 },
       ],
@@ -184,13 +184,13 @@ export class Firefox {
 
   /** Presses these keys one after the other while the keys in `held` are down. */
   async press(keys: Iterable<string>, held: string[] = []) {
-    const down = (value: string) => ({ type: "keyDown", value });
-    const up = (value: string) => ({ type: "keyUp", value });
-    const pressed = [...keys].flatMap((key) => [down(key), up(key)]);
+    const createKeyDown = (value: string) => ({ type: "keyDown", value });
+    const createKeyUp = (value: string) => ({ type: "keyUp", value });
+    const keyActions = [...keys].flatMap((key) => [createKeyDown(key), createKeyUp(key)]);
     await this._performActions({
       type: "key",
       id: "keyboard",
-      actions: [...held.map(down), ...pressed, ...held.map(up)],
+      actions: [...held.map(createKeyDown), ...keyActions, ...held.map(createKeyUp)],
     });
   }
 
@@ -199,9 +199,9 @@ export class Firefox {
   }
 
   async end() {
-    const gone = new Promise((done) => this._process.once("exit", done));
+    const processExit = new Promise((done) => this._process.once("exit", done));
     await this._send("browser.close", {});
-    await gone;
+    await processExit;
     await rm(this._folder, { recursive: true, force: true });
   }
 }

@@ -4,18 +4,18 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { desktopSize, phoneSize, startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
 
-const shots = new URL("../shots/", import.meta.url).pathname;
+const screenshotFolder = new URL("../shots/", import.meta.url).pathname;
 
 async function checkAllThemes(page: Page, name: string) {
-  mkdirSync(shots, { recursive: true });
+  mkdirSync(screenshotFolder, { recursive: true });
   for (const theme of ["Dark", "Extra dark", "Light"]) {
     await page.getByRole("button", { name: `${theme} theme`, exact: true }).click();
-    await page.screenshot({ path: `${shots}${name}-${theme.toLowerCase().replace(" ", "-")}.png` });
+    await page.screenshot({ path: `${screenshotFolder}${name}-${theme.toLowerCase().replace(" ", "-")}.png` });
   }
 }
 
 /** Marks the dashboard's tour as finished, as it could cover the menu. */
-const settings = {
+const initialSettings = {
   kuvo_showCases: ["profile_bars", "profile_clock", "profile_kuvoBrowserButton"],
   zendraVesk_syncDeviceTheme: true,
 };
@@ -26,7 +26,7 @@ test.each([
   ["phone", phoneSize],
   ["desk", desktopSize],
 ] as const)("a new player starts, gives the key and is known from then on (%s)", async (name, size) => {
-  const app = await startApp({ browser: inject("browser"), size, settings });
+  const app = await startApp({ browser: inject("browser"), size, settings: initialSettings });
   onTestFinished(app.end);
   const { page, folder } = app;
   const field = page.getByLabel("API key", { exact: true });
@@ -56,7 +56,7 @@ test.each([
   await page.getByRole("link", { name: "Profile" }).waitFor();
 
   // Keeps the key if the game doesn't respond, and removes it if the game refuses it.
-  const getSectionsAfter = async (answer: object, says: string) => {
+  const getSectionsAfter = async (answer: object, expectedMessage: string) => {
     await controlGame(folder, "fault", { on: "", times: 100, ...answer });
     await page.reload();
     if (name === "phone") await openMenu(page);
@@ -64,7 +64,7 @@ test.each([
     // The focus moves from the closing menu to the section, so that keys scroll it.
     await page
       .locator(name === "phone" ? "main:focus" : "main")
-      .getByText(says)
+      .getByText(expectedMessage)
       .waitFor();
     if (name === "phone") await openMenu(page);
     return page.getByRole("link").allInnerTexts();
@@ -74,11 +74,11 @@ test.each([
 });
 
 test("works in the last browser version that old phones get", async () => {
-  const app = await startApp({ browser: inject("browser"), settings });
+  const app = await startApp({ browser: inject("browser"), settings: initialSettings });
   onTestFinished(app.end);
   const { page } = app;
   await page.addInitScript(() => {
-    const lacking: [object, string[]][] = [
+    const missingFeatures: [object, string[]][] = [
       [Promise, ["withResolvers"]],
       [URL, ["canParse", "parse"]],
       [Map, ["groupBy"]],
@@ -86,7 +86,7 @@ test("works in the last browser version that old phones get", async () => {
       [AbortSignal, ["any"]],
       [Element.prototype, ["checkVisibility"]],
     ];
-    for (const [owner, names] of lacking) for (const name of names) Reflect.deleteProperty(owner, name);
+    for (const [owner, names] of missingFeatures) for (const name of names) Reflect.deleteProperty(owner, name);
   });
   await page.reload();
   await page.getByRole("button", { name: "Use the local game's key" }).tap();

@@ -8,29 +8,29 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   const player = await Player.start({ browser: inject("browser"), settings });
   onTestFinished(() => player.end());
   const { app, page, fingers } = player;
-  const button = (name: string) => player.button(name);
+  const getButton = (name: string) => player.getButton(name);
   page.setDefaultTimeout(maxWaitMs);
-  const callGameControl = (call: string, sent: object) => controlGame(app.folder, call, sent);
+  const callGameControl = (call: string, body: object) => controlGame(app.folder, call, body);
   const setFault = (on: string, times: number) => callGameControl("fault", { on, times, answer: "502" });
   const waitForText = (text: string) => page.getByText(text).first().waitFor();
   const pullDown = () => fingers.swipe({ x: 200, y: 200 }, { x: 200, y: 500 });
-  const meerkat = page.getByRole("article", { name: "Plush Meerkat, South Africa" });
+  const meerkatCard = page.getByRole("article", { name: "Plush Meerkat, South Africa" });
 
   // No other player has reported the stocks of this country for a long time.
   await callGameControl("player", { player: "MaraQuill", travel: { to: "South Africa", seconds: 0 } });
   await player.openPath("page.php?sid=travel");
   await player.waitForTitle("South Africa");
-  await button("Travel home").waitFor();
+  await getButton("Travel home").waitFor();
   await callGameControl("player", { player: "MaraQuill", travel: { to: "Zendra", seconds: 0 } });
-  await button("Close browser").tap();
-  await button("Use the local game's key").tap();
+  await getButton("Close browser").tap();
+  await getButton("Use the local game's key").tap();
   // Uses the keyboard. The button lies where the key was loaded, and a second tap there would count as a double tap.
-  await button("Profile").press("Enter");
-  await button("Open Foreign Stocks page").tap();
-  await button("Filter").tap();
-  for (const name of ["ALL", "South Africa AFR", "Drugs"]) await button(name).tap();
-  await button("Close").tap();
-  await meerkat.getByText("now").waitFor();
+  await getButton("Profile").press("Enter");
+  await getButton("Open Foreign Stocks page").tap();
+  await getButton("Filter").tap();
+  for (const name of ["ALL", "South Africa AFR", "Drugs"]) await getButton(name).tap();
+  await getButton("Close").tap();
+  await meerkatCard.getByText("now").waitFor();
   expect(await page.getByRole("article").count()).toBe(4);
 
   await setFault("services/ovik", 2);
@@ -48,24 +48,24 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   await pullDown();
   await waitForText("PROVIDER OVIK");
 
-  await button("Details of Plush Meerkat, South Africa").tap();
-  await meerkat.getByText("Average restock time").waitFor();
-  await meerkat.getByRole("switch", { name: "Restock alert (auto)" }).tap();
+  await getButton("Details of Plush Meerkat, South Africa").tap();
+  await meerkatCard.getByText("Average restock time").waitFor();
+  await meerkatCard.getByRole("switch", { name: "Restock alert (auto)" }).tap();
   await waitForText("Your restocks notifications are OFF");
   // The message covers the list, but not its filters.
-  const [message, filters] = [
+  const [toastStack, filterSheet] = [
     page.locator(".k-toasts:not(.k-at-top)"),
     page.locator(".MuiDrawer-paper[data-layout-part]"),
   ];
-  const getMessageBottom = async () => (await message.boundingBox())!.y + (await message.boundingBox())!.height;
-  await button("Filter").tap();
+  const getMessageBottom = async () => (await toastStack.boundingBox())!.y + (await toastStack.boundingBox())!.height;
+  await getButton("Filter").tap();
   // Waits until the filters stand still, as the message doesn't reach them yet on their way up.
-  await button("Drugs").tap({ trial: true });
-  await expect.poll(async () => (await getMessageBottom()) < (await filters.boundingBox())!.y + 1).toBe(true);
+  await getButton("Drugs").tap({ trial: true });
+  await expect.poll(async () => (await getMessageBottom()) < (await filterSheet.boundingBox())!.y + 1).toBe(true);
   await page.reload();
-  await button("Open Foreign Stocks page").tap();
-  await button("Details of Plush Meerkat, South Africa").tap();
-  await expect.poll(() => meerkat.getByRole("switch").isChecked()).toBe(true);
-  await meerkat.getByRole("button", { name: "Travel agency: South Africa" }).tap();
+  await getButton("Open Foreign Stocks page").tap();
+  await getButton("Details of Plush Meerkat, South Africa").tap();
+  await expect.poll(() => meerkatCard.getByRole("switch").isChecked()).toBe(true);
+  await meerkatCard.getByRole("button", { name: "Travel agency: South Africa" }).tap();
   await player.waitForTitle("Travel Agency");
 });

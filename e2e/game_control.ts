@@ -6,13 +6,13 @@ const getControlUrl = async (folder: string, call: string) =>
 
 /** Changes the local game of an app with this folder: `await controlGame(folder, "clock", { step: 60 })`. */
 export async function controlGame(folder: string, call: string, body: unknown): Promise<unknown> {
-  const reply = await fetch(await getControlUrl(folder, call), {
+  const response = await fetch(await getControlUrl(folder, call), {
     method: "POST",
     headers: { "content-type": "application/json" },
     body: JSON.stringify(body),
   });
-  if (!reply.ok) throw new Error(`control/${call}: ${reply.status} ${await reply.text()}`);
-  return reply.json();
+  if (!response.ok) throw new Error(`control/${call}: ${response.status} ${await response.text()}`);
+  return response.json();
 }
 
 /** Returns all requests that the local game has received, from the app and from web pages. */

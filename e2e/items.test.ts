@@ -10,20 +10,20 @@ test("keeps a pinned item, opens a card in its place with the market's offers, a
   onTestFinished(app.end);
   const { page } = app;
   page.setDefaultTimeout(maxWaitMs);
-  const tap = (name: string) => page.getByRole("button", { name, exact: true }).tap();
-  const card = (name: string) => page.getByRole("article", { name, exact: true });
-  const getCardTop = async (name: string) => Math.round((await card(name).boundingBox())?.y ?? Number.NaN);
-  await tap("Use the local game's key");
+  const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).tap();
+  const getCard = (name: string) => page.getByRole("article", { name, exact: true });
+  const getCardTop = async (name: string) => Math.round((await getCard(name).boundingBox())?.y ?? Number.NaN);
+  await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await page.reload();
 
   // Waits until the card accepts taps, which it doesn't right after it has appeared.
-  await card("Ball of String").tap({ trial: true });
-  const { x, y } = (await card("Ball of String").boundingBox())!;
+  await getCard("Ball of String").tap({ trial: true });
+  const { x, y } = (await getCard("Ball of String").boundingBox())!;
   await (await Fingers.create(page)).swipe({ x: x + 320, y: y + 30 }, { x: x + 60, y: y + 30 });
-  const pin = page.locator(".k-swipe", { has: card("Ball of String") }).getByText("Pin");
-  await expect.poll(async () => (await pin.boundingBox())?.x, { timeout: maxWaitMs }).toBeLessThan(400);
-  await pin.tap();
+  const pinButton = page.locator(".k-swipe", { has: getCard("Ball of String") }).getByText("Pin");
+  await expect.poll(async () => (await pinButton.boundingBox())?.x, { timeout: maxWaitMs }).toBeLessThan(400);
+  await pinButton.tap();
   await page.getByText("PINNED ITEMS").waitFor();
   await page.reload();
   await page.getByText("PINNED ITEMS").waitFor();
@@ -38,14 +38,14 @@ test("keeps a pinned item, opens a card in its place with the market's offers, a
       );
   await expect.poll(getVisibleCards).not.toContain("Bag of Rivets");
   // Waits for these cards, too, as they have just appeared.
-  await card((await getVisibleCards())[1]!).tap({ trial: true });
-  const [above, opened, below] = (await getVisibleCards()) as [string, string, string];
-  const before = [await getCardTop(above), await getCardTop(opened), await getCardTop(below)];
-  await tap(`Details of ${opened}`);
-  await card(opened).getByText("Market").waitFor();
-  await expect.poll(() => getCardTop(below)).toBeGreaterThan(before[2]! + 50);
-  expect([await getCardTop(above), await getCardTop(opened)]).toEqual(before.slice(0, 2));
+  await getCard((await getVisibleCards())[1]!).tap({ trial: true });
+  const [cardAbove, openedCard, cardBelow] = (await getVisibleCards()) as [string, string, string];
+  const topsBefore = [await getCardTop(cardAbove), await getCardTop(openedCard), await getCardTop(cardBelow)];
+  await tapButton(`Details of ${openedCard}`);
+  await getCard(openedCard).getByText("Market").waitFor();
+  await expect.poll(() => getCardTop(cardBelow)).toBeGreaterThan(topsBefore[2]! + 50);
+  expect([await getCardTop(cardAbove), await getCardTop(openedCard)]).toEqual(topsBefore.slice(0, 2));
 
-  await tap(`Item market: ${opened}`);
+  await tapButton(`Item market: ${openedCard}`);
   await page.locator(".k-web:visible .k-title").waitFor();
 });

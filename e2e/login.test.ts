@@ -16,19 +16,19 @@ test("logs in to the game again when the game has ended the session, until the u
   const app = await startApp({ browser, settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page, folder } = app;
-  const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const clickButton = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const waitForTitle = (title: string) =>
     page.locator(".k-web:visible .k-title").getByText(title, { exact: true }).waitFor();
   const countAuthRequests = async () =>
     (await getGameRequests(folder)).filter(({ path }) => path.startsWith("/citywatch-auth.php")).length;
 
-  await tap("Use the local game's key");
+  await clickButton("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await controlGame(folder, "player", { player: "MaraQuill", email, captcha: true });
-  await tap("Open the login");
+  await clickButton("Open the login");
   await page.getByLabel("Email", { exact: true }).fill(email);
   await page.getByLabel("Password", { exact: true }).fill("kuvo");
-  await tap("LOGIN");
+  await clickButton("LOGIN");
 
   const picture = page.getByRole("dialog").locator(".k-picture");
   await picture.waitFor();
@@ -36,54 +36,54 @@ test("logs in to the game again when the game has ended the session, until the u
   const referenceBrowser = await ReferenceBrowser.create(browser, folder, (await picture.boundingBox())!);
   const fingers = await Fingers.create(page);
   const captcha = `mobileCaptcha.php?email=${encodeURIComponent(email)}`;
-  const field = await referenceBrowser.locateElement("input", captcha);
-  const isWriting = async () => {
-    await fingers.tap(field);
+  const captchaPoint = await referenceBrowser.locateElement("input", captcha);
+  const tapAndCountFocusedFields = async () => {
+    await fingers.tap(captchaPoint);
     await page.waitForTimeout(missedPressMs);
     return picture.locator(":focus").count();
   };
   // Tries again, as the picture may show a page that doesn't accept input yet.
-  await expect.poll(isWriting, { timeout: maxWaitMs, interval: 500 }).toBe(1);
+  await expect.poll(tapAndCountFocusedFields, { timeout: maxWaitMs, interval: 500 }).toBe(1);
   await page.keyboard.type("7");
   await page.keyboard.press("Enter");
   await page.getByText(`Logged in as ${email}`).waitFor();
   await referenceBrowser.close();
 
-  await tap("Browser");
+  await clickButton("Browser");
   await waitForTitle("Home");
   expect(await countAuthRequests()).toBe(1);
   await controlGame(folder, "player", { player: "MaraQuill", loggedOut: true });
   await page.locator(".k-web:visible .k-title").click();
-  const address = page.getByRole("textbox", { name: "Browse URL" });
-  await address.fill(`${referenceBrowser.site}/item.php`);
-  await address.press("Enter");
+  const addressField = page.getByRole("textbox", { name: "Browse URL" });
+  await addressField.fill(`${referenceBrowser.site}/item.php`);
+  await addressField.press("Enter");
   await waitForTitle("Items");
   expect(await countAuthRequests()).toBe(2);
-  const texts = readdirSync(folder, { recursive: true, withFileTypes: true })
+  const storedTexts = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((file) => file.isFile() && /documents|host$/.test(file.parentPath))
     // Skips temporary files, which may have been renamed by now.
     .filter(({ name }) => !name.endsWith(".being-written"))
     .map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
-  expect(texts.filter((text) => text.includes("citywatch-auth") && /hashutp=\w/.test(text))).toEqual([]);
+  expect(storedTexts.filter((text) => text.includes("citywatch-auth") && /hashutp=\w/.test(text))).toEqual([]);
 
-  await tap("Close browser");
+  await clickButton("Close browser");
   // The host keeps the web pages open for the reloaded client.
   await page.reload();
-  await tap("Menu");
+  await clickButton("Menu");
   await page.getByRole("link", { name: "Settings" }).click();
-  await tap("Open the login");
-  await tap("LOGOUT");
+  await clickButton("Open the login");
+  await clickButton("LOGOUT");
   await page.getByLabel("Email", { exact: true }).waitFor();
   await expect
     .poll(() => readFileSync(join(folder, "host", "cookies.json"), "utf8"), { timeout: maxWaitMs })
     .not.toContain("PHPSESSID");
-  await tap("Browser");
+  await clickButton("Browser");
   await waitForTitle("Login");
-  await tap("Close browser");
+  await clickButton("Close browser");
   await app.killHost();
-  const anew = page.waitForEvent("load");
+  const pageLoad = page.waitForEvent("load");
   await app.restartHost();
-  await anew;
-  await tap("Browser");
+  await pageLoad;
+  await clickButton("Browser");
   await waitForTitle("Login");
 });

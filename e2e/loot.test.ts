@@ -11,16 +11,16 @@ test("delivers a reminder of a boss's next level while the client is closed, and
   await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
   await app.page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   // Sets the time between two scheduled attacks on bosses, in seconds.
-  const round = 36_000;
-  await controlGame(app.folder, "clock", { set: (Math.ceil(Date.now() / 1000 / round) + 0.5) * round });
+  const roundSeconds = 36_000;
+  await controlGame(app.folder, "clock", { set: (Math.ceil(Date.now() / 1000 / roundSeconds) + 0.5) * roundSeconds });
   await controlGame(app.folder, "player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 3_600 } });
   await app.page.reload();
   const card = app.page.getByRole("article", { name: "Nanny Thistle" });
   await card.getByText("[HOSPITALIZED]").waitFor();
-  const bell = card.getByRole("button", { name: "for level 1 of Nanny Thistle" });
-  await bell.tap();
+  const reminderButton = card.getByRole("button", { name: "for level 1 of Nanny Thistle" });
+  await reminderButton.tap();
   await app.page.getByText(/Nanny Thistle loot level 1 notification set for/).waitFor();
-  expect(await bell.getAttribute("aria-pressed")).toBe("true");
+  expect(await reminderButton.getAttribute("aria-pressed")).toBe("true");
   await app.page.close();
 
   await controlGame(app.folder, "clock", { step: 3_601 });

@@ -14,42 +14,43 @@ import { type App, startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTours } from "./player.ts";
 
-const open = `#!/bin/sh
+const openCommandScript = `#!/bin/sh
 echo "$1" >> "$(dirname "$0")/../opened"
 `;
 
-const channel: Channel = { id: "test", name: "test", description: "" };
-const path = process.env.PATH;
-let desk: string;
+const testChannel: Channel = { id: "test", name: "test", description: "" };
+const originalPath = process.env.PATH;
+let desktopFolder: string;
 let desktop: TestDesktop;
 let app: App;
 
 beforeEach(async () => {
-  desk = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
-  mkdirSync(join(desk, "bin"));
-  for (const name of ["xdg-open", "open"]) writeFileSync(join(desk, "bin", name), open, { mode: 0o755 });
-  process.env.PATH = `${join(desk, "bin")}:${path}`;
-  desktop = await startTestDesktop(desk);
+  desktopFolder = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
+  mkdirSync(join(desktopFolder, "bin"));
+  for (const name of ["xdg-open", "open"])
+    writeFileSync(join(desktopFolder, "bin", name), openCommandScript, { mode: 0o755 });
+  process.env.PATH = `${join(desktopFolder, "bin")}:${originalPath}`;
+  desktop = await startTestDesktop(desktopFolder);
   app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   await app.page.getByRole("button", { name: "Use the local game's key" }).click();
   await app.page.getByText("MaraQuill").first().waitFor();
 });
 afterEach(async () => {
-  process.env.PATH = path;
+  process.env.PATH = originalPath;
   await app.end();
   await desktop.end();
-  await rm(desk, { recursive: true, force: true });
+  await rm(desktopFolder, { recursive: true, force: true });
 });
 
 /** Returns the addresses that were opened in the user's browser. */
 const getOpenedAddresses = async () =>
-  (await readFile(join(desk, "opened"), "utf8").catch(() => "")).split("\n").filter((line) => line !== "");
+  (await readFile(join(desktopFolder, "opened"), "utf8").catch(() => "")).split("\n").filter((line) => line !== "");
 const getNotificationTitles = () => desktop.notifications.map(({ title }) => title);
 
 /**
  * Closes the page and runs work through its platform interface, as the page itself would. Afterwards, no page is open.
  */
-async function withPageClosed(page: Page, work: (platform: Platform) => Promise<void>) {
+async function withPageClosed(page: Page, runWithPlatform: (platform: Platform) => Promise<void>) {
   const token = await page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   await page.close();
   const headers = { origin: new URL(app.url).origin };
@@ -64,13 +65,13 @@ async function withPageClosed(page: Page, work: (platform: Platform) => Promise<
   );
   const url = app.url.replace(/^http(.*)$/, "ws$1link");
   const options = { url, requestToken: async () => token, tabId: "test", isOpenedByUser: true };
-  const link = new HostConnection({ ...options, clientDevice: {} as never });
+  const connection = new HostConnection({ ...options, clientDevice: {} as never });
   // Takes over, as the host may not have noticed yet that the page is closed.
-  link.state.listen((state) => state === "elsewhere" && link.takeOver());
+  connection.state.listen((state) => state === "elsewhere" && connection.takeOver());
   try {
-    await work(await link.connect());
+    await runWithPlatform(await connection.connect());
   } finally {
-    link.close();
+    connection.close();
     vi.unstubAllGlobals();
   }
 }
@@ -83,9 +84,9 @@ async function closeApp(page: Page) {
 
 /** Taps the desktop notification with this title, and returns the page that opens. */
 async function tapNotification(title: string): Promise<Page> {
-  const before = (await getOpenedAddresses()).length;
+  const openedCount = (await getOpenedAddresses()).length;
   desktop.tapNotification(title);
-  await vi.waitFor(async () => expect(await getOpenedAddresses()).toHaveLength(before + 1));
+  await vi.waitFor(async () => expect(await getOpenedAddresses()).toHaveLength(openedCount + 1));
   const page = await app.context.newPage();
   // Other users of the machine can read this address, so it must contain no access code.
   const address = (await getOpenedAddresses()).at(-1)!;
@@ -100,51 +101,61 @@ test("delivers due notifications while the page is closed, and opens the right p
   await withPageClosed(app.page, async ({ notifications, alarms, settings }) => {
     await settings.put("kuvo_defaultBrowser", "external");
     const at = Date.now() + 1500;
-    await notifications.schedule({ purpose: "test", id: 1, title: "Energy", body: "", payload: "energy", channel, at });
+    await notifications.schedule({
+      purpose: "test",
+      id: 1,
+      title: "Energy",
+      body: "",
+      payload: "energy",
+      channel: testChannel,
+      at,
+    });
     await alarms.set({ id: "a", kind: "alarm", at, message: "Land", vibrate: true, silent: false });
   });
-  const push = ["host/commands/push.ts", "Alerts stocks", "TCS rose", "--title", "Shares", "--data", app.folder];
-  await promisify(execFile)(process.execPath, push, { cwd: resolve(import.meta.dirname, "..") });
+  const pushCommand = ["host/commands/push.ts", "Alerts stocks", "TCS rose", "--title", "Shares", "--data", app.folder];
+  await promisify(execFile)(process.execPath, pushCommand, { cwd: resolve(import.meta.dirname, "..") });
   await vi.waitFor(() => expect(getNotificationTitles().sort()).toEqual(["Alarm", "Energy", "Shares"]));
 
-  const stocks = await tapNotification("Shares");
+  const stockAlertPage = await tapNotification("Shares");
   // The alarm rings until the user stops it, although no page was open when it began.
-  await stocks.getByRole("button", { name: "Stop", includeHidden: true }).dispatchEvent("click");
-  const update = stocks.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
-  await update.getByText("TCS rose", { exact: true }).click();
-  await update.getByRole("button", { name: "Close" }).click();
-  await closeApp(stocks);
+  await stockAlertPage.getByRole("button", { name: "Stop", includeHidden: true }).dispatchEvent("click");
+  const stockAlertDialog = stockAlertPage.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
+  await stockAlertDialog.getByText("TCS rose", { exact: true }).click();
+  await stockAlertDialog.getByRole("button", { name: "Close" }).click();
+  await closeApp(stockAlertPage);
 
-  const games: string[] = [];
-  app.context.on("page", (page) => page.on("domcontentloaded", () => games.push(new URL(page.url()).pathname)));
-  const energy = await tapNotification("Energy");
-  const open = energy.getByRole("button", { name: "Open", exact: true });
+  const openedGamePaths: string[] = [];
+  app.context.on("page", (page) =>
+    page.on("domcontentloaded", () => openedGamePaths.push(new URL(page.url()).pathname)),
+  );
+  const energyPage = await tapNotification("Energy");
+  const openButton = energyPage.getByRole("button", { name: "Open", exact: true });
   await vi.waitFor(
     async () => {
       // Confirms, as a browser that blocks popups asks first.
-      if (await open.isVisible()) await open.click();
-      expect(games).toContain("/gym.php");
+      if (await openButton.isVisible()) await openButton.click();
+      expect(openedGamePaths).toContain("/gym.php");
     },
     { interval: 200 },
   );
-  await closeApp(energy);
+  await closeApp(energyPage);
 
-  const next = await app.context.newPage();
-  await next.goto(await app.createAccessUrl());
-  await next.getByRole("button", { name: "Menu", includeHidden: true }).first().waitFor({ state: "attached" });
-  await next.waitForTimeout(1500);
+  const nextPage = await app.context.newPage();
+  await nextPage.goto(await app.createAccessUrl());
+  await nextPage.getByRole("button", { name: "Menu", includeHidden: true }).first().waitFor({ state: "attached" });
+  await nextPage.waitForTimeout(1500);
   // The gym and the stock alert don't open a second time, and nothing else is waiting.
-  expect(games.filter((path) => path !== "/")).toEqual(["/gym.php"]);
-  expect(await next.getByRole("button", { name: "Open", exact: true }).count()).toBe(0);
-  expect(await next.getByRole("dialog", { name: "Alarm" }).count()).toBe(0);
-  expect(await next.getByRole("dialog", { name: "STOCK MARKET UPDATE!" }).count()).toBe(0);
-  expect(await next.getByRole("button", { name: /^Notifications, / }).count()).toBe(0);
+  expect(openedGamePaths.filter((path) => path !== "/")).toEqual(["/gym.php"]);
+  expect(await nextPage.getByRole("button", { name: "Open", exact: true }).count()).toBe(0);
+  expect(await nextPage.getByRole("dialog", { name: "Alarm" }).count()).toBe(0);
+  expect(await nextPage.getByRole("dialog", { name: "STOCK MARKET UPDATE!" }).count()).toBe(0);
+  expect(await nextPage.getByRole("button", { name: /^Notifications, / }).count()).toBe(0);
 });
 
 test("delivers notifications that were due while the host was down once, marked as late", async () => {
   await withPageClosed(app.page, async ({ notifications }) => {
     const at = Date.now() + 1000;
-    await notifications.schedule({ purpose: "test", id: 1, title: "Travel", body: "", channel, at });
+    await notifications.schedule({ purpose: "test", id: 1, title: "Travel", body: "", channel: testChannel, at });
   });
   await app.killHost();
   await new Promise((done) => setTimeout(done, 12_000));
@@ -174,8 +185,8 @@ test("follows a flight from take-off, reports the landing while the page is clos
   await controlGame(folder, "clock", { step: 18 * 60 });
   await vi.waitFor(() => expect(getNotificationTitles()).toEqual(["ZENDRA TRAVEL"]));
 
-  const back = await tapNotification("ZENDRA TRAVEL");
-  await back.locator(".k-web:visible .k-title").getByText("Login", { exact: true }).waitFor();
+  const travelPage = await tapNotification("ZENDRA TRAVEL");
+  await travelPage.locator(".k-web:visible .k-title").getByText("Login", { exact: true }).waitFor();
 });
 
 test("opens the reply field for a chat message that came while the page was closed", async () => {
@@ -188,9 +199,9 @@ test("opens the reply field for a chat message that came while the page was clos
   const says = { text: "Who is in?" };
   await controlGame(folder, "player", { player: "InesCalloway", says });
   await vi.waitFor(() => expect(getNotificationTitles()).toContain("InesCalloway (faction)"));
-  const answering = await tapNotification("InesCalloway (faction)");
-  await answering.getByPlaceholder("Type your reply").fill("I am");
-  await answering.getByRole("button", { name: "Send", exact: true }).click();
+  const replyPage = await tapNotification("InesCalloway (faction)");
+  await replyPage.getByPlaceholder("Type your reply").fill("I am");
+  await replyPage.getByRole("button", { name: "Send", exact: true }).click();
   // She answers, so the message has reached her.
-  await answering.getByText("Got it.").first().waitFor();
+  await replyPage.getByText("Got it.").first().waitFor();
 });

@@ -5,10 +5,10 @@ import { Player } from "./player.ts";
 let player: Player;
 beforeEach(async () => {
   player = await Player.start({ browser: inject("browser") });
-  await player.button("Close browser").tap();
-  await player.button("Use the local game's key").tap();
+  await player.getButton("Close browser").tap();
+  await player.getButton("Use the local game's key").tap();
   await player.page.getByText("MaraQuill").first().waitFor();
-  await player.button("Browser").tap();
+  await player.getButton("Browser").tap();
 });
 afterEach(() => player.end());
 
@@ -27,8 +27,8 @@ test("warns about unused energy before a flight, and flies home from abroad with
 
   await changePlayer({ travel: { to: "Mexico", seconds: 0 } });
   await player.openPath("travelagency.php");
-  await player.button("Travel home").tap();
-  await player.button("Tap again to travel home").tap();
+  await player.getButton("Travel home").tap();
+  await player.getButton("Tap again to travel home").tap();
   await player.waitForTitle("Traveling");
 });
 
@@ -38,7 +38,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
   await referenceBrowser.page.goto(`${referenceBrowser.site}/shops.php?step=candy`);
   const getWalletMoney = async () =>
     Number(await referenceBrowser.page.locator("#user-money").getAttribute("data-money"));
-  const before = await getWalletMoney();
+  const moneyBefore = await getWalletMoney();
   const card = referenceBrowser.page.locator(".item-desc").filter({ hasText: "Toffee Anchor" });
   const price = Number((await card.locator(".price").innerText()).replace(/\D/g, ""));
   const getCardPoint = async (selector: string, x: number) => {
@@ -49,45 +49,45 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     };
   };
   // The button stands right behind the price.
-  const max = await getCardPoint(".price", (await card.locator(".price").boundingBox())!.width + 16);
-  const [field, buy] = [await getCardPoint("input", 10), await getCardPoint("button", 10)];
+  const maxButtonPoint = await getCardPoint(".price", (await card.locator(".price").boundingBox())!.width + 16);
+  const [amountFieldPoint, buyButtonPoint] = [await getCardPoint("input", 10), await getCardPoint("button", 10)];
   const getAmount = async () => {
-    await fingers.tap(max);
-    await fingers.tap(field);
+    await fingers.tap(maxButtonPoint);
+    await fingers.tap(amountFieldPoint);
     await page.waitForTimeout(300);
     return player.focusedFieldText;
   };
   await expect.poll(getAmount).toBe("100");
-  await player.tapPoint(buy);
+  await player.tapPoint(buyButtonPoint);
   await expect
     .poll(async () => {
       await referenceBrowser.page.reload();
       return getWalletMoney();
     })
-    .toBe(before - 100 * price);
+    .toBe(moneyBefore - 100 * price);
 
   // Opens a page where nothing covers the points above.
   await player.openPath("shops.php?step=candy");
   await expect.poll(getAmount).toBe("100");
-  await player.button("Close browser").tap();
-  await player.button("Advanced browser settings").tap();
+  await player.getButton("Close browser").tap();
+  await player.getButton("Advanced browser settings").tap();
   await page.getByRole("switch", { name: "Enable BUY MAX in city shops" }).tap();
-  await player.button("Browser").last().tap();
+  await player.getButton("Browser").last().tap();
   await player.waitForTitle("Sweet Shop");
   // Typed amounts stay when the button is removed.
-  const typed = async () => {
-    await player.tapPoint(field);
+  const typeAmount = async () => {
+    await player.tapPoint(amountFieldPoint);
     await page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await page.keyboard.type("7");
     return getAmount();
   };
-  await expect.poll(typed).toContain("7");
+  await expect.poll(typeAmount).toContain("7");
 });
 
 test("opens a vault for a trade's money and returns to the trade with the first button", async () => {
   const { page } = player;
   await player.openPath("trade.php");
-  await player.button("Vaults").tap();
+  await player.getButton("Vaults").tap();
   await page.getByRole("menuitem", { name: "Personal vault", exact: true }).tap();
   await player.waitForTitle("Properties");
   // The way back also works after a visit to another page.
@@ -95,7 +95,7 @@ test("opens a vault for a trade's money and returns to the trade with the first 
   await player.waitForTitle("City");
   await player.swipeBar(200);
   await player.waitForTitle("Properties");
-  await player.button("Back").tap();
+  await player.getButton("Back").tap();
   await player.waitForTitle("Trade");
-  await player.button("Close browser").waitFor();
+  await player.getButton("Close browser").waitFor();
 });

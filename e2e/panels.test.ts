@@ -5,8 +5,8 @@ import { Player } from "./player.ts";
 
 let player: Player;
 beforeEach(async () => {
-  const jail = JSON.stringify({ levelMin: 30, levelMax: 70 });
-  player = await Player.start({ browser: inject("browser"), settings: { kuvo_jailOptions: jail } });
+  const jailFilters = JSON.stringify({ levelMin: 30, levelMax: 70 });
+  player = await Player.start({ browser: inject("browser"), settings: { kuvo_jailOptions: jailFilters } });
 });
 afterEach(() => player.end());
 
@@ -25,9 +25,9 @@ async function getRequests(path: string): Promise<unknown[]> {
 test("keeps the jail's filters and quick actions when the list changes page and after a reload", async () => {
   const { page, referenceBrowser } = player;
   await player.openPath("jailview.php");
-  await player.button(/^Quick bail: OFF/).tap();
+  await player.getButton(/^Quick bail: OFF/).tap();
   await page.getByLabel("Quick bust").tap();
-  await player.button(/^JAIL/).tap();
+  await player.getButton(/^JAIL/).tap();
 
   /** Changes the list in the reference browser to what the filters should show. */
   const applyFilters = async () => {
@@ -60,10 +60,10 @@ test("keeps the jail's filters and quick actions when the list changes page and 
   await referenceBrowser.page.goto(`${referenceBrowser.site}/jailview.php`);
   await applyFilters();
   await expect.poll(matchesReference).toBe(true);
-  const turn = "[data-turn]:nth-child(2)";
-  await player.tapElement(turn);
-  await referenceBrowser.page.locator(turn).click();
-  await referenceBrowser.page.locator(`${turn}[aria-current]`).waitFor();
+  const nextPageSelector = "[data-turn]:nth-child(2)";
+  await player.tapElement(nextPageSelector);
+  await referenceBrowser.page.locator(nextPageSelector).click();
+  await referenceBrowser.page.locator(`${nextPageSelector}[aria-current]`).waitFor();
   await applyFilters();
   await expect.poll(matchesReference).toBe(true);
   await bustFirstPrisoner();
@@ -80,22 +80,22 @@ test("shows no panels on an error page", async () => {
   await expect.poll(getPanelNames).toEqual(["JAIL"]);
   const { folder } = player.app;
   await controlGame(folder, "fault", { on: "jailview.php", times: 1000, answer: "502" });
-  await player.button("Reload").tap();
+  await player.getButton("Reload").tap();
   await expect.poll(getPanelNames).toEqual([]);
   await controlGame(folder, "fault", { on: "jailview.php", times: 0 });
-  await player.button("Reload").tap();
+  await player.getButton("Reload").tap();
   await expect.poll(getPanelNames).toEqual(["JAIL"]);
 });
 
 test("shows the right panels on each page of the game, however slowly it loads", async () => {
-  await player.button("Close browser").tap();
-  await player.button("Use the local game's key").tap();
+  await player.getButton("Close browser").tap();
+  await player.getButton("Use the local game's key").tap();
   await player.page.getByText("MaraQuill").first().waitFor();
-  await player.button("Browser").tap();
-  const steps = Number(process.env.KUVO_STEPS ?? 24);
+  await player.getButton("Browser").tap();
+  const stepCount = Number(process.env.KUVO_STEPS ?? 24);
   const { page, app } = player;
   /** Pages of the game with their expected panels. `from`: a page that links to this one. */
-  const places: { path: string; from?: string; shows: string[] }[] = [
+  const gamePages: { path: string; from?: string; shows: string[] }[] = [
     { path: "crimes.php", from: "index.php", shows: ["Quick crimes"] },
     { path: "gym.php", from: "index.php", shows: ["Gym gains"] },
     { path: "city.php", from: "index.php", shows: ["City Finder"] },
@@ -109,33 +109,34 @@ test("shows the right panels on each page of the game, however slowly it loads",
     { path: "profiles.php?XID=2423757", shows: ["About OdetteMarsh"] },
   ];
   /** Opens a page on a slow connection. Repeats a tap on a link that isn't drawn yet. */
-  const go = async (path: string, n: number, act: () => Promise<void>) => {
+  const openSlowly = async (path: string, n: number, openPage: () => Promise<void>) => {
     const file = `/${path.split("#")[0]}`;
-    const before = (await getRequests(file)).length;
+    const requestCountBefore = (await getRequests(file)).length;
     await controlGame(app.folder, "fault", { on: `www${file}`, times: 1, seconds: seededRandom("slow", n) });
-    const tried = async () => {
-      await act();
-      for (let look = 0; look < 20 && (await getRequests(file)).length === before; look++)
+    const tryToOpen = async () => {
+      await openPage();
+      for (let attempt = 0; attempt < 20 && (await getRequests(file)).length === requestCountBefore; attempt++)
         await page.waitForTimeout(150);
       return (await getRequests(file)).length;
     };
-    await expect.poll(tried, { message: `step ${n}: ${path} is asked for` }).toBeGreaterThan(before);
+    await expect.poll(tryToOpen, { message: `step ${n}: ${path} is asked for` }).toBeGreaterThan(requestCountBefore);
   };
-  for (let n = 0; n < steps; n++) {
-    const place = seededPick(places, "walk", n);
-    const { from } = place;
-    if (!from || seededRandom("link", n) < 0.4) await go(place.path, n, () => player.openPath(place.path));
+  for (let n = 0; n < stepCount; n++) {
+    const gamePage = seededPick(gamePages, "walk", n);
+    const { from } = gamePage;
+    if (!from || seededRandom("link", n) < 0.4)
+      await openSlowly(gamePage.path, n, () => player.openPath(gamePage.path));
     else {
-      await go(from, n, () => player.openPath(from));
+      await openSlowly(from, n, () => player.openPath(from));
       await expect.poll(getPanelNames).toEqual(from === "city.php" ? ["City Finder"] : []);
-      await go(place.path, n, () =>
-        player.tapElement(`main a[href="${place.path}"], nav a[href="${place.path}"]`, from),
+      await openSlowly(gamePage.path, n, () =>
+        player.tapElement(`main a[href="${gamePage.path}"], nav a[href="${gamePage.path}"]`, from),
       );
     }
     // In some steps, the user leaves the page before it has loaded.
     if (seededRandom("hurry", n) < 0.3) continue;
-    await expect.poll(getPanelNames, { message: `step ${n}: ${place.path}` }).toEqual(place.shows);
+    await expect.poll(getPanelNames, { message: `step ${n}: ${gamePage.path}` }).toEqual(gamePage.shows);
     await page.waitForTimeout(300);
-    expect(await getPanelNames(), `step ${n}: ${place.path}, a moment later`).toEqual(place.shows);
+    expect(await getPanelNames(), `step ${n}: ${gamePage.path}, a moment later`).toEqual(gamePage.shows);
   }
 });

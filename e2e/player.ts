@@ -27,7 +27,7 @@ export const finishedTours = [
   "foreign_swipeToHide",
 ];
 
-interface Options {
+interface PlayerOptions {
   browser: string | Browser;
   size?: { width: number; height: number };
   settings?: Record<string, SettingValue>;
@@ -38,7 +38,13 @@ interface Options {
  * shown.
  */
 export function trackPictureMessages(page: Page) {
-  const messages = { value: "", drawn: 0, shownFrom: Number.POSITIVE_INFINITY, shownAt: 0, onMissed: () => {} };
+  const messages = {
+    focusedFieldText: "",
+    drawn: 0,
+    shownFrom: Number.POSITIVE_INFINITY,
+    shownAt: 0,
+    onMissed: () => {},
+  };
   page.on("websocket", (line) => {
     if (!line.url().includes("/pictures")) return;
     messages.drawn = 0;
@@ -49,12 +55,12 @@ export function trackPictureMessages(page: Page) {
       if (request.is === "show") messages.shownFrom = Number.POSITIVE_INFINITY;
     });
     line.on("framereceived", ({ payload }) => {
-      const news = typeof payload === "string" ? JSON.parse(payload) : {};
-      if (news.is === "focus") messages.value = news.field?.value ?? "";
-      if (news.is === "missed") messages.onMissed();
+      const message = typeof payload === "string" ? JSON.parse(payload) : {};
+      if (message.is === "focus") messages.focusedFieldText = message.field?.value ?? "";
+      if (message.is === "missed") messages.onMissed();
       // A new document exists, but isn't on the screen yet.
-      if (news.is === "listGone") messages.shownFrom = Number.POSITIVE_INFINITY;
-      if (news.is === "document") Object.assign(messages, { shownFrom: news.from, shownAt: performance.now() });
+      if (message.is === "listGone") messages.shownFrom = Number.POSITIVE_INFINITY;
+      if (message.is === "document") Object.assign(messages, { shownFrom: message.from, shownAt: performance.now() });
     });
   });
   return messages;
@@ -96,11 +102,15 @@ export class Player {
   }
 
   /** Starts the app, opens its browser and logs in to the local game. */
-  static async start({ browser, size = phoneSize, settings = {} }: Options): Promise<Player> {
-    const client = typeof browser === "string" ? await chromium.connect(browser) : browser;
-    const app = await startApp({ browser: client, size, settings: { kuvo_showCases: finishedTours, ...settings } });
+  static async start({ browser, size = phoneSize, settings = {} }: PlayerOptions): Promise<Player> {
+    const connectedBrowser = typeof browser === "string" ? await chromium.connect(browser) : browser;
+    const app = await startApp({
+      browser: connectedBrowser,
+      size,
+      settings: { kuvo_showCases: finishedTours, ...settings },
+    });
     try {
-      return await Player._logIn(client, app);
+      return await Player._logIn(connectedBrowser, app);
     } catch (error) {
       await app.end();
       throw error;
@@ -130,32 +140,32 @@ export class Player {
   get titleBar(): Locator {
     return this.page.locator(".k-web:visible .k-title");
   }
-  button(name: string | RegExp): Locator {
+  getButton(name: string | RegExp): Locator {
     return this.page.getByRole("button", { name, exact: true });
   }
 
   /** Text in the focused field of the web page. Dots for a password. */
   get focusedFieldText(): string {
-    return this._pictureMessages.value;
+    return this._pictureMessages.focusedFieldText;
   }
 
   /**
    * Whether the picture of the web page looks the same as the page in an ordinary browser, apart from its sharpness.
    */
   async matchesReference(): Promise<boolean> {
-    const plain = (await this.referenceBrowser.page.screenshot()).toString("base64");
+    const referenceScreenshot = (await this.referenceBrowser.page.screenshot()).toString("base64");
     return this.page.evaluate(async (png) => {
       const bytes = Uint8Array.from(atob(png), (letter) => letter.charCodeAt(0));
       const pictures = [...document.querySelectorAll<HTMLCanvasElement>(".k-picture canvas")];
-      const shown = pictures.find((one) => one.checkVisibility({ visibilityProperty: true }))!;
-      const [one, other] = [shown, await createImageBitmap(new Blob([bytes]))].map((picture) => {
+      const visibleCanvas = pictures.find((one) => one.checkVisibility({ visibilityProperty: true }))!;
+      const [one, other] = [visibleCanvas, await createImageBitmap(new Blob([bytes]))].map((picture) => {
         const small = new OffscreenCanvas(40, 80).getContext("2d")!;
         small.imageSmoothingQuality = "high";
         small.drawImage(picture, 0, 0, 40, 80);
         return small.getImageData(0, 0, 40, 80).data;
       });
       return one!.every((shade, at) => Math.abs(shade - other![at]!) < 40);
-    }, plain);
+    }, referenceScreenshot);
   }
 
   /** Whether this colour occurs anywhere in the picture of the web page. */
@@ -165,9 +175,9 @@ export class Player {
       const { width, height } = pictures[0]!;
       return pictures.some((picture) => {
         if (!picture.checkVisibility({ visibilityProperty: true })) return false;
-        const copy = new OffscreenCanvas(width, height).getContext("2d")!;
-        copy.drawImage(picture, 0, 0, width, height);
-        const { data } = copy.getImageData(0, 0, width, height);
+        const canvasCopy = new OffscreenCanvas(width, height).getContext("2d")!;
+        canvasCopy.drawImage(picture, 0, 0, width, height);
+        const { data } = canvasCopy.getImageData(0, 0, width, height);
         for (let at = 0; at < data.length; at += 4) {
           if (wanted.every((shade, part) => Math.abs(shade - data[at + part]!) < 24)) return true;
         }
@@ -191,13 +201,13 @@ export class Player {
   async tapPoint(place: Point) {
     const { fingers, page } = this;
     await fingers.tap(place);
-    const { touchCount: touches } = fingers;
-    const again = async () => {
+    const { touchCount: touchCountBefore } = fingers;
+    const retryTap = async () => {
       await page.waitForTimeout(minVisibleMs);
-      if (fingers.touchCount === touches) await this.tapPoint(place);
+      if (fingers.touchCount === touchCountBefore) await this.tapPoint(place);
     };
     // Ignores errors, as the test may be over by then.
-    this._pictureMessages.onMissed = () => void again().catch(() => undefined);
+    this._pictureMessages.onMissed = () => void retryTap().catch(() => undefined);
   }
   /** Waits until the newest document of the web page is on the screen. */
   async waitUntilVisible() {
@@ -248,17 +258,17 @@ export class Player {
   }
 
   /** Swipes over the title bar: to the right to go back, to the left to go forward. */
-  async swipeBar(by: number, at: Point = { x: 200, y: 25 }) {
-    await this.fingers.swipe({ x: at.x - by / 2, y: at.y }, { x: at.x + by / 2, y: at.y });
+  async swipeBar(distance: number, middle: Point = { x: 200, y: 25 }) {
+    await this.fingers.swipe({ x: middle.x - distance / 2, y: middle.y }, { x: middle.x + distance / 2, y: middle.y });
   }
 
   /** Stops the host, changes settings and starts the host again. Waits until the client has reloaded itself. */
   async restartWithSettings(settings: Record<string, SettingValue> = {}) {
     await this.app.killHost();
     await createSettings({ folder: this.app.folder } as HostContext).putAll(Object.entries(settings));
-    const anew = this.page.waitForEvent("load");
+    const pageLoad = this.page.waitForEvent("load");
     await this.app.restartHost();
-    await anew;
+    await pageLoad;
   }
 
   async end() {

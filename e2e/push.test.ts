@@ -15,29 +15,35 @@ import { finishedTours } from "./player.ts";
 
 /** Starts a push service for this Firefox. Hosts send messages to one end, and the browser listens at the other. */
 async function startPushService(folder: string) {
-  const lines = new Map<string, WebSocket>();
-  const posts = await startPushServer(folder, ({ path, body }) => {
+  const socketByChannel = new Map<string, WebSocket>();
+  const pushServer = await startPushServer(folder, ({ path, body }) => {
     const channelID = path.slice(1);
     const data = body.toString("base64url");
     const headers = { encoding: "aes128gcm" };
-    const push = { messageType: "notification", channelID, version: randomBytes(8).toString("hex"), data, headers };
-    lines.get(channelID)?.send(JSON.stringify(push));
+    const notification = {
+      messageType: "notification",
+      channelID,
+      version: randomBytes(8).toString("hex"),
+      data,
+      headers,
+    };
+    socketByChannel.get(channelID)?.send(JSON.stringify(notification));
     return [201];
   });
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
-  server.on("connection", (line) => {
-    line.on("message", (data) => {
+  server.on("connection", (socket) => {
+    socket.on("message", (data) => {
       const { messageType, channelID } = JSON.parse(String(data));
-      const answer = { messageType, status: 200, channelID };
+      const commonFields = { messageType, status: 200, channelID };
       const hello = { uaid: randomBytes(16).toString("hex"), use_webpush: true, broadcasts: {} };
-      if (messageType === "register") lines.set(channelID, line);
-      const more = { hello, register: { pushEndpoint: `${posts.url}/${channelID}` } }[String(messageType)];
-      line.send(JSON.stringify({ ...answer, ...more }));
+      if (messageType === "register") socketByChannel.set(channelID, socket);
+      const extraFields = { hello, register: { pushEndpoint: `${pushServer.url}/${channelID}` } }[String(messageType)];
+      socket.send(JSON.stringify({ ...commonFields, ...extraFields }));
     });
   });
   await new Promise((done) => server.once("listening", done));
   return {
-    certificate: posts.certificate,
+    certificate: pushServer.certificate,
     preferences: {
       "dom.push.serverURL": `ws://127.0.0.1:${(server.address() as AddressInfo).port}/`,
       "dom.push.testing.allowInsecureServerURL": true,
@@ -47,21 +53,21 @@ async function startPushService(folder: string) {
       "permissions.default.desktop-notification": 1,
     },
     /** Closes all connections. The browser reconnects at once and has to request new addresses. */
-    forgetAll() {
+    closeAllConnections() {
       for (const line of server.clients) line.terminate();
-      lines.clear();
+      socketByChannel.clear();
     },
     async end() {
       for (const line of server.clients) line.terminate();
       server.close();
-      await posts.end();
+      await pushServer.end();
     },
   };
 }
 
 const hasText = (text: string) => document.body.textContent.includes(text);
 /** Presses a button by its label, as Firefox needs half a minute to find one by its role among so many. */
-const press = (label: string) => {
+const pressButton = (label: string) => {
   const button = document.querySelector<HTMLElement>(`[aria-label="${label}"]`);
   button?.click();
   return button !== null;
@@ -73,9 +79,9 @@ test.skipIf(!firefoxProgram)(
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "kuvo-push-"));
     onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20 }));
-    const service = await startPushService(folder);
-    onTestFinished(service.end);
-    writeFileSync(join(folder, "trusted.pem"), service.certificate);
+    const pushService = await startPushService(folder);
+    onTestFinished(pushService.end);
+    writeFileSync(join(folder, "trusted.pem"), pushService.certificate);
     vi.stubEnv("NODE_EXTRA_CA_CERTS", join(folder, "trusted.pem"));
     // Disables desktop notifications, so that the alert can only be a push.
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(folder, "none")}`);
@@ -84,9 +90,9 @@ test.skipIf(!firefoxProgram)(
     vi.unstubAllEnvs();
     const address = await app.createAccessUrl();
     await app.page.close();
-    const screen = await startTestDesktop(folder);
-    onTestFinished(screen.end);
-    const player = await Firefox.start(firefoxProgram!, phoneSize, service.preferences);
+    const testDesktop = await startTestDesktop(folder);
+    onTestFinished(testDesktop.end);
+    const player = await Firefox.start(firefoxProgram!, phoneSize, pushService.preferences);
     onTestFinished(() => player.end());
 
     await player.open(address);
@@ -97,25 +103,25 @@ test.skipIf(!firefoxProgram)(
     await controlGame(app.folder, "clock", { step: 20 });
     await player.tap({ role: "button", name: "Menu" });
     await player.tap({ role: "link", name: "Profile" });
-    await player.waitFor(press, "Tap to activate notification energy");
+    await player.waitFor(pressButton, "Tap to activate notification energy");
     await player.waitFor(hasText, "Arrives on this device");
     await player.closePage();
 
     const readSubscriptions = () => readFile(join(app.folder, "host", "push_subscriptions.json"), "utf8");
-    const before = await readSubscriptions();
-    service.forgetAll();
-    await expect.poll(readSubscriptions).not.toBe(before);
+    const subscriptionsBefore = await readSubscriptions();
+    pushService.closeAllConnections();
+    await expect.poll(readSubscriptions).not.toBe(subscriptionsBefore);
     await controlGame(app.folder, "clock", { step: 1200 });
-    await expect.poll(() => screen.notifications).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
+    await expect.poll(() => testDesktop.notifications).toEqual([{ title: "ZENDRA ENERGY", body: expect.any(String) }]);
     // Opens the app on another device. A tap on an alert then takes it over without asking.
-    const desk = await app.context.newPage();
-    await desk.goto(await app.createAccessUrl());
-    await desk.getByRole("button", { name: "Menu", exact: true }).click();
-    screen.tapNotification("ZENDRA ENERGY");
+    const desktopPage = await app.context.newPage();
+    await desktopPage.goto(await app.createAccessUrl());
+    await desktopPage.getByRole("button", { name: "Menu", exact: true }).click();
+    testDesktop.tapNotification("ZENDRA ENERGY");
     await player.followPage();
     // The gym requires a login to the game.
     await player.waitFor(hasTitle, "Login");
-    await desk.getByRole("heading", { name: "In use elsewhere" }).waitFor();
+    await desktopPage.getByRole("heading", { name: "In use elsewhere" }).waitFor();
 
     await app.createAccessUrl("--sign-out");
     expect(await readSubscriptions()).toBe("{}");

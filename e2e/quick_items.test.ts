@@ -6,10 +6,10 @@ test("uses an item once for each tap, and ends the selection of items when the p
   const player = await Player.start({ browser: inject("browser") });
   onTestFinished(() => player.end());
   const { page, referenceBrowser } = player;
-  await player.button("Close browser").tap();
-  await player.button("Use the local game's key").tap();
+  await player.getButton("Close browser").tap();
+  await player.getButton("Use the local game's key").tap();
   await page.getByText("MaraQuill").first().waitFor();
-  await player.button("Browser").tap();
+  await player.getButton("Browser").tap();
 
   const panel = page.getByRole("region", { name: "Quick items" });
   const getItemButton = (name: string | RegExp) => panel.getByRole("button", { name, exact: true });
@@ -20,26 +20,26 @@ test("uses an item once for each tap, and ends the selection of items when the p
     };
     return visits.flatMap(({ form }) => (/^step=(?!getSearch)/.test(form) ? form : []));
   };
-  const add = async (selector: string) => {
+  const addQuickItem = async (selector: string) => {
     const { y } = await player.locateElement(selector, "item.php");
     await player.tapPoint({ x: 350, y });
   };
 
   await player.followMenuLink("Items");
-  await player.button("Add quick items").tap();
+  await player.getButton("Add quick items").tap();
   await page.getByText("Choose the items you want to add from your items list").waitFor();
-  await add("#candy-items li");
+  await addQuickItem("#candy-items li");
   await getItemButton("5 Toffee Anchor").waitFor();
-  await add("#medical-items li");
+  await addQuickItem("#medical-items li");
   await getItemButton(/First Aid/).waitFor();
 
   // Leaves the page and comes back: the selection has ended, and the selected items are there.
   await player.followMenuLink("Home");
   await panel.waitFor({ state: "detached" });
   await player.followMenuLink("Items");
-  await player.button("Add quick items").waitFor();
-  const toffee = await getTapPoint(getItemButton("5 Toffee Anchor"));
-  for (const _ of [1, 2]) await player.fingers.tap(toffee);
+  await player.getButton("Add quick items").waitFor();
+  const toffeePoint = await getTapPoint(getItemButton("5 Toffee Anchor"));
+  for (const _ of [1, 2]) await player.fingers.tap(toffeePoint);
   await getItemButton("3 Toffee Anchor").waitFor();
   const id = Number(/itemID=(\d+)/.exec((await getActions())[0]!)?.[1]);
   expect(await getActions()).toEqual(Array(2).fill(`step=useItem&itemID=${id}&item=${id}`));

@@ -4,7 +4,7 @@ import { controlGame } from "./game_control.ts";
 import { finishedTours } from "./player.ts";
 
 /** Pages of the app, each with a text that depends on data of the game. */
-const screens = [
+const pagesWithGameData = [
   { section: "Profile", shows: "Cooldowns" },
   { section: "Ranked Wars", shows: "Upcoming" },
   { section: "Chaining", tab: "Attacks", shows: "Last results:" },
@@ -18,7 +18,7 @@ test("reports every refusal of the game on each page, and recovers by itself", a
   const { page, folder } = app;
   await page.getByRole("button", { name: "Use the local game's key" }).tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  const open = async ({ section, tab }: (typeof screens)[number]) => {
+  const openPage = async ({ section, tab }: (typeof pagesWithGameData)[number]) => {
     await page.getByRole("button", { name: "Menu", exact: true }).tap();
     await page.getByRole("link", { name: section }).tap();
     if (tab) await page.getByRole("tab", { name: tab }).tap();
@@ -26,16 +26,16 @@ test("reports every refusal of the game on each page, and recovers by itself", a
 
   await controlGame(folder, "fault", { on: "api/", times: 1000, answer: "empty" });
   await page.reload();
-  const isSaid = page.getByRole("alert").getByText("the game gave no usable answer").locator("visible=true");
-  for (const screen of screens) {
-    await open(screen);
-    await isSaid.waitFor();
+  const errorMessage = page.getByRole("alert").getByText("the game gave no usable answer").locator("visible=true");
+  for (const screen of pagesWithGameData) {
+    await openPage(screen);
+    await errorMessage.waitFor();
   }
   await controlGame(folder, "fault", { on: "api/", times: 0 });
-  for (const screen of screens) {
-    await open(screen);
+  for (const screen of pagesWithGameData) {
+    await openPage(screen);
     await controlGame(folder, "clock", { step: 61 });
     await page.getByText(screen.shows).locator("visible=true").first().waitFor();
-    expect(await isSaid.count()).toBe(0);
+    expect(await errorMessage.count()).toBe(0);
   }
 });

@@ -8,23 +8,23 @@ test("lists players who attacked a faction member until somebody has hit them ba
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page, folder } = app;
-  const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
-  await tap("Use the local game's key");
+  const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+  await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await controlGame(folder, "player", { player: "OdetteMarsh", hit: { by: "TobiasFenn", seconds: 3_000 } });
 
-  await tap("Menu");
+  await tapButton("Menu");
   await page.getByRole("link", { name: "Chaining" }).tap();
   const card = page.getByRole("article", { name: "TobiasFenn" });
-  const time = card.getByRole("timer");
-  await time.getByText("EXPIRES IN 04:").waitFor();
+  const countdown = card.getByRole("timer");
+  await countdown.getByText("EXPIRES IN 04:").waitFor();
   await controlGame(folder, "clock", { step: 200 });
-  await time.getByText("EXPIRES IN 01:").waitFor();
+  await countdown.getByText("EXPIRES IN 01:").waitFor();
 
   await card.getByText("TobiasFenn", { exact: true }).tap();
   await page.locator(".k-web:visible .k-title").getByText("TobiasFenn", { exact: true }).waitFor();
   await controlGame(folder, "player", { player: "TobiasFenn", hit: { by: "MaraQuill", seconds: 3_000 } });
-  await tap("Close browser");
+  await tapButton("Close browser");
   await card.waitFor({ state: "detached" });
   expect(await page.getByText("Next update in").isVisible()).toBe(true);
 });

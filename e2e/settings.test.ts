@@ -6,52 +6,52 @@ import type { SettingValue } from "../src/platform/stores.ts";
 import { phoneSize, startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 async function startWithKey(settings: Record<string, SettingValue> = {}) {
   const app = await startApp({ browser: inject("browser"), size: phoneSize, settings });
   onTestFinished(app.end);
-  await button(app.page, "Use the local game's key").click();
+  await getButton(app.page, "Use the local game's key").click();
   await app.page.getByText("ZENDRA API USER LOADED").waitFor();
   return app;
 }
 
 /** Returns the value of every switch and choice on a settings page, by name. */
-const getControlValues = async (page: Page, { root, end }: Sweep) => {
+const getControlValues = async (page: Page, { rootSelector, lastHeading }: SettingsPageCase) => {
   // Waits for the last section, which is drawn later.
-  await page.getByRole("heading", { name: end }).waitFor();
-  return page.locator(root).evaluate((shownPage) => {
-    const nameOf = (control: Element) =>
+  await page.getByRole("heading", { name: lastHeading }).waitFor();
+  return page.locator(rootSelector).evaluate((shownPage) => {
+    const getName = (control: Element) =>
       (control.getAttribute("aria-labelledby") ?? "")
         .split(" ")
         .map((id) => document.getElementById(id)?.textContent ?? "")[0]!;
     const getValue = (control: Element) =>
       control instanceof HTMLInputElement ? control.checked : control.textContent;
     const controls = shownPage.querySelectorAll("[role=switch], [role=combobox]");
-    return Object.fromEntries(Array.from(controls, (control) => [nameOf(control), getValue(control)]));
+    return Object.fromEntries(Array.from(controls, (control) => [getName(control), getValue(control)]));
   });
 };
 
-interface Sweep {
+interface SettingsPageCase {
   name: string;
   /** Selector of the settings page. */
-  root: string;
+  rootSelector: string;
   /** Heading of the last section. */
-  end: string;
+  lastHeading: string;
   /** Settings that must be on for all rows to appear. */
-  given?: Record<string, SettingValue>;
-  open?(page: Page): Promise<void>;
+  initialSettings?: Record<string, SettingValue>;
+  openPage?(page: Page): Promise<void>;
   /** What each control stores during the test, which toggles every switch and chooses the last option of every list. */
-  stored: Record<string, [key: string, value: SettingValue]>;
+  storedByControl: Record<string, [key: string, value: SettingValue]>;
 }
 
-const sweeps: Sweep[] = [
+const settingsPageCases: SettingsPageCase[] = [
   {
     name: "the settings",
-    root: "#app-side",
-    end: "TROUBLESHOOTING",
-    given: { kuvo__appwidgetCooldownTapOpensBrowser: true },
-    stored: {
+    rootSelector: "#app-side",
+    lastHeading: "TROUBLESHOOTING",
+    initialSettings: { kuvo__appwidgetCooldownTapOpensBrowser: true },
+    storedByControl: {
       "Web browser": ["kuvo_defaultBrowser", "external"],
       "Use Profile section shortcuts": ["kuvo_enableShortcuts", false],
       "Profile shortcuts menu": ["kuvo_shortcutMenu", "gridcarousel"],
@@ -102,11 +102,11 @@ const sweeps: Sweep[] = [
   },
   {
     name: "the browser's settings",
-    root: "[data-page=SettingsBrowserPage]",
-    end: "MAINTENANCE",
-    given: { kuvo_webviewFabEnabled: true, kuvo_fabButtonCount: 2, kuvo__hitInMiniProfileOpensNewTab: true },
-    open: (page) => button(page, "Advanced browser settings").click(),
-    stored: {
+    rootSelector: "[data-page=SettingsBrowserPage]",
+    lastHeading: "MAINTENANCE",
+    initialSettings: { kuvo_webviewFabEnabled: true, kuvo_fabButtonCount: 2, kuvo__hitInMiniProfileOpensNewTab: true },
+    openPage: (page) => getButton(page, "Advanced browser settings").click(),
+    storedByControl: {
       "Browser style": ["kuvo_browserStyleAlternativeType", 2],
       "Show load bar": ["kuvo_loadBarBrowser", false],
       "Restore scroll on reload": ["kuvo_restoreScrollAfterReload", false],
@@ -184,82 +184,91 @@ const sweeps: Sweep[] = [
   },
 ];
 
-test.each(sweeps)("stores every switch and choice of $name and keeps it after a restart", async (sweep) => {
-  const { root, given, open, stored } = sweep;
-  const app = await startWithKey(given);
-  const { page } = app;
-  await open?.(page);
-  const before = await getControlValues(page, sweep);
-  // Skips this switch, as it opens the terms of a service first.
-  delete before["Use FFScouter"];
-  expect(Object.keys(before).length).toBeGreaterThan(20);
-  // Goes backwards, as some switches hide the choices after them.
-  for (const [name, value] of Object.entries(before).reverse()) {
-    if (typeof value === "boolean") {
-      await page.locator(root).getByRole("switch", { name, exact: true }).click();
-      if (name === "Exit via header double tap") await button(page, "Disable").click();
-      continue;
+test.each(settingsPageCases)(
+  "stores every switch and choice of $name and keeps it after a restart",
+  async (pageCase) => {
+    const { rootSelector, initialSettings, openPage, storedByControl } = pageCase;
+    const app = await startWithKey(initialSettings);
+    const { page } = app;
+    await openPage?.(page);
+    const valuesBefore = await getControlValues(page, pageCase);
+    // Skips this switch, as it opens the terms of a service first.
+    delete valuesBefore["Use FFScouter"];
+    expect(Object.keys(valuesBefore).length).toBeGreaterThan(20);
+    // Goes backwards, as some switches hide the choices after them.
+    for (const [name, value] of Object.entries(valuesBefore).reverse()) {
+      if (typeof value === "boolean") {
+        await page.locator(rootSelector).getByRole("switch", { name, exact: true }).click();
+        if (name === "Exit via header double tap") await getButton(page, "Disable").click();
+        continue;
+      }
+      await page.locator(rootSelector).getByRole("combobox", { name, exact: true }).click();
+      const options = page.getByRole("option");
+      const optionTexts = await options.allInnerTexts();
+      await options.nth(optionTexts.findLastIndex((text) => text !== value)).click();
+      if (name === "Web browser") await getButton(page, "Disregard").click();
     }
-    await page.locator(root).getByRole("combobox", { name, exact: true }).click();
-    const options = page.getByRole("option");
-    const texts = await options.allInnerTexts();
-    await options.nth(texts.findLastIndex((text) => text !== value)).click();
-    if (name === "Web browser") await button(page, "Disregard").click();
-  }
-  const after = await getControlValues(page, sweep);
-  const same = Object.keys(before).filter((name) => name in after && after[name] === before[name]);
-  expect(same).toEqual([]);
+    const valuesAfter = await getControlValues(page, pageCase);
+    const unchangedNames = Object.keys(valuesBefore).filter(
+      (name) => name in valuesAfter && valuesAfter[name] === valuesBefore[name],
+    );
+    expect(unchangedNames).toEqual([]);
 
-  // Leaves the client, which would otherwise reload itself during the next steps.
-  await page.goto("about:blank");
-  await app.killHost();
-  const settings = new Map(await createSettings({ folder: app.folder } as HostContext).all());
-  const kept = Object.keys(before).map((name) => [name, stored[name]?.[0], settings.get(stored[name]?.[0] ?? "")]);
-  // "?" marks a control that is missing in the table above.
-  expect(kept).toEqual(Object.keys(before).map((name) => [name, ...(stored[name] ?? ["?"])]));
+    // Leaves the client, which would otherwise reload itself during the next steps.
+    await page.goto("about:blank");
+    await app.killHost();
+    const settings = new Map(await createSettings({ folder: app.folder } as HostContext).all());
+    const storedValues = Object.keys(valuesBefore).map((name) => [
+      name,
+      storedByControl[name]?.[0],
+      settings.get(storedByControl[name]?.[0] ?? ""),
+    ]);
+    // "?" marks a control that is missing in the table above.
+    expect(storedValues).toEqual(Object.keys(valuesBefore).map((name) => [name, ...(storedByControl[name] ?? ["?"])]));
 
-  await app.restartHost();
-  await page.goto(app.url);
-  await button(page, "Menu").click();
-  await page.getByRole("link", { name: "Settings" }).click();
-  await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await open?.(page);
-  expect(await getControlValues(page, sweep)).toEqual(after);
-});
+    await app.restartHost();
+    await page.goto(app.url);
+    await getButton(page, "Menu").click();
+    await page.getByRole("link", { name: "Settings" }).click();
+    await page.getByText("ZENDRA API USER LOADED").waitFor();
+    await openPage?.(page);
+    expect(await getControlValues(page, pageCase)).toEqual(valuesAfter);
+  },
+);
 
 test("sorts and hides the entries of the drawer by touch and by keyboard", async () => {
   const { page } = await startWithKey();
-  await button(page, "Configure").click();
+  await getButton(page, "Configure").click();
   const getEntryOrder = () =>
     page.getByRole("button", { name: /^Move / }).evaluateAll((all) => all.map((one) => one.getAttribute("aria-label")));
-  await button(page, "Move Profile").waitFor();
-  const first = await getEntryOrder();
+  await getButton(page, "Move Profile").waitFor();
+  const originalOrder = await getEntryOrder();
 
-  const at = async (name: string) => {
+  const getEntryPoint = async (name: string) => {
     const box = (await page.getByText(name, { exact: true }).last().boundingBox())!;
     return { x: box.x + 20, y: box.y + box.height / 2 };
   };
   const fingers = await Fingers.create(page);
-  const [from, to] = [await at("Tips"), await at("Profile")];
-  const dragged = page.getByRole("button", { name: "Move Tips", pressed: true });
+  const [from, to] = [await getEntryPoint("Tips"), await getEntryPoint("Profile")];
+  const draggedHandle = page.getByRole("button", { name: "Move Tips", pressed: true });
   await fingers.touch("touchStart", from);
-  await dragged.waitFor();
+  await draggedHandle.waitFor();
   // Lifts the finger while it still moves, before a slow phone has drawn the movement.
   await Promise.all([fingers.touch("touchMove", to), fingers.touch("touchEnd")]);
-  await expect.poll(getEntryOrder).toEqual(["Move Tips", ...first.filter((name) => name !== "Move Tips")]);
+  await expect.poll(getEntryOrder).toEqual(["Move Tips", ...originalOrder.filter((name) => name !== "Move Tips")]);
 
-  await button(page, "Move Tips").focus();
+  await getButton(page, "Move Tips").focus();
   await page.keyboard.press("Space");
-  await dragged.waitFor();
+  await draggedHandle.waitFor();
   await page.keyboard.press("ArrowDown");
   // The position is announced to screen readers.
   await page.getByText(/^Tips: place 2 of/).waitFor({ state: "attached" });
   await page.keyboard.press("Space");
-  await expect.poll(async () => (await getEntryOrder()).slice(0, 2)).toEqual([first[0], "Move Tips"]);
+  await expect.poll(async () => (await getEntryOrder()).slice(0, 2)).toEqual([originalOrder[0], "Move Tips"]);
 
-  await button(page, "Hide Tips").click();
-  await button(page, "Back").click();
-  await button(page, "Menu").click();
+  await getButton(page, "Hide Tips").click();
+  await getButton(page, "Back").click();
+  await getButton(page, "Menu").click();
   const links = await page.getByRole("link").allInnerTexts();
   expect(links).toContain("Profile");
   expect(links).not.toContain("Tips");
@@ -268,27 +277,27 @@ test("sorts and hides the entries of the drawer by touch and by keyboard", async
 test("goes back one step at a time, and closes the app only from its first page and if the user wants that", async () => {
   const { page } = await startWithKey();
   // Goes back as a phone's back button does, without a tap before it.
-  const back = () => page.evaluate(() => history.back());
-  const move = button(page, "Move Profile");
-  const menu = page.getByRole("link", { name: "About" });
-  await button(page, "Configure").click();
-  await move.waitFor();
-  await back();
-  await move.waitFor({ state: "detached" });
+  const goBack = () => page.evaluate(() => history.back());
+  const moveHandle = getButton(page, "Move Profile");
+  const aboutLink = page.getByRole("link", { name: "About" });
+  await getButton(page, "Configure").click();
+  await moveHandle.waitFor();
+  await goBack();
+  await moveHandle.waitFor({ state: "detached" });
   for (const state of ["visible", "hidden", "visible", "hidden"] as const) {
-    await back();
-    await menu.waitFor({ state });
+    await goBack();
+    await aboutLink.waitFor({ state });
   }
 
   await page.getByRole("combobox", { name: "Back button exits app" }).click();
   await page.getByRole("option").last().click();
   // Waits until the list has closed, as "back" would only close the list.
   await page.locator("[role=listbox]").waitFor({ state: "detached" });
-  await button(page, "Configure").click();
-  await move.waitFor();
-  await back();
-  await move.waitFor({ state: "detached" });
-  await back();
+  await getButton(page, "Configure").click();
+  await moveHandle.waitFor();
+  await goBack();
+  await moveHandle.waitFor({ state: "detached" });
+  await goBack();
   await page.waitForURL("about:blank");
 });
 
@@ -299,11 +308,11 @@ test("shows a dark theme from the first frame, even on a light device that last 
   await page.addInitScript(() => {
     const colors = new Set<string>();
     Object.assign(window, { colors });
-    const look = () => {
+    const recordColor = () => {
       if (document.body) colors.add(getComputedStyle(document.body).backgroundColor);
-      requestAnimationFrame(look);
+      requestAnimationFrame(recordColor);
     };
-    look();
+    recordColor();
   });
   await page.evaluate(() => localStorage.setItem("mui-mode", "light"));
   await page.reload();

@@ -5,41 +5,41 @@ import { type AddressInfo, connect, createServer, type Socket } from "node:net";
  * WebSockets down. Start the browser with `--host-resolver-rules=MAP localhost 127.0.0.1:PORT`, so that addresses stay
  * the same.
  */
-export async function createSlowConnection(to: number, { roundTripMs = 40, megabits = 20 } = {}) {
-  const pass = (from: Socket, into: Socket) => {
-    let free = 0;
-    const underWay: Buffer[] = [];
+export async function createSlowConnection(targetPort: number, { roundTripMs = 40, megabits = 20 } = {}) {
+  const forwardBytes = (from: Socket, into: Socket) => {
+    let lineFreeAt = 0;
+    const pendingBytes: Buffer[] = [];
     from.on("data", (bytes) => {
-      free = Math.max(free, performance.now()) + (bytes.length * 8) / (megabits * 1000);
+      lineFreeAt = Math.max(lineFreeAt, performance.now()) + (bytes.length * 8) / (megabits * 1000);
       // Keeps the order of the bytes, as timers of a busy process may fire in another one.
-      underWay.push(bytes);
-      setTimeout(() => into.write(underWay.shift()!), free - performance.now() + roundTripMs / 2);
+      pendingBytes.push(bytes);
+      setTimeout(() => into.write(pendingBytes.shift()!), lineFreeAt - performance.now() + roundTripMs / 2);
     });
     from.on("close", () => setTimeout(() => into.destroy(), roundTripMs));
     from.on("error", () => undefined);
   };
-  const open = new Set<Socket>();
+  const openSockets = new Set<Socket>();
   let isCut = false;
-  const server = createServer((near) => {
+  const server = createServer((clientSocket) => {
     if (isCut) {
-      near.destroy();
+      clientSocket.destroy();
       return;
     }
-    open.add(near);
-    near.on("close", () => open.delete(near));
-    const far = connect(to, "127.0.0.1");
-    pass(near, far);
-    pass(far, near);
+    openSockets.add(clientSocket);
+    clientSocket.on("close", () => openSockets.delete(clientSocket));
+    const targetSocket = connect(targetPort, "127.0.0.1");
+    forwardBytes(clientSocket, targetSocket);
+    forwardBytes(targetSocket, clientSocket);
   });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   return {
     port: (server.address() as AddressInfo).port,
-    /** Closes all connections and accepts no more until `mend`. */
-    cut() {
+    /** Closes all connections and accepts no more until `acceptConnections`. */
+    closeConnections() {
       isCut = true;
-      for (const socket of open) socket.destroy();
+      for (const socket of openSockets) socket.destroy();
     },
-    mend() {
+    acceptConnections() {
       isCut = false;
     },
     close: () => server.close(),

@@ -8,33 +8,33 @@ test("marks an alert on the wrong side of a share's price while it is typed, and
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
-  const tap = (name: string) => page.getByRole("button", { name, exact: true }).tap();
-  await tap("Use the local game's key");
+  const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).tap();
+  await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await page.reload();
-  await tap("Details of Foghorn Insurance");
-  await tap("Edit the alerts of Foghorn Insurance");
+  await tapButton("Details of Foghorn Insurance");
+  await tapButton("Edit the alerts of Foghorn Insurance");
 
-  const price = page.getByRole("textbox", { name: "Gain alert price in dollars" });
-  const color = () => price.evaluate((field) => getComputedStyle(field).color);
-  await price.fill("9000");
-  const plain = await color();
-  await price.fill("1");
-  await expect.poll(color, { timeout: maxWaitMs }).not.toBe(plain);
-  await price.fill("9000");
-  await price.press("Enter");
+  const priceField = page.getByRole("textbox", { name: "Gain alert price in dollars" });
+  const getPriceColor = () => priceField.evaluate((field) => getComputedStyle(field).color);
+  await priceField.fill("9000");
+  const normalColor = await getPriceColor();
+  await priceField.fill("1");
+  await expect.poll(getPriceColor, { timeout: maxWaitMs }).not.toBe(normalColor);
+  await priceField.fill("9000");
+  await priceField.press("Enter");
   // Presses Enter once too often.
   await page.keyboard.press("Enter");
   await page.getByText("Saved FOG!").waitFor();
   expect(await page.getByRole("dialog").count()).toBe(0);
   await page.reload();
-  await tap("Details of Foghorn Insurance");
+  await tapButton("Details of Foghorn Insurance");
   await page.getByRole("article", { name: "Foghorn Insurance" }).getByText("$9000").waitFor();
 
   // The page above the alerts also has a button for the browser.
-  await tap("Menu");
+  await tapButton("Menu");
   await page.getByRole("link", { name: "Alerts" }).tap();
-  await tap("Stock market gain/loss");
-  const bar = page.locator(".k-bar", { has: page.getByRole("button", { name: "Stock market in the game" }) });
-  await bar.getByRole("button", { name: "Browser" }).waitFor();
+  await tapButton("Stock market gain/loss");
+  const stockPageBar = page.locator(".k-bar", { has: page.getByRole("button", { name: "Stock market in the game" }) });
+  await stockPageBar.getByRole("button", { name: "Browser" }).waitFor();
 });

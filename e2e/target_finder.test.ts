@@ -7,27 +7,27 @@ test("registers for the battle-score service, finds targets and attacks the thir
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const getButton = (name: string) => page.getByRole("button", { name, exact: true });
   const cards = page.locator("article");
-  await button("Use the local game's key").tap();
+  await getButton("Use the local game's key").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await button("Menu").tap();
+  await getButton("Menu").tap();
   await page.getByRole("link", { name: "Chaining" }).tap();
-  await button("Review & Enable").tap();
-  await button("Accept & Enable FFScouter").tap();
-  await button("Find Targets").tap();
-  await button("Register Key").tap();
+  await getButton("Review & Enable").tap();
+  await getButton("Accept & Enable FFScouter").tap();
+  await getButton("Find Targets").tap();
+  await getButton("Register Key").tap();
   await page.getByLabel("I have read and agree").tap();
-  await button("Register Key with FFScouter").tap();
+  await getButton("Register Key with FFScouter").tap();
   await page.getByText("Key registered successfully").waitFor();
-  await button("Back").tap();
+  await getButton("Back").tap();
 
   await page.getByLabel("Max results").fill("5");
-  await button("Find Targets").tap();
+  await getButton("Find Targets").tap();
   await cards.nth(4).waitFor();
   const names = await cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")!));
   expect(names).toHaveLength(5);
-  await button("Refresh all statuses").tap();
+  await getButton("Refresh all statuses").tap();
   await page.getByText("Updated 5 targets").waitFor();
 
   // Taps an empty part of the card, beside its buttons.

@@ -10,38 +10,41 @@ test("imports targets from the game's list, restores a removed one, and starts a
   onTestFinished(app.end);
   const { page } = app;
   page.setDefaultTimeout(maxWaitMs);
-  const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
-  const getTargetPlaces = () => page.locator("article .k-brown").allInnerTexts();
-  const expectPlace = (place: string) => expect.poll(getTargetPlaces, { timeout: maxWaitMs }).toContain(place);
-  await tap("Use the local game's key");
+  const clickButton = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const getPositionLabels = () => page.locator("article .k-brown").allInnerTexts();
+  const expectPositionLabel = (place: string) =>
+    expect.poll(getPositionLabels, { timeout: maxWaitMs }).toContain(place);
+  await clickButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await controlGame(app.folder, "player", { player: "MaraQuill", targets: 110 });
 
-  await tap("Menu");
+  await clickButton("Menu");
   await page.getByRole("link", { name: "Chaining" }).click();
-  await tap("Sync targets");
-  await tap("Import from Zendra");
+  await clickButton("Sync targets");
+  await clickButton("Import from Zendra");
   await page.getByText("Added 110 targets from Zendra.").waitFor();
-  await tap("Done");
-  await expectPlace("1/110");
+  await clickButton("Done");
+  await expectPositionLabel("1/110");
 
   const card = page.getByRole("article").nth(1);
   const name = (await card.getAttribute("aria-label"))!;
   await card.tap({ trial: true });
   const { x, y } = (await card.boundingBox())!;
   await (await Fingers.create(page)).swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
-  const pane = page.getByText("Remove", { exact: true }).nth(1);
-  await expect.poll(async () => (await pane.boundingBox())?.x, { timeout: maxWaitMs }).toBeGreaterThanOrEqual(0);
-  await pane.click();
-  await expectPlace("1/109");
-  await tap("Undo");
-  await expectPlace("1/110");
+  const removeButton = page.getByText("Remove", { exact: true }).nth(1);
+  await expect
+    .poll(async () => (await removeButton.boundingBox())?.x, { timeout: maxWaitMs })
+    .toBeGreaterThanOrEqual(0);
+  await removeButton.click();
+  await expectPositionLabel("1/109");
+  await clickButton("Undo");
+  await expectPositionLabel("1/110");
 
   await page.reload();
-  await tap("Menu");
+  await clickButton("Menu");
   await page.getByRole("link", { name: "Chaining" }).click();
-  await expectPlace("1/110");
-  await tap("Search");
+  await expectPositionLabel("1/110");
+  await clickButton("Search");
   await page.getByRole("textbox", { name: "search targets" }).fill(name);
   await page.getByRole("article").getByText(name, { exact: true }).click();
   await page.locator(".k-web:visible .k-title").getByText(name, { exact: true }).waitFor();

@@ -37,8 +37,8 @@ test("explains to a phone how to trust the host, and lets it continue without", 
   await page.goto(await getQrAddress());
   await page.getByRole("heading", { name: "Make this device trust your computer" }).waitFor();
   expect(await page.getByText("isn't let in").isVisible()).toBe(false);
-  const shown = await page.locator("#fingerprint").innerText();
-  expect(shown.split(/\s+/).join(":")).toBe(new X509Certificate(authority.root).fingerprint256);
+  const shownFingerprint = await page.locator("#fingerprint").innerText();
+  expect(shownFingerprint.split(/\s+/).join(":")).toBe(new X509Certificate(authority.root).fingerprint256);
   const download = page.waitForEvent("download");
   await page.getByRole("link", { name: "Download" }).click();
   expect((await download).suggestedFilename()).toBe("zendra-kuvo.crt");
@@ -55,21 +55,31 @@ test("explains to a phone how to trust the host, and lets it continue without", 
   await waitUntilLetIn(page);
 });
 
-const hasTool = spawnSync("which", ["certutil"]).status === 0;
+const hasCertutil = spawnSync("which", ["certutil"]).status === 0;
 
-test.skipIf(!hasTool)(
+test.skipIf(!hasCertutil)(
   "skips the explanation on a phone with the host's certificate, which vouches for no other website",
   async () => {
-    const home = mkdtempSync(join(tmpdir(), "kuvo-home-"));
-    onTestFinished(() => rm(home, { recursive: true, maxRetries: 20 }));
-    const store = join(home, ".pki", "nssdb");
-    mkdirSync(store, { recursive: true });
-    writeFileSync(join(home, "root.crt"), authority.root);
-    execFileSync("certutil", ["-d", `sql:${store}`, "-N", "--empty-password"]);
-    execFileSync("certutil", ["-d", `sql:${store}`, "-A", "-n", "kuvo", "-t", "C,,", "-i", join(home, "root.crt")]);
+    const homeFolder = mkdtempSync(join(tmpdir(), "kuvo-home-"));
+    onTestFinished(() => rm(homeFolder, { recursive: true, maxRetries: 20 }));
+    const certificateStore = join(homeFolder, ".pki", "nssdb");
+    mkdirSync(certificateStore, { recursive: true });
+    writeFileSync(join(homeFolder, "root.crt"), authority.root);
+    execFileSync("certutil", ["-d", `sql:${certificateStore}`, "-N", "--empty-password"]);
+    execFileSync("certutil", [
+      "-d",
+      `sql:${certificateStore}`,
+      "-A",
+      "-n",
+      "kuvo",
+      "-t",
+      "C,,",
+      "-i",
+      join(homeFolder, "root.crt"),
+    ]);
     const browser = await chromium.launch({
       executablePath: findChromium(),
-      env: { ...process.env, HOME: home },
+      env: { ...process.env, HOME: homeFolder },
       args: ["--host-resolver-rules=MAP example.test 127.0.0.1"],
     });
     onTestFinished(() => browser.close());
@@ -77,9 +87,17 @@ test.skipIf(!hasTool)(
     await page.goto(await getQrAddress());
     await waitUntilLetIn(page);
 
-    const names = ["example.test", "127.0.0.1"];
-    const forged = await createCertificates({ computerName: "", permitted: [], hostNames: names, authority });
-    const server = createServer(forged.hostCertificate, (_, response) => response.end()).listen(0, "127.0.0.1");
+    const forgedNames = ["example.test", "127.0.0.1"];
+    const forgedCertificates = await createCertificates({
+      computerName: "",
+      permitted: [],
+      hostNames: forgedNames,
+      authority,
+    });
+    const server = createServer(forgedCertificates.hostCertificate, (_, response) => response.end()).listen(
+      0,
+      "127.0.0.1",
+    );
     onTestFinished(() => void server.close());
     await new Promise((done) => server.once("listening", done));
     const { port } = server.address() as AddressInfo;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from "vitest";
 import type { HostConfig } from "../host/host_config.ts";
-import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../host/testing.ts";
 import { TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
@@ -18,7 +18,7 @@ import { WebviewHandlers } from "../src/widgets/webviews/handlers/webview_handle
 import { getStartScripts } from "../src/widgets/webviews/page_scripts/start_scripts.ts";
 import { Player } from "./player.ts";
 
-const settings = {
+const viewSettings = {
   textZoom: 100,
   initialScale: 0,
   background: 0xffffffff,
@@ -27,27 +27,27 @@ const settings = {
   agentSuffix: "",
   allowDownloads: true,
 };
-const echo = Object.assign(new TestSite(), { origin: "" });
+const echoSite = Object.assign(new TestSite(), { origin: "" });
 let folder: string;
 let game: SandboxInfo;
 let platform: TestPlatform;
 let controller: WebViewController;
 let scripts: UserScriptsProvider;
 let toasts: string[];
-let loaded: string[];
+let loadedUrls: string[];
 let stopLog: () => void;
 
 /** Adds a userscript by its text, as a user does. */
-function addScript(name: string, rows: string, code: string) {
-  const source = `// ==UserScript==\n// @name ${name}\n${rows}\n// ==/UserScript==\n${code}`;
+function addScript(name: string, headerLines: string, code: string) {
+  const source = `// ==UserScript==\n// @name ${name}\n${headerLines}\n// ==/UserScript==\n${code}`;
   scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source)));
 }
 
-async function open(url: string) {
+async function openUrl(url: string) {
   await platform.webViews.setScripts(scripts.getPageScripts(game.key));
-  loaded = [];
+  loadedUrls = [];
   await controller.view.load(url);
-  await vi.waitFor(() => expect(loaded).toContain(url));
+  await vi.waitFor(() => expect(loadedUrls).toContain(url));
 }
 /** Path of the copy from which a damaged list of userscripts is restored. */
 const getBackupPath = ({ app }: Player) => join(app.folder, "documents", "backup", "userscripts_backup.json");
@@ -57,11 +57,11 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
   stopLog = onLog(() => undefined);
   game = await startSandbox({ stateFolder: join(folder, "game") });
-  echo.origin = `http://${await echo.listen()}`;
+  echoSite.origin = `http://${await echoSite.listen()}`;
   // Allows a service on this machine, as the configuration names it.
-  const services = { ovik: echo.origin };
-  const config = (made: HostConfig) => ({ ...made, client: { ...made.client, services } });
-  platform = await testPlatform({ folder, game, config });
+  const services = { ovik: echoSite.origin };
+  const allowEchoSite = (made: HostConfig) => ({ ...made, client: { ...made.client, services } });
+  platform = await createTestPlatform({ folder, localGame: game, changeConfig: allowEchoSite });
   Object.defineProperty(platform, "webViews", { value: createWebViews(platform.context) });
   toasts = [];
   setToastRenderer(({ text }) => {
@@ -72,12 +72,12 @@ beforeAll(async () => {
   provide("UserScriptsProvider", () => scripts);
   expect(the("UserScriptsProvider")).toBe(scripts);
   controller = new WebViewController("tab");
-  controller.onEvent = (event) => event.is === "loadStop" && loaded.push(event.url);
+  controller.onEvent = (event) => event.is === "loadStop" && loadedUrls.push(event.url);
   WebviewHandlers.addZendraKuvoCheckHandler(controller);
   WebviewHandlers.addNotificationHandlers(async () => undefined, platform.notifications, controller);
   WebviewHandlers.addScriptApiHandlers(controller);
   WebviewHandlers.addToastHandler(controller);
-  await controller.createView({ scripts: [], settings });
+  await controller.createView({ scripts: [], settings: viewSettings });
 });
 afterAll(async () => {
   controller.dispose();
@@ -85,7 +85,7 @@ afterAll(async () => {
   setToastRenderer(undefined);
   await platform.end();
   await game.close();
-  echo.close();
+  echoSite.close();
   stopLog();
   rmSync(folder, { recursive: true, force: true });
 });
@@ -103,7 +103,7 @@ test("runs a script before the page loads and another one after it, which calls 
     window.asked = GM.xmlHttpRequest({ url: api + "/user/?selections=profile&key=###KUVO-APIKEY###" });
     ${platform.config.bridge.object}.callHandler("showToast", { text: "Hello" });`,
   );
-  await open(`${site}/index.php`);
+  await openUrl(`${site}/index.php`);
   expect(await runInPage("return [seen, document.scripts.length > 0]")).toEqual([0, true]);
   expect(await runInPage("return JSON.parse((await asked).responseText).name")).toEqual(expect.any(String));
   expect(toasts).toEqual(["Hello"]);
@@ -121,7 +121,7 @@ test("runs a script before the page loads and another one after it, which calls 
 
 test("combines repeated requests, keeps different ones apart, and ends late ones in time", async () => {
   const site = platform.config.gameSite;
-  await open(`${site}/city.php`);
+  await openUrl(`${site}/city.php`);
   const statuses = await runInPage(
     `const post = (body) => KUVO_httpPost(url, {}, body);
     const replies = await Promise.all([post({ a: "1" }), post({ a: "2" }), post({ a: "1" })]);
@@ -135,7 +135,7 @@ test("combines repeated requests, keeps different ones apart, and ends late ones
     headers: { "content-type": "application/json" },
     body: JSON.stringify({ on: "gym.php", seconds: 3 }),
   });
-  const ends = `const ends = [];
+  const abortedRequestsCode = `const ends = [];
     const details = { url, onabort: (e) => ends.push(e.name), ontimeout: (e) => ends.push(e.name), onerror: (e) => ends.push(e.message) };
     await GM.xmlHttpRequest({ ...details, timeout: 50 });
     const stopped = GM.xmlHttpRequest({ ...details, url: url + "?2" });
@@ -143,7 +143,7 @@ test("combines repeated requests, keeps different ones apart, and ends late ones
     await stopped;
     await GM.xmlHttpRequest({ ...details, url: "" });
     return ends;`;
-  expect(await runInPage(ends, { url: `${site}/gym.php` })).toEqual([
+  expect(await runInPage(abortedRequestsCode, { url: `${site}/gym.php` })).toEqual([
     "TimeoutError",
     "AbortError",
     "Failed to fetch: No URL supplied",
@@ -152,18 +152,18 @@ test("combines repeated requests, keeps different ones apart, and ends late ones
 
 test("sends any content in requests of userscripts, and returns the response in any form", async () => {
   const site = platform.config.gameSite;
-  echo.pages.set("/moved", { status: 307, headers: { location: "/echo?moved" } });
+  echoSite.pages.set("/moved", { status: 307, headers: { location: "/echo?moved" } });
   for (const path of ["/echo", "/echo?moved"]) {
-    echo.pages.set(path, async (request) => {
+    echoSite.pages.set(path, async (request) => {
       const parts: Buffer[] = [];
       for await (const part of request) parts.push(part);
-      const { "content-type": type = "none", "x-a": own = "" } = request.headers;
+      const { "content-type": type = "none", "x-a": customHeader = "" } = request.headers;
       const body = Buffer.concat(parts);
-      return { headers: { "content-type": "text/plain", "x-type": type, "x-own": own }, body };
+      return { headers: { "content-type": "text/plain", "x-type": type, "x-own": customHeader }, body };
     });
   }
-  await open(`${site}/city.php`);
-  const sent = await runInPage(
+  await openUrl(`${site}/city.php`);
+  const sentBodies = await runInPage(
     `const send = async (data, more) => {
       const reply = await GM.xmlHttpRequest({ url, method: "POST", data, responseType: "arraybuffer", ...more });
       return [/x-type: ([^;\\r]*)/.exec(reply.responseHeaders)[1], [...new Uint8Array(reply.response)].join()];
@@ -182,9 +182,9 @@ test("sends any content in requests of userscripts, and returns the response in 
       xml: (await send(new DOMParser().parseFromString("<a/>", "text/xml")))[0],
       form: formReply.responseText.replace(/-{4,}\\w+/g, "--").split("\\r\\n"),
     };`,
-    { url: `${echo.origin}/echo` },
+    { url: `${echoSite.origin}/echo` },
   );
-  expect(sent).toEqual({
+  expect(sentBodies).toEqual({
     bytes: ["none", "0,128,255"],
     buffer: ["none", "1,2"],
     blob: ["image/x", "3,200"],
@@ -204,7 +204,7 @@ test("sends any content in requests of userscripts, and returns the response in 
     ],
   });
 
-  const read = await runInPage(
+  const responses = await runInPage(
     `const events = [];
     const on = Object.fromEntries(["loadstart", "progress", "readystatechange", "load", "loadend"].map((name) =>
       ["on" + name, ({ readyState, loaded }) => events.push([name, readyState, loaded ?? 0].join(" "))]));
@@ -218,13 +218,13 @@ test("sends any content in requests of userscripts, and returns the response in 
     return { events, status, statusText, finalUrl, response, context, own: own.response.querySelector("h4").textContent,
       header: json.responseHeaders.includes("x-own: 5"), raw: raw.responseText, ownUrl: own.finalUrl, stranger: stranger.status,
       lost: await Promise.all([new FormData(), new ArrayBuffer(1)].map((body) => KUVO_httpPost(url, {}, body).catch(({ name }) => name))) };`,
-    { url: echo.origin },
+    { url: echoSite.origin },
   );
-  expect(read).toEqual({
+  expect(responses).toEqual({
     events: ["loadstart 1 0", "readystatechange 4 10", "load 4 10", "loadend 4 10"],
     status: 200,
     statusText: "OK",
-    finalUrl: `${echo.origin}/echo?moved`,
+    finalUrl: `${echoSite.origin}/echo?moved`,
     response: { a: "é" },
     context: 7,
     own: "Login",
@@ -237,13 +237,13 @@ test("sends any content in requests of userscripts, and returns the response in 
 });
 
 test("gives a page without matching scripts no script and no access to the app", async () => {
-  const elsewhere = platform.config.gameSite.replace("//www.", "//control.");
-  await open(`${elsewhere}/`);
-  const asking = `try { return await bridge.callHandler("isZendraKuvo") } catch (error) { return error.message }`;
-  const source = asking.replace("bridge", platform.config.bridge.object);
+  const otherSite = platform.config.gameSite.replace("//www.", "//control.");
+  await openUrl(`${otherSite}/`);
+  const callTemplate = `try { return await bridge.callHandler("isZendraKuvo") } catch (error) { return error.message }`;
+  const source = callTemplate.replace("bridge", platform.config.bridge.object);
   expect(await runInPage("return window.seen === undefined")).toBe(true);
   expect(await runInPage(source)).toBe("This page may not call the app");
-  addScript("Control", `// @match ${elsewhere}/*`, "");
+  addScript("Control", `// @match ${otherSite}/*`, "");
   expect(await runInPage(source)).toEqual({ isZendraKuvo: true });
 });
 
@@ -256,7 +256,7 @@ test("keeps a script away from pages that its header excludes", async () => {
     ["gym.php", false],
     ["city.php", true],
   ] as const) {
-    await open(`${gameSite}/${page}`);
+    await openUrl(`${gameSite}/${page}`);
     await vi.waitFor(async () =>
       expect(await runInPage("return [!!window.start, !!window.idle]")).toEqual([shouldRun, shouldRun]),
     );
@@ -264,18 +264,19 @@ test("keeps a script away from pages that its header excludes", async () => {
 });
 
 test("runs each script once in each document, after any kind of navigation and any number of reloads", async () => {
-  const ran = (name: string) => `fetch("/ran?" + new URLSearchParams(["${name}", performance.timeOrigin].entries()));`;
-  const script = (name: string, time: string, more = "") =>
-    UserScriptModel.fromMetaMap({ name, source: ran(name) + more }, { time: time as "start" });
-  const list = [
-    script("First", "start"),
-    script("Last", "end", `document.querySelector("h4").onclick = () => history.back()`),
-    script("Old", "start"),
-    script("Old last", "end"),
+  const createReportCode = (name: string) =>
+    `fetch("/ran?" + new URLSearchParams(["${name}", performance.timeOrigin].entries()));`;
+  const createReportingScript = (name: string, time: string, more = "") =>
+    UserScriptModel.fromMetaMap({ name, source: createReportCode(name) + more }, { time: time as "start" });
+  const reportingScripts = [
+    createReportingScript("First", "start"),
+    createReportingScript("Last", "end", `document.querySelector("h4").onclick = () => history.back()`),
+    createReportingScript("Old", "start"),
+    createReportingScript("Old last", "end"),
   ];
   const player = await Player.start({
     browser: inject("browser"),
-    settings: { kuvo_userScriptsList: writeJson(list), kuvo_userScriptsV2FirstTime: false },
+    settings: { kuvo_userScriptsList: writeJson(reportingScripts), kuvo_userScriptsV2FirstTime: false },
   });
   onTestFinished(() => player.end());
   const { page, referenceBrowser } = player;
@@ -292,36 +293,36 @@ test("runs each script once in each document, after any kind of navigation and a
     }
     return [...documents.values()];
   };
-  const all = ["First", "Last", "Old", "Old last"];
-  const expected = [all, all];
+  const allScriptNames = ["First", "Last", "Old", "Old last"];
+  const expected = [allScriptNames, allScriptNames];
   const expectRuns = async (names: string[]) => {
     expected.push(names);
     await expect.poll(getRunsByDocument).toEqual(expected);
   };
   await player.followMenuLink("Gym");
-  await expectRuns(all);
+  await expectRuns(allScriptNames);
   await player.followMenuLink("Events");
-  await expectRuns(all);
-  await player.button("Close browser").tap();
-  await player.button("Browser").tap();
+  await expectRuns(allScriptNames);
+  await player.getButton("Close browser").tap();
+  await player.getButton("Browser").tap();
   await player.tapElement("h4", "events.php");
-  await expectRuns(all);
+  await expectRuns(allScriptNames);
 
-  for (let start = 0; start < 4; start++) {
+  for (let reloadIndex = 0; reloadIndex < 4; reloadIndex++) {
     await page.reload();
-    if (start === 0) {
-      await player.button("Advanced browser settings").tap();
-      await player.button("Manage scripts").tap();
+    if (reloadIndex === 0) {
+      await player.getButton("Advanced browser settings").tap();
+      await player.getButton("Manage scripts").tap();
       for (const name of ["Old", "Old last"]) await page.getByRole("switch", { name, exact: true }).tap();
-      await player.button("Back").tap();
-      await player.button("Back").tap();
+      await player.getButton("Back").tap();
+      await player.getButton("Back").tap();
       // Waits until the change is stored, as a reload would otherwise restore the scripts.
       await expect.poll(() => readFileSync(getBackupPath(player), "utf8").match(/"enabled":false/g)).toHaveLength(2);
     }
-    await player.button("Browser").tap();
+    await player.getButton("Browser").tap();
     await player.waitForTitle("Gym");
   }
-  await player.button("Reload").tap();
+  await player.getButton("Reload").tap();
   await expectRuns(["First", "Last"]);
 });
 
@@ -335,15 +336,15 @@ test("installs a script from an address typed into the browser, and restores a d
   await player.titleBar.tap();
   const services = player.referenceBrowser.site.replace("//www.", "//services.");
   await page.getByRole("textbox", { name: "Browse URL" }).fill(`${services}/userscripts/custom_gym_ratios.user.js`);
-  for (const step of ["Go", "Fetch", "Load", "Continue"]) await player.button(step).tap();
+  for (const step of ["Go", "Fetch", "Load", "Continue"]) await player.getButton(step).tap();
   await page.getByText("Script successfully added!").waitFor();
   await player.waitForTitle("Home");
   await expect.poll(() => readFileSync(getBackupPath(player), "utf8")).toContain("Custom Gym Ratios");
-  await player.button("Close browser").tap();
+  await player.getButton("Close browser").tap();
 
   await player.restartWithSettings({ kuvo_userScriptsList: "KUVO_B64:damaged" });
   await page.getByText("Scripts were recovered from backup").waitFor();
-  await player.button("Advanced browser settings").tap();
-  await player.button("Manage scripts").tap();
+  await player.getButton("Advanced browser settings").tap();
+  await player.getButton("Manage scripts").tap();
   await page.getByRole("switch", { name: "Custom Gym Ratios" }).waitFor();
 });

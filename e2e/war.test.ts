@@ -11,18 +11,19 @@ import { controlGame } from "./game_control.ts";
 import { finishedTours } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
-const createTap = (page: Page) => (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+const createButtonTapper = (page: Page) => (name: string) =>
+  page.getByRole("button", { name, exact: true }).first().tap();
 
 /** Opens the war page with an enemy faction on it. */
-async function goToWar(page: Page) {
-  const tap = createTap(page);
-  await tap("Menu");
+async function openWarPage(page: Page) {
+  const tapButton = createButtonTapper(page);
+  await tapButton("Menu");
   await page.getByRole("link", { name: "Chaining" }).tap();
-  await tap("Add faction");
+  await tapButton("Add faction");
   await page.getByLabel("Insert faction ID").fill("9533");
   await page.keyboard.press("Enter");
   await page.getByText("Added Fox & Thistle").waitFor();
-  await tap("Close");
+  await tapButton("Close");
 }
 
 test("adds an enemy faction from the ranked wars, and sorts its members by weights that a finger sets, also after a reload", async () => {
@@ -30,16 +31,16 @@ test("adds an enemy faction from the ranked wars, and sorts its members by weigh
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
-  const tap = (name: string | RegExp) => page.getByRole("button", { name }).first().tap();
-  const tab = (name: string) => page.getByRole("tab", { name }).tap();
-  const go = async (section: string) => {
+  const tapButton = (name: string | RegExp) => page.getByRole("button", { name }).first().tap();
+  const tapTab = (name: string) => page.getByRole("tab", { name }).tap();
+  const openSection = async (section: string) => {
     await page.getByRole("button", { name: "Menu", exact: true }).first().tap();
     await page.getByRole("link", { name: section }).tap();
   };
-  const levels = page.getByRole("article").locator(".pc-level");
+  const levelLabels = page.getByRole("article").locator(".pc-level");
   const expectWeakestFirst = () =>
     expect
-      .poll(async () => (await levels.allInnerTexts()).slice(0, 4).map((text) => Number(text.slice(1))), {
+      .poll(async () => (await levelLabels.allInnerTexts()).slice(0, 4).map((text) => Number(text.slice(1))), {
         timeout: maxWaitMs,
       })
       .toSatisfy(
@@ -47,28 +48,28 @@ test("adds an enemy faction from the ranked wars, and sorts its members by weigh
           others.length === 3 && first! < 10 && others.every((level) => level >= first!),
       );
 
-  await tap("Use the local game's key");
+  await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  await go("Ranked Wars");
-  await tab("Upcoming");
-  await tap("Add Fox & Thistle to War page");
+  await openSection("Ranked Wars");
+  await tapTab("Upcoming");
+  await tapButton("Add Fox & Thistle to War page");
   await page.getByRole("button", { name: "Remove Fox & Thistle from War page" }).waitFor();
 
-  await go("Chaining");
-  await tab("War");
-  await tap("Sort and filter");
-  await tab("Smart Score");
-  await tap("Activate Smart Score sorting");
-  const knob = await page
+  await openSection("Chaining");
+  await tapTab("War");
+  await tapButton("Sort and filter");
+  await tapTab("Smart Score");
+  await tapButton("Activate Smart Score sorting");
+  const levelKnobRect = await page
     .locator(".MuiSlider-thumb", { has: page.getByRole("slider", { name: "Level" }) })
     .boundingBox();
-  const at = { x: knob!.x + knob!.width / 2, y: knob!.y + knob!.height / 2 };
-  await (await Fingers.create(page)).swipe(at, { x: at.x - 100, y: at.y });
+  const knobPoint = { x: levelKnobRect!.x + levelKnobRect!.width / 2, y: levelKnobRect!.y + levelKnobRect!.height / 2 };
+  await (await Fingers.create(page)).swipe(knobPoint, { x: knobPoint.x - 100, y: knobPoint.y });
   await page.getByText("Target: Low level • Importance: High").waitFor();
   await page.keyboard.press("Escape");
   await expectWeakestFirst();
   await page.reload();
-  await go("Chaining");
+  await openSection("Chaining");
   await expectWeakestFirst();
 });
 
@@ -77,59 +78,59 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
-  const tap = createTap(page);
-  await tap("Use the local game's key");
+  const tapButton = createButtonTapper(page);
+  await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await controlGame(app.folder, "player", { player: "MaraQuill", war: 0 });
 
-  await goToWar(page);
+  await openWarPage(page);
 
   const cards = page.getByRole("article");
   const getMemberNames = () => cards.evaluateAll((all) => all.map((card) => card.getAttribute("aria-label")!));
   const expectFirstMember = async (name: string) =>
     expect.poll(async () => (await getMemberNames())[0], { timeout: maxWaitMs }).toBe(name);
-  await tap("Only who is okay");
+  await tapButton("Only who is okay");
   await cards.nth(1).waitFor();
   await expect.poll(() => cards.filter({ hasNotText: "Okay" }).count()).toBe(0);
-  const [, second = ""] = await getMemberNames();
+  const [, secondName = ""] = await getMemberNames();
   const fingers = await Fingers.create(page);
-  const card = page.getByRole("article", { name: second, exact: true });
+  const card = page.getByRole("article", { name: secondName, exact: true });
   // Waits until the card has moved to its place.
   await card.tap({ trial: true });
   const { x, y } = (await card.boundingBox())!;
   await fingers.swipe({ x: x + 60, y: y + 60 }, { x: x + 320, y: y + 60 });
-  await tap(`Pin: ${second}`);
-  await expectFirstMember(second);
+  await tapButton(`Pin: ${secondName}`);
+  await expectFirstMember(secondName);
 
-  await cards.first().getByText(second, { exact: true }).tap();
-  await page.locator(".k-web:visible .k-title").getByText(second, { exact: true }).waitFor();
-  await controlGame(app.folder, "player", { player: second, hit: { by: "MaraQuill", seconds: 3_000 } });
+  await cards.first().getByText(secondName, { exact: true }).tap();
+  await page.locator(".k-web:visible .k-title").getByText(secondName, { exact: true }).waitFor();
+  await controlGame(app.folder, "player", { player: secondName, hit: { by: "MaraQuill", seconds: 3_000 } });
   await controlGame(app.folder, "clock", { step: 60 });
-  await tap("Close browser");
+  await tapButton("Close browser");
   // The member whom the user has just attacked disappears by itself.
-  await expect.poll(getMemberNames).not.toContain(second);
+  await expect.poll(getMemberNames).not.toContain(secondName);
 });
 
 test("reports an enemy's release just before it while the page is closed", async () => {
-  const desk = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
-  const desktop = await startTestDesktop(desk);
+  const desktopFolder = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
+  const desktop = await startTestDesktop(desktopFolder);
   const settings = { kuvo_showCases: finishedTours, kuvo_chainingCurrentPage: 2 };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(async () => {
     await app.end();
     await desktop.end();
-    await rm(desk, { recursive: true, force: true });
+    await rm(desktopFolder, { recursive: true, force: true });
   });
   const { page } = app;
-  const tap = createTap(page);
-  await tap("Use the local game's key");
+  const tapButton = createButtonTapper(page);
+  await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  await goToWar(page);
+  await openWarPage(page);
 
   const name = (await page.getByRole("article").first().getAttribute("aria-label"))!;
   await controlGame(app.folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 600 } });
-  await tap("Update");
-  await tap(`Tap to activate notification release of ${name}`);
+  await tapButton("Update");
+  await tapButton(`Tap to activate notification release of ${name}`);
   await page.getByText(`${name}'s hospital release notification set`).waitFor();
   await page.close();
   await controlGame(app.folder, "clock", { step: 560 });

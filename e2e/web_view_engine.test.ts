@@ -3,14 +3,14 @@ import { type AddressInfo, createServer } from "node:net";
 import { networkInterfaces } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../host/testing.ts";
 import { readJpegSize } from "../host/web_view/pictures.ts";
 import { noResponse, TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { getFieldRect, type LiveViewEvent, type Rect } from "../src/platform/live_view_protocol.ts";
 import type { Cookie, NewView, PageScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
 
-const settings: ViewSettings = {
+const viewSettings: ViewSettings = {
   textZoom: 100,
   initialScale: 0,
   background: 0xffffffff,
@@ -23,14 +23,14 @@ const settings: ViewSettings = {
 const site = new TestSite();
 let platform: TestPlatform;
 let views: WebViews;
-let events: WebViewEvent[] = [];
-let count = 0;
+let viewEvents: WebViewEvent[] = [];
+let viewCount = 0;
 
-const start = (folder?: string) => {
+const startPlatform = (folder?: string) => {
   const local = { "www.game.test": siteAddress, "other.test": siteAddress, "www.localhost": siteAddress };
-  return testPlatform({
+  return createTestPlatform({
     folder,
-    config: (config) => ({
+    changeConfig: (config) => ({
       ...config,
       localNames: local,
       client: { ...config.client, gameSite: "http://www.game.test" },
@@ -39,23 +39,23 @@ const start = (folder?: string) => {
 };
 let siteAddress = "";
 
-async function open(path: string, options: Partial<NewView> = {}): Promise<string> {
-  const id = `view${++count}`;
-  await views.create(id, { scripts: [], settings, url: `http://www.game.test${path}`, ...options });
+async function openView(path: string, options: Partial<NewView> = {}): Promise<string> {
+  const id = `view${++viewCount}`;
+  await views.create(id, { scripts: [], settings: viewSettings, url: `http://www.game.test${path}`, ...options });
   if (!options.windowId) await waitUntilLoaded(id);
   return id;
 }
 const waitForEvent = <K extends WebViewEvent["is"]>(id: string, is: K, test = (_: WebViewEvent & { is: K }) => true) =>
   vi.waitFor(
     () => {
-      const found = events.find((event) => event.view === id && event.is === is && test(event as never));
-      if (!found) throw new Error(`No ${is} in ${id}: ${JSON.stringify(events.slice(-8))}`);
+      const found = viewEvents.find((event) => event.view === id && event.is === is && test(event as never));
+      if (!found) throw new Error(`No ${is} in ${id}: ${JSON.stringify(viewEvents.slice(-8))}`);
       return found as WebViewEvent & { is: K };
     },
     { interval: 10 },
   );
 const waitUntilLoaded = (id: string, end = "") => waitForEvent(id, "loadStop", ({ url }) => url.endsWith(end));
-const waitForNews = <K extends LiveViewEvent["is"]>(
+const waitForLiveEvent = <K extends LiveViewEvent["is"]>(
   screen: TestScreen,
   is: K,
   test = (_: LiveViewEvent & { is: K }) => true,
@@ -73,12 +73,12 @@ const waitForResult = (id: string, source: string, value: unknown) =>
 
 beforeAll(async () => {
   siteAddress = await site.listen();
-  platform = await start();
-  platform.on("webView", (event) => void events.push(event));
+  platform = await startPlatform();
+  platform.on("webView", (event) => void viewEvents.push(event));
   views = createWebViews(platform.context);
 });
 beforeEach(() => {
-  events = [];
+  viewEvents = [];
 });
 afterAll(async () => {
   await platform.end();
@@ -86,52 +86,52 @@ afterAll(async () => {
 });
 
 describe("userscripts", () => {
-  const createMarkingScript = (name: string, rest: Partial<PageScript> = {}): PageScript => ({
+  const createMarkingScript = (name: string, overrides: Partial<PageScript> = {}): PageScript => ({
     name,
     source: `window.marks = [...(window.marks ?? []), "${name}"]`,
     at: "start",
-    ...rest,
+    ...overrides,
   });
-  const early = `<script>window.early = String(window.marks)</script>`;
+  const earlyPage = `<script>window.early = String(window.marks)</script>`;
   afterEach(() => views.setScripts([]));
 
   test("runs scripts in order before the page's own, on every site, until they are removed", async () => {
-    site.pages.set("/scripts", `${early}<iframe src="/frame"></iframe>`);
+    site.pages.set("/scripts", `${earlyPage}<iframe src="/frame"></iframe>`);
     site.pages.set("/frame", `<script>parent.inFrame = String(window.marks)</script>`);
-    const end = createMarkingScript("end", { at: "end" });
+    const endScript = createMarkingScript("end", { at: "end" });
     await views.setScripts([
       createMarkingScript("a"),
       { ...createMarkingScript("broken"), source: "}" },
-      end,
+      endScript,
       createMarkingScript("b"),
     ]);
-    const id = await open("/scripts", { scripts: [createMarkingScript("own")] });
-    const marks = () => views.evaluate(id, "[early, String(marks)]");
-    expect(await marks()).toEqual(["own,a,b", "own,a,b,end"]);
+    const id = await openView("/scripts", { scripts: [createMarkingScript("own")] });
+    const getMarks = () => views.evaluate(id, "[early, String(marks)]");
+    expect(await getMarks()).toEqual(["own,a,b", "own,a,b,end"]);
     expect(await views.evaluate(id, "inFrame")).toBe("undefined");
     await views.setScripts([
       createMarkingScript("c"),
-      end,
+      endScript,
       createMarkingScript("b"),
       createMarkingScript("other", { matches: ["http://www.game.test/*"] }),
     ]);
-    events = [];
+    viewEvents = [];
     await views.load(id, "http://other.test/scripts");
     await waitUntilLoaded(id);
-    expect(await marks()).toEqual(["own,c,b", "own,c,b,end"]);
+    expect(await getMarks()).toEqual(["own,c,b", "own,c,b,end"]);
     await views.setScripts([]);
-    events = [];
+    viewEvents = [];
     await views.reload(id);
     await waitUntilLoaded(id);
-    expect(await marks()).toEqual(["own", "own"]);
+    expect(await getMarks()).toEqual(["own", "own"]);
   });
 
   test("runs scripts once if they change while the page is navigating", async () => {
     site.pages.set("/before", `<a id=a href="/after">a</a>`);
-    site.pages.set("/after", early);
-    const id = await open("/before");
+    site.pages.set("/after", earlyPage);
+    const id = await openView("/before");
     await views.setScripts([createMarkingScript("old"), createMarkingScript("old end", { at: "end" })]);
-    const stop = platform.handleRequest("webView.navigate", async () => {
+    const stopHandling = platform.handleRequest("webView.navigate", async () => {
       await views.setScripts([createMarkingScript("new")]);
       await views.setScripts([createMarkingScript("newer")]);
       return true;
@@ -139,11 +139,11 @@ describe("userscripts", () => {
     await views.evaluate(id, "a.click()");
     await waitUntilLoaded(id, "/after");
     expect(await views.evaluate(id, "marks.length")).toBe(1);
-    events = [];
+    viewEvents = [];
     await views.reload(id);
     await waitUntilLoaded(id, "/after");
     expect(await views.evaluate(id, "marks")).toEqual(["newer"]);
-    stop();
+    stopHandling();
   });
 
   test("keeps a script away from a page that only claims to match", async () => {
@@ -153,29 +153,29 @@ describe("userscripts", () => {
       createMarkingScript("start", { matches }),
       createMarkingScript("end", { matches, at: "end" }),
     ]);
-    const id = await open("/liar", { url: "http://other.test/liar" });
+    const id = await openView("/liar", { url: "http://other.test/liar" });
     expect(await views.evaluate(id, "String(window.marks)")).toBe("undefined");
   });
 
   test("runs scripts in a popup of the same site, which keeps its opener", async () => {
     site.pages.set("/opener", `<script>window.start = () => { window.w = open("/window") }</script>`);
-    site.pages.set("/window", `${early}<script>opener.told = early</script>`);
-    const id = await open("/opener");
-    const adopted: string[] = [];
-    const stop = platform.handleRequest("webView.createWindow", async (_, { windowId, url }) => {
-      adopted.push(url ?? "");
-      void views.create("window", { windowId, scripts: [createMarkingScript("w")], settings });
+    site.pages.set("/window", `${earlyPage}<script>opener.told = early</script>`);
+    const id = await openView("/opener");
+    const openedUrls: string[] = [];
+    const stopHandling = platform.handleRequest("webView.createWindow", async (_, { windowId, url }) => {
+      openedUrls.push(url ?? "");
+      void views.create("window", { windowId, scripts: [createMarkingScript("w")], settings: viewSettings });
       return true;
     });
     await views.evaluate(id, "start()");
     await waitUntilLoaded("window");
-    expect(adopted).toEqual(["http://www.game.test/window"]);
+    expect(openedUrls).toEqual(["http://www.game.test/window"]);
     await waitForResult(id, "told", "w");
     await views.evaluate("window", "window.close()");
     await waitForEvent("window", "closeWindow");
     await views.dispose("window");
     await waitForResult(id, "w.closed", true);
-    stop();
+    stopHandling();
   });
 });
 
@@ -185,49 +185,53 @@ describe("popups", () => {
     site.pages.set("/answer", "answer");
     const source = "window.marks = (window.marks ?? 0) + 1";
     await views.setScripts([{ name: "all", source, at: "start" }]);
-    const id = await open("/form");
-    const stop = platform.handleRequest("webView.createWindow", (_, { windowId }) => {
-      void views.create("answer", { windowId, scripts: [{ name: "own", source, at: "start" }], settings });
+    const id = await openView("/form");
+    const stopHandling = platform.handleRequest("webView.createWindow", (_, { windowId }) => {
+      void views.create("answer", {
+        windowId,
+        scripts: [{ name: "own", source, at: "start" }],
+        settings: viewSettings,
+      });
       return true;
     });
     await views.evaluate(id, "f.submit()");
     await waitUntilLoaded("answer");
     expect(await views.evaluate("answer", "window.marks")).toBe(1);
-    events = [];
+    viewEvents = [];
     await views.reload("answer");
     await waitUntilLoaded("answer");
     expect(await views.evaluate("answer", "window.marks")).toBe(2);
     await views.dispose("answer");
     await views.setScripts([]);
-    stop();
+    stopHandling();
   });
 
   test("sends no request for a popup that the client refuses", async () => {
     site.pages.set("/links", `<a id=a target=_blank href="/unwanted">a</a>`);
-    const id = await open("/links");
-    const asked = vi.fn(() => false);
-    const stop = platform.handleRequest("webView.createWindow", asked);
+    const id = await openView("/links");
+    const onCreateWindow = vi.fn(() => false);
+    const stopHandling = platform.handleRequest("webView.createWindow", onCreateWindow);
     await views.evaluate(id, "a.click()");
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce());
+    await vi.waitFor(() => expect(onCreateWindow).toHaveBeenCalledOnce());
     await views.evaluate(id, "1");
     expect(site.requests.join()).not.toContain("/unwanted");
-    stop();
+    stopHandling();
   });
 
   test("refuses popups that a page opens in a loop, except the first one", async () => {
     site.pages.set("/loop", "loop");
-    const id = await open("/loop");
-    const asked = vi.fn((_: string, { windowId }: { windowId: string }) => {
-      void views.create("first", { windowId, scripts: [], settings });
+    const id = await openView("/loop");
+    const onCreateWindow = vi.fn((_: string, { windowId }: { windowId: string }) => {
+      void views.create("first", { windowId, scripts: [], settings: viewSettings });
       return true;
     });
-    const stop = platform.handleRequest("webView.createWindow", asked);
-    const opened = `Array.from({ length: 80 }, (_, n) => open("/loop?" + n, n % 2 ? "" : "name" + (n % 4))).filter(Boolean)`;
-    expect(await views.evaluate(id, `${opened}.length`)).toBe(20);
+    const stopHandling = platform.handleRequest("webView.createWindow", onCreateWindow);
+    const openWindowsCode = `Array.from({ length: 80 }, (_, n) => open("/loop?" + n, n % 2 ? "" : "name" + (n % 4))).filter(Boolean)`;
+    expect(await views.evaluate(id, `${openWindowsCode}.length`)).toBe(20);
     await waitUntilLoaded("first");
-    expect(asked).toHaveBeenCalledOnce();
+    expect(onCreateWindow).toHaveBeenCalledOnce();
     await views.dispose("first");
-    stop();
+    stopHandling();
   });
 
   test("closes popups that lead to another program", async () => {
@@ -236,41 +240,41 @@ describe("popups", () => {
       `<a id=a target=_blank rel=opener href="/invite">a</a><a id=b target=_blank href="/invite">b</a>`,
     );
     site.pages.set("/invite", { status: 302, headers: { location: "discord:invite" } });
-    const id = await open("/invites");
-    const outside = vi.fn(() => false);
-    const stops = [
-      platform.handleRequest("webView.navigate", outside),
+    const id = await openView("/invites");
+    const onNavigate = vi.fn(() => false);
+    const stopFunctions = [
+      platform.handleRequest("webView.navigate", onNavigate),
       platform.handleRequest("webView.createWindow", (_, { windowId }) => {
-        void views.create(`invited ${windowId}`, { windowId, scripts: [], settings });
+        void views.create(`invited ${windowId}`, { windowId, scripts: [], settings: viewSettings });
         return true;
       }),
     ];
     for (const link of ["a", "b"]) {
-      events = [];
+      viewEvents = [];
       await views.evaluate(id, `${link}.click()`);
       const { view } = await vi.waitFor(() => {
-        const closed = events.find(({ is }) => is === "closeWindow");
-        if (!closed) throw new Error("The window stays");
-        return closed;
+        const closeEvent = viewEvents.find(({ is }) => is === "closeWindow");
+        if (!closeEvent) throw new Error("The window stays");
+        return closeEvent;
       });
-      expect(outside).toHaveBeenLastCalledWith(view, expect.objectContaining({ url: "discord:invite" }));
+      expect(onNavigate).toHaveBeenLastCalledWith(view, expect.objectContaining({ url: "discord:invite" }));
       await views.dispose(view);
     }
-    for (const stop of stops) stop();
+    for (const stop of stopFunctions) stop();
   });
 
   test("lets a page write into a popup without a URL", async () => {
     site.pages.set("/writer", "writer");
-    const id = await open("/writer");
-    const stop = platform.handleRequest("webView.createWindow", (_, { windowId, url }) => {
+    const id = await openView("/writer");
+    const stopHandling = platform.handleRequest("webView.createWindow", (_, { windowId, url }) => {
       expect(url).toBeNull();
-      void views.create("written", { windowId, scripts: [], settings });
+      void views.create("written", { windowId, scripts: [], settings: viewSettings });
       return true;
     });
     await views.evaluate(id, `window.w = open(); w.document.write("<p>by hand</p>"); w.document.close()`);
     await vi.waitFor(async () => expect(await views.html("written")).toContain("by hand"));
     await views.dispose("written");
-    stop();
+    stopHandling();
   });
 });
 
@@ -284,53 +288,56 @@ describe("navigations", () => {
     site.pages.set("/to?x=1", "to");
     site.pages.set("/to", "posted");
     site.pages.set("/away", { status: 302, headers: { location: "zendra://profile/1" } });
-    const id = await open("/from");
-    const asked: unknown[] = [];
-    let allows = false;
-    const stop = platform.handleRequest("webView.navigate", (_, { url, method, isMainFrame }) => {
-      asked.push([method, url, isMainFrame]);
-      return allows;
+    const id = await openView("/from");
+    const requestedNavigations: unknown[] = [];
+    let isNavigationAllowed = false;
+    const stopHandling = platform.handleRequest("webView.navigate", (_, { url, method, isMainFrame }) => {
+      requestedNavigations.push([method, url, isMainFrame]);
+      return isNavigationAllowed;
     });
     await views.evaluate(id, "a.click()");
-    await vi.waitFor(() => expect(asked).toEqual([["GET", "http://www.game.test/to?x=1#part", true]]));
+    await vi.waitFor(() => expect(requestedNavigations).toEqual([["GET", "http://www.game.test/to?x=1#part", true]]));
     await views.evaluate(id, "m.click()");
     await views.load(id, "http://www.game.test/away");
     await vi.waitFor(() =>
-      expect(asked.slice(1).map((one) => (one as string[])[1])).toEqual(["mailto:x@y.test", "zendra://profile/1"]),
+      expect(requestedNavigations.slice(1).map((one) => (one as string[])[1])).toEqual([
+        "mailto:x@y.test",
+        "zendra://profile/1",
+      ]),
     );
     await waitForResult(id, "document.title", "From");
     expect(await views.url(id)).toBe("http://www.game.test/from");
-    allows = true;
+    isNavigationAllowed = true;
     await views.evaluate(id, "f.submit()");
     await waitUntilLoaded(id, "/to#end");
-    expect(asked.at(-1)).toEqual(["POST", "http://www.game.test/to#end", true]);
-    events = [];
+    expect(requestedNavigations.at(-1)).toEqual(["POST", "http://www.game.test/to#end", true]);
+    viewEvents = [];
     site.requests.length = 0;
     await views.reload(id);
     await waitUntilLoaded(id, "/to#end");
     expect(site.requests).toEqual(["GET www.game.test/to"]);
-    asked.length = 0;
+    requestedNavigations.length = 0;
     expect(await views.goBack(id)).toBe(true);
     await waitForResult(id, "location.pathname", "/from");
     expect(await views.goBack(id)).toBe(false);
     expect(await views.evaluate(id, "[document.title, history.length]")).toEqual(["From", 2]);
-    expect(asked).toEqual([]);
-    stop();
+    expect(requestedNavigations).toEqual([]);
+    stopHandling();
   });
 
   test("returns a page's HTML while the client decides on a navigation", async () => {
     site.pages.set("/before", `<p class="mini — profile">old</p><a id=a href="/after">a</a>`);
     site.pages.set("/after", "after");
-    const id = await open("/before");
+    const id = await openView("/before");
     let html: string | null = "";
-    const stop = platform.handleRequest("webView.navigate", async () => {
+    const stopHandling = platform.handleRequest("webView.navigate", async () => {
       html = await views.html(id);
       return true;
     });
     await views.evaluate(id, "a.click()");
     await waitUntilLoaded(id, "/after");
     expect(html).toContain(`class="mini — profile"`);
-    stop();
+    stopHandling();
   });
 });
 
@@ -344,26 +351,26 @@ test("passes handler calls to the client with the caller's address from the engi
       });
     </script><iframe srcdoc="<script>parent.kuvoBridge.callHandler('outer'); kuvoBridge.callHandler('inner')</script>"></iframe>`,
   );
-  const calls: unknown[] = [];
-  const stop = platform.handleRequest("webView.handler", (_, { name, args, url, origin, isMainFrame }) => {
-    calls.push([name, origin, url, isMainFrame]);
+  const handlerCalls: unknown[] = [];
+  const stopHandling = platform.handleRequest("webView.handler", (_, { name, args, url, origin, isMainFrame }) => {
+    handlerCalls.push([name, origin, url, isMainFrame]);
     if (name === "fails") throw new Error("Not today");
     return name === "echo" ? args : undefined;
   });
-  const id = await open("/calls");
+  const id = await openView("/calls");
   await waitForResult(id, "window.replies", ['[1,{"a":["é"]}]', "failed: Not today", "null"]);
-  const [site1, page] = ["http://www.game.test", "http://www.game.test/calls"];
-  expect(calls).toContainEqual(["echo", site1, page, true]);
-  expect(calls).toContainEqual(["outer", site1, page, true]);
-  expect(calls).toContainEqual(["inner", site1, "about:srcdoc", false]);
-  stop();
+  const [siteOrigin, pageUrl] = ["http://www.game.test", "http://www.game.test/calls"];
+  expect(handlerCalls).toContainEqual(["echo", siteOrigin, pageUrl, true]);
+  expect(handlerCalls).toContainEqual(["outer", siteOrigin, pageUrl, true]);
+  expect(handlerCalls).toContainEqual(["inner", siteOrigin, "about:srcdoc", false]);
+  stopHandling();
 });
 
 test("lets dialogs and logins wait for the user", async () => {
   site.pages.set("/asks", "<script>window.ask = () => [confirm('Sure?'), prompt('Name?', 'Bo')]</script>");
-  const id = await open("/asks");
+  const id = await openView("/asks");
   const dialogs: unknown[] = [];
-  const stops = [
+  const stopFunctions = [
     platform.handleRequest("webView.dialog", async (_, dialog) => {
       dialogs.push(dialog);
       return { accept: true, text: "Cy" };
@@ -390,12 +397,12 @@ test("lets dialogs and logins wait for the user", async () => {
     ["www.game.test", "Club"],
     ["www.game.test", "Club"],
   ]);
-  for (const stop of stops) stop();
+  for (const stop of stopFunctions) stop();
 });
 
 test("keeps a page with unsaved text if nobody answers whether it may be left", async () => {
   site.pages.set("/letter", "<textarea></textarea><script>onbeforeunload = (event) => event.preventDefault()</script>");
-  const id = await open("/letter");
+  const id = await openView("/letter");
   // Changes the text, as browsers let only a changed page ask.
   await views.callAsync(id, "document.querySelector('textarea').value = 'half a letter'", {});
   await views.load(id, "http://www.game.test/asks");
@@ -405,10 +412,10 @@ test("keeps a page with unsaved text if nobody answers whether it may be left", 
 
 test("keeps a site's login until it is deleted, and then asks again for that login only", async () => {
   site.pages.set("/plain", "plain");
-  const id = await open("/plain");
-  const asked: string[] = [];
-  const stop = platform.handleRequest("webView.login", async (_, { realm }) => {
-    asked.push(realm);
+  const id = await openView("/plain");
+  const requestedRealms: string[] = [];
+  const stopHandling = platform.handleRequest("webView.login", async (_, { realm }) => {
+    requestedRealms.push(realm);
     return { user: realm, password: `secret of ${realm}` };
   });
   for (const realm of ["Vault", "Attic"]) {
@@ -419,47 +426,47 @@ test("keeps a site's login until it is deleted, and then asks again for that log
         : { status: 401, headers: { "www-authenticate": `Basic realm="${realm}"` } },
     );
   }
-  const visit = async (realm: string) => {
-    events = [];
+  const visitRealm = async (realm: string) => {
+    viewEvents = [];
     await views.load(id, `http://www.game.test/${realm}/in`);
     await waitUntilLoaded(id, "/in");
     return views.evaluate(id, "document.body.textContent");
   };
-  for (const realm of ["Vault", "Attic", "Vault"]) expect(await visit(realm)).toBe(`in the ${realm}`);
-  expect(asked).toEqual(["Vault", "Attic"]);
-  const vault = { host: "www.game.test", realm: "Vault" };
-  expect(await views.logins()).toContainEqual({ ...vault, user: "Vault", password: "secret of Vault" });
-  await views.forgetLogins([vault]);
+  for (const realm of ["Vault", "Attic", "Vault"]) expect(await visitRealm(realm)).toBe(`in the ${realm}`);
+  expect(requestedRealms).toEqual(["Vault", "Attic"]);
+  const vaultLogin = { host: "www.game.test", realm: "Vault" };
+  expect(await views.logins()).toContainEqual({ ...vaultLogin, user: "Vault", password: "secret of Vault" });
+  await views.forgetLogins([vaultLogin]);
   expect((await views.logins()).map(({ realm }) => realm)).not.toContain("Vault");
-  for (const realm of ["Attic", "Vault", "Attic"]) expect(await visit(realm)).toBe(`in the ${realm}`);
-  expect(asked).toEqual(["Vault", "Attic", "Vault"]);
-  stop();
+  for (const realm of ["Attic", "Vault", "Attic"]) expect(await visitRealm(realm)).toBe(`in the ${realm}`);
+  expect(requestedRealms).toEqual(["Vault", "Attic", "Vault"]);
+  stopHandling();
 });
 
 test("delivers the newest 5,000 lines in order when a page floods its console", async () => {
   site.pages.set("/plain", "plain");
-  const id = await open("/plain");
+  const id = await openView("/plain");
   await views.evaluate(id, "for (let at = 1; at <= 20000; at++) console.log('line ' + at)");
   await waitForEvent(id, "console", ({ text }) => text === "line 20000");
-  const lines = events.flatMap((event) => (event.is === "console" && event.view === id ? [event.text] : []));
-  expect(lines.slice(-5000)).toEqual(Array.from({ length: 5000 }, (_, at) => `line ${15_001 + at}`));
+  const consoleLines = viewEvents.flatMap((event) => (event.is === "console" && event.view === id ? [event.text] : []));
+  expect(consoleLines.slice(-5000)).toEqual(Array.from({ length: 5000 }, (_, at) => `line ${15_001 + at}`));
 });
 
 test("returns an image that the page has loaded without a new request", async () => {
-  const dot = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>`;
-  site.pages.set("/dot.svg", { headers: { "content-type": "image/svg+xml" }, body: dot });
+  const svgImage = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>`;
+  site.pages.set("/dot.svg", { headers: { "content-type": "image/svg+xml" }, body: svgImage });
   site.pages.set("/pictured", `<img src="/dot.svg">`);
-  const id = await open("/pictured");
-  const requests = site.requests.length;
+  const id = await openView("/pictured");
+  const requestCount = site.requests.length;
   const file = await views.loadedFile(id, "http://www.game.test/dot.svg");
-  expect(new TextDecoder().decode(file!)).toBe(dot);
+  expect(new TextDecoder().decode(file!)).toBe(svgImage);
   expect(await views.loadedFile(id, "http://www.game.test/other.png")).toBeNull();
-  expect(site.requests.length).toBe(requests);
+  expect(site.requests.length).toBe(requestCount);
 });
 
 test("keeps every property of a cookie that is read and written again", async () => {
   const url = "https://www.game.test/a/b";
-  const full: Cookie = {
+  const fullCookie: Cookie = {
     name: "full",
     value: "1",
     domain: ".game.test",
@@ -471,28 +478,33 @@ test("keeps every property of a cookie that is read and written again", async ()
     expiresMs: Math.round(Date.now() / 1000) * 1000 + 86_400_000,
     partition: { topLevelSite: "https://game.test", hasCrossSiteAncestor: false },
   };
-  await views.setCookie(url, full);
-  const [read] = await views.cookies(url);
-  expect(read).toEqual(full);
-  await views.setCookie(url, { ...read!, value: "2" });
-  expect(await views.cookies(url)).toEqual([{ ...full, value: "2" }]);
-  await views.deleteCookie(url, "full", ".game.test", "/a", full.partition);
+  await views.setCookie(url, fullCookie);
+  const [storedCookie] = await views.cookies(url);
+  expect(storedCookie).toEqual(fullCookie);
+  await views.setCookie(url, { ...storedCookie!, value: "2" });
+  expect(await views.cookies(url)).toEqual([{ ...fullCookie, value: "2" }]);
+  await views.deleteCookie(url, "full", ".game.test", "/a", fullCookie.partition);
   expect(await views.cookies(url)).toEqual([]);
   await views.setCookie(url, { name: "over", value: "1" });
-  const refused: Partial<Cookie>[] = [{ expiresMs: Date.now() - 1000 }, { value: "1; 2" }, { domain: "other.test" }];
-  for (const one of refused) await expect(views.setCookie(url, { name: "over", value: "1", ...one })).rejects.toThrow();
+  const refusedCookies: Partial<Cookie>[] = [
+    { expiresMs: Date.now() - 1000 },
+    { value: "1; 2" },
+    { domain: "other.test" },
+  ];
+  for (const one of refusedCookies)
+    await expect(views.setCookie(url, { name: "over", value: "1", ...one })).rejects.toThrow();
   expect(await views.cookies(url)).toMatchObject([{ name: "over", value: "1" }]);
 });
 
 test("saves and restores the game's session, and deletes it for good", async () => {
-  const site = platform.config.gameSite;
+  const gameSite = platform.config.gameSite;
   const domain = ".game.test";
-  const session: Cookie = { name: "PHPSESSID", value: "kept", domain, path: "/", httpOnly: true, secure: false };
+  const sessionCookie: Cookie = { name: "PHPSESSID", value: "kept", domain, path: "/", httpOnly: true, secure: false };
   const getBrowserCookies = async () =>
-    (await views.cookies(site)).map(({ name, value, httpOnly, ...rest }) => [name, value, httpOnly, rest.domain]);
-  await views.setCookie(site, session);
+    (await views.cookies(gameSite)).map(({ name, value, httpOnly, ...rest }) => [name, value, httpOnly, rest.domain]);
+  await views.setCookie(gameSite, sessionCookie);
   await views.keepSession();
-  await views.setCookie(site, { ...session, value: "later" });
+  await views.setCookie(gameSite, { ...sessionCookie, value: "later" });
   await views.restoreSession();
   expect(await getBrowserCookies()).toEqual([["PHPSESSID", "kept", true, domain]]);
   await views.endSession();
@@ -501,27 +513,27 @@ test("saves and restores the game's session, and deletes it for good", async () 
 });
 
 test("deletes a partitioned session cookie of the game, too", async () => {
-  const { client: page } = platform.context.config;
-  const before = page.gameSite;
+  const { client: clientConfig } = platform.context.config;
+  const originalSite = clientConfig.gameSite;
   const site = "https://www.game.test";
-  onTestFinished(() => void Object.assign(page, { gameSite: before }));
-  Object.assign(page, { gameSite: site });
+  onTestFinished(() => void Object.assign(clientConfig, { gameSite: originalSite }));
+  Object.assign(clientConfig, { gameSite: site });
   const partition = { topLevelSite: "https://game.test", hasCrossSiteAncestor: false };
   await views.setCookie(site, { name: "PHPSESSID", value: "apart", path: "/", secure: true, partition });
-  const names = async () => (await views.cookies(site)).map(({ name }) => name);
-  expect(await names()).toContain("PHPSESSID");
+  const getCookieNames = async () => (await views.cookies(site)).map(({ name }) => name);
+  expect(await getCookieNames()).toContain("PHPSESSID");
   await views.endSession();
-  expect(await names()).not.toContain("PHPSESSID");
+  expect(await getCookieNames()).not.toContain("PHPSESSID");
 });
 
 test("reads and writes cookies and site storage", async () => {
   const url = "http://www.game.test/asks";
-  const id = await open("/asks");
+  const id = await openView("/asks");
   const expiresMs = Math.round(Date.now() / 1000) * 1000 + 86_400_000;
   await views.setCookie(url, { name: "hidden", value: "1", httpOnly: true, sameSite: "Lax", expiresMs });
   await views.evaluate(id, `document.cookie = "plain=2"; localStorage.a = "ä"; sessionStorage.b = "3"`);
-  const byName = (a: { name: string }, b: { name: string }) => (a.name < b.name ? -1 : 1);
-  expect((await views.cookies(url)).sort(byName)).toEqual([
+  const compareNames = (a: { name: string }, b: { name: string }) => (a.name < b.name ? -1 : 1);
+  expect((await views.cookies(url)).sort(compareNames)).toEqual([
     {
       name: "hidden",
       value: "1",
@@ -555,46 +567,50 @@ test("reads and writes cookies and site storage", async () => {
 
 /** Returns the processes of the browser engine. */
 function getEngineProcesses() {
-  const found: { id: string; command: string; busyMs: number }[] = [];
+  const processes: { id: string; command: string; busyMs: number }[] = [];
   for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
     try {
       const command = readFileSync(`/proc/${id}/cmdline`, "utf8");
       if (!command.includes(`--user-data-dir=${platform.folder}/browser`)) continue;
       const [, , , , , , , , , , , own, system] = readFileSync(`/proc/${id}/stat`, "utf8").split(") ")[1]!.split(" ");
-      found.push({ id, command, busyMs: 10 * (Number(own) + Number(system)) });
+      processes.push({ id, command, busyMs: 10 * (Number(own) + Number(system)) });
     } catch {
       // The process has ended meanwhile.
     }
   }
-  return found;
+  return processes;
 }
 
 test("finishes loading a page that is hidden meanwhile, and uses no processor time if it never loads", async () => {
-  let send = (_: string) => {};
-  const late = new Promise<string>((done) => {
-    send = done;
+  let sendLateResponse = (_: string) => {};
+  const lateResponse = new Promise<string>((done) => {
+    sendLateResponse = done;
   });
-  site.pages.set("/late.gif", () => late);
+  site.pages.set("/late.gif", () => lateResponse);
   site.pages.set("/left", `<img src="/late.gif">`);
   site.pages.set("/never.gif", noResponse);
   site.pages.set("/stuck", `<img src="/never.gif">`);
-  const ids = [`left${++count}`, `stuck${count}`] as const;
+  const ids = [`left${++viewCount}`, `stuck${viewCount}`] as const;
   const screen = new TestScreen(platform);
   for (const id of ids) {
-    await views.create(id, { scripts: [], settings, url: `http://www.game.test/${id === ids[0] ? "left" : "stuck"}` });
+    await views.create(id, {
+      scripts: [],
+      settings: viewSettings,
+      url: `http://www.game.test/${id === ids[0] ? "left" : "stuck"}`,
+    });
     screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
     await waitForResult(id, "document.images.length", 1);
   }
   screen.close();
   await views.pauseAll();
-  send("");
+  sendLateResponse("");
   await waitUntilLoaded(ids[0]);
   if (process.platform === "linux") {
-    const busyMs = () => getEngineProcesses().reduce((sum, one) => sum + one.busyMs, 0);
+    const getBusyMs = () => getEngineProcesses().reduce((sum, one) => sum + one.busyMs, 0);
     await vi.waitFor(async () => {
-      const before = busyMs();
+      const busyMsBefore = getBusyMs();
       await new Promise((done) => setTimeout(done, 1000));
-      expect(busyMs() - before).toBeLessThan(40);
+      expect(getBusyMs() - busyMsBefore).toBeLessThan(40);
     });
   }
   await views.resumeAll();
@@ -603,13 +619,13 @@ test("finishes loading a page that is hidden meanwhile, and uses no processor ti
 
 test("freezes a paused view, which still answers", async () => {
   site.pages.set("/ticks", "<p id=p></p><script>window.n = 0; setInterval(() => { p.textContent = n++ }, 20)</script>");
-  const id = await open("/ticks");
+  const id = await openView("/ticks");
   const getTickCount = async () => (await views.evaluate(id, "n")) as number;
   const expectFrozen = async () => {
-    const before = await getTickCount();
+    const tickCountBefore = await getTickCount();
     // Waits longer than the second for which the engine itself slows hidden pages down.
     await new Promise((done) => setTimeout(done, 1200));
-    expect(await getTickCount()).toBe(before);
+    expect(await getTickCount()).toBe(tickCountBefore);
   };
   await views.pause(id);
   await views.pauseAll();
@@ -630,17 +646,17 @@ test("freezes a paused view, which still answers", async () => {
 
 test("handles input that comes while a page returns to the screen or changes its size", async () => {
   site.pages.set("/quick", `<input id=i style="width:300px;height:200px">`);
-  const id = await open("/quick");
+  const id = await openView("/quick");
   const screen = new TestScreen(platform);
-  const show = (height: number) => screen.send({ is: "show", view: 1, id, width: 400, height, ratio: 1 });
+  const showView = (height: number) => screen.send({ is: "show", view: 1, id, width: 400, height, ratio: 1 });
   await views.pauseAll();
-  show(600);
+  showView(600);
   screen.tap(1, 200, 150);
   await new Promise((done) => setTimeout(done, 300));
   await views.resumeAll();
-  await waitForNews(screen, "focus", ({ field }) => field !== null);
+  await waitForLiveEvent(screen, "focus", ({ field }) => field !== null);
   for (const height of [500, 400]) {
-    show(height);
+    showView(height);
     for (const text of ["a", "b"]) screen.send({ is: "insert", view: 1, text });
   }
   await waitForResult(id, "i.value", "abab");
@@ -659,7 +675,7 @@ test("downloads and uploads files", async () => {
     body: bytes,
   });
   site.pages.set("/files", `<a id=a href="/file">f</a><input id=i type=file accept=".txt" multiple>`);
-  const id = await open("/files");
+  const id = await openView("/files");
   await views.evaluate(id, "a.click()");
   const download = await waitForEvent(id, "download");
   expect(download).toMatchObject({ url: "http://www.game.test/file", mime: "application/x-thing" });
@@ -669,44 +685,49 @@ test("downloads and uploads files", async () => {
 
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await waitForNews(screen, "fields");
+  await waitForLiveEvent(screen, "fields");
   const { x, y } = (await views.evaluate(id, "i.getBoundingClientRect().toJSON()")) as DOMRect;
   screen.tap(1, x + 9, y + 9);
   const { chooser, accept, several } = await waitForEvent(id, "chooseFiles");
   expect([accept, several]).toEqual([".txt", true]);
-  const given = [`../${name}.txt`, "x.txt"].map((name, place) => ({ id: `../${place}`, name }));
-  for (const upload of given) for (const part of ["he", "y"]) await views.addToUpload(upload, Buffer.from(part));
-  await views.giveFiles(id, chooser, given);
-  const taken = "return [i.files[0].name, i.files[1].name, await i.files[0].text()]";
-  expect(await views.callAsync(id, taken, {})).toEqual([expect.stringMatching(/^ж{100,}\.txt$/), "x.txt", "hey"]);
+  const uploadedFiles = [`../${name}.txt`, "x.txt"].map((name, place) => ({ id: `../${place}`, name }));
+  for (const upload of uploadedFiles)
+    for (const part of ["he", "y"]) await views.addToUpload(upload, Buffer.from(part));
+  await views.giveFiles(id, chooser, uploadedFiles);
+  const readFilesCode = "return [i.files[0].name, i.files[1].name, await i.files[0].text()]";
+  expect(await views.callAsync(id, readFilesCode, {})).toEqual([
+    expect.stringMatching(/^ж{100,}\.txt$/),
+    "x.txt",
+    "hey",
+  ]);
   // There is no limit for downloads that the user taps for.
   for (let i = 0; i < 13; i++) {
-    events = [];
+    viewEvents = [];
     screen.tap(1, 12, 16);
     expect(await waitForEvent(id, "download")).toMatchObject({ byTap: true });
   }
   screen.close();
   await views.setSettings(id, { allowDownloads: false });
-  events = [];
+  viewEvents = [];
   await views.evaluate(id, "a.click()");
   await waitForEvent(id, "progress", ({ percent }) => percent === 100);
-  expect(events.some(({ is }) => is === "download")).toBe(false);
+  expect(viewEvents.some(({ is }) => is === "download")).toBe(false);
 });
 
 test("applies a view's settings to its page", async () => {
   site.pages.set("/looks", { headers: { "content-security-policy": "style-src 'self'" }, body: "<p id=p>text</p>" });
-  const id = await open("/looks", { settings: { ...settings, textZoom: 150, prefersDark: true } });
-  const prefersDark = "matchMedia('(prefers-color-scheme: dark)').matches";
-  expect(await views.evaluate(id, prefersDark)).toBe(true);
+  const id = await openView("/looks", { settings: { ...viewSettings, textZoom: 150, prefersDark: true } });
+  const prefersDarkCode = "matchMedia('(prefers-color-scheme: dark)').matches";
+  expect(await views.evaluate(id, prefersDarkCode)).toBe(true);
   await views.setSettings(id, { prefersDark: false });
-  expect(await views.evaluate(id, prefersDark)).toBe(false);
-  const appearance =
+  expect(await views.evaluate(id, prefersDarkCode)).toBe(false);
+  const appearanceCode =
     "[innerWidth < 500, navigator.userAgent.endsWith('Mobile Safari/537.36 Suffix/1'), navigator.webdriver]";
-  const size = "Math.round(p.getBoundingClientRect().height)";
-  const [zoomed] = [await views.evaluate(id, size)];
+  const measureHeightCode = "Math.round(p.getBoundingClientRect().height)";
+  const [zoomedHeight] = [await views.evaluate(id, measureHeightCode)];
   await views.setSettings(id, { textZoom: 100 });
-  expect(await views.evaluate(id, size)).toBeLessThan(zoomed as number);
-  expect(await views.evaluate(id, appearance)).toEqual([true, true, false]);
+  expect(await views.evaluate(id, measureHeightCode)).toBeLessThan(zoomedHeight as number);
+  expect(await views.evaluate(id, appearanceCode)).toEqual([true, true, false]);
   for (const initialScale of [150, 0, 150]) {
     await views.setSettings(id, { initialScale });
     await waitForResult(id, "visualViewport.scale", initialScale / 100 || 1);
@@ -726,23 +747,23 @@ test("finds a text in a page and moves to the next match", async () => {
     "/long",
     `<div style="height:5000px">top</div><p>needle</p><div style="height:3000px"></div><p>needle`,
   );
-  const id = await open("/long");
+  const id = await openView("/long");
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await waitForNews(screen, "fields");
-  const place = async () => Math.round((await views.scroll(id)).y / 1000);
+  await waitForLiveEvent(screen, "fields");
+  const getScrollThousands = async () => Math.round((await views.scroll(id)).y / 1000);
   expect(await views.findAll(id, "Needle")).toBe(true);
-  await vi.waitFor(async () => expect(await place()).toBe(5));
+  await vi.waitFor(async () => expect(await getScrollThousands()).toBe(5));
   await views.findNext(id, true);
-  await vi.waitFor(async () => expect(await place()).toBe(8));
+  await vi.waitFor(async () => expect(await getScrollThousands()).toBe(8));
   await views.findNext(id, false);
-  await vi.waitFor(async () => expect(await place()).toBe(5));
+  await vi.waitFor(async () => expect(await getScrollThousands()).toBe(5));
   // The engine's search includes text in fields and in collapsed parts.
-  const rest = `<p hidden>pin</p><input value="a  nail"><details><summary>More</summary>Née Ünal</details>`;
-  await views.evaluate(id, `document.body.insertAdjacentHTML("beforeend", ${JSON.stringify(rest)})`);
+  const extraHtml = `<p hidden>pin</p><input value="a  nail"><details><summary>More</summary>Née Ünal</details>`;
+  await views.evaluate(id, `document.body.insertAdjacentHTML("beforeend", ${JSON.stringify(extraHtml)})`);
   expect(await views.findAll(id, "a nail")).toBe(true);
-  const hurried = ["pin", "nee unal"].map((text) => views.findAll(id, text));
-  expect(await Promise.all(hurried)).toEqual([false, true]);
+  const quickSearches = ["pin", "nee unal"].map((text) => views.findAll(id, text));
+  expect(await Promise.all(quickSearches)).toEqual([false, true]);
   // The engine scrolls to the match a moment later.
   await waitForResult(id, "document.querySelector('details').open", true);
   await views.clearMatches(id);
@@ -755,27 +776,27 @@ test("finds a text in a page and moves to the next match", async () => {
 
 test("leaves a page that hangs, and requests a page again at once if it doesn't come", async () => {
   site.pages.set("/stuck", "<script>for (;;);</script>");
-  let asked = 0;
-  site.pages.set("/late", () => (++asked === 1 ? noResponse : "there"));
-  const late = "http://www.game.test/late";
-  const id = await open("/any");
+  let requestCount = 0;
+  site.pages.set("/late", () => (++requestCount === 1 ? noResponse : "there"));
+  const lateUrl = "http://www.game.test/late";
+  const id = await openView("/any");
   await views.load(id, "http://www.game.test/stuck");
   await waitForEvent(id, "loadStart", ({ url }) => url.endsWith("/stuck"));
-  await views.load(id, late);
-  await vi.waitFor(() => expect(asked).toBe(1));
-  await views.load(id, late);
+  await views.load(id, lateUrl);
+  await vi.waitFor(() => expect(requestCount).toBe(1));
+  await views.load(id, lateUrl);
   await waitUntilLoaded(id, "/late");
 });
 
 describe("live pictures and input", () => {
-  const show = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
+  const showMessage = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
 
   test("restores the size of a page after full screen", async () => {
     site.pages.set("/full", "<body onclick='document.documentElement.requestFullscreen()'>");
-    const id = await open("/full");
+    const id = await openView("/full");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id });
-    await waitForNews(screen, "fields");
+    screen.send({ ...showMessage, id });
+    await waitForLiveEvent(screen, "fields");
     screen.tap(1, 200, 300);
     await waitForResult(id, "document.fullscreenElement !== null", true);
     await views.evaluate(id, "void document.exitFullscreen()");
@@ -796,15 +817,15 @@ describe("live pictures and input", () => {
        <script>window.heard = []; for (const e of ["input", "change", "compositionend", "paste"])
          document.addEventListener(e, (event) => heard.push(e + ":" + event.target.id))</script>`,
     );
-    const id = await open("/form");
+    const id = await openView("/form");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id });
-    const { fields } = await waitForNews(screen, "fields");
+    screen.send({ ...showMessage, id });
+    const { fields } = await waitForLiveEvent(screen, "fields");
     expect(fields).toHaveLength(1);
     expect(fields[0]).toMatchObject({ type: "text", enterHint: "send", autocorrects: false, y: 80, fixed: false });
 
     screen.tap(1, 20, 60);
-    const { list, options, several } = await waitForNews(screen, "list");
+    const { list, options, several } = await waitForLiveEvent(screen, "list");
     expect([several, options.map(({ label, group, disabled }) => [label, group, disabled])]).toEqual([
       false,
       [
@@ -817,12 +838,12 @@ describe("live pictures and input", () => {
     await waitForResult(id, "[s.value, heard]", ["three", ["input:s", "change:s"]]);
 
     screen.tap(1, 20, 140);
-    const { picker } = await waitForNews(screen, "picker", ({ type }) => type === "date");
+    const { picker } = await waitForLiveEvent(screen, "picker", ({ type }) => type === "date");
     screen.send({ is: "pickerDone", view: 1, picker, value: "2031-02-03" });
     await waitForResult(id, "d.value", "2031-02-03");
 
     screen.tap(1, 20, 100);
-    await waitForNews(screen, "focus", ({ field }) => field?.enterHint === "send");
+    await waitForLiveEvent(screen, "focus", ({ field }) => field?.enterHint === "send");
     screen.send({ is: "compose", view: 1, text: "e´", start: 2, end: 2 });
     screen.send({ is: "insert", view: 1, text: "é" });
     screen.send({ is: "insert", view: 1, text: " wold" });
@@ -844,14 +865,14 @@ describe("live pictures and input", () => {
     await waitForResult(id, "i.value", "é");
 
     screen.send({ is: "hold", view: 1, x: 70, y: 12 });
-    expect(await waitForNews(screen, "held")).toMatchObject({ hit: { type: 0 }, editable: false });
-    const { selection } = await waitForNews(screen, "selection");
+    expect(await waitForLiveEvent(screen, "held")).toMatchObject({ hit: { type: 0 }, editable: false });
+    const { selection } = await waitForLiveEvent(screen, "selection");
     expect(selection!.end.x).toBeGreaterThan(selection!.start.x);
     screen.send({ is: "copy", view: 1, cut: false });
-    await waitForNews(screen, "copied", ({ text }) => text === "words");
+    await waitForLiveEvent(screen, "copied", ({ text }) => text === "words");
     screen.send({ is: "select", view: 1, edge: "end", x: 399, y: 12 });
     screen.send({ is: "copy", view: 1, cut: false });
-    await waitForNews(screen, "copied", ({ text }) => text === "words here");
+    await waitForLiveEvent(screen, "copied", ({ text }) => text === "words here");
 
     screen.news.length = 0;
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
@@ -860,17 +881,17 @@ describe("live pictures and input", () => {
       await new Promise((done) => setTimeout(done, 16));
     }
     // The web page could have handled the movement differently.
-    await waitForNews(screen, "pull");
+    await waitForLiveEvent(screen, "pull");
     screen.send({ is: "touch", view: 1, type: "end", points: [] });
-    const scrolled = await vi.waitFor(() => {
-      const last = screen.pictures.at(-1)!;
-      expect(last.scrollY).toBeGreaterThan(150);
+    const scrolledPicture = await vi.waitFor(() => {
+      const lastPicture = screen.pictures.at(-1)!;
+      expect(lastPicture.scrollY).toBeGreaterThan(150);
       // The picture is sharp again when the page stands still.
-      expect(readJpegSize(last.jpeg).width).toBe(600);
-      return last;
+      expect(readJpegSize(lastPicture.jpeg).width).toBe(600);
+      return lastPicture;
     });
-    const top = (await views.evaluate(id, "i.getBoundingClientRect().top")) as number;
-    expect(getFieldRect(fields[0]!, { scrollX: 0, scrollY: 0 }, scrolled).y).toBeCloseTo(top, 0);
+    const fieldTop = (await views.evaluate(id, "i.getBoundingClientRect().top")) as number;
+    expect(getFieldRect(fields[0]!, { scrollX: 0, scrollY: 0 }, scrolledPicture).y).toBeCloseTo(fieldTop, 0);
     screen.close();
   });
 
@@ -886,25 +907,25 @@ describe("live pictures and input", () => {
            if (!event.defaultPrevented) heard.push(e);
          })</script>`,
     );
-    const id = await open("/rests");
+    const id = await openView("/rests");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id });
-    await waitForNews(screen, "fields");
-    const found: unknown[] = [];
+    screen.send({ ...showMessage, id });
+    await waitForLiveEvent(screen, "fields");
+    const heldTouches: unknown[] = [];
     for (const y of [25, 75, 110, 160]) {
       screen.news.length = 0;
       screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 10, y }], time: 1000 });
       screen.send({ is: "hold", view: 1, x: 10, y });
-      const { takes } = await waitForNews(screen, "held");
+      const { takes } = await waitForLiveEvent(screen, "held");
       screen.send({ is: "touch", view: 1, type: "end", points: [], time: 1600 });
       await waitForResult(id, "heard.length", 2);
-      found.push([takes, await views.evaluate(id, "heard.splice(0)[1]")]);
+      heldTouches.push([takes, await views.evaluate(id, "heard.splice(0)[1]")]);
     }
-    const [isKept, isTaken] = [
+    const [leftToPage, takenByApp] = [
       [false, "touchend"],
       [true, "touchcancel"],
     ];
-    expect(found).toEqual([isKept, isTaken, isTaken, isKept]);
+    expect(heldTouches).toEqual([leftToPage, takenByApp, takenByApp, leftToPage]);
     expect(await views.evaluate(id, "String(getSelection())")).toBe("text");
     screen.tap(1, 10, 25);
     await waitForResult(id, "heard", ["touchstart", "touchend", "mousedown", "mouseup", "click"]);
@@ -929,23 +950,23 @@ describe("live pictures and input", () => {
          document.body.insertAdjacentHTML("beforeend", images);
        </script>`,
     );
-    const id = await open("/hides");
+    const id = await openView("/hides");
     expect(await views.evaluate(id, "document.elementFromPoint.localName")).toBe("img");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id });
-    const { fields } = await waitForNews(screen, "fields", (news) => news.fields.length > 0);
+    screen.send({ ...showMessage, id });
+    const { fields } = await waitForLiveEvent(screen, "fields", (news) => news.fields.length > 0);
     expect(fields.map(({ type, y }) => [type, y])).toEqual([
       ["text", 0],
       ["content", 40],
     ]);
     screen.tap(1, 20, 20);
-    await waitForNews(screen, "focus", ({ field }) => field?.type === "text");
+    await waitForLiveEvent(screen, "focus", ({ field }) => field?.type === "text");
     screen.tap(1, 20, 50);
-    await waitForNews(screen, "focus", ({ field }) => field?.type === "content");
+    await waitForLiveEvent(screen, "focus", ({ field }) => field?.type === "content");
     screen.send({ is: "hold", view: 1, x: 80, y: 50 });
-    await waitForNews(screen, "selection", ({ selection }) => selection?.editable === true);
+    await waitForLiveEvent(screen, "selection", ({ selection }) => selection?.editable === true);
     screen.send({ is: "copy", view: 1, cut: false });
-    await waitForNews(screen, "copied", ({ text }) => text === "words");
+    await waitForLiveEvent(screen, "copied", ({ text }) => text === "words");
     screen.close();
   });
 
@@ -956,26 +977,26 @@ describe("live pictures and input", () => {
        <script>window.heard = []; for (const e of ["keydown", "input", "keyup"])
          i.addEventListener(e, ({ type, keyCode = "" }) => heard.push(type + keyCode + ":" + i.value))</script>`,
     );
-    const id = await open("/reckons");
+    const id = await openView("/reckons");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id });
-    await waitForNews(screen, "fields");
+    screen.send({ ...showMessage, id });
+    await waitForLiveEvent(screen, "fields");
     screen.tap(1, 20, 20);
-    await waitForNews(screen, "focus", ({ field }) => field !== null);
+    await waitForLiveEvent(screen, "focus", ({ field }) => field !== null);
     screen.send({ is: "compose", view: 1, text: "1", start: 1, end: 1 });
     screen.send({ is: "insert", view: 1, text: "12" });
     screen.send({ is: "insert", view: 1, text: "3", replace: { start: 0, end: 1 } });
     screen.send({ is: "paste", view: 1, text: "4" });
     await waitForResult(id, "i.value", "342");
-    const byKeyboard = (before: string, after: string) => [
+    const createKeyboardEvents = (before: string, after: string) => [
       `keydown229:${before}`,
       `input:${after}`,
       `keyup229:${after}`,
     ];
     expect(await views.evaluate(id, "heard")).toEqual([
-      ...byKeyboard("", "1"),
-      ...byKeyboard("1", "12"),
-      ...byKeyboard("12", "32"),
+      ...createKeyboardEvents("", "1"),
+      ...createKeyboardEvents("1", "12"),
+      ...createKeyboardEvents("12", "32"),
       "input:342",
     ]);
     screen.close();
@@ -990,23 +1011,23 @@ describe("live pictures and input", () => {
        <div id=to contenteditable style="${style}"></div>
        <div id=album contenteditable style="${style}"><img src="${picture}" alt="rose"></div>`,
     );
-    const id = await open("/editor");
+    const id = await openView("/editor");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id });
-    await waitForNews(screen, "fields", ({ fields }) => fields.length === 3);
-    const tapInto = async (y: number) => {
+    screen.send({ ...showMessage, id });
+    await waitForLiveEvent(screen, "fields", ({ fields }) => fields.length === 3);
+    const tapEditor = async (y: number) => {
       screen.tap(1, 250, y);
-      await waitForNews(screen, "focus", ({ field }) => field !== null && field.y === y - 50);
+      await waitForLiveEvent(screen, "focus", ({ field }) => field !== null && field.y === y - 50);
     };
     for (const [y, text, html] of [
       [50, "a word", "a <b>word</b>"],
       [250, "rose", `<img src="${picture}" alt="rose">`],
     ] as const) {
-      await tapInto(y);
+      await tapEditor(y);
       screen.send({ is: "selectAll", view: 1 });
       screen.send({ is: "copy", view: 1, cut: false });
-      await waitForNews(screen, "copied", (news) => news.text === text);
-      await tapInto(150);
+      await waitForLiveEvent(screen, "copied", (news) => news.text === text);
+      await tapEditor(150);
       screen.send({ is: "selectAll", view: 1 });
       screen.send({ is: "paste", view: 1, text });
       await waitForResult(id, "to.innerHTML", html);
@@ -1035,17 +1056,17 @@ describe("live pictures and input", () => {
            text.updateText(0, text.text.length, "");
          }</script>`,
     );
-    const id = await open("/drawn");
+    const id = await openView("/drawn");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id });
+    screen.send({ ...showMessage, id });
     // A phone opens its keyboard only for fields that the page has reported.
-    await waitForNews(screen, "fields", ({ fields }) => fields.length === 1);
+    await waitForLiveEvent(screen, "fields", ({ fields }) => fields.length === 1);
     screen.tap(1, 20, 20);
-    await waitForNews(screen, "focus", ({ field }) => field?.value === "old");
+    await waitForLiveEvent(screen, "focus", ({ field }) => field?.value === "old");
     screen.send({ is: "insert", view: 1, text: "er" });
-    await waitForNews(screen, "focus", ({ field }) => field?.value === "older");
+    await waitForLiveEvent(screen, "focus", ({ field }) => field?.value === "older");
     screen.send({ is: "copy", view: 1, cut: true });
-    await waitForNews(screen, "copied", ({ text }) => text === "older");
+    await waitForLiveEvent(screen, "copied", ({ text }) => text === "older");
     await waitForResult(id, "text.text", "");
     screen.close();
   });
@@ -1077,12 +1098,12 @@ describe("live pictures and input", () => {
         };
       </script>`,
     );
-    const id = await open("/documents");
+    const id = await openView("/documents");
     await waitForEvent(id, "title", ({ title }) => title === "new");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id });
+    screen.send({ ...showMessage, id });
     // Fields in a closed shadow root are unknown until they have the focus.
-    const { fields } = await waitForNews(screen, "fields", ({ fields: found }) => found.length === 3);
+    const { fields } = await waitForLiveEvent(screen, "fields", ({ fields: found }) => found.length === 3);
     expect(fields.map(({ y }) => Math.floor(y / 50)).sort()).toEqual([0, 1, 2]);
     // Taps again if needed, as the engine may miss the contents of a frame right after it has loaded.
     const tapUntilFocused = (y: number) =>
@@ -1098,11 +1119,11 @@ describe("live pictures and input", () => {
     for (const y of [125, 25, 75, 175]) {
       await tapUntilFocused(y);
       screen.send({ is: "insert", view: 1, text: `text ${y}` });
-      await waitForNews(screen, "focus", ({ field: focused }) => focused?.value === `text ${y}`);
+      await waitForLiveEvent(screen, "focus", ({ field: focused }) => focused?.value === `text ${y}`);
     }
     // The phone's keyboard opens.
     await tapUntilFocused(125);
-    screen.send({ ...show, id, height: 100 });
+    screen.send({ ...showMessage, id, height: 100 });
     await vi.waitFor(() => expect(screen.pictures.at(-1)?.scrollY).toBeGreaterThanOrEqual(50));
     screen.close();
   });
@@ -1114,20 +1135,20 @@ describe("live pictures and input", () => {
        <select id=s style="display:block;height:40px"><option>one<option>two</select>
        <textarea id=t style="display:block;height:40px;width:300px">old</textarea><div style="height:3000px">`,
     );
-    const id = await open("/desk");
+    const id = await openView("/desk");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id });
-    const mouse = (type: "move" | "down" | "up", x: number, y: number, buttons: number) => {
+    screen.send({ ...showMessage, id });
+    const sendMouse = (type: "move" | "down" | "up", x: number, y: number, buttons: number) => {
       const button = type === "move" ? "none" : "left";
       screen.send({ is: "mouse", view: 1, type, x, y, button, buttons, clicks: 1, modifiers: 0 });
     };
-    const click = (x: number, y: number) => {
-      mouse("move", x, y, 0);
-      mouse("down", x, y, 1);
-      mouse("up", x, y, 0);
+    const clickAt = (x: number, y: number) => {
+      sendMouse("move", x, y, 0);
+      sendMouse("down", x, y, 1);
+      sendMouse("up", x, y, 0);
     };
-    const press = (key: string, modifiers: number) => {
-      const common = {
+    const pressKey = (key: string, modifiers: number) => {
+      const keyMessage = {
         is: "key",
         view: 1,
         key,
@@ -1135,42 +1156,42 @@ describe("live pictures and input", () => {
         keyCode: key.toUpperCase().charCodeAt(0),
         repeat: false,
       } as const;
-      screen.send({ ...common, type: "down", modifiers });
-      screen.send({ ...common, type: "up", modifiers });
+      screen.send({ ...keyMessage, type: "down", modifiers });
+      screen.send({ ...keyMessage, type: "up", modifiers });
     };
-    await waitForNews(screen, "fields");
-    click(10, 20);
-    await waitForNews(screen, "cursor", ({ cursor }) => cursor === "pointer");
+    await waitForLiveEvent(screen, "fields");
+    clickAt(10, 20);
+    await waitForLiveEvent(screen, "cursor", ({ cursor }) => cursor === "pointer");
     await waitForResult(id, "location.hash", "#here");
-    click(10, 60);
-    await waitForNews(screen, "list");
-    click(10, 100);
-    await waitForNews(screen, "focus", ({ field }) => field?.value === "old");
-    press("a", 2);
-    press("c", 2);
-    await waitForNews(screen, "copied", ({ text }) => text === "old");
-    press("n", 0);
+    clickAt(10, 60);
+    await waitForLiveEvent(screen, "list");
+    clickAt(10, 100);
+    await waitForLiveEvent(screen, "focus", ({ field }) => field?.value === "old");
+    pressKey("a", 2);
+    pressKey("c", 2);
+    await waitForLiveEvent(screen, "copied", ({ text }) => text === "old");
+    pressKey("n", 0);
     await waitForResult(id, "t.value", "n");
-    mouse("down", 1, 90, 1);
-    mouse("move", 200, 90, 1);
-    mouse("up", 200, 90, 0);
-    press("c", 2);
-    await waitForNews(screen, "copied", ({ text }) => text === "n");
+    sendMouse("down", 1, 90, 1);
+    sendMouse("move", 200, 90, 1);
+    sendMouse("up", 200, 90, 0);
+    pressKey("c", 2);
+    await waitForLiveEvent(screen, "copied", ({ text }) => text === "n");
     // Presses Command and the left arrow, as on a Mac.
-    press("ArrowLeft", 4);
-    press("m", 0);
+    pressKey("ArrowLeft", 4);
+    pressKey("m", 0);
     await waitForResult(id, "t.value", "mn");
-    press("ArrowRight", 12);
-    press("o", 0);
+    pressKey("ArrowRight", 12);
+    pressKey("o", 0);
     await waitForResult(id, "t.value", "mo");
-    press("Backspace", 4);
+    pressKey("Backspace", 4);
     await waitForResult(id, "t.value", "");
     screen.send({ is: "wheel", view: 1, x: 200, y: 400, deltaX: 0, deltaY: 500, modifiers: 0 });
     await waitForResult(id, "scrollY > 300", true);
     // A reload also removes the field that had the focus.
     screen.news.length = 0;
     await views.reload(id);
-    await waitForNews(screen, "focus", ({ field }) => field === null);
+    await waitForLiveEvent(screen, "focus", ({ field }) => field === null);
     screen.close();
   });
 
@@ -1181,17 +1202,17 @@ describe("live pictures and input", () => {
       addEventListener(e, () => heard.push(e), true)</script>`,
     );
     site.pages.set("/next", `<script>window.seen = [window.n, innerWidth, innerHeight]</script>`);
-    const front = await open("/front");
+    const frontView = await openView("/front");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id: front });
+    screen.send({ ...showMessage, id: frontView });
     await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
-    await views.evaluate(front, "heard.length = 0");
+    await views.evaluate(frontView, "heard.length = 0");
     await new Promise((done) => setTimeout(done, 2500));
-    expect(await views.evaluate(front, "heard")).toEqual([]);
-    screen.send({ ...show, id: front, height: 500 });
-    await waitForResult(front, "innerHeight", 500);
-    const next = await open("/next", { scripts: [{ name: "n", source: "window.n = 7", at: "start" }] });
-    expect(await views.evaluate(next, "seen")).toEqual([7, 400, 500]);
+    expect(await views.evaluate(frontView, "heard")).toEqual([]);
+    screen.send({ ...showMessage, id: frontView, height: 500 });
+    await waitForResult(frontView, "innerHeight", 500);
+    const nextView = await openView("/next", { scripts: [{ name: "n", source: "window.n = 7", at: "start" }] });
+    expect(await views.evaluate(nextView, "seen")).toEqual([7, 400, 500]);
     screen.close();
   });
 
@@ -1208,17 +1229,17 @@ describe("live pictures and input", () => {
          <script>window.pressed = []; onclick = ({ target }) => pressed.push(target.textContent);
          onkeydown = ({ key }) => pressed.push(key)</script>${html}`,
       );
-      const id = await open(path);
+      const id = await openView(path);
       const screen = new TestScreen(platform);
       onTestFinished(async () => {
         screen.close();
         await views.dispose(id);
       });
-      screen.send({ ...show, id });
-      const shown = await waitForNews(screen, "document");
+      screen.send({ ...showMessage, id });
+      const shownDocument = await waitForLiveEvent(screen, "document");
       // Waits, as the host ignores faster reactions.
       await new Promise((done) => setTimeout(done, 300));
-      const seen = { document: shown.document, picture: screen.pictures.at(-1)!.picture };
+      const seen = { document: shownDocument.document, picture: screen.pictures.at(-1)!.picture };
       const tap = (y: number, at?: typeof seen) => {
         const more = at ? { seen: at } : {};
         screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y }], ...more });
@@ -1254,11 +1275,11 @@ describe("live pictures and input", () => {
       await views.evaluate(id, "void document.querySelector('button').remove()");
       await waitUntilSettled();
       tap(30, { ...seen, picture: seen.picture + 1 });
-      await waitForNews(screen, "missed");
+      await waitForLiveEvent(screen, "missed");
 
       site.pages.set("/next", site.pages.get("/jail")!);
       await views.load(id, "http://www.game.test/next");
-      await waitForNews(screen, "document", ({ document }) => document !== seen.document);
+      await waitForLiveEvent(screen, "document", ({ document }) => document !== seen.document);
       tap(30, { ...seen, picture: screen.pictures.at(-1)!.picture });
       key("a", seen);
       tap(30);
@@ -1285,9 +1306,9 @@ describe("live pictures and input", () => {
 
       site.pages.set("/still", "<body style='margin:0' onclick='window.taps = 1'>the same");
       await views.load(id, "http://www.game.test/still");
-      const { document } = await waitForNews(screen, "document", (news) => news.document !== seen.document);
+      const { document } = await waitForLiveEvent(screen, "document", (news) => news.document !== seen.document);
       await views.reload(id);
-      await waitForNews(screen, "document", (news) => news.document > document);
+      await waitForLiveEvent(screen, "document", (news) => news.document > document);
       tap(30);
       await waitForResult(id, "window.taps", 1);
     });
@@ -1307,16 +1328,16 @@ describe("live pictures and input", () => {
 
     test("ignores taps on a page that the app is replacing, and accepts them if the page stays", async () => {
       const { id, screen, tap } = await openWithButtons("/fight", "<button>Start fight</button>");
-      let answer: (how: { status: number }) => void = () => undefined;
-      site.pages.set("/slow", () => new Promise<{ status: number }>((done) => (answer = done)));
+      let sendResponse: (how: { status: number }) => void = () => undefined;
+      site.pages.set("/slow", () => new Promise<{ status: number }>((done) => (sendResponse = done)));
       await views.load(id, "http://www.game.test/slow");
-      await waitForNews(screen, "led", ({ yes }) => yes);
+      await waitForLiveEvent(screen, "led", ({ yes }) => yes);
       tap(30);
-      await waitForNews(screen, "missed");
+      await waitForLiveEvent(screen, "missed");
       await vi.waitFor(() => expect(site.requests.at(-1)).toMatch(/slow$/));
       screen.news.length = 0;
-      answer({ status: 204 });
-      await waitForNews(screen, "led", ({ yes }) => !yes);
+      sendResponse({ status: 204 });
+      await waitForLiveEvent(screen, "led", ({ yes }) => !yes);
       tap(30);
       await waitForResult(id, "pressed", ["Start fight"]);
     });
@@ -1347,7 +1368,7 @@ describe("live pictures and input", () => {
       await waitUntilSettled();
       await views.callAsync(id, change, {});
       screen.send({ is: "touch", view: 1, type: "end", points: [] });
-      await waitForNews(screen, "missed");
+      await waitForLiveEvent(screen, "missed");
       await waitUntilSettled();
       expect(await views.evaluate(id, "pressed.length")).toBe(1);
     });
@@ -1360,7 +1381,7 @@ describe("live pictures and input", () => {
         tap(30, seen);
         await new Promise((done) => setTimeout(done, 15));
       }
-      await waitForNews(screen, "document", ({ document }) => document !== seen.document);
+      await waitForLiveEvent(screen, "document", ({ document }) => document !== seen.document);
       expect(await views.evaluate(id, "pressed")).toEqual([]);
     });
 
@@ -1384,92 +1405,92 @@ describe("live pictures and input", () => {
   });
 
   test("shows a page's dialog when its tab is the current one, or when it blocks the current one", async () => {
-    const asked: string[] = [];
+    const shownDialogs: string[] = [];
     site.pages.set("/quiet", "<p>quiet");
     site.pages.set(
       "/loud",
       "<script>window.ask = (text) => setTimeout(() => { window.answer = confirm(text) })</script>",
     );
-    const [current, other] = [await open("/quiet"), await open("/loud")];
-    const stops = [
+    const [currentView, otherView] = [await openView("/quiet"), await openView("/loud")];
+    const stopFunctions = [
       platform.handleRequest("webView.dialog", async (_, { text }) => {
-        asked.push(text);
+        shownDialogs.push(text);
         return { accept: true };
       }),
       platform.handleRequest("webView.createWindow", (_, { windowId }) => {
-        void views.create("loud window", { scripts: [], settings, windowId });
+        void views.create("loud window", { scripts: [], settings: viewSettings, windowId });
         return true;
       }),
     ];
     const screen = new TestScreen(platform);
     const showView = async (id: string) => {
-      screen.send({ ...show, id });
+      screen.send({ ...showMessage, id });
       await waitForResult(id, "document.visibilityState", "visible");
     };
-    await showView(current);
-    await views.evaluate(other, "void ask('left')");
+    await showView(currentView);
+    await views.evaluate(otherView, "void ask('left')");
     await new Promise((done) => setTimeout(done, 300));
-    await views.load(other, "http://www.game.test/loud");
+    await views.load(otherView, "http://www.game.test/loud");
     await vi.waitFor(() =>
-      expect(events.filter(({ is, view }) => is === "loadStop" && view === other)).toHaveLength(2),
+      expect(viewEvents.filter(({ is, view }) => is === "loadStop" && view === otherView)).toHaveLength(2),
     );
-    await views.evaluate(other, "void ask('stays')");
+    await views.evaluate(otherView, "void ask('stays')");
     await new Promise((done) => setTimeout(done, 300));
-    expect(asked).toEqual([]);
-    await showView(other);
-    await waitForResult(other, "answer", true);
-    expect(asked).toEqual(["stays"]);
+    expect(shownDialogs).toEqual([]);
+    await showView(otherView);
+    await waitForResult(otherView, "answer", true);
+    expect(shownDialogs).toEqual(["stays"]);
 
-    await views.evaluate(other, "void open('/quiet')");
+    await views.evaluate(otherView, "void open('/quiet')");
     await waitUntilLoaded("loud window", "/quiet");
     await showView("loud window");
-    await views.evaluate(other, "void ask('opener')");
-    await vi.waitFor(() => expect(asked).toEqual(["stays", "opener"]));
+    await views.evaluate(otherView, "void ask('opener')");
+    await vi.waitFor(() => expect(shownDialogs).toEqual(["stays", "opener"]));
     screen.close();
-    for (const stop of stops) stop();
+    for (const stop of stopFunctions) stop();
   });
 
   test("ends with a picture of the final page after quick changes", async () => {
     site.pages.set("/bursts", `<h1 id=h>at rest</h1>`);
-    const id = await open("/bursts");
+    const id = await openView("/bursts");
     const screen = new TestScreen(platform);
-    screen.send({ ...show, id });
-    const shown = () => Buffer.from(screen.pictures.at(-1)?.jpeg ?? []).toString("base64");
+    screen.send({ ...showMessage, id });
+    const getLastPicture = () => Buffer.from(screen.pictures.at(-1)?.jpeg ?? []).toString("base64");
     await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
     await new Promise((done) => setTimeout(done, 1000));
-    const atRest = shown();
-    const burst = `for (let n = 0; n < steps; n++) {
+    const restingPicture = getLastPicture();
+    const burstCode = `for (let n = 0; n < steps; n++) {
       h.textContent = n + 1 < steps ? n : "at rest";
       await new Promise((done) => setTimeout(done, 16));
     }`;
     for (const steps of [4, 7, 10, 13]) {
-      await views.callAsync(id, burst, { steps });
-      await vi.waitFor(() => expect(shown() === atRest).toBe(true));
+      await views.callAsync(id, burstCode, { steps });
+      await vi.waitFor(() => expect(getLastPicture() === restingPicture).toBe(true));
     }
     screen.close();
   });
 
   test("draws only the topmost view, and then the one below it", async () => {
     site.pages.set("/moves", `<p id=p></p><script>let n = 0; setInterval(() => { p.textContent = n++ }, 10)</script>`);
-    const ids = [await open("/moves"), await open("/moves")];
+    const ids = [await openView("/moves"), await openView("/moves")];
     const screen = new TestScreen(platform);
-    const seen = () => [...new Set(screen.pictures.splice(0).map(({ view }) => view))];
-    screen.send({ ...show, id: ids[0]! });
-    screen.send({ ...show, view: 2, id: ids[1]! });
-    await vi.waitFor(() => expect(seen()).toEqual([2]));
+    const takeShownViews = () => [...new Set(screen.pictures.splice(0).map(({ view }) => view))];
+    screen.send({ ...showMessage, id: ids[0]! });
+    screen.send({ ...showMessage, view: 2, id: ids[1]! });
+    await vi.waitFor(() => expect(takeShownViews()).toEqual([2]));
     const start = performance.now();
     await new Promise((done) => setTimeout(done, 1000));
     // A page that changes by itself gets fewer pictures than the engine could draw.
-    const aSecond = (screen.pictures.length * 1000) / (performance.now() - start);
-    expect(aSecond).toBeLessThan(25);
-    expect(seen()).toEqual([2]);
+    const picturesPerSecond = (screen.pictures.length * 1000) / (performance.now() - start);
+    expect(picturesPerSecond).toBeLessThan(25);
+    expect(takeShownViews()).toEqual([2]);
     screen.send({ is: "hide", view: 2 });
-    await vi.waitFor(() => expect(seen()).toEqual([1]));
+    await vi.waitFor(() => expect(takeShownViews()).toEqual([1]));
     screen.send({ is: "hide", view: 1 });
     await new Promise((done) => setTimeout(done, 300));
-    seen();
+    takeShownViews();
     await new Promise((done) => setTimeout(done, 500));
-    expect(seen()).toEqual([]);
+    expect(takeShownViews()).toEqual([]);
     screen.close();
   });
 });
@@ -1477,8 +1498,8 @@ describe("live pictures and input", () => {
 /** Ends all processes of the browser engine that have this type. */
 function killProcesses(type: "browser" | "renderer", signal: NodeJS.Signals) {
   for (const { id, command } of getEngineProcesses()) {
-    const isKind = type === "browser" ? !command.includes("--type=") : command.includes(`--type=${type}`);
-    if (isKind) process.kill(Number(id), signal);
+    const hasProcessType = type === "browser" ? !command.includes("--type=") : command.includes(`--type=${type}`);
+    if (hasProcessType) process.kill(Number(id), signal);
   }
 }
 
@@ -1489,29 +1510,29 @@ test.skipIf(process.platform !== "linux")(
       headers: { "set-cookie": "sid=secret; HttpOnly" },
       body: "<script>window.early = window.n</script>",
     });
-    const id = await open("/home", { scripts: [{ name: "n", source: "window.n = 7", at: "start" }] });
+    const id = await openView("/home", { scripts: [{ name: "n", source: "window.n = 7", at: "start" }] });
     const url = "http://www.game.test/home";
     const screen = new TestScreen(platform);
     screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-    const ways = [
+    const killMethods = [
       ["renderer", "SIGKILL"],
       ["browser", "SIGKILL"],
       ["browser", "SIGTERM"],
     ] as const;
-    for (const [type, signal] of ways) {
+    for (const [type, signal] of killMethods) {
       await new Promise((done) => setTimeout(done, 2500));
-      events = [];
-      const pending = views.callAsync(id, "await new Promise(() => {})", {});
+      viewEvents = [];
+      const pendingCall = views.callAsync(id, "await new Promise(() => {})", {});
       killProcesses(type, signal);
-      await expect(pending).rejects.toMatchObject({ kind: "disposed" });
+      await expect(pendingCall).rejects.toMatchObject({ kind: "disposed" });
       await waitForEvent(id, "rendererGone");
       // Without this event, the client keeps the tab.
-      expect(events.filter(({ is }) => is === "closeWindow")).toEqual([]);
+      expect(viewEvents.filter(({ is }) => is === "closeWindow")).toEqual([]);
       expect(await views.url(id)).toBeNull();
       await expect(views.evaluate(id, "1")).rejects.toMatchObject({ kind: "disposed" });
       // Waits until Chromium has noticed that the kill also ended the process that it keeps ready for the next page.
       await new Promise((done) => setTimeout(done, 1000));
-      events = [];
+      viewEvents = [];
       await views.reload(id);
       await waitUntilLoaded(id, "/home");
       expect(await views.evaluate(id, "early")).toBe(7);
@@ -1525,24 +1546,24 @@ test.skipIf(process.platform !== "linux")(
 );
 
 test("deletes a file whose download begins after its page was left", async () => {
-  const left = Promise.withResolvers<void>();
+  const pageLeft = Promise.withResolvers<void>();
   site.pages.set("/late", async () => {
-    await left.promise;
+    await pageLeft.promise;
     return { headers: { "content-disposition": "attachment" }, body: "late" };
   });
   site.pages.set("/sends", `<a id=a href="/late" download></a>`);
   site.pages.set("/next", "next");
-  const id = await open("/sends");
+  const id = await openView("/sends");
   site.requests.length = 0;
   await views.evaluate(id, "a.click()");
   await vi.waitFor(() => expect(site.requests).toContain("GET www.game.test/late"));
   await views.load(id, "http://other.test/next");
   await waitUntilLoaded(id, "/next");
-  left.resolve();
+  pageLeft.resolve();
   const folder = `${platform.folder}/temporary/downloads`;
-  const files = () => readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile());
-  await vi.waitFor(() => expect(files()).toHaveLength(1));
-  await vi.waitFor(() => expect(files()).toEqual([]), { timeout: 10_000, interval: 200 });
+  const listDownloads = () => readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile());
+  await vi.waitFor(() => expect(listDownloads()).toHaveLength(1));
+  await vi.waitFor(() => expect(listDownloads()).toEqual([]), { timeout: 10_000, interval: 200 });
   await views.dispose(id);
 });
 
@@ -1552,16 +1573,16 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
     headers: { "content-disposition": "attachment", "content-type": "application/x-thing" },
     body: Buffer.alloc(60_000_000),
   });
-  const id = await open("/flood");
-  const windows: boolean[] = [];
-  const calls = vi.fn(() => new Promise(() => undefined));
-  const stops = [
-    platform.handleRequest("webView.createWindow", (_, { byTap }) => windows.push(byTap) < 0),
-    platform.handleRequest("webView.handler", calls),
+  const id = await openView("/flood");
+  const windowRequests: boolean[] = [];
+  const onHandlerCall = vi.fn(() => new Promise(() => undefined));
+  const stopFunctions = [
+    platform.handleRequest("webView.createWindow", (_, { byTap }) => windowRequests.push(byTap) < 0),
+    platform.handleRequest("webView.handler", onHandlerCall),
   ];
   // A user action allows only one download.
   for (const byTap of [true, false]) {
-    events = [];
+    viewEvents = [];
     await views.evaluate(id, `location.href = "/large"`);
     expect(await waitForEvent(id, "download")).toMatchObject({ byTap });
     await waitForEvent(id, "downloadProgress", ({ state }) => state !== "running");
@@ -1577,13 +1598,13 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
   );
   await waitForResult(id, "refused", 221);
   // The client gets 50 calls at once. The others wait until these are answered.
-  await vi.waitFor(() => expect(calls).toHaveBeenCalledTimes(50));
-  await vi.waitFor(() => expect(windows.length).toBeGreaterThanOrEqual(10));
+  await vi.waitFor(() => expect(onHandlerCall).toHaveBeenCalledTimes(50));
+  await vi.waitFor(() => expect(windowRequests.length).toBeGreaterThanOrEqual(10));
   await waitForEvent(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);
   // Another popup is allowed every few seconds.
-  expect(windows.length).toBeLessThan(20);
-  expect(windows).not.toContain(true);
-  for (const stop of stops) stop();
+  expect(windowRequests.length).toBeLessThan(20);
+  expect(windowRequests).not.toContain(true);
+  for (const stop of stopFunctions) stop();
 
   site.requests.length = 0;
   await views.evaluate(
@@ -1603,12 +1624,12 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
 
 describe("dialogs and programs that the engine would open unseen", () => {
   site.pages.set("/to-app", { status: 302, headers: { location: "discord:app" } });
-  const frame = (src: string) =>
+  const createFrameCode = (src: string) =>
     `document.body.append(Object.assign(document.createElement("iframe"), { src: "${src}" }))`;
   test.each([
     ["a link to an app", `location.href = "discord:app"`, "discord:app"],
     ["a window for an app", `open("discord:app")`, "discord:app"],
-    ["a frame that a server sends to an app", frame("/to-app"), "discord:app"],
+    ["a frame that a server sends to an app", createFrameCode("/to-app"), "discord:app"],
     [
       "a mail with a file of this machine",
       `location.href = "mailto:a@b.test?attach=/etc/passwd"`,
@@ -1626,15 +1647,15 @@ describe("dialogs and programs that the engine would open unseen", () => {
       onclick = ({ clientY }) => { if (clientY > 300) window.taps = true; else if (!window.asked) { window.asked = true; ${source} } };
     </script>`,
     );
-    const asked: string[] = [];
-    const stop = platform.handleRequest(
+    const navigationUrls: string[] = [];
+    const stopHandling = platform.handleRequest(
       "webView.navigate",
-      (_, { url, byTap }) => asked.push(byTap ? url : "unasked") > 0,
+      (_, { url, byTap }) => navigationUrls.push(byTap ? url : "unasked") > 0,
     );
-    const id = await open("", { url: "http://www.localhost/asks" });
+    const id = await openView("", { url: "http://www.localhost/asks" });
     const screen = new TestScreen(platform);
     screen.send({ is: "show", view: 1, id, width: 412, height: 780, ratio: 1 });
-    const tapUntil = (y: number, what: string) =>
+    const tapUntilTrue = (y: number, what: string) =>
       vi.waitFor(
         async () => {
           screen.tap(1, 200, y);
@@ -1642,23 +1663,25 @@ describe("dialogs and programs that the engine would open unseen", () => {
         },
         { interval: 100 },
       );
-    await tapUntil(100, "asked");
-    if (outside) await vi.waitFor(() => expect(asked).toEqual([outside]));
+    await tapUntilTrue(100, "asked");
+    if (outside) await vi.waitFor(() => expect(navigationUrls).toEqual([outside]));
     // Waits, as a dialog of the engine takes a moment to open.
     else await new Promise((done) => setTimeout(done, 500));
-    await tapUntil(500, "taps");
+    await tapUntilTrue(500, "taps");
     screen.close();
     await views.dispose(id);
-    stop();
+    stopHandling();
   });
 });
 
 test("refuses location, notifications, camera and microphone at once, as nobody would see the engine's question", async () => {
   site.pages.set("/wishes", "<title>wishes</title>");
-  const id = await open("", { url: "http://www.localhost/wishes" });
-  const answers = `const names = ["geolocation", "notifications", "camera", "microphone"];
+  const id = await openView("", { url: "http://www.localhost/wishes" });
+  const queryPermissionsCode = `const names = ["geolocation", "notifications", "camera", "microphone"];
     return Promise.all(names.map(async (name) => (await navigator.permissions.query({ name })).state));`;
-  await vi.waitFor(async () => expect(await views.callAsync(id, answers, {})).toEqual(Array(4).fill("denied")));
+  await vi.waitFor(async () =>
+    expect(await views.callAsync(id, queryPermissionsCode, {})).toEqual(Array(4).fill("denied")),
+  );
   await views.dispose(id);
 });
 
@@ -1672,19 +1695,19 @@ test("opens another program only after a tap on the same page", async () => {
        location = "mailto:load@b.test";
      </script>`,
   );
-  const asked: unknown[] = [];
-  const stop = platform.handleRequest("webView.navigate", (_, { url, byTap }) => {
-    if (url.startsWith("mailto:")) asked.push([url.slice(7, -7), byTap]);
+  const mailNavigations: unknown[] = [];
+  const stopHandling = platform.handleRequest("webView.navigate", (_, { url, byTap }) => {
+    if (url.startsWith("mailto:")) mailNavigations.push([url.slice(7, -7), byTap]);
     return true;
   });
-  const id = await open("/lures");
+  const id = await openView("/lures");
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-  await waitForNews(screen, "fields");
-  const { document: first } = await waitForNews(screen, "document");
+  await waitForLiveEvent(screen, "fields");
+  const { document: first } = await waitForLiveEvent(screen, "document");
   screen.tap(1, 200, 300);
-  await vi.waitFor(() => expect(asked).toEqual([["load", false]]));
-  await waitForNews(screen, "document", ({ document }) => document !== first);
+  await vi.waitFor(() => expect(mailNavigations).toEqual([["load", false]]));
+  await waitForLiveEvent(screen, "document", ({ document }) => document !== first);
   screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
   for (let y = 490; y >= 300; y -= 10) {
     screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
@@ -1693,11 +1716,11 @@ test("opens another program only after a tap on the same page", async () => {
   // Waits until the page stands still, as a tap would only stop the scrolling.
   await waitForResult(id, "window.rests", true);
   screen.tap(1, 200, 300);
-  await vi.waitFor(() => expect(asked.at(-1)).toEqual(["tap", true]));
-  expect(asked.filter((one) => (one as unknown[])[1])).toHaveLength(1);
+  await vi.waitFor(() => expect(mailNavigations.at(-1)).toEqual(["tap", true]));
+  expect(mailNavigations.filter((one) => (one as unknown[])[1])).toHaveLength(1);
   screen.close();
   await views.dispose(id);
-  stop();
+  stopHandling();
 });
 
 test("lets a page copy text only after a tap, even if the page has replaced browser functions", async () => {
@@ -1711,28 +1734,28 @@ test("lets a page copy text only after a tap, even if the page has replaced brow
       copy().then((said) => { window.said = said });
     </script>`,
   );
-  const id = await open("", { url: "http://www.localhost/copies" });
+  const id = await openView("", { url: "http://www.localhost/copies" });
   await waitForResult(id, "window.said", "NotAllowedError");
   expect(await views.callAsync(id, "return copy()", {})).toBe("copied");
   await views.dispose(id);
 });
 
 test("blocks all access of hostile pages to this machine", async () => {
-  const reached: string[] = [];
-  const victim = createServer((socket) => {
+  const receivedRequests: string[] = [];
+  const localServer = createServer((socket) => {
     socket.on("data", (data) => {
-      reached.push(data.toString("latin1").split("\r\n")[0]!);
+      receivedRequests.push(data.toString("latin1").split("\r\n")[0]!);
       socket.end("HTTP/1.1 204 No Content\r\n\r\n");
     });
     socket.on("error", () => undefined);
-    reached.push("connected");
+    receivedRequests.push("connected");
   });
-  await new Promise<void>((done) => victim.listen(0, "::", done));
-  const { port } = victim.address() as AddressInfo;
-  const own = Object.values(networkInterfaces()).flatMap(
+  await new Promise<void>((done) => localServer.listen(0, "::", done));
+  const { port } = localServer.address() as AddressInfo;
+  const ownAddresses = Object.values(networkInterfaces()).flatMap(
     (all) => all?.map(({ address, family }) => (family === "IPv6" ? `[${address}]` : address)) ?? [],
   );
-  const names = [
+  const localAddresses = [
     "127.0.0.1",
     "localhost",
     "127.1",
@@ -1744,15 +1767,17 @@ test("blocks all access of hostile pages to this machine", async () => {
     "[::]",
     "localhost.",
     "x.localhost",
-    ...own,
+    ...ownAddresses,
   ];
-  const hosts = [...new Set(names)].filter((name) => !name.startsWith("[fe80")).map((name) => `${name}:${port}`);
+  const hosts = [...new Set(localAddresses)]
+    .filter((name) => !name.startsWith("[fe80"))
+    .map((name) => `${name}:${port}`);
   site.pages.set("/redirect", ({ headers }) => ({
     status: 302,
     headers: { location: `http://127.0.0.1:${port}/redirected?${headers.host}` },
   }));
   site.pages.set("/hostile", `<img src="/redirect"><iframe src="/redirect"></iframe>`);
-  const id = await open("/hostile");
+  const id = await openView("/hostile");
   await views.callAsync(
     id,
     `const tries = [];
@@ -1779,10 +1804,10 @@ test("blocks all access of hostile pages to this machine", async () => {
     { hosts },
   );
   for (const host of hosts.slice(0, 4)) {
-    events = [];
+    viewEvents = [];
     await views.load(id, `http://${host}/page`);
     await waitForEvent(id, "loadError");
   }
-  expect(reached).toEqual([]);
-  victim.close();
+  expect(receivedRequests).toEqual([]);
+  localServer.close();
 });

@@ -13,9 +13,9 @@ beforeAll(async () => {
   await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
   await app.page.getByText("MaraQuill").first().waitFor();
   await app.page.getByRole("button", { name: "Place Status widget" }).tap();
-  const opened = app.context.waitForEvent("page");
+  const widgetPage = app.context.waitForEvent("page");
   await app.page.getByRole("button", { name: "Open here" }).tap();
-  widget = await opened;
+  widget = await widgetPage;
 });
 afterAll(() => app.end());
 
@@ -33,20 +33,20 @@ test("shows the game's current values in the user's format, and leaves the app o
 });
 
 test("loads little data and draws the values at once", async () => {
-  const fresh = await app.context.browser()!.newContext();
-  const page = await fresh.newPage();
-  const line = await fresh.newCDPSession(page);
+  const freshContext = await app.context.browser()!.newContext();
+  const page = await freshContext.newPage();
+  const devToolsSession = await freshContext.newCDPSession(page);
   let bytes = 0;
-  line.on("Network.loadingFinished", ({ encodedDataLength }) => {
+  devToolsSession.on("Network.loadingFinished", ({ encodedDataLength }) => {
     bytes += encodedDataLength;
   });
-  await line.send("Network.enable");
+  await devToolsSession.send("Network.enable");
   await page.goto((await app.createAccessUrl()).replace("/#", "/widgets#"));
   await page.getByRole("link", { name: /^Energy/ }).waitFor();
   await page.waitForLoadState("networkidle");
   expect(bytes).toBeGreaterThan(20_000);
   expect(bytes).toBeLessThan(100_000);
-  await fresh.close();
+  await freshContext.close();
 });
 
 test("opens a value's page in the window that contains the widget, even if the widget is redrawn during the click", async () => {
@@ -63,39 +63,39 @@ test("shows that a widget was removed, and can place it again even if the host e
   await app.page.getByRole("button", { name: "Menu", exact: true }).tap();
   await app.page.getByRole("link", { name: "Settings" }).tap();
   await app.page.getByRole("button", { name: "Remove Status widget" }).tap();
-  const again = widget.getByRole("button", { name: "Place it again" });
-  await again.waitFor();
+  const placeAgainButton = widget.getByRole("button", { name: "Place it again" });
+  await placeAgainButton.waitFor();
   // Stops the host, whose connection still seems open.
   process.kill(app.getHostPid(), "SIGSTOP");
-  await again.tap();
+  await placeAgainButton.tap();
   await app.killHost();
   await app.restartHost();
   await getEnergyLink().waitFor();
 });
 
 test("marks the focused link or button in the same way", async () => {
-  const controls = await widget.locator("main :is(a, button)").count();
-  const rings = new Set<string>();
-  for (let step = 0; step < controls; step++) {
+  const controlCount = await widget.locator("main :is(a, button)").count();
+  const outlineStyles = new Set<string>();
+  for (let step = 0; step < controlCount; step++) {
     await widget.keyboard.press("Tab");
     // Checks at once, as the widget may be redrawn meanwhile.
-    rings.add(await widget.evaluate(() => getComputedStyle(document.activeElement!).outlineStyle));
+    outlineStyles.add(await widget.evaluate(() => getComputedStyle(document.activeElement!).outlineStyle));
   }
-  expect([...rings]).toEqual(["solid"]);
+  expect([...outlineStyles]).toEqual(["solid"]);
 });
 
 test("keeps the keyboard's focus when the values change", async () => {
   await getEnergyLink().focus();
   await controlGame(app.folder, "player", { player: "MaraQuill", energy: 120 });
-  const refresh = widget.getByRole("button", { name: /^Refresh/ });
+  const refreshButton = widget.getByRole("button", { name: /^Refresh/ });
   const hasNewValue = async () => (await widget.getByRole("link", { name: "Energy 120/150" }).count()) === 1;
-  const ask = async () => {
+  const refreshUntilNew = async () => {
     if (await hasNewValue()) return true;
     // Taps again, as a request that was already running may return the old value, and prevents another one.
-    await refresh.dispatchEvent("click");
+    await refreshButton.dispatchEvent("click");
     return false;
   };
-  await expect.poll(ask, { interval: 500 }).toBe(true);
+  await expect.poll(refreshUntilNew, { interval: 500 }).toBe(true);
   expect(await widget.evaluate(() => document.activeElement?.ariaLabel)).toBe("Energy 120/150");
 });
 
@@ -105,7 +105,7 @@ test("never cuts off the time in a long status", async () => {
   await controlGame(app.folder, "clock", { step: 5 });
   await controlGame(app.folder, "player", { player, hospital: 11_500 });
   await widget.getByRole("button", { name: /^Refresh/ }).tap();
-  const time = widget.getByText("03h 11m", { exact: true });
-  await time.waitFor();
-  expect(await time.evaluate((element) => element.scrollWidth <= element.clientWidth)).toBe(true);
+  const timeLeft = widget.getByText("03h 11m", { exact: true });
+  await timeLeft.waitFor();
+  expect(await timeLeft.evaluate((element) => element.scrollWidth <= element.clientWidth)).toBe(true);
 });

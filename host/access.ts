@@ -35,7 +35,7 @@ export class Access {
   }
 
   async load() {
-    for (const name of (await this._tokenStore.read()).keys()) this._tokenHashes.add(name);
+    for (const name of (await this._tokenStore.readValues()).keys()) this._tokenHashes.add(name);
   }
 
   /** Creates a one-time code. `onExpired` runs when the code is no longer valid. */
@@ -81,7 +81,7 @@ export class Access {
       this._tokenHashes.add(hashText(token));
       // If the token can't be stored, it is valid until the host ends.
       await this._tokenStore
-        .change((tokens) => void tokens.set(hashText(token), Date.now()))
+        .updateValues((tokens) => void tokens.set(hashText(token), Date.now()))
         .catch((error) => log(`A browser's access can't be stored: ${errorText(error)}`, "host"));
     }
     return oneTimeCode.token;
@@ -104,7 +104,7 @@ export class Access {
     // Deletes the file first: on a full disk the emptied list may be written too late, and the old tokens would be
     // valid again after a restart.
     await removeFile(this._path);
-    await this._tokenStore.change((tokens) => tokens.clear());
+    await this._tokenStore.updateValues((tokens) => tokens.clear());
   }
 
   cancelCodes() {

@@ -214,8 +214,10 @@ export class AppServer {
     if (request.method === "POST" && path === "/session") return this._handleSignIn(request, response);
     const handleMessage = this._options.serviceWorkerHandlers[path];
     if (request.method === "POST" && handleMessage) return this._handleWorkerRequest(request, response, handleMessage);
-    const isRead = request.method === "GET" || request.method === "HEAD";
-    const originalFile = isRead ? (this._staticFiles.get(path) ?? this._findAuthorityFile(path, request)) : undefined;
+    const isReadRequest = request.method === "GET" || request.method === "HEAD";
+    const originalFile = isReadRequest
+      ? (this._staticFiles.get(path) ?? this._findAuthorityFile(path, request))
+      : undefined;
     if (!originalFile) {
       response.writeHead(404, securityHeaders).end();
       return;

@@ -16,7 +16,7 @@ import { PlatformError } from "../src/platform/platform_error.ts";
 import { clock } from "../src/utils/clock.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import { ClientConnections } from "./client_connections.ts";
-import { type TestPlatform, testPlatform } from "./testing.ts";
+import { type TestPlatform, createTestPlatform } from "./testing.ts";
 
 let platform: TestPlatform;
 let host: ClientConnections;
@@ -65,7 +65,7 @@ const dropHostMessages = (line: HostSocket) => {
 };
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clients = [];
   server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
   server.on("connection", (line) => {
@@ -478,8 +478,8 @@ test("removes secrets from error replies of outside services", async () => {
   await new Promise((done) => outsideService.once("listening", done));
   const { port } = outsideService.address() as AddressInfo;
   const names = { "chat.zendra.localhost": `127.0.0.1:${port}` };
-  const servicePlatform = await testPlatform({
-    game: { port, names, key: "KuvoLocalPlayer1", chatToken: "MasterToken1" },
+  const servicePlatform = await createTestPlatform({
+    localGame: { port, names, key: "KuvoLocalPlayer1", chatToken: "MasterToken1" },
   });
   onTestFinished(() => servicePlatform.end());
   const { cloud, chat, gameLogin, awards } = servicePlatform;

@@ -21,7 +21,7 @@ export async function restoreGameClock({ folder, on }: HostContext) {
   on("clock", (change) => unawaited(replaceFile(path, String(change.offset)), "game's clock"));
 }
 
-export function setClock({ emit }: HostContext, offset: number) {
+export function setClockOffset({ emit }: HostContext, offset: number) {
   clock.setOffset(offset);
   emit("clock", { offset, now: Date.now() });
 }
@@ -39,5 +39,5 @@ export function syncClockWithGame(context: HostContext, reply: Uint8Array, tookM
   const computerTime = clock.now() - clock.offset;
   const minOffset = Number(serverTime[1]) * 1000 - computerTime;
   if (clock.offset >= minOffset - secondMs && clock.offset <= minOffset + maxReplyAgeMs + tookMs) return;
-  setClock(context, minOffset);
+  setClockOffset(context, minOffset);
 }

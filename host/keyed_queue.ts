@@ -1,23 +1,23 @@
 /** Runs tasks with the same key one after the other, and tasks with different keys in parallel. */
 export class KeyedQueue {
-  private readonly _last = new Map<string, Promise<unknown>>();
+  private readonly _lastTasks = new Map<string, Promise<unknown>>();
 
-  run<T>(key: string, task: () => Promise<T>): Promise<T> {
-    const result = this._last.get(key)?.then(task, task) ?? task();
-    this._last.set(key, result);
+  runTask<T>(key: string, task: () => Promise<T>): Promise<T> {
+    const result = this._lastTasks.get(key)?.then(task, task) ?? task();
+    this._lastTasks.set(key, result);
     const removeWhenIdle = () => {
-      if (this._last.get(key) === result) this._last.delete(key);
+      if (this._lastTasks.get(key) === result) this._lastTasks.delete(key);
     };
     void result.then(removeWhenIdle, removeWhenIdle);
     return result;
   }
 
   get isBusy() {
-    return this._last.size > 0;
+    return this._lastTasks.size > 0;
   }
 
   /** Resolves when all tasks that were added until now have finished or failed. */
-  async waitForQueued() {
-    await Promise.allSettled(this._last.values());
+  async waitForQueuedTasks() {
+    await Promise.allSettled(this._lastTasks.values());
   }
 }

@@ -4,11 +4,11 @@ import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { makePrivateFolder, replaceFile } from "./files/atomic_files.ts";
 
-const getPortFile = (folder: string) => join(folder, "host", "game_port");
+const getPortFilePath = (folder: string) => join(folder, "host", "game_port");
 
 /** Returns the port that this data folder's local game uses or last used. 0: it has never run. */
 export const readLocalGamePort = async (folder: string) =>
-  Number(await readFile(getPortFile(folder), "utf8").catch(() => "0"));
+  Number(await readFile(getPortFilePath(folder), "utf8").catch(() => "0"));
 
 /** Starts the local game, on its former port if that is free, so that stored addresses stay valid. */
 export async function startLocalGame(folder: string): Promise<SandboxInfo> {
@@ -20,8 +20,8 @@ export async function startLocalGame(folder: string): Promise<SandboxInfo> {
     return startSandbox({ stateFolder, port: 0 });
   });
   if (game.port !== lastPort) {
-    const stored = replaceFile(getPortFile(folder), String(game.port));
-    await stored.catch((error) => log(`The game's port can't be kept: ${errorText(error)}`, "host"));
+    const portWritten = replaceFile(getPortFilePath(folder), String(game.port));
+    await portWritten.catch((error) => log(`The game's port can't be kept: ${errorText(error)}`, "host"));
   }
   return game;
 }

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { onLog } from "../src/utils/log.ts";
 import { privateFileMode } from "./files/atomic_files.ts";
 
-const maxBytes = 2_000_000;
+const maxLogBytes = 2_000_000;
 
 /**
  * Appends all further log lines to "host.log". A full file is renamed to "host.log.old" and replaces the previous one.
@@ -14,7 +14,7 @@ export function startLogFile(folder: string) {
   onLog(({ at, name, text }) => {
     const line = `${new Date(at).toISOString()} ${name ? `[${name}] ` : ""}${text}\n`;
     try {
-      if (size > maxBytes) {
+      if (size > maxLogBytes) {
         renameSync(path, `${path}.old`);
         size = 0;
       }

@@ -18,12 +18,12 @@ import {
   tryLockDataFolder,
 } from "./data_folder.ts";
 import { HostEvents } from "./events.ts";
-import { waitUntilWritten } from "./files/atomic_files.ts";
-import { restoreGameClock, setClock } from "./game_clock.ts";
+import { waitUntilFilesWritten } from "./files/atomic_files.ts";
+import { restoreGameClock, setClockOffset } from "./game_clock.ts";
 import { startLocalGame } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
 import { openInBrowser } from "./open_in_browser.ts";
-import { help, readOptions } from "./options.ts";
+import { helpText, readOptions } from "./options.ts";
 import { getThemeAttribute } from "./page_theme.ts";
 import { printQrCode } from "./qr_code.ts";
 import { ServerAddress } from "./server_address.ts";
@@ -49,14 +49,14 @@ async function main() {
   process.umask(0o077);
   const options = readOptions();
   if (options.help) {
-    process.stdout.write(help);
+    process.stdout.write(helpText);
     return;
   }
   const { folder, startRequest } = options;
   createDataFolder(folder);
   const runningHostLink = tryLockDataFolder(folder) ? null : await requestSignInLink(folder, startRequest);
   if (runningHostLink) {
-    printLink("Zendra Kuvo is running already", runningHostLink, startRequest);
+    printSignInLink("Zendra Kuvo is running already", runningHostLink, startRequest);
     // With --listen, the user expects a link for other devices, which the running host can't offer.
     if (options.listen !== undefined && runningHostLink.address.startsWith("http:"))
       printLine("Other devices can't use it. Stop it first (Ctrl+C where it runs), then start it with --listen.");
@@ -65,14 +65,14 @@ async function main() {
   startLogFile(folder);
   const defaultConfigPath = join(folder, "kuvo.config.json");
   const configPath = options.config ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
-  const isLocal = !hasRealGame(configPath);
+  const isLocalGame = !hasRealGame(configPath);
   const serverAddress = new ServerAddress(options, folder);
   await serverAddress.update().catch((error) => {
     throw new StartError(`No certificate can be made: ${errorText(error)}`);
   });
 
   const shutdownSteps: (() => unknown)[] = [];
-  const localGame = isLocal
+  const localGame = isLocalGame
     ? await startLocalGame(folder).catch((error) => {
         throw new StartError(`The local game can't be started: ${errorText(error)}`);
       })
@@ -80,7 +80,7 @@ async function main() {
   if (localGame) shutdownSteps.unshift(() => localGame.close());
   const config = makeConfig(configPath, localGame);
 
-  const events = new HostEvents();
+  const hostEvents = new HostEvents();
   const access = new Access(folder);
   if (startRequest.signOut) await access.signOutAll();
   // If loading fails, every browser needs a new sign-in link.
@@ -89,10 +89,10 @@ async function main() {
     folder,
     config,
     emit(topic, event) {
-      events.emit(topic, event);
+      hostEvents.emit(topic, event);
       clientConnections.emit(topic, event);
     },
-    on: (topic, listener) => events.on(topic, listener),
+    on: (topic, listener) => hostEvents.on(topic, listener),
     requestFromClient: (question, args, limitMs, fallback) =>
       clientConnections.request(question, args, limitMs, fallback),
     isClientConnected: () => clientConnections.isConnected,
@@ -120,7 +120,7 @@ async function main() {
     isActiveClient: (page) => clientConnections.isActiveClient(page),
     onWidgetSocket: (socket) => getHomeScreen(context).acceptSocket(socket),
     serviceWorkerHandlers: {
-      "/push/incoming": (key, text) => getBrowserPushes(context).receive(key, text),
+      "/push/incoming": (key, text) => getBrowserPushes(context).handleWorkerPush(key, text),
       "/push/renewed": (key, text) => getWebPushes(context).renewSubscription(key, text),
       "/push/renewed/cloud": (key, text) => getBrowserPushes(context).renewSubscription(key, text),
     },
@@ -142,21 +142,24 @@ async function main() {
   await logFailure("time zone", restoreTimeZone(context));
   if (localGame) {
     clock.setOffset(localGame.clockOffset());
-    localGame.onClockChange((offset) => setClock(context, offset));
+    localGame.onClockChange((offset) => setClockOffset(context, offset));
   } else {
     await logFailure("game's clock", restoreGameClock(context));
   }
   const heartbeatTimer = setInterval(() => ticker.tick(), 1000);
   const signInLinks = new SignInLinks(folder, access, () => serverAddress.getUrl(port));
   shutdownSteps.unshift(() => access.cancelCodes());
-  const createLink = async ({ open }: StartRequest): Promise<SignInLink> => {
+  const createSignInLink = async ({ open }: StartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createWithRedirectFile() : signInLinks.create();
     // Without a network, no phone can reach the host.
     if (!serverAddress.certificate || serverAddress.linkHostName === "localhost") return link;
-    const instructions = serverAddress.getPhoneInstructions();
+    const phoneInstructions = serverAddress.getPhoneInstructions();
     return {
       ...link,
-      phone: { ...instructions, address: signInLinks.create(instructions.fingerprint ? "/trust" : "/").address },
+      phone: {
+        ...phoneInstructions,
+        address: signInLinks.create(phoneInstructions.fingerprint ? "/trust" : "/").address,
+      },
     };
   };
   const updateAddress = async () => {
@@ -165,17 +168,17 @@ async function main() {
   };
   const addressTimer = setInterval(() => void logFailure("address", updateAddress()), addressCheckMs);
   startBackgroundWork(context, services, async () => openInBrowser(await signInLinks.createWithRedirectFile()));
-  const openedSocket = openControlSocket(folder, async (visit) => {
+  const controlSocketOpened = openControlSocket(folder, async (visit) => {
     if (visit.signOut) {
       await access.signOutAll();
       clientConnections.signOut();
       appServer.closeSockets();
-      await logFailure("pushes", getWebPushes(context).removeSignedOut());
+      await logFailure("pushes", getWebPushes(context).removeSignedOutSubscribers());
     }
     await logFailure("address", updateAddress());
-    return createLink(visit);
+    return createSignInLink(visit);
   });
-  const closeControlSocket = await logFailure("control socket", openedSocket);
+  const closeControlSocket = await logFailure("control socket", controlSocketOpened);
 
   let isShuttingDown = false;
   const shutDown = async () => {
@@ -185,7 +188,12 @@ async function main() {
     clearInterval(addressTimer);
     setTimeout(() => process.exit(0), maxShutdownMs).unref();
     clientConnections.close();
-    for (const step of [() => closeControlSocket?.(), () => appServer.close(), ...shutdownSteps, waitUntilWritten]) {
+    for (const step of [
+      () => closeControlSocket?.(),
+      () => appServer.close(),
+      ...shutdownSteps,
+      waitUntilFilesWritten,
+    ]) {
       try {
         await step();
       } catch (error) {
@@ -196,7 +204,7 @@ async function main() {
   };
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void shutDown());
 
-  printLink("Zendra Kuvo is ready", await createLink(startRequest), startRequest);
+  printSignInLink("Zendra Kuvo is ready", await createSignInLink(startRequest), startRequest);
   if (!config.chromium && !findChromium("")) installChromium();
 }
 
@@ -206,20 +214,20 @@ function installChromium() {
   spawn(process.execPath, [script], { stdio: "inherit" }).on("error", (error) => log(errorText(error), "host"));
 }
 
-function printLink(state: string, way: SignInLink, { open }: StartRequest) {
-  printLine(`${state}: ${way.address}`);
+function printSignInLink(state: string, link: SignInLink, { open }: StartRequest) {
+  printLine(`${state}: ${link.address}`);
   if (open) {
-    openInBrowser(way);
+    openInBrowser(link);
     printLine("If your browser doesn't show the app by itself, open this address in it.");
   }
-  if (way.phone) printPhoneLink(way.phone);
+  if (link.phone) printPhoneLink(link.phone);
 }
 
 function printPhoneLink({ text, address, fingerprint }: PhoneSignInLink) {
   printLine(`\n${text}`);
   // Eight byte pairs a line fit beside the QR code.
-  const pairs = fingerprint?.match(/(.. ?){8}/g) ?? [];
-  printQrCode(address, fingerprint ? ["Fingerprint, to compare on the phone:", ...pairs] : []);
+  const fingerprintLines = fingerprint?.match(/(.. ?){8}/g) ?? [];
+  printQrCode(address, fingerprint ? ["Fingerprint, to compare on the phone:", ...fingerprintLines] : []);
 }
 
 const printLine = (line: string) => process.stdout.write(`${line}\n`);

@@ -6,8 +6,8 @@ const isVirtualInterface = (name: string) =>
 
 /** Returns this computer's IPv4 addresses, beginning with those that phones most likely reach. */
 export function getNetworkAddresses(): string[] {
-  const all = Object.entries(networkInterfaces())
+  const interfaceAddresses = Object.entries(networkInterfaces())
     .sort(([a], [b]) => Number(isVirtualInterface(a)) - Number(isVirtualInterface(b)))
     .flatMap(([, addresses]) => addresses ?? []);
-  return all.filter((one) => one.family === "IPv4" && !one.internal).map((one) => one.address);
+  return interfaceAddresses.filter((one) => one.family === "IPv4" && !one.internal).map((one) => one.address);
 }

@@ -12,8 +12,8 @@ export function openInBrowser({ page }: SignInLink) {
       : process.platform === "win32"
         ? ["rundll32", "url.dll,FileProtocolHandler", url]
         : ["xdg-open", url];
-  const opener = spawn(command!, args, { stdio: "ignore", detached: true });
+  const openerProcess = spawn(command!, args, { stdio: "ignore", detached: true });
   // Ignored: without a desktop, the user opens the address that the terminal shows.
-  opener.on("error", () => undefined);
-  opener.unref();
+  openerProcess.on("error", () => undefined);
+  openerProcess.unref();
 }

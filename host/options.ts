@@ -4,11 +4,11 @@ import { parseArgs } from "node:util";
 import { errorText } from "../src/utils/log.ts";
 import { StartError } from "./configuration.ts";
 
-const standardPort = 8377;
+const defaultPort = 8377;
 
-export const help = `Zendra Kuvo: npm start -- [options]
+export const helpText = `Zendra Kuvo: npm start -- [options]
 
---port N          another port than ${standardPort}
+--port N          another port than ${defaultPort}
 --data FOLDER     another place for your data than ~/.zendra-kuvo
 --listen ADDRESS  lets other devices use the app, such as your phone; 0.0.0.0 means all networks
 --cert FILE       your own certificate for that, with
@@ -19,29 +19,29 @@ export const help = `Zendra Kuvo: npm start -- [options]
 --help            prints this
 `;
 
-const text = { type: "string" } as const;
-const flag = { type: "boolean", default: false } as const;
-const options = {
-  port: text,
-  data: text,
-  listen: text,
-  cert: text,
-  key: text,
-  config: text,
-  "sign-out": flag,
-  "no-open": flag,
-  help: flag,
+const textOption = { type: "string" } as const;
+const flagOption = { type: "boolean", default: false } as const;
+const optionDefinitions = {
+  port: textOption,
+  data: textOption,
+  listen: textOption,
+  cert: textOption,
+  key: textOption,
+  config: textOption,
+  "sign-out": flagOption,
+  "no-open": flagOption,
+  help: flagOption,
 } as const;
 
 function parsePort(port: string | undefined): number {
-  const portNumber = port === undefined ? standardPort : /^\d+$/.test(port) ? Number(port) : -1;
+  const portNumber = port === undefined ? defaultPort : /^\d+$/.test(port) ? Number(port) : -1;
   if (portNumber < 0 || portNumber > 65_535) throw new StartError(`There is no port ${port}`);
   return portNumber;
 }
 
 function parseArguments() {
   try {
-    return parseArgs({ options, strict: true }).values;
+    return parseArgs({ options: optionDefinitions, strict: true }).values;
   } catch (error) {
     throw new StartError(`${errorText(error).split(". ")[0]}; --help lists all options`);
   }
@@ -54,4 +54,4 @@ export function readOptions() {
   return { ...values, port: parsePort(port), folder, startRequest: { signOut, open: !noOpen } };
 }
 
-export type Options = ReturnType<typeof readOptions>;
+export type HostOptions = ReturnType<typeof readOptions>;

@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test } from "vitest";
 import { getThemeAttribute } from "./page_theme.ts";
 import { getHomeScreen } from "./services/widgets.ts";
-import { testPlatform } from "./testing.ts";
+import { createTestPlatform } from "./testing.ts";
 
 test("returns the stored theme, or null if the theme follows the device or is unknown", async () => {
-  const { settings, context, end } = await testPlatform();
+  const { settings, context, end } = await createTestPlatform();
   onTestFinished(end);
   const widgets = getHomeScreen(context);
   const readThemes = () =>

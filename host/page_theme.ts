@@ -3,9 +3,9 @@ import { errorText, log } from "../src/utils/log.ts";
 import { withTimeout } from "../src/utils/with_timeout.ts";
 import type { HomeScreen } from "./services/widgets.ts";
 
-const themes: unknown[] = ["light", "dark", "extraDark"];
+const themeNames: unknown[] = ["light", "dark", "extraDark"];
 /** Maximum time for reading the theme, so that a hanging disk doesn't keep the page from loading. */
-const maxWaitMs = 1000;
+const maxThemeReadMs = 1000;
 
 /**
  * Returns the `<html>` attribute for the stored theme of the page at this path. Null: the page follows the device's
@@ -14,16 +14,16 @@ const maxWaitMs = 1000;
 export async function getThemeAttribute(
   path: string,
   settings: SettingsStore,
-  widgets: HomeScreen,
+  homeScreen: HomeScreen,
 ): Promise<string | null> {
-  const read = async () => {
-    if (path.startsWith("/widgets")) return (await widgets.read("darkMode")) === true ? 'class="dark"' : null;
+  const readThemeAttribute = async () => {
+    if (path.startsWith("/widgets")) return (await homeScreen.read("darkMode")) === true ? 'class="dark"' : null;
     if (path !== "/" || (await settings.get("zendraVesk_syncDeviceTheme")) === true) return null;
     const theme = await settings.get("kuvo_theme");
-    return themes.includes(theme) ? `data-theme="${theme}"` : null;
+    return themeNames.includes(theme) ? `data-theme="${theme}"` : null;
   };
   try {
-    return await withTimeout(read(), maxWaitMs, new Error("took too long"));
+    return await withTimeout(readThemeAttribute(), maxThemeReadMs, new Error("took too long"));
   } catch (error) {
     log(`theme of the page: ${errorText(error)}`, "host");
     return null;

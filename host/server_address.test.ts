@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createCertificates } from "./certificate.ts";
-import type { Options } from "./options.ts";
+import type { HostOptions } from "./options.ts";
 import { ServerAddress } from "./server_address.ts";
 
 /** Creates a certificate for these names and writes it to files, as a user would provide it. */
@@ -32,7 +32,7 @@ test.each([
 ])("links to a name from the user's certificate for %j: %s", async (names, url) => {
   const folder = makeFolder();
   const { files } = await writeCertificateFiles(folder, names);
-  const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as Options, folder);
+  const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as HostOptions, folder);
   await serverAddress.update();
   expect(serverAddress.getUrl(8377)).toBe(url);
   // All names in the certificate are accepted as host names.
@@ -42,7 +42,7 @@ test.each([
 test("uses a renewed certificate once both of its files are written", async () => {
   const folder = makeFolder();
   const { files, pair: old } = await writeCertificateFiles(folder, ["localhost"]);
-  const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as Options, folder);
+  const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as HostOptions, folder);
   const { pair: renewed } = await writeCertificateFiles(folder, ["localhost"]);
   writeFileSync(files.key, old.key);
   await serverAddress.update();

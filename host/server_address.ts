@@ -6,13 +6,13 @@ import { errorText } from "../src/utils/log.ts";
 import { type CertificateAndKey, canCertify, HostCertificate } from "./certificate.ts";
 import { StartError } from "./configuration.ts";
 import { getNetworkAddresses } from "./network_addresses.ts";
-import type { Options } from "./options.ts";
+import type { HostOptions } from "./options.ts";
 
 const localHostNames = ["localhost", "127.0.0.1"];
 
-function readUserCertificate(cert: string, key: string): CertificateAndKey {
+function readUserCertificate(certificatePath: string, keyPath: string): CertificateAndKey {
   try {
-    const certificate = { cert: readFileSync(cert, "utf8"), key: readFileSync(key, "utf8") };
+    const certificate = { cert: readFileSync(certificatePath, "utf8"), key: readFileSync(keyPath, "utf8") };
     createSecureContext(certificate);
     return certificate;
   } catch (error) {
@@ -47,7 +47,7 @@ export class ServerAddress {
   private readonly _userCertificateFiles: { cert: string; key: string } | undefined;
   private readonly _hostCertificate: HostCertificate | undefined;
 
-  constructor({ listen, cert, key }: Options, folder: string) {
+  constructor({ listen, cert, key }: HostOptions, folder: string) {
     if (!cert !== !key) throw new StartError("--cert and --key go together");
     if (cert && listen === undefined) throw new StartError("--cert and --key need --listen");
     this.listenAddress = listen ?? "127.0.0.1";
@@ -62,12 +62,12 @@ export class ServerAddress {
   async update() {
     if (!this._userCertificate && !this._hostCertificate) return;
     this._reloadUserCertificate();
-    const isAll = this.listenAddress === "0.0.0.0" || this.listenAddress === "::";
-    const addresses = isAll ? getNetworkAddresses() : [this.listenAddress];
+    const listensOnAllAddresses = this.listenAddress === "0.0.0.0" || this.listenAddress === "::";
+    const ownAddresses = listensOnAllAddresses ? getNetworkAddresses() : [this.listenAddress];
     const userCertificate = this._userCertificate && new X509Certificate(this._userCertificate.cert);
     const certificateNames = userCertificate ? getCertificateNames(userCertificate) : [];
-    this.hostNames = [...new Set([...addresses, ...certificateNames, ...localHostNames])];
-    this.linkHostName = addresses[0] ?? "localhost";
+    this.hostNames = [...new Set([...ownAddresses, ...certificateNames, ...localHostNames])];
+    this.linkHostName = ownAddresses[0] ?? "localhost";
     // Browsers reject a certificate that doesn't name the address, so links use a name from the certificate.
     if (
       userCertificate &&
@@ -107,9 +107,9 @@ export class ServerAddress {
 
   getPhoneInstructions(): PhoneInstructions {
     if (this._userCertificate) return { text: "On your phone, scan this:" };
-    const authority = this.getAuthorityCertificate(this.linkHostName);
-    if (authority) {
-      const fingerprint = new X509Certificate(authority).fingerprint256.replaceAll(":", " ");
+    const authorityCertificate = this.getAuthorityCertificate(this.linkHostName);
+    if (authorityCertificate) {
+      const fingerprint = new X509Certificate(authorityCertificate).fingerprint256.replaceAll(":", " ");
       return {
         text: "On your phone, scan this. If its browser warns you, go on: the page shows how the phone learns to trust this computer.",
         fingerprint,

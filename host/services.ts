@@ -49,12 +49,12 @@ const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => H
 /** Creates the host's services, each when it is first used. */
 export function createServices(context: HostContext): HostServices {
   const services = {} as HostServices;
-  for (const [name, make] of Object.entries(serviceFactories)) {
+  for (const [name, createService] of Object.entries(serviceFactories)) {
     Object.defineProperty(services, name, {
       enumerable: true,
       configurable: true,
       get() {
-        const service = make(context);
+        const service = createService(context);
         Object.defineProperty(services, name, { value: service, enumerable: true });
         return service;
       },

@@ -43,12 +43,15 @@ export class SignInLinks {
   }
 
   async createWithRedirectFile(): Promise<SignInLink> {
-    const page = join(this._folder, `${randomUUID()}.html`);
-    const address = this._createUrl(this._access.createCode(() => rmSync(page, { force: true })));
+    const redirectFile = join(this._folder, `${randomUUID()}.html`);
+    const address = this._createUrl(this._access.createCode(() => rmSync(redirectFile, { force: true })));
     const redirectScript = `<script>location.replace("${address}")</script>`;
     try {
-      await rewriteFile(page, `<!doctype html><meta charset="utf-8"><title>Zendra Kuvo</title>${redirectScript}`);
-      return { address, page };
+      await rewriteFile(
+        redirectFile,
+        `<!doctype html><meta charset="utf-8"><title>Zendra Kuvo</title>${redirectScript}`,
+      );
+      return { address, page: redirectFile };
     } catch (error) {
       log(`sign-in link: ${errorText(error)}`, "host");
       return { address };

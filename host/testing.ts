@@ -11,18 +11,18 @@ import { clock, ticker } from "../src/utils/clock.ts";
 import { type LocalGame, makeConfig } from "./configuration.ts";
 import type { HostContext, SignedInBrowser } from "./context.ts";
 import { HostEvents } from "./events.ts";
-import { waitUntilWritten } from "./files/atomic_files.ts";
+import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import type { HostConfig } from "./host_config.ts";
 import { createServices } from "./services.ts";
 
 /** Calls that the tested code made to the simulated client device. */
 export interface DeviceCalls {
-  copied: string[];
-  played: string[];
-  opened: string[];
-  shared: string[];
-  vibrated: number[][];
-  saved: { name: string; content: string | Uint8Array }[];
+  copiedTexts: string[];
+  playedSounds: string[];
+  openedUrls: string[];
+  sharedItems: string[];
+  vibrationPatterns: number[][];
+  savedFiles: { name: string; content: string | Uint8Array }[];
 }
 
 export interface TestPlatform extends Platform {
@@ -43,8 +43,8 @@ export interface TestOptions {
   /** Data folder of an earlier test platform, to simulate a restart. */
   folder?: string;
   /** The local game's server, if the test has started one. */
-  game?: LocalGame;
-  config?: (config: HostConfig) => HostConfig;
+  localGame?: LocalGame;
+  changeConfig?: (config: HostConfig) => HostConfig;
   brightness?: "light" | "dark";
 }
 
@@ -52,22 +52,29 @@ export interface TestOptions {
  * Creates the real host services in this process, with a data folder of their own, and sets them as the platform.
  * Resets the registry, the clock and the ticker.
  */
-export async function testPlatform(options: TestOptions = {}): Promise<TestPlatform> {
+export async function createTestPlatform(options: TestOptions = {}): Promise<TestPlatform> {
   clearRegistry();
   clearPages();
   addFeatures([]);
   clock.reset();
   ticker.clear();
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kuvo-test-"));
-  const defaultConfig = makeConfig(undefined, options.game ?? { port: 9, key: "KuvoLocalPlayer1" });
-  const config = options.config?.(defaultConfig) ?? defaultConfig;
+  const defaultConfig = makeConfig(undefined, options.localGame ?? { port: 9, key: "KuvoLocalPlayer1" });
+  const config = options.changeConfig?.(defaultConfig) ?? defaultConfig;
   const events = new HostEvents();
   const shutdownSteps: (() => unknown)[] = [];
   const requestHandlers = new Map<string, (...args: never[]) => unknown>();
   const socketHandlers: TestPlatform["socketHandlers"] = new Map();
   const browser = { id: "browser", isOnHostComputer: true };
   const signedInIds = new Set([browser.id]);
-  const deviceCalls: DeviceCalls = { copied: [], played: [], opened: [], shared: [], vibrated: [], saved: [] };
+  const deviceCalls: DeviceCalls = {
+    copiedTexts: [],
+    playedSounds: [],
+    openedUrls: [],
+    sharedItems: [],
+    vibrationPatterns: [],
+    savedFiles: [],
+  };
 
   const context: HostContext = {
     folder,
@@ -86,25 +93,25 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     onShutdown: (end) => void shutdownSteps.unshift(end),
   };
   const clientDevice: ClientDevice = {
-    copyText: async (text) => void deviceCalls.copied.push(await text),
-    readClipboard: async () => deviceCalls.copied.at(-1) ?? null,
-    playSound: (asset) => void deviceCalls.played.push(asset),
+    copyText: async (text) => void deviceCalls.copiedTexts.push(await text),
+    readClipboard: async () => deviceCalls.copiedTexts.at(-1) ?? null,
+    playSound: (asset) => void deviceCalls.playedSounds.push(asset),
     preloadSounds: async () => undefined,
     canPlaySound: () => true,
     canVibrate: () => true,
-    vibrate: (pattern) => void deviceCalls.vibrated.push(pattern),
+    vibrate: (pattern) => void deviceCalls.vibrationPatterns.push(pattern),
     keepScreenOn: async (on) => on,
     canOpenUrl: (url) => /^(https?|mailto|tel):/.test(url),
-    openExternally: (url) => deviceCalls.opened.push(url) > 0,
+    openExternally: (url) => deviceCalls.openedUrls.push(url) > 0,
     shareText: async (text) => {
-      deviceCalls.shared.push(text);
+      deviceCalls.sharedItems.push(text);
       return "success";
     },
     shareFile: async (name) => {
-      deviceCalls.shared.push(name);
+      deviceCalls.sharedItems.push(name);
       return "success";
     },
-    saveFile: async (name, content) => void deviceCalls.saved.push({ name, content }),
+    saveFile: async (name, content) => void deviceCalls.savedFiles.push({ name, content }),
     pickFiles: async () => [],
     getColorScheme: () => options.brightness ?? "light",
     closeKeyboard: () => undefined,
@@ -131,7 +138,7 @@ export async function testPlatform(options: TestOptions = {}): Promise<TestPlatf
     },
     async end() {
       for (const end of shutdownSteps) await end();
-      await waitUntilWritten();
+      await waitUntilFilesWritten();
       setPlatform(undefined);
       if (!options.folder) await rm(folder, { recursive: true, force: true, maxRetries: 20 });
     },

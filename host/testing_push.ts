@@ -24,15 +24,15 @@ export interface PushServer {
 
 export type PushResponse = [status: number, headers?: Record<string, string>];
 
-/** Starts a local push service. `respond` returns the status and headers for each received push. */
+/** Starts a local push service. `createResponse` returns the status and headers for each received push. */
 export async function startPushServer(
   folder: string,
-  respond: (pushed: ReceivedPush) => PushResponse | Promise<PushResponse>,
+  createResponse: (pushed: ReceivedPush) => PushResponse | Promise<PushResponse>,
 ): Promise<PushServer> {
   const certificate = new HostCertificate(folder);
   const server = createServer(await certificate.getCertificate(["127.0.0.1"]), async (request, response) => {
     const body = await buffer(request);
-    const [status, headers] = await respond({ path: request.url ?? "", headers: request.headers, body });
+    const [status, headers] = await createResponse({ path: request.url ?? "", headers: request.headers, body });
     response.writeHead(status, headers).end();
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
@@ -59,16 +59,16 @@ export class TestSubscriber {
 
   decrypt(body: Buffer): WebNotification & { takenBack: string[] } {
     const senderKeyEnd = 21 + body[20]!;
-    const sender = body.subarray(21, senderKeyEnd);
-    const derive = (key: Buffer, salt: Buffer, info: Buffer | string, size: number) =>
+    const senderKey = body.subarray(21, senderKeyEnd);
+    const deriveBytes = (key: Buffer, salt: Buffer, info: Buffer | string, size: number) =>
       Buffer.from(hkdfSync("sha256", key, salt, info, size));
-    const info = Buffer.concat([Buffer.from("WebPush: info\0"), this._keys.getPublicKey(), sender]);
-    const secret = derive(this._keys.computeSecret(sender), this._auth, info, 32);
+    const info = Buffer.concat([Buffer.from("WebPush: info\0"), this._keys.getPublicKey(), senderKey]);
+    const secret = deriveBytes(this._keys.computeSecret(senderKey), this._auth, info, 32);
     const deriveKey = (name: string, size: number) =>
-      derive(secret, body.subarray(0, 16), `Content-Encoding: ${name}\0`, size);
-    const reader = createDecipheriv("aes-128-gcm", deriveKey("aes128gcm", 16), deriveKey("nonce", 12));
-    reader.setAuthTag(body.subarray(-16));
-    const text = Buffer.concat([reader.update(body.subarray(senderKeyEnd, -16)), reader.final()]);
+      deriveBytes(secret, body.subarray(0, 16), `Content-Encoding: ${name}\0`, size);
+    const decipher = createDecipheriv("aes-128-gcm", deriveKey("aes128gcm", 16), deriveKey("nonce", 12));
+    decipher.setAuthTag(body.subarray(-16));
+    const text = Buffer.concat([decipher.update(body.subarray(senderKeyEnd, -16)), decipher.final()]);
     return JSON.parse(text.subarray(0, text.lastIndexOf(2)).toString());
   }
 }

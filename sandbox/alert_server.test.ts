@@ -32,7 +32,7 @@ afterEach(async () => {
 
 const on = { booleanValue: true };
 const setPlayerDocument = (fields: object) =>
-  cloud.state.documents.change((all) => {
+  cloud.state.documents.updateValues((all) => {
     const known = { apiKey: { stringValue: mara.key }, ...fields };
     all.set("players/uid", { fields: known, createTime: "", updateTime: "" });
   });

@@ -49,7 +49,7 @@ test("clears everything about the previous player after another one signs in, an
   const personalTexts = [maraProfile.name!, app.game.key, emailAddress];
   await app.cloud.signInAnonymously();
   await the("FirestoreHelper").uploadUsersProfileDetail(userController.basic!);
-  await the("GameCalendar").load();
+  await the("GameCalendar").loadCalendar();
   await the("OwnStatusController").getOrSetStatus();
   await the("ChainStatusController").getChainStatus();
   await the("AttacksProvider").fetchAttacks();

@@ -52,9 +52,9 @@ export const DrawerPage = observer(() => {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it follows the section
   useEffect(() => {
     if (!isDocked) focusPage(frontSection.current);
-  }, [shell.section]);
+  }, [shell.currentSection]);
 
-  if (!shell.isLoaded) return <LoadingPage />;
+  if (!shell.isAppLoaded) return <LoadingPage />;
   const menu = (
     <ErrorBoundary name="menu" fallback={(fault) => <ErrorNote viewError={fault} />}>
       <DrawerMenu />
@@ -62,7 +62,10 @@ export const DrawerPage = observer(() => {
   );
   return (
     <>
-      <div style={{ height: "100%", display: "flex", isolation: "isolate" }} inert={the("AuthRecovery").view !== null}>
+      <div
+        style={{ height: "100%", display: "flex", isolation: "isolate" }}
+        inert={the("AuthRecovery").recoveryScreen !== null}
+      >
         {isDocked && dockOpen && (
           <aside
             style={{
@@ -100,9 +103,13 @@ export const DrawerPage = observer(() => {
             {shell.openedSections.map((section) => (
               <div
                 key={section}
-                ref={section === shell.section ? frontSection : undefined}
+                ref={section === shell.currentSection ? frontSection : undefined}
                 tabIndex={-1}
-                style={{ height: "100%", display: section === shell.section ? "block" : "none", outline: "none" }}
+                style={{
+                  height: "100%",
+                  display: section === shell.currentSection ? "block" : "none",
+                  outline: "none",
+                }}
               >
                 <Section section={section} given={shell.sectionProps[section]} />
               </div>
@@ -118,8 +125,8 @@ export const DrawerPage = observer(() => {
 
 /** Loads the app's shell once, and tells it when the client is hidden or visible again. */
 function startShell(shell: DrawerPageState) {
-  unawaited(shell.start(), "shell");
-  const onVisibilityChange = () => unawaited(document.hidden ? shell.paused() : shell.resumed(), "shell");
+  unawaited(shell.startShell(), "shell");
+  const onVisibilityChange = () => unawaited(document.hidden ? shell.onAppPaused() : shell.onAppResumed(), "shell");
   document.addEventListener("visibilitychange", onVisibilityChange);
   // Desktop systems may switch to dark mode while the app stays visible.
   const darkModeQuery = matchMedia("(prefers-color-scheme: dark)");

@@ -70,7 +70,8 @@ async function mainElement() {
   window.addEventListener("online", () => hostConnection.checkConnection());
   window.addEventListener("beforeunload", (event) => {
     // Changes of alerts reach the cloud only through the host.
-    const hasUnsavedAlert = hostConnection.state.value === "lost" && findCreatedInstance("FirestoreHelper")?.isChanging;
+    const hasUnsavedAlert =
+      hostConnection.state.value === "lost" && findCreatedInstance("FirestoreHelper")?.hasPendingChanges;
     if (hostConnection.hasUnsavedChanges || hasUnsavedAlert) event.preventDefault();
   });
 
@@ -83,9 +84,9 @@ async function mainElement() {
   addFeatures(Object.values(features));
   listenForAlerts(deviceNotices);
   const shell = the("DrawerPageState");
-  shell.placeBeforeReload = takeLastLocation();
+  shell.locationBeforeReload = takeLastLocation();
   const { entryRouter: entries } = shell;
-  entries.listen();
+  entries.startListening();
   listenForOpenedFiles(entries.openFile);
   const quickAction = takeQuickAction();
   if (quickAction !== null) unawaited(entries.openLink(quickAction), "quick action");

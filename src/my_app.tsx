@@ -27,7 +27,7 @@ const browserPageId = -1;
  * theme is loaded.
  */
 export const MyApp = observer(() => {
-  if (!the("ThemeProvider").isLoaded) return null;
+  if (!the("ThemeProvider").isThemeLoaded) return null;
   return (
     <MuiThemeProvider theme={theme} defaultMode="system" noSsr>
       <CssBaseline enableColorScheme />

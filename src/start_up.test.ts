@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../host/testing.ts";
 import { prefs } from "./services/prefs.ts";
 import { type StartUpParts, startUp } from "./start_up.ts";
 import { onLog } from "./utils/log.ts";
@@ -16,7 +16,7 @@ afterEach(async () => {
 });
 
 test("distinguishes a first start, a normal start and a start after an update", async () => {
-  testDevice = await testPlatform();
+  testDevice = await createTestPlatform();
   const startApp = async () => {
     Object.assign(runFlags, originalRunFlags);
     await startUp({ registerControllers: () => undefined });
@@ -39,7 +39,7 @@ test.each([
   "on a %s device with the theme %s, following the device: %s, and %s as dark theme, starts with %s",
   async (...themeCase) => {
     const [brightness, chosenTheme, isFollowingDevice, darkTheme, expectedTheme] = themeCase;
-    testDevice = await testPlatform({ brightness });
+    testDevice = await createTestPlatform({ brightness });
     if (chosenTheme) await prefs.setAppTheme(chosenTheme);
     await prefs.setSyncDeviceTheme(isFollowingDevice);
     await prefs.setDarkThemeToSync(darkTheme);
@@ -54,7 +54,7 @@ test.each([
 );
 
 test("runs every later step when one fails or hangs", async () => {
-  testDevice = await testPlatform();
+  testDevice = await createTestPlatform();
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const logLines: string[] = [];
   const stopLog = onLog(({ text }) => text.startsWith("Error initializing") && logLines.push(text));

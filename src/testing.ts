@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type TestOptions, type TestPlatform, testPlatform } from "../host/testing.ts";
+import { type TestOptions, type TestPlatform, createTestPlatform } from "../host/testing.ts";
 import type { SandboxInfo } from "../sandbox/main.ts";
 import { addFeatures } from "./config/features.ts";
 import { provide, register, type SharedInstances } from "./config/registry.ts";
@@ -42,7 +42,7 @@ export async function testApp({ withLocalGame = false, ...options }: TestAppOpti
   const localGame = withLocalGame
     ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: gameFolder })
     : undefined;
-  const platform = await testPlatform({ game: localGame, ...options });
+  const platform = await createTestPlatform({ localGame, ...options });
   addFeatures(Object.values(features));
   for (const { controllers = {} } of Object.values(features)) {
     for (const [name, createController] of Object.entries(controllers)) {

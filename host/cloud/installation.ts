@@ -23,9 +23,9 @@ export function createInstallationId(): string {
 export async function getInstallationId(context: HostContext): Promise<string> {
   const { projectId } = getCloudConfig(context);
   const installationStore = new SmallStore<string>(join(context.folder, "host", "installations.json"));
-  const storedId = (await installationStore.read()).get(projectId);
+  const storedId = (await installationStore.readValues()).get(projectId);
   if (storedId) return storedId;
-  return installationStore.change((all) => {
+  return installationStore.updateValues((all) => {
     const newId = createInstallationId();
     all.set(projectId, newId);
     return newId;

@@ -49,7 +49,7 @@ export class PendingDeletions {
 
   /** Deletes the document if its deletion is pending. Rejects if that fails. */
   deleteIfPending(name: string): Promise<void> {
-    return this._queue.run(name, async () => {
+    return this._queue.runTask(name, async () => {
       const ownerTokens = await this._load();
       const refreshToken = ownerTokens.get(name);
       if (refreshToken === undefined) return;

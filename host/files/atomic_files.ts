@@ -21,16 +21,16 @@ const fileQueue = new KeyedQueue();
  * Resolves when all files are written, including those that stores write after their current write. The process may
  * then end.
  */
-export async function waitUntilWritten() {
+export async function waitUntilFilesWritten() {
   retryWrites();
   do {
-    await fileQueue.waitForQueued();
+    await fileQueue.waitForQueuedTasks();
     await new Promise((next) => setImmediate(next));
   } while (fileQueue.isBusy);
 }
 
 /** Storage problems that can pass, by error code: a full disk, missing permissions, or an unavailable drive. */
-const storageTroubles: Record<string, StorageState["trouble"]> = {
+const storageTroublesByErrorCode: Record<string, StorageState["trouble"]> = {
   ENOSPC: "full",
   EDQUOT: "full",
   EROFS: "refused",
@@ -53,47 +53,47 @@ const storageTroubles: Record<string, StorageState["trouble"]> = {
  * Returns the storage problem behind this error, or undefined. Compares numbers, as Node.js has no name for some codes:
  * an exhausted quota is an "Unknown system error -122".
  */
-function findTrouble({ code = "", errno = 0 }: NodeJS.ErrnoException) {
+function findStorageTrouble({ code = "", errno = 0 }: NodeJS.ErrnoException) {
   const [name = code] = Object.entries(constants.errno).find(([, number]) => number === -errno) ?? [];
-  return storageTroubles[name];
+  return storageTroublesByErrorCode[name];
 }
 
-const retryMs = 3000;
+const writeRetryIntervalMs = 3000;
 
 /**
  * Contents that can't be written at the moment, by path. Reads return these contents, and writing is tried again
  * regularly.
  */
 const unwrittenContents = new Map<string, string | Uint8Array>();
-let retryTimer: NodeJS.Timeout | undefined;
+let writeRetryTimer: NodeJS.Timeout | undefined;
 
 function retryWrites() {
   for (const path of unwrittenContents.keys()) {
     void fileQueue
-      .run(path, async () => {
+      .runTask(path, async () => {
         const content = unwrittenContents.get(path);
-        if (content !== undefined) await writeOrKeep(path, content);
+        if (content !== undefined) await writeOrKeepInMemory(path, content);
       })
       .catch(() => undefined);
   }
 }
 
-async function writeOrKeep(path: string, content: string | Uint8Array) {
+async function writeOrKeepInMemory(path: string, content: string | Uint8Array) {
   try {
     await writeAndRename(path, content);
   } catch (error) {
-    const trouble = findTrouble(error as NodeJS.ErrnoException);
+    const trouble = findStorageTrouble(error as NodeJS.ErrnoException);
     if (!trouble) throw error;
     unwrittenContents.set(path, content);
-    retryTimer ??= setInterval(retryWrites, retryMs).unref();
+    writeRetryTimer ??= setInterval(retryWrites, writeRetryIntervalMs).unref();
     setStorageTrouble(trouble);
   }
 }
 
-function forgetUnwritten(path: string) {
+function forgetUnwrittenContent(path: string) {
   if (!unwrittenContents.delete(path) || unwrittenContents.size > 0) return;
-  clearInterval(retryTimer);
-  retryTimer = undefined;
+  clearInterval(writeRetryTimer);
+  writeRetryTimer = undefined;
   setStorageTrouble(null);
 }
 
@@ -102,33 +102,33 @@ function forgetUnwritten(path: string) {
  * full disk, the content stays in memory until it can be written.
  */
 export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> =>
-  fileQueue.run(path, () => writeOrKeep(path, content));
+  fileQueue.runTask(path, () => writeOrKeepInMemory(path, content));
 
 /**
  * Replaces a file, but rejects on a full disk. Meant for a new form of the same content, where the old file can stay.
  */
 export const rewriteFile = (path: string, content: string | Uint8Array): Promise<void> =>
-  fileQueue.run(path, () => writeAndRename(path, content));
+  fileQueue.runTask(path, () => writeAndRename(path, content));
 
 /**
  * Appends to a file. Rejects on a full disk, when a part may have been written, and while earlier content still waits
  * to be written.
  */
 export const appendToFile = (path: string, text: string): Promise<void> =>
-  fileQueue.run(path, async () => {
+  fileQueue.runTask(path, async () => {
     if (unwrittenContents.has(path)) throw new Error("The file waits for room");
     await appendFile(path, text, { mode: privateFileMode });
   });
 
 export const removeFile = (path: string): Promise<void> =>
-  fileQueue.run(path, async () => {
-    forgetUnwritten(path);
+  fileQueue.runTask(path, async () => {
+    forgetUnwrittenContent(path);
     await rm(path, { force: true });
   });
 
 /** Returns the file's content, or null if the file doesn't exist. */
 export const readFileIfExists = (path: string): Promise<Uint8Array | null> =>
-  fileQueue.run(path, async () => {
+  fileQueue.runTask(path, async () => {
     const unwrittenContent = unwrittenContents.get(path);
     if (unwrittenContent !== undefined) return Buffer.from(unwrittenContent);
     try {
@@ -153,7 +153,7 @@ async function writeAndRename(path: string, content: string | Uint8Array) {
       await file.close();
     }
     await rename(temporaryPath, path);
-    forgetUnwritten(path);
+    forgetUnwrittenContent(path);
   } catch (error) {
     await rm(temporaryPath, { force: true });
     throw error;

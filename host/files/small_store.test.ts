@@ -19,7 +19,7 @@ import type { HostContext } from "../context.ts";
 import { createKeyValue } from "../services/key_value_file.ts";
 import { getSecureStore } from "../services/secure_store.ts";
 import { createSettings } from "../services/settings_file.ts";
-import { replaceFile, waitUntilWritten } from "./atomic_files.ts";
+import { replaceFile, waitUntilFilesWritten } from "./atomic_files.ts";
 import { storageState } from "./storage_state.ts";
 
 let folder: string;
@@ -108,7 +108,7 @@ test.skipIf(!existsSync("/dev/full"))(
       "dark",
     ]);
 
-    await waitUntilWritten();
+    await waitUntilFilesWritten();
     expect(storageState.value.trouble).toBeNull();
     expect(readFileSync(secrets, "utf8") + readFileSync(database, "utf8")).toMatch(/new.+dark.+24/s);
   },
@@ -128,6 +128,6 @@ test.each([
   onTestFinished(() => write.mockRestore());
   await replaceFile(path, "new");
   expect(storageState.value.trouble).toBe(trouble);
-  await waitUntilWritten();
+  await waitUntilFilesWritten();
   expect([storageState.value.trouble, readFileSync(path, "utf8")]).toEqual([null, "new"]);
 });

@@ -15,11 +15,11 @@ export class SmallStore<T> {
     this._path = path;
   }
 
-  async read(): Promise<ReadonlyMap<string, T>> {
+  async readValues(): Promise<ReadonlyMap<string, T>> {
     return this._load();
   }
 
-  async change<R>(edit: (values: Map<string, T>) => R): Promise<R> {
+  async updateValues<R>(edit: (values: Map<string, T>) => R): Promise<R> {
     const values = await this._load();
     const result = edit(values);
     await this._save(values);

@@ -2,8 +2,8 @@ import { platform } from "../../src/platform/platform.ts";
 import { log } from "../../src/utils/log.ts";
 import { fetchAndPersistWidgetData } from "./refresh_widgets.ts";
 
-const uniqueName = "kuvoWidget_background";
-const taskName = "wm_backgroundUpdate";
+const refreshTaskUniqueName = "kuvoWidget_background";
+const refreshTaskName = "wm_backgroundUpdate";
 const refreshIntervalSeconds = 900;
 /**
  * Minutes of the additional refreshes after each run of the periodic task. Together they update the widgets every three
@@ -15,13 +15,13 @@ const isAnyWidgetPlaced = async () => (await platform().widgets.placed()).length
 
 async function cancelAllWidgetBackgroundTasks() {
   const { tasks } = platform();
-  await tasks.cancel(uniqueName);
-  for (const minutes of additionalRefreshMinutes) await tasks.cancel(`${uniqueName}_${minutes}`);
+  await tasks.cancel(refreshTaskUniqueName);
+  for (const minutes of additionalRefreshMinutes) await tasks.cancel(`${refreshTaskUniqueName}_${minutes}`);
 }
 
 /** Runs a widget task of the schedule. Returns false if the task failed. */
 export async function widgetBackgroundTaskDispatcher(task: string): Promise<boolean> {
-  if (!task.startsWith(taskName)) return true;
+  if (!task.startsWith(refreshTaskName)) return true;
   // After the computer has slept, all tasks are due at once. They share the first one's result.
   await fetchAndPersistWidgetData(true);
   // The last widget may have been removed meanwhile, or not been open for a day.
@@ -29,10 +29,10 @@ export async function widgetBackgroundTaskDispatcher(task: string): Promise<bool
     await syncBackgroundRefreshWithWidgetInstallation();
     return true;
   }
-  if (task !== taskName) return true;
+  if (task !== refreshTaskName) return true;
   const { tasks } = platform();
   for (const minutes of additionalRefreshMinutes) {
-    await tasks.registerOnce(`${uniqueName}_${minutes}`, `${taskName}_${minutes}`, minutes * 60);
+    await tasks.registerOnce(`${refreshTaskUniqueName}_${minutes}`, `${refreshTaskName}_${minutes}`, minutes * 60);
   }
   return true;
 }
@@ -46,7 +46,7 @@ export async function syncBackgroundRefreshWithWidgetInstallation() {
   if (await isAnyWidgetPlaced()) {
     await widgets.save({ background_active: true, reloading: true });
     // Runs at once, unless the task is already scheduled.
-    await tasks.registerPeriodic(uniqueName, taskName, refreshIntervalSeconds);
+    await tasks.registerPeriodic(refreshTaskUniqueName, refreshTaskName, refreshIntervalSeconds);
     await fetchAndPersistWidgetData(true);
     await widgets.save({ reloading: false });
   } else if ((await widgets.read("background_active")) === true) {

@@ -3,13 +3,13 @@ import { AppWidgetApiModel } from "../../src/models/appwidget/appwidget_api_mode
 import { Shortcut } from "../../src/models/shortcuts/shortcut.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
-import { getMainWidgetValues, type TimeSettings } from "./main_widget.ts";
+import { getMainWidgetValues, type TimeDisplaySettings } from "./main_widget.ts";
 
 const now = Date.UTC(2026, 2, 5, 14) / 1000;
 beforeEach(() => clock.stopAt(now * 1000));
 afterEach(() => clock.reset());
 
-const times: TimeSettings = { format: "h24", zone: "zendraTime" };
+const times: TimeDisplaySettings = { timeFormat: "h24", timeZone: "zendraTime" };
 const bar = { current: 80, maximum: 150 };
 const atHome = { description: "Okay", state: "Okay", color: "green", until: 0 };
 const defaultReply = {

@@ -12,19 +12,19 @@ import { dateAt } from "../../src/utils/days.ts";
 import { asList, asObject, type JsonValue, readJsonObject } from "../../src/utils/exact_json.ts";
 
 /** How the user wants times to be displayed. */
-export interface TimeSettings {
-  format: TimeFormatSetting;
-  zone: TimeZoneSetting;
+export interface TimeDisplaySettings {
+  timeFormat: TimeFormatSetting;
+  timeZone: TimeZoneSetting;
 }
 
 const maxShortcuts = 9;
-const shortNames: Record<string, string> = {
+const shortCountryNames: Record<string, string> = {
   "Cayman Islands": "Cayman",
   "South Africa": "S. Africa",
   "United Kingdom": "UK",
 };
 /** Key, label and first icon number of each cooldown. Higher levels have the icons that follow. */
-const cooldowns = [
+const cooldownFields = [
   ["drug", "Drug", 49],
   ["medical", "Medical", 44],
   ["booster", "Booster", 39],
@@ -52,22 +52,23 @@ const formatDuration = (ms: number) => formatTimeLeft(ms).replace(/^00h /, "");
 function describeLocation({ status, travel }: AppWidgetApiModel): WidgetValues {
   const description = requireValue(status.description, "status");
   const country = countryCheck(description, status.state);
-  const landsIn = formatDuration(
+  const flightTimeLeft = formatDuration(
     getLandingTime({ timestamp: requireValue(travel.timestamp, "landing") }) - clock.now(),
   );
   const remainingMs = requireValue(status.until, "end of the status") * 1000 - clock.now();
-  const direction = getTravelDirection(description);
-  const common = { country, status_color: requireValue(status.color, "status colour") };
-  const createValues = (text: string, way?: string) => ({ ...common, status: text, ...(way && { travel: way }) });
+  const travelDirection = getTravelDirection(description);
+  const commonValues = { country, status_color: requireValue(status.color, "status colour") };
+  const createValues = (text: string, way?: string) => ({ ...commonValues, status: text, ...(way && { travel: way }) });
   if (country.includes(homeCity)) {
-    if (direction === "returning") return createValues(`${homeCity} in ${landsIn}`, "left");
+    if (travelDirection === "returning") return createValues(`${homeCity} in ${flightTimeLeft}`, "left");
     if (status.color !== "red") return createValues(description, "no");
-    if ((travel.timeLeft ?? 0) >= 1) return createValues(`Repatriated in ${landsIn}`, "left");
-    const isHeld = status.state === "Hospital" || status.state === "Jail";
-    return createValues(isHeld ? `${status.state} for ${formatTimeLeft(remainingMs)}` : description, "no");
+    if ((travel.timeLeft ?? 0) >= 1) return createValues(`Repatriated in ${flightTimeLeft}`, "left");
+    const isInHospitalOrJail = status.state === "Hospital" || status.state === "Jail";
+    return createValues(isInHospitalOrJail ? `${status.state} for ${formatTimeLeft(remainingMs)}` : description, "no");
   }
   if (status.state === "Hospital") return createValues(`Hospital in ${country}: ${formatDuration(remainingMs)}`);
-  if (direction === "outbound") return createValues(`${shortNames[country] ?? country} in ${landsIn}`, "right");
+  if (travelDirection === "outbound")
+    return createValues(`${shortCountryNames[country] ?? country} in ${flightTimeLeft}`, "right");
   return status.state === "Abroad" ? createValues(`Visiting ${country}`, "visiting") : createValues(description);
 }
 
@@ -82,57 +83,64 @@ const countEntries = (news: JsonValue | undefined) => asList(news)?.length ?? as
 function getBarValues(reply: AppWidgetApiModel): WidgetValues {
   const values: WidgetValues = {};
   for (const name of ["energy", "nerve", "happy", "life"] as const) {
-    const current = requireValue(reply[name].current, name);
-    const maximum = requireValue(reply[name].maximum, name);
-    values[`${name}_current`] = current;
-    values[`${name}_max`] = maximum;
-    values[`${name}_text`] = name === "energy" || name === "nerve" ? `${current}/${maximum}` : String(current);
+    const currentValue = requireValue(reply[name].current, name);
+    const maxValue = requireValue(reply[name].maximum, name);
+    values[`${name}_current`] = currentValue;
+    values[`${name}_max`] = maxValue;
+    values[`${name}_text`] =
+      name === "energy" || name === "nerve" ? `${currentValue}/${maxValue}` : String(currentValue);
   }
   return values;
 }
 
 function getChainValues({ chain }: AppWidgetApiModel): WidgetValues {
-  const current = requireValue(chain.current, "chain");
+  const chainCount = requireValue(chain.current, "chain");
   return {
-    chain_current: current,
-    chain_max: chainMilestones.find((milestone) => milestone > current) ?? chainMilestones.at(-1)!,
-    chain_text: requireValue(chain.cooldown, "chain's cooldown") < 1 ? String(current) : "COOLDOWN",
+    chain_current: chainCount,
+    chain_max: chainMilestones.find((milestone) => milestone > chainCount) ?? chainMilestones.at(-1)!,
+    chain_text: requireValue(chain.cooldown, "chain's cooldown") < 1 ? String(chainCount) : "COOLDOWN",
   };
 }
 
 /** Formats an amount of money: "$999", "$1.5K", "$10K", "$2.5M". */
 function formatMoney(money: number): string {
   const [unit, letter] = moneyUnits.find(([unit]) => money >= unit) ?? [1, ""];
-  const isWhole = unit === 1 || (unit === 1e3 && money >= 10_000);
-  return `$${(money / unit).toFixed(isWhole ? 0 : 1)}${letter}`;
+  const hasNoDecimals = unit === 1 || (unit === 1e3 && money >= 10_000);
+  return `$${(money / unit).toFixed(hasNoDecimals ? 0 : 1)}${letter}`;
 }
 
 /** Describes a cooldown: "Drug cooldown: 16:40 LT, in 02h 35m". */
-function describeCooldown(name: string, seconds: number, { format, zone }: TimeSettings): string {
+function describeCooldown(name: string, seconds: number, { timeFormat, timeZone }: TimeDisplaySettings): string {
   if (seconds <= 0) return `No ${name.toLowerCase()} cooldown`;
   const ms = seconds * 1000;
-  const end = new TimeFormatter(dateAt(clock.now() + ms), format, zone);
+  const end = new TimeFormatter(dateAt(clock.now() + ms), timeFormat, timeZone);
   const day = seconds < 86_400 ? "" : ` ${end.formatDayWeek}`;
   return `${name} cooldown: ${end.formatHour}${day}, in ${seconds < 60 ? "a few seconds" : formatTimeLeft(ms)}`;
 }
 
-function getCooldownValues({ cooldowns: left, icons }: AppWidgetApiModel, times: TimeSettings): WidgetValues {
+function getCooldownValues(
+  { cooldowns: left, icons }: AppWidgetApiModel,
+  timeSettings: TimeDisplaySettings,
+): WidgetValues {
   const iconTexts = requireValue(icons, "icons");
   const values: WidgetValues = {};
-  for (const [key, name, first] of cooldowns) {
+  for (const [key, name, first] of cooldownFields) {
     const level = [1, 2, 3, 4, 5].find((level) => iconTexts[`icon${first + level - 1}` as IconKey] !== null);
     values[`${key}_level`] = level ?? 0;
-    values[`${key}_string`] = describeCooldown(name, requireValue(left[key], `${key} cooldown`), times);
+    values[`${key}_string`] = describeCooldown(name, requireValue(left[key], `${key} cooldown`), timeSettings);
   }
   return values;
 }
 
-function getShortcutValues({ playerId, faction, job }: AppWidgetApiModel, stored: readonly string[]): WidgetValues {
+function getShortcutValues(
+  { playerId, faction, job }: AppWidgetApiModel,
+  storedShortcuts: readonly string[],
+): WidgetValues {
   const ids = { playerId: playerId ?? 0, factionId: faction.factionId ?? 0, companyId: job.companyId ?? 0 };
-  const all = stored.map((text) => Shortcut.fromJson(readJsonObject(text)));
-  const values: WidgetValues = { shortcuts_number: all.length };
-  for (let index = 0; index < Math.max(all.length, maxShortcuts); index++) {
-    const shortcut = all[index];
+  const shortcuts = storedShortcuts.map((text) => Shortcut.fromJson(readJsonObject(text)));
+  const values: WidgetValues = { shortcuts_number: shortcuts.length };
+  for (let index = 0; index < Math.max(shortcuts.length, maxShortcuts); index++) {
+    const shortcut = shortcuts[index];
     values[`shortcut${index + 1}_name`] = shortcut?.nickname ?? "";
     values[`shortcut${index + 1}_url`] = shortcut ? getShortcutAddress(shortcut, ids) : "";
   }
@@ -144,8 +152,8 @@ function getShortcutValues({ playerId, faction, job }: AppWidgetApiModel, stored
  */
 export const getMainWidgetValues = (
   reply: AppWidgetApiModel,
-  times: TimeSettings,
-  stored: readonly string[],
+  timeSettings: TimeDisplaySettings,
+  storedShortcuts: readonly string[],
 ): WidgetValues => ({
   ...describeLocation(reply),
   ...getRaceValues(reply.icons),
@@ -154,6 +162,6 @@ export const getMainWidgetValues = (
   ...getBarValues(reply),
   ...getChainValues(reply),
   money: formatMoney(requireValue(reply.moneyOnhand, "money")),
-  ...getCooldownValues(reply, times),
-  ...getShortcutValues(reply, stored),
+  ...getCooldownValues(reply, timeSettings),
+  ...getShortcutValues(reply, storedShortcuts),
 });

@@ -13,9 +13,9 @@ const dayMs = 86_400_000;
 const finishedWarShownMs = 2 * dayMs;
 
 /** Formats a date: "Mar 5, 14:00". */
-function formatDate(seconds: number, zone: TimeZoneSetting): string {
-  const parts = getTimeParts(dateAt(seconds * 1000), zone);
-  return `${parts.month} ${parts.day}, ${clockText(parts, "h24")}`;
+function formatDate(seconds: number, timeZone: TimeZoneSetting): string {
+  const timeParts = getTimeParts(dateAt(seconds * 1000), timeZone);
+  return `${timeParts.month} ${timeParts.day}, ${clockText(timeParts, "h24")}`;
 }
 
 function describeCountdown(ms: number): string {
@@ -26,11 +26,11 @@ function describeCountdown(ms: number): string {
 }
 
 interface UserWar {
-  start: number;
-  end: number;
-  target: number;
-  own: WarFaction;
-  enemy: WarFaction;
+  startSeconds: number;
+  endSeconds: number;
+  targetScore: number;
+  userFaction: WarFaction;
+  enemyFaction: WarFaction;
 }
 
 const unknownFaction: WarFaction = { name: null, score: null, chain: null };
@@ -38,15 +38,17 @@ const unknownFaction: WarFaction = { name: null, score: null, chain: null };
 function parseUserWar({ factions, war }: RankedWar, userFactionId: string): UserWar | null {
   if (!factions || war?.start == null || war.end === null) throw new Error("A ranked war has no factions or times");
   const userFaction = factions.get(userFactionId);
-  const enemy = [...factions].findLast(([id]) => id !== userFactionId)?.[1] ?? unknownFaction;
-  return userFaction ? { start: war.start, end: war.end, target: war.target ?? 0, own: userFaction, enemy } : null;
+  const enemyFaction = [...factions].findLast(([id]) => id !== userFactionId)?.[1] ?? unknownFaction;
+  return userFaction
+    ? { startSeconds: war.start, endSeconds: war.end, targetScore: war.target ?? 0, userFaction, enemyFaction }
+    : null;
 }
 
 const getFactionName = ({ name }: WarFaction) => HtmlParser.fix(name ?? "");
 
-function getWinner({ own, enemy }: UserWar): string {
-  if (own.score === null || enemy.score === null) return "";
-  return getFactionName(own.score > enemy.score ? own : enemy);
+function getWinner({ userFaction, enemyFaction }: UserWar): string {
+  if (userFaction.score === null || enemyFaction.score === null) return "";
+  return getFactionName(userFaction.score > enemyFaction.score ? userFaction : enemyFaction);
 }
 
 /**
@@ -56,39 +58,46 @@ function getWinner({ own, enemy }: UserWar): string {
 export function getRankedWarValues(
   { rankedwars }: RankedWarsModel,
   { faction }: OwnProfileBasic,
-  zone: TimeZoneSetting,
+  timeZone: TimeZoneSetting,
 ): WidgetValues {
   if (!rankedwars) throw new Error("The reply has no ranked wars");
   const now = clock.now();
-  const ownId = faction?.factionId ? String(faction.factionId) : "";
-  const wars = [...rankedwars.values()].flatMap((war) => parseUserWar(war, ownId) ?? []);
-  const war = wars.find(({ end }) => end === 0) ?? wars.find(({ end }) => now - end * 1000 < finishedWarShownMs);
+  const userFactionId = faction?.factionId ? String(faction.factionId) : "";
+  const userWars = [...rankedwars.values()].flatMap((war) => parseUserWar(war, userFactionId) ?? []);
+  const war =
+    userWars.find(({ endSeconds }) => endSeconds === 0) ??
+    userWars.find(({ endSeconds }) => now - endSeconds * 1000 < finishedWarShownMs);
   if (!war) return noWarValues;
-  const { own, enemy, start, end, target } = war;
-  const sides = {
+  const { userFaction, enemyFaction, startSeconds, endSeconds, targetScore } = war;
+  const factionValues = {
     rw_widget_visibility: true,
     rw_player_faction_tag: HtmlParser.fix(faction?.factionTag ?? ""),
-    rw_enemy_faction_name: getFactionName(enemy),
+    rw_enemy_faction_name: getFactionName(enemyFaction),
   };
-  const startsIn = start * 1000 - now;
-  if (end === 0 && startsIn > 0) {
+  const msUntilStart = startSeconds * 1000 - now;
+  if (endSeconds === 0 && msUntilStart > 0) {
     return {
-      ...sides,
+      ...factionValues,
       rw_state: "upcoming",
-      rw_countdown_string: describeCountdown(startsIn),
-      rw_date_string: formatDate(start, zone),
-      rw_upcoming_soon: startsIn < dayMs,
+      rw_countdown_string: describeCountdown(msUntilStart),
+      rw_date_string: formatDate(startSeconds, timeZone),
+      rw_upcoming_soon: msUntilStart < dayMs,
       rw_player_chain: 0,
     };
   }
-  const scores = { rw_player_score: own.score ?? 0, rw_enemy_score: enemy.score ?? 0, rw_target_score: target };
-  if (end === 0) return { ...sides, ...scores, rw_state: "active", rw_player_chain: own.chain ?? 0 };
+  const scoreValues = {
+    rw_player_score: userFaction.score ?? 0,
+    rw_enemy_score: enemyFaction.score ?? 0,
+    rw_target_score: targetScore,
+  };
+  if (endSeconds === 0)
+    return { ...factionValues, ...scoreValues, rw_state: "active", rw_player_chain: userFaction.chain ?? 0 };
   return {
-    ...sides,
-    ...scores,
+    ...factionValues,
+    ...scoreValues,
     rw_state: "finished",
     rw_winner: getWinner(war),
-    rw_end_date_string: formatDate(end, zone),
+    rw_end_date_string: formatDate(endSeconds, timeZone),
   };
 }
 

@@ -8,7 +8,7 @@ import { TimeFormatter } from "../../src/services/time_formatter.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { pause } from "../../src/utils/pause.ts";
-import { getMainWidgetValues, type TimeSettings } from "./main_widget.ts";
+import { getMainWidgetValues, type TimeDisplaySettings } from "./main_widget.ts";
 import { getRankedWarValues, noWarValues } from "./ranked_war_widget.ts";
 
 const retryDelaySeconds = 5;
@@ -16,39 +16,42 @@ const retryDelaySeconds = 5;
  * Maximum age of values that need no refresh. Otherwise users who often return to the app would use up the game's
  * request limit.
  */
-const maxRecentMs = 60_000;
+const maxFreshAgeMs = 60_000;
 
 interface RefreshRun {
   /** Identifies the player and the placed widgets. */
-  subject: string;
-  at: number;
-  isOver: boolean;
-  done: Promise<void>;
+  inputKey: string;
+  startedAt: number;
+  isFinished: boolean;
+  whenFinished: Promise<void>;
 }
 /** The latest refresh, by platform. */
-const latestRuns = new WeakMap<HomeWidgets, RefreshRun>();
+const latestRefreshes = new WeakMap<HomeWidgets, RefreshRun>();
 
 export async function getInstalledWidgetsInfo() {
-  const placed = await platform().widgets.placed();
+  const placedWidgets = await platform().widgets.placed();
   return {
-    mainWidgetInstalled: placed.includes("HomeWidgetZendraKuvo"),
-    rankedWarWidgetInstalled: placed.includes("HomeWidgetRankedWar"),
+    mainWidgetInstalled: placedWidgets.includes("HomeWidgetZendraKuvo"),
+    rankedWarWidgetInstalled: placedWidgets.includes("HomeWidgetRankedWar"),
   };
 }
 type InstalledWidgetsInfo = Awaited<ReturnType<typeof getInstalledWidgetsInfo>>;
 
 export async function readStoredPlayer(): Promise<OwnProfileBasic> {
-  const details = await BackgroundPrefs.getOwnDetails();
+  const storedProfile = await BackgroundPrefs.getOwnDetails();
   try {
-    return details === "" ? OwnProfileBasic.empty() : ownProfileBasicFromJson(details);
+    return storedProfile === "" ? OwnProfileBasic.empty() : ownProfileBasicFromJson(storedProfile);
   } catch {
     return OwnProfileBasic.empty();
   }
 }
 
-async function readTimeSettings(): Promise<TimeSettings> {
-  const format = (await BackgroundPrefs.getDefaultTimeFormat()) === "24" ? "h24" : "h12";
-  return { format, zone: (await BackgroundPrefs.getDefaultTimeZone()) === "zendra" ? "zendraTime" : "localTime" };
+async function readTimeSettings(): Promise<TimeDisplaySettings> {
+  const timeFormat = (await BackgroundPrefs.getDefaultTimeFormat()) === "24" ? "h24" : "h12";
+  return {
+    timeFormat,
+    timeZone: (await BackgroundPrefs.getDefaultTimeZone()) === "zendra" ? "zendraTime" : "localTime",
+  };
 }
 
 const createErrorValues = (text: string): WidgetValues => ({
@@ -57,7 +60,7 @@ const createErrorValues = (text: string): WidgetValues => ({
   error_message: text,
 });
 
-async function refreshMainKuvoWidgetData(apiKey: string, times: TimeSettings): Promise<WidgetValues> {
+async function refreshMainKuvoWidgetData(apiKey: string, timeSettings: TimeDisplaySettings): Promise<WidgetValues> {
   let reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
   if (reply instanceof ApiError && reply.errorId === 100) {
     log("Widget timed out, retrying once after 5 seconds");
@@ -65,28 +68,35 @@ async function refreshMainKuvoWidgetData(apiKey: string, times: TimeSettings): P
     reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
   }
   if (reply instanceof ApiError) return createErrorValues(`API error: ${reply.zendraErrorDetails}`);
-  const values = getMainWidgetValues(reply, times, await BackgroundPrefs.getActiveShortcutsList());
-  return { main_layout_visibility: true, error_layout_visibility: false, ...values, ...getUpdateTime(times) };
+  const values = getMainWidgetValues(reply, timeSettings, await BackgroundPrefs.getActiveShortcutsList());
+  return { main_layout_visibility: true, error_layout_visibility: false, ...values, ...getUpdateTime(timeSettings) };
 }
 
-async function refreshRankedWarWidgetData(player: OwnProfileBasic, times: TimeSettings): Promise<WidgetValues> {
+async function refreshRankedWarWidgetData(
+  player: OwnProfileBasic,
+  timeSettings: TimeDisplaySettings,
+): Promise<WidgetValues> {
   const reply = await ApiCallsV1.getAppWidgetRankedWars(player.userApiKey);
   // The error is shown beside the former values, as the war goes on.
   if (reply instanceof ApiError) return { rw_error: `API error: ${reply.zendraErrorDetails}` };
-  return { rw_error: "", ...getRankedWarValues(reply, player, times.zone) };
+  return { rw_error: "", ...getRankedWarValues(reply, player, timeSettings.timeZone) };
 }
 
-const getUpdateTime = ({ format, zone }: TimeSettings) => ({
-  last_updated: new TimeFormatter(clock.date(), format, zone).formatHour,
+const getUpdateTime = ({ timeFormat, timeZone }: TimeDisplaySettings) => ({
+  last_updated: new TimeFormatter(clock.date(), timeFormat, timeZone).formatHour,
 });
 
-async function refreshWidgets(placed: InstalledWidgetsInfo, player: OwnProfileBasic, isLatest: () => boolean) {
+async function refreshWidgets(
+  installedWidgets: InstalledWidgetsInfo,
+  player: OwnProfileBasic,
+  isLatest: () => boolean,
+) {
   const { widgets } = platform();
   /** Saves the values, unless a newer refresh has begun meanwhile, e.g. for another player. */
-  const save = async (values: WidgetValues) => void (isLatest() && (await widgets.save(values)));
-  const attempt = async (work: Promise<WidgetValues>) => {
+  const saveIfLatest = async (values: WidgetValues) => void (isLatest() && (await widgets.save(values)));
+  const saveOrLogError = async (work: Promise<WidgetValues>) => {
     try {
-      await save(await work);
+      await saveIfLatest(await work);
     } catch (error) {
       log(`ERROR AT API WIDGET: ${errorText(error)}`);
     }
@@ -96,16 +106,22 @@ async function refreshWidgets(placed: InstalledWidgetsInfo, player: OwnProfileBa
   if (knownPlayerId !== playerId && isLatest()) await widgets.forget();
   if (player.userApiKey === "") {
     const error = "No API key found!";
-    await save({ ...createErrorValues(error), ...noWarValues, rw_error: error, player: playerId, reloading: false });
+    await saveIfLatest({
+      ...createErrorValues(error),
+      ...noWarValues,
+      rw_error: error,
+      player: playerId,
+      reloading: false,
+    });
     return;
   }
-  await save({ player: playerId });
-  const times = await readTimeSettings();
+  await saveIfLatest({ player: playerId });
+  const timeSettings = await readTimeSettings();
   await Promise.all([
-    placed.mainWidgetInstalled && attempt(refreshMainKuvoWidgetData(player.userApiKey, times)),
-    placed.rankedWarWidgetInstalled && attempt(refreshRankedWarWidgetData(player, times)),
+    installedWidgets.mainWidgetInstalled && saveOrLogError(refreshMainKuvoWidgetData(player.userApiKey, timeSettings)),
+    installedWidgets.rankedWarWidgetInstalled && saveOrLogError(refreshRankedWarWidgetData(player, timeSettings)),
   ]);
-  await save({ reloading: false });
+  await saveIfLatest({ reloading: false });
 }
 
 /**
@@ -113,21 +129,23 @@ async function refreshWidgets(placed: InstalledWidgetsInfo, player: OwnProfileBa
  * last refresh was less than a minute ago.
  */
 export async function fetchAndPersistWidgetData(acceptRecent = false): Promise<void> {
-  const placed = await getInstalledWidgetsInfo();
-  if (!placed.mainWidgetInstalled && !placed.rankedWarWidgetInstalled) return;
+  const installedWidgets = await getInstalledWidgetsInfo();
+  if (!installedWidgets.mainWidgetInstalled && !installedWidgets.rankedWarWidgetInstalled) return;
   const player = await readStoredPlayer();
-  const subject = JSON.stringify([player.userApiKey, placed]);
+  const inputKey = JSON.stringify([player.userApiKey, installedWidgets]);
   const { widgets } = platform();
-  const lastRun = latestRuns.get(widgets);
+  const lastRun = latestRefreshes.get(widgets);
   if (
-    lastRun?.subject === subject &&
-    (!lastRun.isOver || (acceptRecent && clock.getElapsedMs(lastRun.at) < maxRecentMs))
+    lastRun?.inputKey === inputKey &&
+    (!lastRun.isFinished || (acceptRecent && clock.getElapsedMs(lastRun.startedAt) < maxFreshAgeMs))
   )
-    return lastRun.done;
-  const run: RefreshRun = { subject, at: clock.now(), isOver: false, done: Promise.resolve() };
-  latestRuns.set(widgets, run);
-  run.done = refreshWidgets(placed, player, () => latestRuns.get(widgets) === run).finally(() => {
-    run.isOver = true;
-  });
-  return run.done;
+    return lastRun.whenFinished;
+  const run: RefreshRun = { inputKey, startedAt: clock.now(), isFinished: false, whenFinished: Promise.resolve() };
+  latestRefreshes.set(widgets, run);
+  run.whenFinished = refreshWidgets(installedWidgets, player, () => latestRefreshes.get(widgets) === run).finally(
+    () => {
+      run.isFinished = true;
+    },
+  );
+  return run.whenFinished;
 }

@@ -6,7 +6,7 @@ import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { createHttp } from "./http.ts";
 
-interface Session {
+interface WebsiteSession {
   cookie: string;
   csrfToken: string;
 }
@@ -30,31 +30,31 @@ function parseReply(reply: HttpReply): string | undefined {
 
 export function createAwards(context: HostContext): Awards {
   const http = createHttp(context);
-  const site = context.config.client.services.ovik;
+  const siteUrl = context.config.client.services.ovik;
   const { awards: credentials } = context.config;
-  let session: Promise<Session> | undefined;
+  let session: Promise<WebsiteSession> | undefined;
   /** API key of the player to whom the session belongs. */
-  let sessionKey = "";
+  let sessionApiKey = "";
   /** Resolves when all pins have been changed. A client that reloads meanwhile then gets a list with the changes. */
   let pendingPins: Promise<unknown> = Promise.resolve();
 
-  async function signIn(key: string): Promise<Session> {
-    if (!site || !credentials) throw new PlatformError("notConfigured", "The awards are switched off");
-    const basic = Buffer.from(`${credentials.user}:${credentials.password}`).toString("base64");
-    for (const secret of [basic, credentials.password, key]) keepOutOfLogs(secret);
-    const headers = { authorization: `Basic ${basic}`, referer: site, "api-key": key };
-    const { status, cookies } = await http.request({ url: `${site}/api/v1/auth/`, headers, openMs: 15_000 });
+  async function signIn(key: string): Promise<WebsiteSession> {
+    if (!siteUrl || !credentials) throw new PlatformError("notConfigured", "The awards are switched off");
+    const basicCredentials = Buffer.from(`${credentials.user}:${credentials.password}`).toString("base64");
+    for (const secret of [basicCredentials, credentials.password, key]) keepOutOfLogs(secret);
+    const headers = { authorization: `Basic ${basicCredentials}`, referer: siteUrl, "api-key": key };
+    const { status, cookies } = await http.request({ url: `${siteUrl}/api/v1/auth/`, headers, openMs: 15_000 });
     if (status === 400) throw new PlatformError("refused", "The site doesn't know this player");
-    const pairs = cookies.flatMap((cookie) => cookiePattern.exec(cookie)?.[1] ?? []);
-    for (const pair of pairs) keepOutOfLogs(pair.slice(pair.indexOf("=") + 1));
-    const guard = pairs.find((pair) => /^csrf/i.test(pair)) ?? pairs[0] ?? "";
-    return { cookie: pairs.join("; "), csrfToken: guard.slice(guard.indexOf("=") + 1) };
+    const cookiePairs = cookies.flatMap((cookie) => cookiePattern.exec(cookie)?.[1] ?? []);
+    for (const pair of cookiePairs) keepOutOfLogs(pair.slice(pair.indexOf("=") + 1));
+    const csrfCookie = cookiePairs.find((pair) => /^csrf/i.test(pair)) ?? cookiePairs[0] ?? "";
+    return { cookie: cookiePairs.join("; "), csrfToken: csrfCookie.slice(csrfCookie.indexOf("=") + 1) };
   }
 
   /** Returns the session of the player with this API key. Players never share a session. */
-  function sessionOf(key: string): Promise<Session> {
-    if (!session || sessionKey !== key) {
-      sessionKey = key;
+  function getSession(key: string): Promise<WebsiteSession> {
+    if (!session || sessionApiKey !== key) {
+      sessionApiKey = key;
       const newSession = signIn(key);
       session = newSession;
       newSession.catch(() => {
@@ -64,13 +64,13 @@ export function createAwards(context: HostContext): Awards {
     return session;
   }
 
-  async function sendWithSession(key: string, request: (session: Session) => HttpRequest): Promise<string> {
-    const send = async () => parseReply(await http.request(request(await sessionOf(key))));
-    const firstReply = await send();
+  async function sendWithSession(key: string, request: (session: WebsiteSession) => HttpRequest): Promise<string> {
+    const sendRequest = async () => parseReply(await http.request(request(await getSession(key))));
+    const firstReply = await sendRequest();
     if (firstReply !== undefined) return firstReply;
     // The session ends after some weeks. A new one is opened and the request repeated.
     session = undefined;
-    const secondReply = await send();
+    const secondReply = await sendRequest();
     if (secondReply === undefined) throw new PlatformError("other", "The site's answer can't be read");
     return secondReply;
   }
@@ -79,16 +79,16 @@ export function createAwards(context: HostContext): Awards {
     async list(key) {
       await pendingPins;
       return sendWithSession(key, ({ cookie }) => ({
-        url: `${site}/awards/`,
-        headers: { referer: `${site}`, cookie },
+        url: `${siteUrl}/awards/`,
+        headers: { referer: `${siteUrl}`, cookie },
         openMs: 25_000,
       }));
     },
     togglePin(key, awardId) {
       const reply = sendWithSession(key, ({ cookie, csrfToken }) => ({
         method: "POST",
-        url: `${site}/awards/pin/`,
-        headers: { referer: `${site}`, cookie, "X-CSRFToken": csrfToken },
+        url: `${siteUrl}/awards/pin/`,
+        headers: { referer: `${siteUrl}`, cookie, "X-CSRFToken": csrfToken },
         body: `{"awardId": ${JSON.stringify(awardId)}}`,
         openMs: 15_000,
       }));

@@ -3,7 +3,7 @@ import { startCloud } from "../../sandbox/cloud/testing.ts";
 import type { PushMessage } from "../../src/platform/background.ts";
 import { showNotificationBoth } from "../../src/services/push_notifications.ts";
 import { startBackgroundWork } from "../background.ts";
-import { type TestPlatform, testPlatform } from "../testing.ts";
+import { type TestPlatform, createTestPlatform } from "../testing.ts";
 import { TestSubscriber } from "../testing_push.ts";
 import { getBrowserPushes } from "./browser_pushes.ts";
 import { getWebPushes } from "./web_push.ts";
@@ -13,10 +13,12 @@ let host: TestPlatform;
 let pushed: string[];
 
 beforeEach(async () => {
-  host = await testPlatform({ config: (config) => ({ ...config, cloud: { ...config.cloud!, local: false } }) });
+  host = await createTestPlatform({
+    changeConfig: (config) => ({ ...config, cloud: { ...config.cloud!, local: false } }),
+  });
   startBackgroundWork(host.context, host, () => undefined);
   pushed = [];
-  getWebPushes(host.context).send = async ({ title }, isMeant) => {
+  getWebPushes(host.context).sendNotification = async ({ title }, isMeant) => {
     for (const id of ["phone", "tablet"]) if (isMeant({ id, isOnHostComputer: false })) pushed.push(`${id}: ${title}`);
   };
 });
@@ -33,7 +35,7 @@ async function register(id: string, take: (push: PushMessage) => Promise<boolean
 const deliverPush = (key: string, body: string, fcmMessageId = body) => {
   const data = { channelId: "Alerts energy medium", title: "Energy", body };
   const push = JSON.stringify({ fcmMessageId, notification: { title: "Energy", body }, data });
-  return getBrowserPushes(host.context).receive(key, push);
+  return getBrowserPushes(host.context).handleWorkerPush(key, push);
 };
 
 test("prefers a phone's push token to the computer's and ignores signed-out browsers", async () => {
@@ -80,7 +82,7 @@ test("updates the push token in the cloud when the browser's own service worker 
     return true;
   };
   await host.end();
-  host = await testPlatform({ game: cloud.game });
+  host = await createTestPlatform({ localGame: cloud.game });
   startBackgroundWork(host.context, host, () => undefined);
   Object.defineProperty(host, "push", { value: getBrowserPushes(host.context) });
   (await register("phone"))();

@@ -28,7 +28,7 @@ interface PushRegistration {
 const showTimeoutMs = 1000;
 const maxRememberedPushes = 50;
 
-const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
+const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
 
 /**
  * Receives pushes of a real cloud project. The project's push service delivers them to a browser of the user, whose
@@ -48,13 +48,13 @@ export class BrowserPushes implements Push {
   }
 
   async token() {
-    const registrations = [...(await this._registrations.read())]
+    const signedInRegistrations = [...(await this._registrations.readValues())]
       .filter(([id]) => this._context.isSignedIn(id))
       .map(([, one]) => one);
     // Phones come first, as they receive pushes even while the browser is closed. Among several devices, the last used
     // one comes first.
-    registrations.sort((one, other) => Number(one.isHere) - Number(other.isHere) || other.at - one.at);
-    const token = registrations[0]?.token ?? null;
+    signedInRegistrations.sort((one, other) => Number(one.isHere) - Number(other.isHere) || other.at - one.at);
+    const token = signedInRegistrations[0]?.token ?? null;
     if (token) keepOutOfLogs(token);
     return token;
   }
@@ -63,20 +63,20 @@ export class BrowserPushes implements Push {
     const browser = this._context.getClientBrowser();
     if (!browser) throw new PlatformError("refused", "No page is open");
     keepOutOfLogs(token);
-    await this._registrations.change((all) => {
+    await this._registrations.updateValues((all) => {
       for (const id of [...all.keys()]) if (!this._context.isSignedIn(id)) all.delete(id);
-      all.set(browser.id, { token, key: hash(key), isHere: browser.isOnHostComputer, at: Date.now() });
+      all.set(browser.id, { token, key: hashText(key), isHere: browser.isOnHostComputer, at: Date.now() });
     });
   }
 
   async deleteToken() {
-    await this._registrations.change((all) => all.clear());
+    await this._registrations.updateValues((all) => all.clear());
   }
 
   private async _findRegistration(key: string): Promise<[id: string, one: PushRegistration] | null> {
-    const hashed = hash(key);
-    const found = [...(await this._registrations.read())].find(([, one]) => one.key === hashed);
-    return found && this._context.isSignedIn(found[0]) ? found : null;
+    const keyHash = hashText(key);
+    const foundRegistration = [...(await this._registrations.readValues())].find(([, one]) => one.key === keyHash);
+    return foundRegistration && this._context.isSignedIn(foundRegistration[0]) ? foundRegistration : null;
   }
 
   /**
@@ -87,14 +87,14 @@ export class BrowserPushes implements Push {
     const registration = await this._findRegistration(key);
     if (!registration) return null;
     const [id, oldRegistration] = registration;
-    const before = await this.token();
+    const previousToken = await this.token();
     const token = await this._requestToken(readJsonObject(text));
-    await this._registrations.change((all) => {
+    await this._registrations.updateValues((all) => {
       // Skips the change if a client has registered a new token meanwhile or the registration was deleted.
       if (all.get(id)?.token === oldRegistration.token) all.set(id, { ...oldRegistration, token });
     });
-    const now = await this.token();
-    if (now !== null && now !== before) await sendNewPushToken(now);
+    const newToken = await this.token();
+    if (newToken !== null && newToken !== previousToken) await sendNewPushToken(newToken);
     return {};
   }
 
@@ -119,26 +119,26 @@ export class BrowserPushes implements Push {
    * Handles a push from a service worker and returns the notification for the worker to show. Null: the browser isn't
    * signed in.
    */
-  async receive(key: string, text: string): Promise<WebNotification | null> {
+  async handleWorkerPush(key: string, text: string): Promise<WebNotification | null> {
     const registration = await this._findRegistration(key);
     if (!registration) return null;
-    const sent = readJsonObject(text);
-    const message = sent.text("fcmMessageId", "");
-    const earlierNotification = this._notificationsByPushId.get(message);
+    const pushJson = readJsonObject(text);
+    const messageId = pushJson.text("fcmMessageId", "");
+    const earlierNotification = this._notificationsByPushId.get(messageId);
     if (earlierNotification) return earlierNotification;
-    const before = this._lastNotification;
+    const previousNotification = this._lastNotification;
     // Handles pushes one after the other, so that they are shown in the order of their arrival.
-    const notification = before
+    const notification = previousNotification
       .catch(() => undefined)
       .then((last) =>
         this._createNotification(
           { id: registration[0], isOnHostComputer: registration[1].isHere },
-          parsePush(sent),
+          parsePush(pushJson),
           last,
         ),
       );
     this._lastNotification = notification;
-    if (message) this._notificationsByPushId.set(message, notification);
+    if (messageId) this._notificationsByPushId.set(messageId, notification);
     for (const old of [...this._notificationsByPushId.keys()].slice(0, -maxRememberedPushes))
       this._notificationsByPushId.delete(old);
     return notification;
@@ -147,19 +147,22 @@ export class BrowserPushes implements Push {
   private async _createNotification(
     browser: SignedInBrowser,
     push: PushMessage,
-    last: WebNotification | undefined,
+    lastNotification: WebNotification | undefined,
   ): Promise<WebNotification> {
-    const work = getBackgroundWork(this._context);
-    const shown = Promise.withResolvers<ShownNotification>();
-    const stop = this._context.on("notification.shown", (one) => isPushNotification(one) && shown.resolve(one));
-    work.browserShowingPush = browser;
+    const backgroundWork = getBackgroundWork(this._context);
+    const shownNotification = Promise.withResolvers<ShownNotification>();
+    const removeListener = this._context.on(
+      "notification.shown",
+      (one) => isPushNotification(one) && shownNotification.resolve(one),
+    );
+    backgroundWork.browserShowingPush = browser;
     try {
-      const isTaken = await receivePush(this._context, push);
+      const isTakenByClient = await receivePush(this._context, push);
       const notification = toPushedNotification(
-        await withTimeout(shown.promise, showTimeoutMs, new Error("Nothing was shown")),
+        await withTimeout(shownNotification.promise, showTimeoutMs, new Error("Nothing was shown")),
       );
       // The client in this browser plays the sound and vibrates itself.
-      const isSilent = notification.silent || (isTaken && this._context.getClientBrowser()?.id === browser.id);
+      const isSilent = notification.silent || (isTakenByClient && this._context.getClientBrowser()?.id === browser.id);
       return { ...notification, silent: isSilent, renotify: !isSilent };
     } catch {
       // The push was a duplicate, or its notification comes later. Browsers require a visible notification for each
@@ -174,10 +177,10 @@ export class BrowserPushes implements Push {
         actions: [],
         timestamp: Date.now(),
       };
-      return { ...(last ?? { ...defaultOptions, data: { purpose: "push", id: 0 } }), ...silentOptions };
+      return { ...(lastNotification ?? { ...defaultOptions, data: { purpose: "push", id: 0 } }), ...silentOptions };
     } finally {
-      stop();
-      work.browserShowingPush = undefined;
+      removeListener();
+      backgroundWork.browserShowingPush = undefined;
     }
   }
 }

@@ -9,9 +9,9 @@ import { KeyedQueue } from "../keyed_queue.ts";
 import { createHttp } from "./http.ts";
 import { getSecureStore } from "./secure_store.ts";
 
-const timeoutMs = 15_000;
+const requestTimeoutMs = 15_000;
 const sessionLifetimeMs = 7 * 86_400_000;
-const secretName = "kuvo_sendbirdSessionToken";
+const sessionSecretName = "kuvo_sendbirdSessionToken";
 
 /** Stored data of the connected player, which are never used for another player. */
 interface ConnectedPlayer {
@@ -23,14 +23,14 @@ interface ConnectedPlayer {
   push?: string;
 }
 
-const failureKinds: Record<number, FailureKind> = { 400108: "refused", 400201: "missing", 400401: "refused" };
+const failureKindsByCode: Record<number, FailureKind> = { 400108: "refused", 400201: "missing", 400401: "refused" };
 
 /**
  * Converts an error response. The chat service mostly uses status 400 and gives the reason by an error code of its own.
  */
-function toError(status: number, reply: JsonObject | undefined) {
+function toPlatformError(status: number, reply: JsonObject | undefined) {
   const code = reply?.number("code", 0) || status;
-  const kind = failureKinds[code] ?? (status === 429 || status >= 500 ? "network" : "other");
+  const kind = failureKindsByCode[code] ?? (status === 429 || status >= 500 ? "network" : "other");
   return new PlatformError(kind, reply?.text("message", "") || `The chat refused (${code})`, code);
 }
 
@@ -42,11 +42,11 @@ const logFailure = (error: unknown) => log(`chat: ${errorText(error)}`, "host");
  */
 export function createChat(context: HostContext): Chat {
   const http = createHttp(context);
-  const secure = getSecureStore(context);
-  const turns = new KeyedQueue();
-  let player = 0;
+  const secureStore = getSecureStore(context);
+  const playerQueue = new KeyedQueue();
+  let connectedPlayerId = 0;
 
-  async function call(method: HttpRequest["method"], path: string, body?: JsonWritable): Promise<JsonObject> {
+  async function callChatApi(method: HttpRequest["method"], path: string, body?: JsonWritable): Promise<JsonObject> {
     const { chat } = context.config;
     if (!chat) throw new PlatformError("notConfigured", "The chat isn't part of this app's configuration");
     keepOutOfLogs(chat.token);
@@ -55,16 +55,16 @@ export function createChat(context: HostContext): Chat {
       url: `${chat.base}/v3${path}`,
       headers: { "Api-Token": chat.token, "Content-Type": "application/json; charset=utf-8" },
       body: body === undefined ? undefined : writeJson(body),
-      totalMs: timeoutMs,
+      totalMs: requestTimeoutMs,
     });
-    let content: JsonObject | undefined;
+    let responseJson: JsonObject | undefined;
     try {
-      content = readJsonObject(decodeReplyText(reply));
+      responseJson = readJsonObject(decodeReplyText(reply));
     } catch {
       // A response that isn't JSON, such as a proxy's error page, is handled below.
     }
-    if (reply.status !== 200 || !content) throw toError(reply.status, content);
-    return content;
+    if (reply.status !== 200 || !responseJson) throw toPlatformError(reply.status, responseJson);
+    return responseJson;
   }
 
   /**
@@ -72,8 +72,8 @@ export function createChat(context: HostContext): Chat {
    * player.
    */
   function requirePlayer(): number {
-    if (player === 0) throw new PlatformError("refused", "No player is connected to the chat");
-    return player;
+    if (connectedPlayerId === 0) throw new PlatformError("refused", "No player is connected to the chat");
+    return connectedPlayerId;
   }
   const getUserPath = (id: number) => `/users/${id}`;
   const getPlayerPath = () => getUserPath(requirePlayer());
@@ -81,57 +81,57 @@ export function createChat(context: HostContext): Chat {
     `${getPlayerPath()}/push_preference/${encodeURIComponent(channelUrl)}`;
 
   async function readConnectedPlayer(): Promise<ConnectedPlayer | null> {
-    const storedText = await secure.get(secretName);
+    const storedText = await secureStore.get(sessionSecretName);
     if (storedText === null) return null;
-    const connected: ConnectedPlayer = JSON.parse(storedText);
-    keepOutOfLogs(connected.session);
-    return connected;
+    const connectedPlayer: ConnectedPlayer = JSON.parse(storedText);
+    keepOutOfLogs(connectedPlayer.session);
+    return connectedPlayer;
   }
-  async function storeConnectedPlayer(connected: ConnectedPlayer) {
-    keepOutOfLogs(connected.session);
-    await secure.set(secretName, writeJson({ ...connected }));
+  async function storeConnectedPlayer(connectedPlayer: ConnectedPlayer) {
+    keepOutOfLogs(connectedPlayer.session);
+    await secureStore.set(sessionSecretName, writeJson({ ...connectedPlayer }));
   }
 
-  async function removePush({ player: id, push }: ConnectedPlayer) {
+  async function removePushRegistration({ player: id, push }: ConnectedPlayer) {
     if (!push) return;
     try {
-      await call("DELETE", `${getUserPath(id)}/push/gcm/${encodeURIComponent(push)}`);
+      await callChatApi("DELETE", `${getUserPath(id)}/push/gcm/${encodeURIComponent(push)}`);
     } catch (error) {
       if (!isFailure(error, "missing")) throw error;
     }
   }
-  async function registerToken(token: string, kept: ConnectedPlayer) {
+  async function registerToken(token: string, storedPlayer: ConnectedPlayer) {
     // With two registered tokens, each message would arrive twice.
-    if (kept.push !== token) await removePush(kept).catch(logFailure);
+    if (storedPlayer.push !== token) await removePushRegistration(storedPlayer).catch(logFailure);
     // Stores the token before it is registered. If the host ends meanwhile, the token can still be removed later.
-    await storeConnectedPlayer({ ...kept, push: token });
-    await call("POST", `${getUserPath(kept.player)}/push/gcm`, { gcm_reg_token: token });
+    await storeConnectedPlayer({ ...storedPlayer, push: token });
+    await callChatApi("POST", `${getUserPath(storedPlayer.player)}/push/gcm`, { gcm_reg_token: token });
   }
   /**
    * Removes the push registration and the stored session of a former player. If the chat service is unavailable, pushes
    * stop all the same: the token itself ends together with the player's API key.
    */
   async function forgetPlayer(former: ConnectedPlayer) {
-    await removePush(former).catch(logFailure);
-    await secure.delete(secretName);
+    await removePushRegistration(former).catch(logFailure);
+    await secureStore.delete(sessionSecretName);
   }
-  const enqueue = <T>(work: () => Promise<T>) => turns.run("player", work);
+  const runInOrder = <T>(work: () => Promise<T>) => playerQueue.runTask("player", work);
 
   return {
     connect(id) {
-      player = id;
-      return enqueue(async () => {
+      connectedPlayerId = id;
+      return runInOrder(async () => {
         const storedPlayer = await readConnectedPlayer();
         if (storedPlayer && storedPlayer.player !== id) await forgetPlayer(storedPlayer);
-        const same = storedPlayer?.player === id ? storedPlayer : undefined;
-        if (same && clock.getElapsedMs(same.at) < sessionLifetimeMs) return;
-        const session = (await call("POST", `${getUserPath(id)}/token`, {})).text("token");
-        await storeConnectedPlayer({ ...same, player: id, session, at: clock.now() });
+        const returningPlayer = storedPlayer?.player === id ? storedPlayer : undefined;
+        if (returningPlayer && clock.getElapsedMs(returningPlayer.at) < sessionLifetimeMs) return;
+        const session = (await callChatApi("POST", `${getUserPath(id)}/token`, {})).text("token");
+        await storeConnectedPlayer({ ...returningPlayer, player: id, session, at: clock.now() });
       });
     },
     disconnect() {
-      player = 0;
-      return enqueue(async () => {
+      connectedPlayerId = 0;
+      return runInOrder(async () => {
         const storedPlayer = await readConnectedPlayer();
         if (storedPlayer) await forgetPlayer(storedPlayer);
       });
@@ -139,40 +139,43 @@ export function createChat(context: HostContext): Chat {
 
     async send(channelUrl, message) {
       const body = { message_type: "MESG", user_id: String(requirePlayer()), message };
-      await call("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body);
+      await callChatApi("POST", `/group_channels/${encodeURIComponent(channelUrl)}/messages`, body);
     },
     async channels() {
-      const list = `${getPlayerPath()}/my_group_channels?limit=100&member_state_filter=joined_only&order=latest_last_message&show_empty=true`;
+      const channelListPath = `${getPlayerPath()}/my_group_channels?limit=100&member_state_filter=joined_only&order=latest_last_message&show_empty=true`;
       const channelUrls: string[] = [];
-      let next = "";
+      let nextPageToken = "";
       do {
-        const page = await call("GET", next ? `${list}&token=${encodeURIComponent(next)}` : list);
-        for (const channel of page.list("channels")) {
+        const channelPage = await callChatApi(
+          "GET",
+          nextPageToken ? `${channelListPath}&token=${encodeURIComponent(nextPageToken)}` : channelListPath,
+        );
+        for (const channel of channelPage.list("channels")) {
           if (channel instanceof JsonObject) channelUrls.push(channel.text("channel_url"));
         }
-        next = page.text("next", "");
-      } while (next);
+        nextPageToken = channelPage.text("next", "");
+      } while (nextPageToken);
       return channelUrls;
     },
     async getChannelPush(channelUrl) {
-      return (await call("GET", getPreferencePath(channelUrl))).text("push_trigger_option");
+      return (await callChatApi("GET", getPreferencePath(channelUrl))).text("push_trigger_option");
     },
     async setChannelPush(channelUrl, how) {
-      await call("PUT", getPreferencePath(channelUrl), { push_trigger_option: how });
+      await callChatApi("PUT", getPreferencePath(channelUrl), { push_trigger_option: how });
     },
     async getDoNotDisturb() {
-      const set = await call("GET", `${getPlayerPath()}/push_preference`);
+      const preference = await callChatApi("GET", `${getPlayerPath()}/push_preference`);
       return {
-        on: set.get("do_not_disturb") === true,
-        startHour: set.number("start_hour", 0),
-        startMin: set.number("start_min", 0),
-        endHour: set.number("end_hour", 0),
-        endMin: set.number("end_min", 0),
-        timezone: set.text("timezone", ""),
+        on: preference.get("do_not_disturb") === true,
+        startHour: preference.number("start_hour", 0),
+        startMin: preference.number("start_min", 0),
+        endHour: preference.number("end_hour", 0),
+        endMin: preference.number("end_min", 0),
+        timezone: preference.text("timezone", ""),
       };
     },
     async setDoNotDisturb({ on, startHour, startMin, endHour, endMin, timezone }) {
-      await call("PUT", `${getPlayerPath()}/push_preference`, {
+      await callChatApi("PUT", `${getPlayerPath()}/push_preference`, {
         do_not_disturb: on,
         start_hour: startHour,
         start_min: startMin,
@@ -184,23 +187,23 @@ export function createChat(context: HostContext): Chat {
 
     async registerPush(token) {
       const id = requirePlayer();
-      await enqueue(async () => {
+      await runInOrder(async () => {
         const storedPlayer = await readConnectedPlayer();
         if (storedPlayer?.player !== id) throw new PlatformError("refused", "Another player is connected");
         await registerToken(token, storedPlayer);
-        await call("PUT", `${getUserPath(id)}/push_preference`, { push_trigger_option: "all" });
+        await callChatApi("PUT", `${getUserPath(id)}/push_preference`, { push_trigger_option: "all" });
       });
     },
     movePush: (token) =>
-      enqueue(async () => {
+      runInOrder(async () => {
         const storedPlayer = await readConnectedPlayer();
         if (storedPlayer?.push) await registerToken(token, storedPlayer);
       }),
     unregisterPush: () =>
-      enqueue(async () => {
+      runInOrder(async () => {
         const storedPlayer = await readConnectedPlayer();
         if (!storedPlayer?.push) return;
-        await removePush(storedPlayer);
+        await removePushRegistration(storedPlayer);
         await storeConnectedPlayer({ ...storedPlayer, push: undefined });
       }),
   };

@@ -5,11 +5,11 @@ import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
 import type { CloudFields, CloudUser } from "../../src/platform/cloud.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
 import { startBackgroundWork } from "../background.ts";
-import { type TestOptions, type TestPlatform, testPlatform } from "../testing.ts";
+import { type TestOptions, type TestPlatform, createTestPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
 let device: TestPlatform;
-const start = (options: TestOptions = {}) => testPlatform({ game: cloud.game, ...options });
+const start = (options: TestOptions = {}) => createTestPlatform({ localGame: cloud.game, ...options });
 
 beforeEach(async () => {
   cloud = await startCloud();
@@ -138,11 +138,11 @@ test("runs operations on a document in call order, and before the user signs out
   expect((await done)[2]).toEqual({ level: 2 });
   await signedOut;
   expect((await next).uid).not.toBe(uid);
-  expect((await cloud.state.documents.read()).size).toBe(0);
+  expect((await cloud.state.documents.readValues()).size).toBe(0);
 });
 
 test("repeats a failed deletion, even after the user has signed out", async () => {
-  const countDocuments = async () => (await cloud.state.documents.read()).size;
+  const countDocuments = async () => (await cloud.state.documents.readValues()).size;
   const restart = async () => {
     const restartedHost = await start({ folder: device.folder });
     startBackgroundWork(restartedHost.context, restartedHost, () => undefined);
@@ -244,7 +244,7 @@ test("reports a failed sign-in with the texts that callers look for", async () =
 });
 
 test("rejects every call at once if the cloud is off", async () => {
-  const off = await start({ config: (config) => ({ ...config, cloud: null }) });
+  const off = await start({ changeConfig: (config) => ({ ...config, cloud: null }) });
   const { cloud: none, remoteConfig, telemetry, push } = off;
   for (const call of [
     none.init,

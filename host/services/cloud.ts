@@ -16,8 +16,8 @@ import { PendingDeletions } from "../cloud/pending_deletions.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
 
-const callLimitMs = 60_000;
-const realtimeLimitMs = 4000;
+const functionTimeoutMs = 60_000;
+const realtimeTimeoutMs = 4000;
 
 const getDocumentsPath = ({ projectId }: CloudConfig) => `projects/${projectId}/databases/(default)/documents`;
 const getDocumentsUrl = (cloud: CloudConfig) =>
@@ -31,7 +31,7 @@ export function createCloud(context: HostContext): Cloud {
   const client = new CloudClient(context);
   const identity = new CloudIdentity(context, client);
   const documentQueue = new KeyedQueue();
-  let signingOut: Promise<unknown> = Promise.resolve();
+  let pendingSignOut: Promise<unknown> = Promise.resolve();
 
   /** Returns the URL that all documents share, and the full name of this document. */
   const locateDocument = (collection: string, id: string) => {
@@ -43,21 +43,21 @@ export function createCloud(context: HostContext): Cloud {
     return { url: getDocumentsUrl(cloud), name: `${getDocumentsPath(cloud)}/${collection}/${id}` };
   };
   /** Sends a request as the current user, with the token in a header. */
-  const send = (url: string, body: JsonWritable, totalMs?: number) =>
+  const sendAsUser = (url: string, body: JsonWritable, totalMs?: number) =>
     identity.send((token) => ({ url, body, totalMs, headers: createAuthorizationHeader(token) }));
   const pendingDeletions = new PendingDeletions(context, identity, (name, token) => {
     const url = `${getDocumentsUrl(getCloudConfig(context))}:commit`;
     return client.send({ url, headers: createAuthorizationHeader(token), body: { writes: [{ delete: name }] } });
   });
-  const enqueue = <T>(name: string, work: () => Promise<T>) =>
-    documentQueue.run(name, async () => {
+  const enqueueDocumentTask = <T>(name: string, work: () => Promise<T>) =>
+    documentQueue.runTask(name, async () => {
       // Finishes a pending deletion first. If a sign-out was incomplete, the next player uses the same document, and a
       // later retry would delete their data.
       await pendingDeletions.deleteIfPending(name);
       return work();
     });
-  const commit = async (url: string, name: string, write: JsonWritable) => {
-    await enqueue(name, () => send(`${url}:commit`, { writes: [write] }));
+  const commitWrite = async (url: string, name: string, write: JsonWritable) => {
+    await enqueueDocumentTask(name, () => sendAsUser(`${url}:commit`, { writes: [write] }));
   };
   const retryDeletions = () => unawaited(pendingDeletions.retryAll(), "former player");
   if (context.config.cloud) retryDeletions();
@@ -70,49 +70,51 @@ export function createCloud(context: HostContext): Cloud {
     },
     async currentUser() {
       getCloudConfig(context);
-      await signingOut;
+      await pendingSignOut;
       return identity.getCurrentUser();
     },
     async signInAnonymously() {
       getCloudConfig(context);
-      await signingOut;
+      await pendingSignOut;
       const user = await identity.signIn();
       retryDeletions();
       return user;
     },
     async signOut() {
       getCloudConfig(context);
-      const signOut = documentQueue.waitForQueued().then(() => identity.signOut());
-      signingOut = signOut.catch(() => undefined);
+      const signOut = documentQueue.waitForQueuedTasks().then(() => identity.signOut());
+      pendingSignOut = signOut.catch(() => undefined);
       await signOut;
     },
 
     async call(name, data) {
       const { local, base, region, projectId } = getCloudConfig(context);
-      const functions = local ? `${base}/${projectId}/${region}` : `https://${region}-${projectId}.cloudfunctions.net`;
-      const sent = { data: (data ?? null) as JsonWritable };
-      const reply = await send(`${functions}/${encodeURIComponent(name)}`, sent, callLimitMs);
+      const functionsUrl = local
+        ? `${base}/${projectId}/${region}`
+        : `https://${region}-${projectId}.cloudfunctions.net`;
+      const requestBody = { data: (data ?? null) as JsonWritable };
+      const reply = await sendAsUser(`${functionsUrl}/${encodeURIComponent(name)}`, requestBody, functionTimeoutMs);
       return toPlainValue((reply.body as JsonObject).get("result") ?? null);
     },
 
     async readDocument(collection, id) {
       const { url, name } = locateDocument(collection, id);
-      const reply = await enqueue(name, () => send(`${url}:batchGet`, { documents: [name] }));
+      const reply = await enqueueDocumentTask(name, () => sendAsUser(`${url}:batchGet`, { documents: [name] }));
       const [result] = reply.body as JsonObject[];
       const document = result?.object("found", undefined);
       return document ? decodeFields(document.object("fields", undefined)) : null;
     },
     async writeDocument(collection, id, fields, how) {
       const { url, name } = locateDocument(collection, id);
-      const update = { name, fields: encodeFields(how === "entries" ? omitNullEntries(fields) : fields) };
-      if (how === "set") return commit(url, name, { update });
+      const documentUpdate = { name, fields: encodeFields(how === "entries" ? omitNullEntries(fields) : fields) };
+      if (how === "set") return commitWrite(url, name, { update: documentUpdate });
       const fieldPaths = how === "update" ? getTopLevelPaths(fields) : getLeafPaths(fields);
       const currentDocument = how === "merge" ? undefined : { exists: true };
-      await commit(url, name, { update, updateMask: { fieldPaths }, currentDocument });
+      await commitWrite(url, name, { update: documentUpdate, updateMask: { fieldPaths }, currentDocument });
     },
     async deleteDocument(collection, id) {
       const { name } = locateDocument(collection, id);
-      await documentQueue.run(name, () => pendingDeletions.delete(name));
+      await documentQueue.runTask(name, () => pendingDeletions.delete(name));
     },
 
     async readRealtime(path) {
@@ -124,7 +126,7 @@ export function createCloud(context: HostContext): Cloud {
       const reply = identity.send((token) => ({ method: "GET", url: token ? `${url}?auth=${token}` : url }));
       // The timeout includes the renewal of the token before the request.
       const timeoutError = new PlatformError("timeout", "No answer in time");
-      return toPlainValue((await withTimeout(reply, realtimeLimitMs, timeoutError)).body);
+      return toPlainValue((await withTimeout(reply, realtimeTimeoutMs, timeoutError)).body);
     },
   };
 }

@@ -1,23 +1,23 @@
 /** Keeps cookies in memory, separately for each host name. */
 export class CookieJar {
-  private readonly _hosts = new Map<string, Map<string, string>>();
+  private readonly _cookiesByHost = new Map<string, Map<string, string>>();
 
   /** Returns the value of the "cookie" header for this host, or undefined. */
   getHeader(host: string): string | undefined {
-    const cookies = this._hosts.get(host);
+    const cookies = this._cookiesByHost.get(host);
     return cookies?.size ? [...cookies].map(([name, value]) => `${name}=${value}`).join("; ") : undefined;
   }
 
   /** Stores the cookie from a "set-cookie" header. */
-  store(host: string, cookie: string) {
+  storeCookie(host: string, cookie: string) {
     const [, name, value = ""] = /^\s*([^=;]+?)\s*=\s*([^;]*?)\s*(?:;|$)/.exec(cookie) ?? [];
     if (!name) return;
-    const cookies = this._hosts.get(host) ?? new Map<string, string>();
-    this._hosts.set(host, cookies);
+    const cookies = this._cookiesByHost.get(host) ?? new Map<string, string>();
+    this._cookiesByHost.set(host, cookies);
     const maxAge = /;\s*max-age=(-?\d+)/i.exec(cookie)?.[1];
-    const expires = /;\s*expires=([^;]+)/i.exec(cookie)?.[1];
-    const isOver = maxAge === undefined ? expires && Date.parse(expires) <= Date.now() : Number(maxAge) <= 0;
-    if (isOver) cookies.delete(name);
+    const expiryText = /;\s*expires=([^;]+)/i.exec(cookie)?.[1];
+    const isExpired = maxAge === undefined ? expiryText && Date.parse(expiryText) <= Date.now() : Number(maxAge) <= 0;
+    if (isExpired) cookies.delete(name);
     else cookies.set(name, value);
   }
 }

@@ -9,7 +9,7 @@ import { createLookup, resolveHost } from "./resolve_host.ts";
 
 const pingCount = 4;
 const pingTimeoutMs = 2000;
-const checkIntervalMs = 10_000;
+const onlineCheckIntervalMs = 10_000;
 
 /**
  * Returns the ms until the game's API host accepts a connection, or null if it doesn't. A real ping would need special
@@ -20,21 +20,21 @@ async function measureConnection({ config }: HostContext): Promise<number | null
   const port = Number(url.port) || (url.protocol === "https:" ? 443 : 80);
   return new Promise((done) => {
     let socket: Socket | undefined;
-    const end = (ms: number | null) => {
+    const finish = (ms: number | null) => {
       clearTimeout(timeout);
       socket?.destroy();
       done(ms);
     };
     // Without a network, the DNS request may take very long.
-    const timeout = setTimeout(() => end(null), pingTimeoutMs);
+    const timeout = setTimeout(() => finish(null), pingTimeoutMs);
     resolveHost(url.hostname, port, config.localNames, true)
-      .then((place) => {
-        const started = performance.now();
-        socket = connect({ host: url.hostname, port: place.port, lookup: createLookup(place) });
-        socket.on("connect", () => end(Math.round(performance.now() - started)));
-        socket.on("error", () => end(null));
+      .then((resolvedAddress) => {
+        const startedAt = performance.now();
+        socket = connect({ host: url.hostname, port: resolvedAddress.port, lookup: createLookup(resolvedAddress) });
+        socket.on("connect", () => finish(Math.round(performance.now() - startedAt)));
+        socket.on("error", () => finish(null));
       })
-      .catch(() => end(null));
+      .catch(() => finish(null));
   });
 }
 
@@ -52,8 +52,8 @@ export function createDevice(context: HostContext): Device {
       };
     },
     async deviceMemory() {
-      const available = /MemAvailable:\s+(\d+)/.exec(await readFile("/proc/meminfo", "utf8").catch(() => ""))?.[1];
-      return { totalMem: totalmem(), availMem: available ? Number(available) * 1024 : freemem() };
+      const availableKb = /MemAvailable:\s+(\d+)/.exec(await readFile("/proc/meminfo", "utf8").catch(() => ""))?.[1];
+      return { totalMem: totalmem(), availMem: availableKb ? Number(availableKb) * 1024 : freemem() };
     },
     async setTimeZone(zone) {
       if (zone === process.env.TZ || !applyTimeZone(zone)) return;
@@ -88,8 +88,8 @@ function applyTimeZone(zone: string): boolean {
  * Restores the user's time zone from the last run, so that background work uses local times before a client connects.
  */
 export async function restoreTimeZone(context: HostContext) {
-  const stored = await readFileIfExists(getTimeZoneFile(context));
-  if (stored) applyTimeZone(Buffer.from(stored).toString());
+  const storedTimeZone = await readFileIfExists(getTimeZoneFile(context));
+  if (storedTimeZone) applyTimeZone(Buffer.from(storedTimeZone).toString());
 }
 
 /**
@@ -100,15 +100,15 @@ export function createReachability(context: HostContext): Reachability {
   let wasOnline: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
   const checkOnline = async () => {
-    const online = (await measureConnection(context)) !== null;
-    if (wasOnline !== undefined && online !== wasOnline) context.emit("reachability", online);
-    wasOnline = online;
-    return online;
+    const isReachable = (await measureConnection(context)) !== null;
+    if (wasOnline !== undefined && isReachable !== wasOnline) context.emit("reachability", isReachable);
+    wasOnline = isReachable;
+    return isReachable;
   };
   context.onShutdown(() => clearInterval(timer));
   return {
     isOnline() {
-      timer ??= setInterval(() => void (context.isClientConnected() && checkOnline()), checkIntervalMs).unref();
+      timer ??= setInterval(() => void (context.isClientConnected() && checkOnline()), onlineCheckIntervalMs).unref();
       return checkOnline();
     },
   };

@@ -21,7 +21,7 @@ export function resolveInside(folder: string, name: string): string {
   return path;
 }
 
-const nullIfMissing = (error: NodeJS.ErrnoException) => {
+const returnNullIfMissing = (error: NodeJS.ErrnoException) => {
   if (error.code === "ENOENT") return null;
   throw error;
 };
@@ -34,7 +34,7 @@ export function createFiles(context: HostContext): Files {
   return {
     read: async (folder, name) => readFileIfExists(resolvePath(folder, name)),
     async readPart(folder, name, from, length) {
-      const file = await open(resolvePath(folder, name)).catch(nullIfMissing);
+      const file = await open(resolvePath(folder, name)).catch(returnNullIfMissing);
       if (!file) return null;
       try {
         const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, from);
@@ -46,16 +46,16 @@ export function createFiles(context: HostContext): Files {
     write: async (folder, name, content) => replaceFile(resolvePath(folder, name), content),
     delete: async (folder, name) => removeFile(resolvePath(folder, name)),
     async list(folder, name) {
-      const root = resolvePath(folder, name);
-      const entries = await readdir(root, { recursive: true, withFileTypes: true }).catch(nullIfMissing);
-      const files = entries
+      const folderPath = resolvePath(folder, name);
+      const entries = await readdir(folderPath, { recursive: true, withFileTypes: true }).catch(returnNullIfMissing);
+      const fileInfos = entries
         ?.filter((entry) => entry.isFile())
         .map(async (entry) => {
           const path = join(entry.parentPath, entry.name);
           const { size, mtimeMs } = await stat(path);
           return { name: relative(join(context.folder, folder), path), size, changedAt: mtimeMs };
         });
-      return files ? Promise.all(files).catch(nullIfMissing) : null;
+      return fileInfos ? Promise.all(fileInfos).catch(returnNullIfMissing) : null;
     },
   };
 }

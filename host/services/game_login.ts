@@ -8,9 +8,9 @@ import type { HostContext } from "../context.ts";
 import { createHttp } from "./http.ts";
 import { getSecureStore } from "./secure_store.ts";
 
-const timeoutMs = 15_000;
-const json = "application/json";
-const secretKeys = { hash: "kuvo_nativePasswordHash", token: "kuvo_nativeSToken", owner: "kuvo_nativeLogin" };
+const requestTimeoutMs = 15_000;
+const jsonContentType = "application/json";
+const loginSecretKeys = { hash: "kuvo_nativePasswordHash", token: "kuvo_nativeSToken", owner: "kuvo_nativeLogin" };
 
 interface StoredLogin extends KnownLogin {
   playerId: number;
@@ -22,7 +22,7 @@ interface StoredLogin extends KnownLogin {
  * Runs a request and converts unreadable responses to a "network" error, as they don't mean that the login was refused.
  * The original error could quote secrets.
  */
-async function withReplyErrors<T>(work: () => Promise<T>): Promise<T> {
+async function convertReplyErrors<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work();
   } catch (error) {
@@ -31,11 +31,11 @@ async function withReplyErrors<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-const base64 = (text: string) => Buffer.from(text).toString("base64");
+const encodeBase64 = (text: string) => Buffer.from(text).toString("base64");
 
-const rounds = 10;
+const bcryptRounds = 10;
 /** Creates the token by which the game recognises this login later. Each login gets a new one. */
-const createLoginToken = async (hash: string) => base64(await bcrypt.hash(hash, rounds));
+const createLoginToken = async (hash: string) => encodeBase64(await bcrypt.hash(hash, bcryptRounds));
 
 export function createGameLogin(context: HostContext): GameLogin {
   const { config } = context;
@@ -45,33 +45,37 @@ export function createGameLogin(context: HostContext): GameLogin {
   let deletionCount = 0;
   /** The login in progress. A client that was reloaded meanwhile waits for its result. */
   let pendingLogin: Promise<unknown> = Promise.resolve();
-  const logIn = (work: () => Promise<KnownLogin | LoginRefusal>) => {
-    const login = withReplyErrors(work);
+  const runLogin = (work: () => Promise<KnownLogin | LoginRefusal>) => {
+    const login = convertReplyErrors(work);
     pendingLogin = login.catch(() => undefined);
     return login;
   };
 
-  async function post(path: string, sent: Record<string, string | number>, contentType = json): Promise<JsonObject> {
+  async function postJson(
+    path: string,
+    fields: Record<string, string | number>,
+    contentType = jsonContentType,
+  ): Promise<JsonObject> {
     const { status, body } = await http.request({
       url: `${config.game.site}/${path}`,
       method: "POST",
       headers: { "content-type": contentType },
-      body: new TextEncoder().encode(writeJson(sent)),
-      totalMs: timeoutMs,
+      body: new TextEncoder().encode(writeJson(fields)),
+      totalMs: requestTimeoutMs,
     });
     if (status >= 200 && status < 300) return readJsonObject(new TextDecoder().decode(body));
     // Too many requests (429) don't mean that the login was refused.
-    const isAway = status >= 500 || status === 429;
-    throw new PlatformError(isAway ? "network" : "other", "The game's website fails", status);
+    const isWebsiteUnavailable = status >= 500 || status === 429;
+    throw new PlatformError(isWebsiteUnavailable ? "network" : "other", "The game's website fails", status);
   }
-  const callStep = (name: string, sent: Record<string, string | number>, contentType = json) =>
-    post("page.php?sid=ZendraMobileApp", { step: name, ...sent }, contentType);
+  const postStep = (name: string, fields: Record<string, string | number>, contentType = jsonContentType) =>
+    postJson("page.php?sid=ZendraMobileApp", { step: name, ...fields }, contentType);
 
   async function readStoredLogin(playerId: number): Promise<StoredLogin | null> {
     const [storedOwner, hash, token] = await Promise.all([
-      secure.get(secretKeys.owner),
-      secure.get(secretKeys.hash),
-      secure.get(secretKeys.token),
+      secure.get(loginSecretKeys.owner),
+      secure.get(loginSecretKeys.hash),
+      secure.get(loginSecretKeys.token),
     ]);
     if (!storedOwner || !hash || !token) return null;
     const owner = readJsonObject(storedOwner);
@@ -82,10 +86,10 @@ export function createGameLogin(context: HostContext): GameLogin {
   }
 
   /** Stores whether the game has refused the login, for the settings page. */
-  async function storeRefusal({ playerId, email, method, hash, ...before }: StoredLogin, isRefused: boolean) {
+  async function storeRefusal({ playerId, email, method, hash, ...storedLogin }: StoredLogin, isRefused: boolean) {
     // Skips the change if the player has logged in again or logged out meanwhile.
-    if (isRefused === before.isRefused || (await readStoredLogin(playerId))?.hash !== hash) return;
-    await secure.set(secretKeys.owner, writeJson({ playerId, email, method, isRefused }));
+    if (isRefused === storedLogin.isRefused || (await readStoredLogin(playerId))?.hash !== hash) return;
+    await secure.set(loginSecretKeys.owner, writeJson({ playerId, email, method, isRefused }));
   }
 
   /** Checks the whole response before storing the new login in place of the old one. */
@@ -108,9 +112,9 @@ export function createGameLogin(context: HostContext): GameLogin {
     const token = await createLoginToken(hash);
     if (deletionsBefore !== deletionCount) throw new PlatformError("cancelled", "The player has changed");
     await secure.setAll({
-      [secretKeys.hash]: hash,
-      [secretKeys.token]: token,
-      [secretKeys.owner]: writeJson({ playerId, email, method }),
+      [loginSecretKeys.hash]: hash,
+      [loginSecretKeys.token]: token,
+      [loginSecretKeys.owner]: writeJson({ playerId, email, method }),
     });
     return { email, method };
   }
@@ -123,35 +127,41 @@ export function createGameLogin(context: HostContext): GameLogin {
     },
 
     logIn: (playerId, email, password) =>
-      logIn(async () => {
-        const since = deletionCount;
+      runLogin(async () => {
+        const deletionsBefore = deletionCount;
         keepOutOfLogs(password);
-        const sent = { email, passwordHash: base64(password) };
-        return storeLogin(await callStep("getNewDataForLogin", sent), playerId, "password", email, since);
+        const loginFields = { email, passwordHash: encodeBase64(password) };
+        return storeLogin(
+          await postStep("getNewDataForLogin", loginFields),
+          playerId,
+          "password",
+          email,
+          deletionsBefore,
+        );
       }),
 
     logInWithGoogle: (playerId) =>
-      logIn(async () => {
+      runLogin(async () => {
         if (!config.client.localGame) throw new PlatformError("notConfigured", "There is no such sign-in here");
-        const since = deletionCount;
-        const account = await post("googleSignIn.php", { player: playerId });
-        const idtoken = account.text("idtoken");
+        const deletionsBefore = deletionCount;
+        const googleAccount = await postJson("googleSignIn.php", { player: playerId });
+        const idtoken = googleAccount.text("idtoken");
         keepOutOfLogs(idtoken);
-        const reply = await callStep("getNewDataForGoogleLogin", { idtoken }, "text/plain; charset=utf-8");
-        return storeLogin(reply, playerId, "google", undefined, since);
+        const reply = await postStep("getNewDataForGoogleLogin", { idtoken }, "text/plain; charset=utf-8");
+        return storeLogin(reply, playerId, "google", undefined, deletionsBefore);
       }),
 
     renew: (playerId) =>
-      withReplyErrors(async () => {
+      convertReplyErrors(async () => {
         const login = await readStoredLogin(playerId);
         if (!login) return null;
-        const reply = await callStep("getInitData", { player_id: playerId, stoken: login.token });
+        const reply = await postStep("getInitData", { player_id: playerId, stoken: login.token });
         const isRefused = reply.int("playerId", null) !== playerId;
         await storeRefusal(login, isRefused);
         if (isRefused) return null;
         const email = login.email.toLowerCase();
-        const time = reply.object("userData").int("serverTimestamp");
-        const digest = createHash("md5").update(`${email}${time}${login.hash}`).digest("hex");
+        const serverTime = reply.object("userData").int("serverTimestamp");
+        const digest = createHash("md5").update(`${email}${serverTime}${login.hash}`).digest("hex");
         keepOutOfLogs(digest);
         const username = encodeURIComponent(email);
         return `${config.client.gameSite}/citywatch-auth.php?username=${username}&hashutp=${digest}&redirectUrl=`;
@@ -161,7 +171,7 @@ export function createGameLogin(context: HostContext): GameLogin {
       deletionCount++;
       pendingLogin = Promise.resolve();
       if (except !== undefined && (await readStoredLogin(except))) return;
-      await secure.setAll(Object.fromEntries(Object.values(secretKeys).map((key) => [key, null])));
+      await secure.setAll(Object.fromEntries(Object.values(loginSecretKeys).map((key) => [key, null])));
     },
   };
 }

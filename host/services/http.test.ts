@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { decodeReplyText } from "../../src/platform/http.ts";
 import { UserScriptModel } from "../../src/providers/userscripts/user_script_model.ts";
 import { HostCertificate } from "../certificate.ts";
-import { type TestPlatform, testPlatform } from "../testing.ts";
+import { type TestPlatform, createTestPlatform } from "../testing.ts";
 
 let platform: TestPlatform;
 let servers: Server[];
@@ -29,7 +29,7 @@ async function startServer(answer: RequestListener, secure?: { cert: string; key
 beforeEach(async () => {
   servers = [];
   requests = [];
-  platform = await testPlatform();
+  platform = await createTestPlatform();
 });
 afterEach(async () => {
   for (const server of servers) {
@@ -142,8 +142,8 @@ test("refuses local addresses for untrusted requests, except configured ones", a
     response.writeHead(302, { location: `http://127.0.0.1:${port}/` }).end(),
   );
   await platform.end();
-  platform = await testPlatform({
-    config: (config) => ({
+  platform = await createTestPlatform({
+    changeConfig: (config) => ({
       ...config,
       localNames: { "game.localhost": `127.0.0.1:${port}`, "gate.localhost": `127.0.0.1:${gate}` },
       client: { ...config.client, services: { ovik: `http://127.0.0.1:${gate}/ovik` } },
@@ -185,7 +185,7 @@ test("refuses userscripts and their updates if an https address redirects to htt
   await platform.end();
   const page = (services: Record<string, string>) => ({ ...platform.config, services });
   const services = { ovik: `https://localhost:${secure}`, loot: `http://localhost:${open}` };
-  platform = await testPlatform({ config: (config) => ({ ...config, client: page(services) }) });
+  platform = await createTestPlatform({ changeConfig: (config) => ({ ...config, client: page(services) }) });
 
   const { script } = await UserScriptModel.fromURL(`https://localhost:${secure}/moved`);
   expect(script?.name).toBe("Soup");

@@ -11,14 +11,15 @@ import { createLookup, resolveHost } from "./resolve_host.ts";
 
 const defaultTimeoutMs = 120_000;
 const maxRedirects = 5;
-const maxBytes = 64 * 1024 * 1024;
+const maxReplyBytes = 64 * 1024 * 1024;
 type Decompress = (bytes: Uint8Array, options: { maxOutputLength: number }) => Uint8Array;
 /** Decompresses "deflate" content. Some servers omit the zlib header, which the first byte reveals. */
-const inflate: Decompress = (bytes, options) => ((bytes[0]! & 15) === 8 ? inflateSync : inflateRawSync)(bytes, options);
+const decompressDeflate: Decompress = (bytes, options) =>
+  ((bytes[0]! & 15) === 8 ? inflateSync : inflateRawSync)(bytes, options);
 const decompressors: Record<string, Decompress> = {
   gzip: gunzipSync,
   "x-gzip": gunzipSync,
-  deflate: inflate,
+  deflate: decompressDeflate,
   br: brotliDecompressSync,
 };
 
@@ -40,43 +41,44 @@ function readHeaders(reply: IncomingMessage) {
 }
 
 async function readBody(reply: IncomingMessage): Promise<Uint8Array> {
-  const parts: Buffer[] = [];
+  const chunks: Buffer[] = [];
   let size = 0;
-  for await (const part of reply) {
-    size += part.length;
-    if (size > maxBytes) throw new PlatformError("other", "The reply is too large");
-    parts.push(part);
+  for await (const chunk of reply) {
+    size += chunk.length;
+    if (size > maxReplyBytes) throw new PlatformError("other", "The reply is too large");
+    chunks.push(chunk);
   }
-  let body: Uint8Array = Buffer.concat(parts);
+  let body: Uint8Array = Buffer.concat(chunks);
   if (body.length === 0) return body;
   // The encoding that was applied last is removed first.
-  const codings = (reply.headers["content-encoding"] ?? "").toLowerCase().split(",").reverse();
-  for (const coding of codings) body = decompressors[coding.trim()]?.(body, { maxOutputLength: maxBytes }) ?? body;
+  const encodings = (reply.headers["content-encoding"] ?? "").toLowerCase().split(",").reverse();
+  for (const encoding of encodings)
+    body = decompressors[encoding.trim()]?.(body, { maxOutputLength: maxReplyBytes }) ?? body;
   return body;
 }
 
 /** Removes keys and cookies from a request that is redirected to another server. */
-const withoutSecretHeaders = (headers: Record<string, string> = {}) =>
+const removeSecretHeaders = (headers: Record<string, string> = {}) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !/^(authorization|cookie|api-|x-)/i.test(name)));
-const withoutBodyHeaders = (headers: Record<string, string> = {}) =>
+const removeBodyHeaders = (headers: Record<string, string> = {}) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !/^(content-|transfer-encoding$)/i.test(name)));
 
 /** Returns the request to send after a redirect: either the same one again or a plain GET. */
 function createRedirectRequest(request: HttpRequest, status: number, from: URL, to: URL): HttpRequest {
-  const headers = to.origin === from.origin ? request.headers : withoutSecretHeaders(request.headers);
+  const headers = to.origin === from.origin ? request.headers : removeSecretHeaders(request.headers);
   if (status === 307 || status === 308 || (request.method ?? "GET") === "GET") return { ...request, headers };
-  return { ...request, headers: withoutBodyHeaders(headers), method: "GET", body: undefined };
+  return { ...request, headers: removeBodyHeaders(headers), method: "GET", body: undefined };
 }
 
 /**
  * After this time without requests, the computer may have slept. Not every system's monotonic clock would reveal that.
  */
-const longPauseMs = 120_000;
+const minSleepPauseMs = 120_000;
 
 /** Creates the HTTP service. It has no CORS limits, sends headers unchanged, checks certificates and logs nothing. */
 export function createHttp(context: HostContext): Http {
   const { config } = context;
-  const jars = new Map<string, CookieJar>();
+  const cookieJars = new Map<string, CookieJar>();
   const cancelFunctions = new Map<string, () => void>();
   // Servers from the configuration may have local addresses. Scripts in web pages may reach them too.
   const configuredOrigins = new Set(
@@ -84,42 +86,42 @@ export function createHttp(context: HostContext): Http {
   );
   const createAgents = () => ({ plain: new Agent({ keepAlive: true }), secure: new SecureAgent({ keepAlive: true }) });
   const createAgentPools = () => ({ trusted: createAgents(), untrusted: createAgents() });
-  let pools = createAgentPools();
-  let lastAskedAt = Date.now();
+  let agentPools = createAgentPools();
+  let lastRequestAt = Date.now();
   /**
    * Returns the connection pools, and replaces them after a long pause. Connections from before a sleep may be broken
    * without an error, and requests on them would time out.
    */
   function getAgentPools() {
     const now = Date.now();
-    if (Math.abs(now - lastAskedAt) > longPauseMs) pools = createAgentPools();
-    lastAskedAt = now;
-    return pools;
+    if (Math.abs(now - lastRequestAt) > minSleepPauseMs) agentPools = createAgentPools();
+    lastRequestAt = now;
+    return agentPools;
   }
 
-  async function send(request: HttpRequest, url: URL, signal: AbortSignal): Promise<IncomingMessage> {
-    const secure = url.protocol === "https:";
-    if (!secure && url.protocol !== "http:") throw new PlatformError("refused", "Only http and https can be reached");
+  async function sendRequest(request: HttpRequest, url: URL, signal: AbortSignal): Promise<IncomingMessage> {
+    const isHttps = url.protocol === "https:";
+    if (!isHttps && url.protocol !== "http:") throw new PlatformError("refused", "Only http and https can be reached");
     const trusted = !request.untrusted || configuredOrigins.has(url.origin);
     const resolvedAddress = await resolveHost(
       url.hostname,
-      Number(url.port) || (secure ? 443 : 80),
+      Number(url.port) || (isHttps ? 443 : 80),
       config.localNames,
       trusted,
     );
     signal.throwIfAborted();
-    const jar = request.jar === undefined ? undefined : (jars.get(request.jar) ?? new CookieJar());
-    if (jar) jars.set(request.jar!, jar);
+    const jar = request.jar === undefined ? undefined : (cookieJars.get(request.jar) ?? new CookieJar());
+    if (jar) cookieJars.set(request.jar!, jar);
     const cookie = jar?.getHeader(url.host);
     const { method = "GET" } = request;
-    const pool = getAgentPools()[trusted ? "trusted" : "untrusted"];
+    const agentPool = getAgentPools()[trusted ? "trusted" : "untrusted"];
     const options = {
       host: url.hostname.replace(/^\[|\]$/g, ""),
       port: resolvedAddress.port,
       lookup: createLookup(resolvedAddress),
       // A reused connection may be about to close. GET requests can be repeated. All others use a new connection, as
       // repeating e.g. a payment would do harm.
-      agent: method === "GET" && (secure ? pool.secure : pool.plain),
+      agent: method === "GET" && (isHttps ? agentPool.secure : agentPool.plain),
       path: url.pathname + url.search,
       method,
       headers: {
@@ -134,19 +136,19 @@ export function createHttp(context: HostContext): Http {
         ...request.headers,
       },
       signal,
-      servername: secure && !isIP(url.hostname) ? url.hostname : undefined,
+      servername: isHttps && !isIP(url.hostname) ? url.hostname : undefined,
     };
-    const attempt = () =>
+    const trySending = () =>
       new Promise<IncomingMessage>((done, fail) => {
-        const call = (secure ? secureRequest : plainRequest)(options, done);
-        call.on("error", (error: NodeJS.ErrnoException) => {
-          if (call.reusedSocket && error.code === "ECONNRESET") done(attempt());
+        const clientRequest = (isHttps ? secureRequest : plainRequest)(options, done);
+        clientRequest.on("error", (error: NodeJS.ErrnoException) => {
+          if (clientRequest.reusedSocket && error.code === "ECONNRESET") done(trySending());
           else fail(error);
         });
-        call.end(request.body);
+        clientRequest.end(request.body);
       });
-    const reply = await attempt();
-    for (const set of reply.headers["set-cookie"] ?? []) jar?.store(url.host, set);
+    const reply = await trySending();
+    for (const setCookieHeader of reply.headers["set-cookie"] ?? []) jar?.storeCookie(url.host, setCookieHeader);
     return reply;
   }
 
@@ -154,7 +156,7 @@ export function createHttp(context: HostContext): Http {
     async request(request): Promise<HttpReply> {
       const abortController = new AbortController();
       let abortWith!: (error: PlatformError) => void;
-      const aborted = new Promise<never>((_, fail) => {
+      const abortedPromise = new Promise<never>((_, fail) => {
         abortWith = (error) => {
           fail(error);
           abortController.abort();
@@ -170,9 +172,9 @@ export function createHttp(context: HostContext): Http {
         if (!URL.canParse(request.url)) throw new PlatformError("refused", "The address can't be read");
         let url = new URL(request.url);
         // `performance.currentRequest()` doesn't advance during sleep on every system, `Date.currentRequest()` does.
-        const askedAt = Date.now();
+        const requestedAt = Date.now();
         let currentRequest = request;
-        let reply = await send(currentRequest, url, abortController.signal);
+        let reply = await sendRequest(currentRequest, url, abortController.signal);
         let status = reply.statusCode ?? 0;
         for (
           let redirectCount = 0;
@@ -180,18 +182,18 @@ export function createHttp(context: HostContext): Http {
           redirectCount++
         ) {
           if (redirectCount === maxRedirects) throw new PlatformError("network", "Too many redirects");
-          const next = new URL(reply.headers.location, url);
+          const redirectUrl = new URL(reply.headers.location, url);
           reply.resume();
-          if (request.staysSecure && url.protocol === "https:" && next.protocol !== "https:")
+          if (request.staysSecure && url.protocol === "https:" && redirectUrl.protocol !== "https:")
             throw new PlatformError("refused", "The address leads on to one without https");
-          currentRequest = createRedirectRequest(currentRequest, status, url, next);
-          url = next;
-          reply = await send(currentRequest, url, abortController.signal);
+          currentRequest = createRedirectRequest(currentRequest, status, url, redirectUrl);
+          url = redirectUrl;
+          reply = await sendRequest(currentRequest, url, abortController.signal);
           status = reply.statusCode ?? 0;
         }
         clearTimeout(headersTimer);
         const body = await readBody(reply);
-        if (url.origin === getOrigin(config.game.api)) syncClockWithGame(context, body, Date.now() - askedAt);
+        if (url.origin === getOrigin(config.game.api)) syncClockWithGame(context, body, Date.now() - requestedAt);
         return {
           url: url.href,
           status,
@@ -204,7 +206,7 @@ export function createHttp(context: HostContext): Http {
 
       try {
         // A DNS request can't be cancelled, so a timeout doesn't wait for it.
-        return await Promise.race([runRequest(), aborted]);
+        return await Promise.race([runRequest(), abortedPromise]);
       } catch (error) {
         abortController.abort();
         throw toPlatformError(error);

@@ -7,16 +7,16 @@ import { SmallStore } from "../files/small_store.ts";
 export function createKeyValue(context: HostContext, name: "key_value" | "inbox"): KeyValueStore {
   const store = new SmallStore<StoredValue>(join(context.folder, "host", `${name}.json`));
   return {
-    get: async (key) => (await store.read()).get(key),
-    set: (key, value) => store.change((values) => void values.set(key, value)),
-    remove: (key) => store.change((values) => void values.delete(key)),
+    get: async (key) => (await store.readValues()).get(key),
+    set: (key, value) => store.updateValues((values) => void values.set(key, value)),
+    remove: (key) => store.updateValues((values) => void values.delete(key)),
     append: (key, text) =>
-      store.change((values) => {
-        const list = values.get(key);
-        values.set(key, Array.isArray(list) ? [...list, text] : [text]);
+      store.updateValues((values) => {
+        const existingTexts = values.get(key);
+        values.set(key, Array.isArray(existingTexts) ? [...existingTexts, text] : [text]);
       }),
     take: (key) =>
-      store.change((values) => {
+      store.updateValues((values) => {
         const value = values.get(key);
         values.delete(key);
         return value;

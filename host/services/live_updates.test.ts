@@ -3,7 +3,7 @@ import type { LiveUpdate } from "../../src/platform/live_updates.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
 import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop } from "../desktop/testing.ts";
-import { type TestPlatform, testPlatform } from "../testing.ts";
+import { type TestPlatform, createTestPlatform } from "../testing.ts";
 
 const now = 1_700_000_000_000;
 const minute = 60_000;
@@ -21,7 +21,7 @@ let device: TestPlatform;
 const titles = async () => (await device.notifications.shown()).map(({ title }) => title);
 
 beforeEach(async () => {
-  device = await testPlatform();
+  device = await createTestPlatform();
   clock.stopAt(now);
 });
 afterEach(() => device.end());

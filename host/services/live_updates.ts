@@ -20,13 +20,13 @@ const endedUpdateMemoryMs = 6 * 3_600_000;
 /** Maximum difference between two times for the same event, as the game corrects its times slightly. */
 const maxCorrectionMs = 180_000;
 
-const purpose = "live update";
+const notificationPurpose = "live update";
 const notificationLooks = {
   travel: { id: 1, icon: "notification_travel", color: 0xff2196f3, payload: "liveTravel" },
   racing: { id: 2, icon: "notification_racing", color: 0xffef6c00, payload: "racing" },
 };
-const kinds = Object.keys(notificationLooks) as LiveUpdateKind[];
-const channel: Channel = {
+const liveUpdateKinds = Object.keys(notificationLooks) as LiveUpdateKind[];
+const liveUpdateChannel: Channel = {
   id: "Live updates",
   name: "Live updates",
   description: "The flight or race that is under way, without a sound",
@@ -42,92 +42,107 @@ class LiveUpdateStore implements LiveUpdates {
   constructor(context: HostContext) {
     this._context = context;
     this._store = new SmallStore(join(context.folder, "host", "live_updates.json"));
-    getSchedule(context).setHandler<LiveUpdateKind>(purpose, (kind) => this._showNextStage(kind));
-    const stops = [
+    getSchedule(context).setHandler<LiveUpdateKind>(notificationPurpose, (kind) => this._showNextStage(kind));
+    const removeListeners = [
       context.on("notification.gone", (one) => {
-        const kind = one.purpose === purpose && kinds.find((each) => notificationLooks[each].id === one.id);
-        if (kind) unawaited(this._finish(kind, "dismissed"), purpose);
+        const kind =
+          one.purpose === notificationPurpose && liveUpdateKinds.find((each) => notificationLooks[each].id === one.id);
+        if (kind) unawaited(this._finishUpdate(kind, "dismissed"), notificationPurpose);
       }),
-      ticker.every(60, () => Promise.all(kinds.map((kind) => this._updateCountdown(kind)))),
+      ticker.every(60, () => Promise.all(liveUpdateKinds.map((kind) => this._updateCountdown(kind)))),
     ];
-    context.onShutdown(() => stops.map((stop) => stop()));
+    context.onShutdown(() => removeListeners.map((stop) => stop()));
   }
 
   async show(kind: LiveUpdateKind, update: LiveUpdate) {
-    const { shown, over } = await this._read(kind);
-    const isOver =
+    const { shown, over } = await this._readStoredUpdates(kind);
+    const isAlreadyOver =
       !update.isTest &&
       over?.subject === update.subject &&
       Math.abs((over.to ?? 0) - (update.to ?? 0)) < maxCorrectionMs &&
       clock.getElapsedMs(over.at) < endedUpdateMemoryMs;
-    if (isOver) return "over";
-    await this._show(kind, update, shown);
+    if (isAlreadyOver) return "over";
+    await this._showUpdate(kind, update, shown);
     return shown ? "updated" : "started";
   }
 
   async end(kind: LiveUpdateKind) {
-    if (!(await this._read(kind)).shown) return;
-    await this._store.change((all) => void all.set(kind, { over: all.get(kind)?.over }));
-    await getSchedule(this._context).remove(purpose, kind);
-    await getNotificationTray(this._context).cancel(purpose, notificationLooks[kind].id);
+    if (!(await this._readStoredUpdates(kind)).shown) return;
+    await this._store.updateValues((all) => void all.set(kind, { over: all.get(kind)?.over }));
+    await getSchedule(this._context).removeEntry(notificationPurpose, kind);
+    await getNotificationTray(this._context).cancel(notificationPurpose, notificationLooks[kind].id);
     this._context.emit("liveUpdate", { kind, update: null });
   }
 
   async shown(kind: LiveUpdateKind) {
-    return (await this._read(kind)).shown ?? null;
+    return (await this._readStoredUpdates(kind)).shown ?? null;
   }
 
-  private async _read(kind: LiveUpdateKind): Promise<StoredUpdates> {
-    return (await this._store.read()).get(kind) ?? {};
+  private async _readStoredUpdates(kind: LiveUpdateKind): Promise<StoredUpdates> {
+    return (await this._store.readValues()).get(kind) ?? {};
   }
 
-  private async _show(kind: LiveUpdateKind, update: LiveUpdate, before?: LiveUpdate) {
+  private async _showUpdate(kind: LiveUpdateKind, update: LiveUpdate, previousUpdate?: LiveUpdate) {
     const { title, body, from, to, flight } = update;
-    await this._store.change((all) => {
+    await this._store.updateValues((all) => {
       // Forgets the ended update as soon as another one is shown: most races end with the same texts.
-      const over = update.isTest ? all.get(kind)?.over : undefined;
-      all.set(kind, { shown: update, over });
+      const endedUpdate = update.isTest ? all.get(kind)?.over : undefined;
+      all.set(kind, { shown: update, over: endedUpdate });
     });
-    await getSchedule(this._context).set(purpose, kind, (update.afterwards && to) ?? update.until, kind);
+    await getSchedule(this._context).setEntry(
+      notificationPurpose,
+      kind,
+      (update.afterwards && to) ?? update.until,
+      kind,
+    );
     const live = { from, to, flight };
-    const notification = { purpose, ...notificationLooks[kind], title, body, channel, ongoing: true, live };
-    const tray = getNotificationTray(this._context);
+    const notification = {
+      purpose: notificationPurpose,
+      ...notificationLooks[kind],
+      title,
+      body,
+      channel: liveUpdateChannel,
+      ongoing: true,
+      live,
+    };
+    const notificationTray = getNotificationTray(this._context);
     // Only a changed text is worth a new push.
-    if (before?.title === title && before.body === body) await tray.updateText(notification);
-    else await tray.show(notification);
+    if (previousUpdate?.title === title && previousUpdate.body === body)
+      await notificationTray.updateText(notification);
+    else await notificationTray.show(notification);
     this._context.emit("liveUpdate", { kind, update });
   }
 
   /** Shows the texts for after the landing, or ends the update when its time is up. */
   private async _showNextStage(kind: LiveUpdateKind) {
-    const { shown } = await this._read(kind);
+    const { shown } = await this._readStoredUpdates(kind);
     if (!shown) return;
     const { afterwards, ...rest } = shown;
     if (!afterwards || clock.now() >= shown.until) {
-      await this._finish(kind, "ended");
+      await this._finishUpdate(kind, "ended");
       return;
     }
-    await this._show(kind, { ...rest, ...afterwards }, shown);
+    await this._showUpdate(kind, { ...rest, ...afterwards }, shown);
   }
 
-  private async _finish(kind: LiveUpdateKind, how: "dismissed" | "ended") {
-    const { shown } = await this._read(kind);
+  private async _finishUpdate(kind: LiveUpdateKind, how: "dismissed" | "ended") {
+    const { shown } = await this._readStoredUpdates(kind);
     if (!shown) return;
     const { subject, to, isTest } = shown;
     // An update without an end time may only have ended for lack of news, and can be shown again.
-    const isOver = !isTest && (how === "dismissed" || to !== undefined);
-    if (isOver)
-      await this._store.change((all) => void all.set(kind, { shown, over: { subject, to, at: clock.now() } }));
+    const mustRemember = !isTest && (how === "dismissed" || to !== undefined);
+    if (mustRemember)
+      await this._store.updateValues((all) => void all.set(kind, { shown, over: { subject, to, at: clock.now() } }));
     await this.end(kind);
   }
 
   private async _updateCountdown(kind: LiveUpdateKind) {
-    const { shown } = await this._read(kind);
+    const { shown } = await this._readStoredUpdates(kind);
     const remainingMs = (shown?.to ?? 0) - clock.now();
     if (!shown || remainingMs <= 0) return;
     const { id } = notificationLooks[kind];
     const text = `${shown.body} (${formatTimeLeft(remainingMs)})`;
-    await getNotificationTray(this._context).updateDesktopText({ purpose, id }, shown.title, text);
+    await getNotificationTray(this._context).updateDesktopText({ purpose: notificationPurpose, id }, shown.title, text);
   }
 }
 

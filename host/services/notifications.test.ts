@@ -2,11 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Notification, NotificationResponse } from "../../src/platform/notifications.ts";
 import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop } from "../desktop/testing.ts";
-import { type TestPlatform, testPlatform } from "../testing.ts";
+import { type TestPlatform, createTestPlatform } from "../testing.ts";
 
 let device: TestPlatform;
 beforeEach(async () => {
-  device = await testPlatform();
+  device = await createTestPlatform();
 });
 afterEach(() => device.end());
 

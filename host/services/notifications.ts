@@ -32,7 +32,7 @@ const isOnSameDevice =
   ({ id, isOnHostComputer }: SignedInBrowser) =>
     other !== undefined && (id === other.id || (isOnHostComputer && other.isOnHostComputer));
 
-const getKey = (purpose: string, id: number) => `${purpose} ${id}`;
+const getNotificationKey = (purpose: string, id: number) => `${purpose} ${id}`;
 
 /**
  * Stores scheduled notifications, shown notifications and their channels across restarts, like a phone's notification
@@ -40,8 +40,8 @@ const getKey = (purpose: string, id: number) => `${purpose} ${id}`;
  */
 export class NotificationTray implements Notifications {
   private readonly _context: HostContext;
-  private readonly _shown: SmallStore<ShownNotification>;
-  private readonly _channels: SmallStore<Channel>;
+  private readonly _shownNotifications: SmallStore<ShownNotification>;
+  private readonly _storedChannels: SmallStore<Channel>;
   private readonly _desktopNotifications = new Map<string, DesktopNotification>();
   /** Ids of pushes that were already shown, the newest last. */
   private readonly _shownPushIds = new Set<string>();
@@ -49,32 +49,37 @@ export class NotificationTray implements Notifications {
 
   constructor(context: HostContext) {
     this._context = context;
-    this._shown = new SmallStore(join(context.folder, "host", "notifications.json"));
-    this._channels = new SmallStore(join(context.folder, "host", "channels.json"));
+    this._shownNotifications = new SmallStore(join(context.folder, "host", "notifications.json"));
+    this._storedChannels = new SmallStore(join(context.folder, "host", "channels.json"));
     getSchedule(context).setHandler<ScheduledNotification>("notification", ({ at: _, ...notification }, lateMs) =>
-      this.post(notification, lateMs),
+      this.postNotification(notification, lateMs),
     );
   }
 
   show(notification: Notification) {
-    return this.post(notification, 0);
+    return this.postNotification(notification, 0);
   }
 
   /** Changes a shown notification without alerting the user again. */
   async updateText(notification: Notification) {
     const { purpose, id } = notification;
-    const before = (await this._shown.read()).get(getKey(purpose, id));
-    if (!before) return;
-    const shown = { ...before, ...notification, channel: before.channel };
-    await this._shown.change((all) => void (all.has(getKey(purpose, id)) && all.set(getKey(purpose, id), shown)));
-    this._context.emit("notification.shown", shown);
+    const previousNotification = (await this._shownNotifications.readValues()).get(getNotificationKey(purpose, id));
+    if (!previousNotification) return;
+    const updatedNotification = { ...previousNotification, ...notification, channel: previousNotification.channel };
+    await this._shownNotifications.updateValues(
+      (all) =>
+        void (
+          all.has(getNotificationKey(purpose, id)) && all.set(getNotificationKey(purpose, id), updatedNotification)
+        ),
+    );
+    this._context.emit("notification.shown", updatedNotification);
   }
   /** Changes the text only on the computer's desktop, which can't display a countdown of its own. */
   async updateDesktopText({ purpose, id }: Pick<Notification, "purpose" | "id">, title: string, body: string) {
-    await this._desktopNotifications.get(getKey(purpose, id))?.updateText(title, body);
+    await this._desktopNotifications.get(getNotificationKey(purpose, id))?.updateText(title, body);
   }
 
-  async post(notification: Notification, lateMs: number) {
+  async postNotification(notification: Notification, lateMs: number) {
     const { purpose, id, push } = notification;
     if (push !== undefined) {
       if (this._shownPushIds.has(push)) return;
@@ -82,46 +87,48 @@ export class NotificationTray implements Notifications {
       for (const old of [...this._shownPushIds].slice(0, -maxShownNotifications)) this._shownPushIds.delete(old);
     }
     const channel = await this._getChannel(notification.channel);
-    const shown: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
+    const shownNotification: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
     let removedKeys: string[] = [];
-    const put = (all: Map<string, ShownNotification>) => {
+    const addNotification = (all: Map<string, ShownNotification>) => {
       // Deletes an older version first, so that the new one is added at the end.
-      all.delete(getKey(purpose, id));
-      all.set(getKey(purpose, id), shown);
-      const old = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -maxShownNotifications);
-      removedKeys = old.map(([key]) => key);
+      all.delete(getNotificationKey(purpose, id));
+      all.set(getNotificationKey(purpose, id), shownNotification);
+      const oldNotifications = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -maxShownNotifications);
+      removedKeys = oldNotifications.map(([key]) => key);
       for (const key of removedKeys) all.delete(key);
     };
     // The notification is shown even if a full disk prevents storing it.
-    await this._shown.change(put).catch((error) => log(`notifications: ${errorText(error)}`, "host"));
-    this._context.emit("notification.shown", shown);
+    await this._shownNotifications
+      .updateValues(addNotification)
+      .catch((error) => log(`notifications: ${errorText(error)}`, "host"));
+    this._context.emit("notification.shown", shownNotification);
     // An open client removes these notifications itself, except one to which the user is replying.
     for (const key of removedKeys) this._closeOnDesktop(key);
-    unawaited(this._showOnDevices(shown), "notification");
+    unawaited(this._showOnDevices(shownNotification), "notification");
   }
 
   async schedule(notification: ScheduledNotification) {
     requireFutureTime(notification.at);
     const { purpose, id, at } = notification;
-    await getSchedule(this._context).set("notification", getKey(purpose, id), at, notification);
+    await getSchedule(this._context).setEntry("notification", getNotificationKey(purpose, id), at, notification);
   }
 
   async pending() {
-    return (await getSchedule(this._context).all<ScheduledNotification>("notification")).map(({ what }) => what);
+    return (await getSchedule(this._context).getEntries<ScheduledNotification>("notification")).map(({ what }) => what);
   }
   async shown() {
-    return [...(await this._shown.read()).values()];
+    return [...(await this._shownNotifications.readValues()).values()];
   }
 
   async cancel(purpose: string, id?: number) {
     const isSelected = (one: Notification) => one.purpose === purpose && (id === undefined || one.id === id);
     for (const one of (await this.pending()).filter(isSelected)) {
-      await getSchedule(this._context).remove("notification", getKey(purpose, one.id));
+      await getSchedule(this._context).removeEntry("notification", getNotificationKey(purpose, one.id));
     }
-    await this._remove(isSelected);
+    await this._removeNotifications(isSelected);
   }
   async cancelShown(until = Number.POSITIVE_INFINITY) {
-    await this._remove(({ ongoing, shownAt }) => !ongoing && shownAt <= until);
+    await this._removeNotifications(({ ongoing, shownAt }) => !ongoing && shownAt <= until);
   }
 
   async respond(given: NotificationResponse) {
@@ -129,31 +136,36 @@ export class NotificationTray implements Notifications {
     if (response) this._context.emit("notification.response", response);
   }
   async dismiss(purpose: string, id: number) {
-    await this._remove((one) => one.purpose === purpose && one.id === id && (!one.ongoing || one.live !== undefined));
+    await this._removeNotifications(
+      (one) => one.purpose === purpose && one.id === id && (!one.ongoing || one.live !== undefined),
+    );
   }
   async launchResponse() {
-    const launch = this._launchTap;
+    const launchTap = this._launchTap;
     this._launchTap = undefined;
-    return launch && clock.now() - launch.at < maxLaunchDelayMs ? launch.response : null;
+    return launchTap && clock.now() - launchTap.at < maxLaunchDelayMs ? launchTap.response : null;
   }
 
   async channels() {
-    return [...(await this._channels.read()).values()];
+    return [...(await this._storedChannels.readValues()).values()];
   }
   /** Existing channels keep their sound, vibration and importance. */
   async createChannels(channels: Channel[]) {
-    await this._channels.change((all) => {
+    await this._storedChannels.updateValues((all) => {
       for (const channel of channels) {
-        const existing = all.get(channel.id);
-        all.set(channel.id, existing ? { ...existing, name: channel.name, description: channel.description } : channel);
+        const existingEntry = all.get(channel.id);
+        all.set(
+          channel.id,
+          existingEntry ? { ...existingEntry, name: channel.name, description: channel.description } : channel,
+        );
       }
     });
   }
   async deleteChannel(id: string) {
-    await this._channels.change((all) => void all.delete(id));
+    await this._storedChannels.updateValues((all) => void all.delete(id));
   }
   async deleteChannels() {
-    await this._channels.change((all) => all.clear());
+    await this._storedChannels.updateValues((all) => all.clear());
   }
 
   async canScheduleExact() {
@@ -164,7 +176,7 @@ export class NotificationTray implements Notifications {
   }
 
   private async _getChannel(channel: Channel): Promise<Channel> {
-    const existingChannel = (await this._channels.read()).get(channel.id);
+    const existingChannel = (await this._storedChannels.readValues()).get(channel.id);
     if (existingChannel) return existingChannel;
     unawaited(this.createChannels([channel]), "notification channel");
     return channel;
@@ -180,19 +192,19 @@ export class NotificationTray implements Notifications {
     actionId,
     input,
   }: NotificationResponse): Promise<NotificationResponse | undefined> {
-    const shown = (await this._shown.read()).get(getKey(purpose, id));
-    if (!shown) return undefined;
-    if (!shown.ongoing) await this._remove((one) => one === shown);
-    return { purpose, id, payload: shown.payload, actionId, input };
+    const shownNotification = (await this._shownNotifications.readValues()).get(getNotificationKey(purpose, id));
+    if (!shownNotification) return undefined;
+    if (!shownNotification.ongoing) await this._removeNotifications((one) => one === shownNotification);
+    return { purpose, id, payload: shownNotification.payload, actionId, input };
   }
 
-  private async _remove(isMeant: (one: ShownNotification) => boolean) {
-    const removed = [...(await this._shown.read())].filter(([, one]) => isMeant(one));
-    if (removed.length === 0) return;
-    await this._shown.change((all) => {
-      for (const [key] of removed) all.delete(key);
+  private async _removeNotifications(isMeant: (one: ShownNotification) => boolean) {
+    const removedNotifications = [...(await this._shownNotifications.readValues())].filter(([, one]) => isMeant(one));
+    if (removedNotifications.length === 0) return;
+    await this._shownNotifications.updateValues((all) => {
+      for (const [key] of removedNotifications) all.delete(key);
     });
-    for (const [key, { purpose, id }] of removed) {
+    for (const [key, { purpose, id }] of removedNotifications) {
       this._context.emit("notification.gone", { purpose, id });
       this._closeOnDesktop(key);
     }
@@ -213,9 +225,9 @@ export class NotificationTray implements Notifications {
   }
 
   private _sendToBrowsers(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
-    const push = getWebPushes(this._context);
+    const webPushes = getWebPushes(this._context);
     unawaited(
-      push.send(one, (browser) => !browser.isOnHostComputer && isMeant(browser)),
+      webPushes.sendNotification(one, (browser) => !browser.isOnHostComputer && isMeant(browser)),
       "push",
     );
     if (isMeant(hostDesktop)) unawaited(this._showOnComputer(one), "desktop notification");
@@ -229,9 +241,10 @@ export class NotificationTray implements Notifications {
       addLatenessToBody(one),
       one.live !== undefined,
     );
-    if (!desktopNotification) return getWebPushes(this._context).send(one, ({ isOnHostComputer }) => isOnHostComputer);
+    if (!desktopNotification)
+      return getWebPushes(this._context).sendNotification(one, ({ isOnHostComputer }) => isOnHostComputer);
     if (!(await this._isStillShown(one))) return desktopNotification.close();
-    const key = getKey(one.purpose, one.id);
+    const key = getNotificationKey(one.purpose, one.id);
     this._closeOnDesktop(key);
     this._desktopNotifications.set(key, desktopNotification);
     const isTapped = await desktopNotification.whenTapped;
@@ -255,7 +268,7 @@ export class NotificationTray implements Notifications {
 
   /** Returns whether the notification was neither removed nor replaced. */
   private async _isStillShown(one: ShownNotification): Promise<boolean> {
-    return (await this._shown.read()).get(getKey(one.purpose, one.id)) === one;
+    return (await this._shownNotifications.readValues()).get(getNotificationKey(one.purpose, one.id)) === one;
   }
 
   private _closeOnDesktop(key: string) {

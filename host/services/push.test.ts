@@ -8,13 +8,13 @@ import type { PushMessage } from "../../src/platform/background.ts";
 import { drainFcmInbox } from "../../src/services/background_push.ts";
 import { prefs } from "../../src/services/prefs.ts";
 import { startBackgroundWork } from "../background.ts";
-import { type TestPlatform, testPlatform } from "../testing.ts";
+import { type TestPlatform, createTestPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
 let device: TestPlatform;
 /** Starts a host with all its background work. */
 async function start() {
-  const started = await testPlatform({ game: cloud.game, folder: join(cloud.folder, "device") });
+  const started = await createTestPlatform({ localGame: cloud.game, folder: join(cloud.folder, "device") });
   startBackgroundWork(started.context, started, () => undefined);
   return started;
 }

@@ -18,22 +18,22 @@ export const createPush = (context: HostContext): Push =>
 /** Receives pushes of the local cloud on one permanent connection, even while no client is open. */
 function createLocalPush(context: HostContext): Push {
   const client = new CloudClient(context);
-  const secure = getSecureStore(context);
-  const key = () => `pushToken.${getCloudConfig(context).projectId}`;
-  let stream: { token: string; stop: AbortController } | undefined;
+  const secureStore = getSecureStore(context);
+  const getTokenKey = () => `pushToken.${getCloudConfig(context).projectId}`;
+  let pushStream: { token: string; stop: AbortController } | undefined;
 
-  function listen(token: string) {
-    if (stream?.token === token) return;
-    stream?.stop.abort();
-    const stop = new AbortController();
-    stream = { token, stop };
+  function listenForPushes(token: string) {
+    if (pushStream?.token === token) return;
+    pushStream?.stop.abort();
+    const abortController = new AbortController();
+    pushStream = { token, stop: abortController };
     let text = "";
     let lastPush: Promise<unknown> = Promise.resolve();
-    const handleData = (part: string) => {
-      text += part;
-      const events = text.split("\n\n");
-      text = events.pop() ?? "";
-      for (const event of events) {
+    const handleData = (chunk: string) => {
+      text += chunk;
+      const serverEvents = text.split("\n\n");
+      text = serverEvents.pop() ?? "";
+      for (const event of serverEvents) {
         if (!event.startsWith("data: ")) continue;
         // Handles pushes one after the other, so that they are shown in the order of their arrival.
         lastPush = lastPush
@@ -41,58 +41,58 @@ function createLocalPush(context: HostContext): Push {
           .catch(logFailure);
       }
     };
-    const request = async () => {
+    const createStreamRequest = async () => {
       text = "";
       return { url: `${getCloudConfig(context).base}/push/stream/${token}` };
     };
-    const run = async () => {
+    const keepListening = async () => {
       try {
-        await client.keepStreamOpen(request, stop.signal, handleData);
+        await client.keepStreamOpen(createStreamRequest, abortController.signal, handleData);
       } catch (error) {
         if (!isFailure(error, "missing")) throw error;
         // The sender no longer knows the token. The next caller of `token` gets a new one.
-        if (stream?.token === token) stream = undefined;
-        if ((await secure.get(key())) === token) await secure.delete(key());
+        if (pushStream?.token === token) pushStream = undefined;
+        if ((await secureStore.get(getTokenKey())) === token) await secureStore.delete(getTokenKey());
       }
     };
-    unawaited(run(), "push stream");
+    unawaited(keepListening(), "push stream");
   }
 
-  context.onShutdown(() => stream?.stop.abort());
+  context.onShutdown(() => pushStream?.stop.abort());
   const isCloudOn = context.config.cloud !== null;
-  const readToken = async () => (isCloudOn ? secure.get(key()) : null);
-  const start = async () => {
-    const token = await readToken();
-    if (token) listen(token);
+  const readStoredToken = async () => (isCloudOn ? secureStore.get(getTokenKey()) : null);
+  const startListening = async () => {
+    const token = await readStoredToken();
+    if (token) listenForPushes(token);
   };
-  unawaited(start(), "push");
+  unawaited(startListening(), "push");
 
-  let registering: Promise<string> | undefined;
+  let pendingRegistration: Promise<string> | undefined;
   async function requestToken(): Promise<string> {
     const reply = await client.send({ url: `${getCloudConfig(context).base}/push/register` });
     const token = (reply.body as JsonObject).text("token");
-    await secure.set(key(), token);
-    listen(token);
+    await secureStore.set(getTokenKey(), token);
+    listenForPushes(token);
     return token;
   }
 
   return {
     async token() {
       if (!isCloudOn) return null;
-      const token = await readToken();
+      const token = await readStoredToken();
       if (token) return token;
-      registering ??= requestToken().finally(() => {
-        registering = undefined;
+      pendingRegistration ??= requestToken().finally(() => {
+        pendingRegistration = undefined;
       });
-      return registering;
+      return pendingRegistration;
     },
     async register() {},
     async deleteToken() {
-      const token = await readToken();
+      const token = await readStoredToken();
       if (!token) return;
-      stream?.stop.abort();
-      stream = undefined;
-      await secure.delete(key());
+      pushStream?.stop.abort();
+      pushStream = undefined;
+      await secureStore.delete(getTokenKey());
       await client.send({ method: "DELETE", url: `${getCloudConfig(context).base}/push/${token}` });
     },
   };

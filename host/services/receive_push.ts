@@ -9,11 +9,16 @@ import { getBackgroundWork } from "./background_work.ts";
 import { getNotificationTray } from "./notifications.ts";
 
 /** Parses a push as senders write it. All values in `data` become texts. */
-export function parsePush(sent: JsonObject): PushMessage {
-  const shown = sent.object("notification", undefined);
+export function parsePush(pushJson: JsonObject): PushMessage {
+  const notificationJson = pushJson.object("notification", undefined);
   return {
-    data: Object.fromEntries([...(sent.object("data", undefined) ?? [])].map(([key, value]) => [key, String(value)])),
-    notification: shown && { title: asText(shown.get("title")), body: asText(shown.get("body")) },
+    data: Object.fromEntries(
+      [...(pushJson.object("data", undefined) ?? [])].map(([key, value]) => [key, String(value)]),
+    ),
+    notification: notificationJson && {
+      title: asText(notificationJson.get("title")),
+      body: asText(notificationJson.get("body")),
+    },
   };
 }
 
@@ -21,17 +26,16 @@ export function parsePush(sent: JsonObject): PushMessage {
  * Maximum time for the client to take a push. A phone that has fallen asleep stays connected for a while but doesn't
  * answer.
  */
-const clientTimeoutMs = 5000;
+const pushTimeoutMs = 5000;
 
 /**
  * Handles a push, however it arrived. An open client gets it first. If no client takes it, the host shows its
  * notification, if it has one, and runs the background handler. Returns whether a client took the push.
  */
-export async function receivePush(context: HostContext, sent: PushMessage): Promise<boolean> {
+export async function receivePush(context: HostContext, receivedPush: PushMessage): Promise<boolean> {
   // A client that reloads may have shown the push without confirming it. The id prevents a second notification.
-  const push = { ...sent, id: randomUUID() };
-  if (await context.requestFromClient("push", [push, clock.now() + clientTimeoutMs], clientTimeoutMs, false))
-    return true;
+  const push = { ...receivedPush, id: randomUUID() };
+  if (await context.requestFromClient("push", [push, clock.now() + pushTimeoutMs], pushTimeoutMs, false)) return true;
   const { data, notification } = push;
   // The background handler shows its own notification for chat messages.
   if (notification && data.sendbird === undefined) {

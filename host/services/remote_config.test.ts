@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { type TestPlatform, testPlatform } from "../testing.ts";
+import { type TestPlatform, createTestPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
 let device: TestPlatform;
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await testPlatform({ game: cloud.game });
+  device = await createTestPlatform({ localGame: cloud.game });
 });
 afterEach(async () => {
   await device.end();
@@ -26,7 +26,7 @@ test("loads values only if the last load is old enough, and keeps them after a r
   await device.remoteConfig.fetch(86_400);
   expect(fetches()).toBe(before);
 
-  const restartedHost = await testPlatform({ game: cloud.game, folder: device.folder });
+  const restartedHost = await createTestPlatform({ localGame: cloud.game, folder: device.folder });
   expect(await restartedHost.remoteConfig.values()).toEqual(values);
   clock.step(86_400_000);
   // The cloud refuses a known installation id twice: when values are loaded, and when the connection for changes opens.

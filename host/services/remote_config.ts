@@ -25,14 +25,15 @@ const emptyConfig: StoredConfig = { values: {}, etag: "*", version: "0", fetched
  */
 export function createRemoteConfig(context: HostContext): RemoteConfig {
   const client = new CloudClient(context);
-  const store = new SmallStore<StoredConfig>(join(context.folder, "host", "remote_config.json"));
-  const stop = new AbortController();
-  context.onShutdown(() => stop.abort());
+  const configStore = new SmallStore<StoredConfig>(join(context.folder, "host", "remote_config.json"));
+  const shutdownController = new AbortController();
+  context.onShutdown(() => shutdownController.abort());
   let installation: Awaited<ReturnType<typeof registerHostInstallation>> | undefined;
-  let listening = false;
-  let fetching: Promise<StoredConfig> | undefined;
+  let isListening = false;
+  let pendingFetch: Promise<StoredConfig> | undefined;
 
-  const readStoredConfig = async () => (await store.read()).get(getCloudConfig(context).projectId) ?? emptyConfig;
+  const readStoredConfig = async () =>
+    (await configStore.readValues()).get(getCloudConfig(context).projectId) ?? emptyConfig;
 
   async function getInstallation() {
     if (!installation || Date.now() >= installation.goodUntil)
@@ -61,35 +62,35 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
       },
     });
     let newConfig: StoredConfig = { ...storedConfig, fetchedAt: clock.now() };
-    const content = status === 304 ? undefined : (body as JsonObject);
-    const state = content?.text("state", "UPDATE") ?? "NO_CHANGE";
-    if (content && state !== "NO_CHANGE") {
+    const responseBody = status === 304 ? undefined : (body as JsonObject);
+    const templateState = responseBody?.text("state", "UPDATE") ?? "NO_CHANGE";
+    if (responseBody && templateState !== "NO_CHANGE") {
       // In any other state no values are set, and the app's defaults apply.
-      const entries = state === "UPDATE" ? [...(content.object("entries", undefined) ?? [])] : [];
+      const entries = templateState === "UPDATE" ? [...(responseBody.object("entries", undefined) ?? [])] : [];
       newConfig = {
         values: Object.fromEntries(entries.map(([key, value]) => [key, String(value)])),
         etag: headers.etag ?? "*",
-        version: content.text("templateVersion", "0"),
+        version: responseBody.text("templateVersion", "0"),
         fetchedAt: clock.now(),
       };
     }
-    await store.change((all) => void all.set(cloud.projectId, newConfig));
+    await configStore.updateValues((all) => void all.set(cloud.projectId, newConfig));
     if (JSON.stringify(newConfig.values) !== JSON.stringify(storedConfig.values))
       context.emit("remoteConfig", newConfig.values);
     return newConfig;
   }
 
   const fetchOnce = () => {
-    fetching ??= fetchConfig().finally(() => {
-      fetching = undefined;
+    pendingFetch ??= fetchConfig().finally(() => {
+      pendingFetch = undefined;
     });
-    return fetching;
+    return pendingFetch;
   };
 
   /** Keeps a connection open on which the server announces new versions, and loads each of them. */
-  async function listen() {
+  async function listenForVersions() {
     let text = "";
-    const request = async () => {
+    const createStreamRequest = async () => {
       const cloud = getCloudConfig(context);
       const { fid, token } = await getInstallation();
       text = "";
@@ -107,8 +108,8 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
         },
       };
     };
-    const handleData = (part: string) => {
-      text += part;
+    const handleData = (chunk: string) => {
+      text += chunk;
       for (let end = text.indexOf("}"); end >= 0; end = text.indexOf("}")) {
         const message = readJson(text.slice(text.indexOf("{"), end + 1)) as JsonObject;
         text = text.slice(end + 1);
@@ -116,24 +117,24 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
         if (version) unawaited(fetchVersion(Number(version)), "remote configuration");
       }
     };
-    await client.keepStreamOpen(request, stop.signal, handleData);
+    await client.keepStreamOpen(createStreamRequest, shutdownController.signal, handleData);
   }
 
   /** Loads the values until they have this version. Some servers get a new version seconds after its announcement. */
   async function fetchVersion(version: number) {
-    for (let tries = 0; tries < 4 && !stop.signal.aborted; tries++) {
-      if (tries > 0) await setTimeout(tries * 2000, undefined, { ref: false });
+    for (let attempt = 0; attempt < 4 && !shutdownController.signal.aborted; attempt++) {
+      if (attempt > 0) await setTimeout(attempt * 2000, undefined, { ref: false });
       if (Number((await fetchOnce()).version) >= version) return;
     }
   }
 
   const listenOnce = () => {
-    if (listening) return;
-    listening = true;
+    if (isListening) return;
+    isListening = true;
     const end = () => {
-      listening = false;
+      isListening = false;
     };
-    unawaited(listen().finally(end), "remote configuration");
+    unawaited(listenForVersions().finally(end), "remote configuration");
   };
 
   return {

@@ -64,23 +64,23 @@ export async function resolveHost(
   host: string,
   port: number,
   localNames: Record<string, string>,
-  trusted: boolean,
+  isTrusted: boolean,
 ): Promise<ResolvedAddress> {
-  const name = host
+  const normalizedHost = host
     .replace(/^\[|\]$/g, "")
     .replace(/\.$/, "")
     .toLowerCase();
-  const localAddress = localNames[name];
+  const localAddress = localNames[normalizedHost];
   if (localAddress) {
     const [address = "127.0.0.1", localPort] = localAddress.split(":");
     return { address, addresses: [{ address, family: 4 }], port: Number(localPort ?? port) };
   }
-  const addresses = isIP(name)
-    ? [{ address: name, family: isIP(name) }]
-    : await lookup(name, { all: true }).catch(() => {
+  const addresses = isIP(normalizedHost)
+    ? [{ address: normalizedHost, family: isIP(normalizedHost) }]
+    : await lookup(normalizedHost, { all: true }).catch(() => {
         throw new PlatformError("network", "The name can't be found");
       });
-  if (!trusted && addresses.some(({ address }) => isLocalAddress(address))) {
+  if (!isTrusted && addresses.some(({ address }) => isLocalAddress(address))) {
     throw new PlatformError("refused", "Local addresses can't be reached from here");
   }
   return { address: addresses[0]!.address, addresses, port };

@@ -8,7 +8,7 @@ import type { Alarm, ScheduledNotification } from "../../src/platform/notificati
 import { clock } from "../../src/utils/clock.ts";
 import { syncClockWithGame } from "../game_clock.ts";
 import type { HostConfig } from "../host_config.ts";
-import { type TestPlatform, testPlatform } from "../testing.ts";
+import { type TestPlatform, createTestPlatform } from "../testing.ts";
 import { getBackgroundWork } from "./background_work.ts";
 
 const noon = Date.UTC(2026, 5, 1, 12);
@@ -18,7 +18,7 @@ let device: TestPlatform;
 
 /** Starts a host whose clock shows this time. */
 async function start(at: number) {
-  device = await testPlatform({ folder });
+  device = await createTestPlatform({ folder });
   clock.stopAt(at);
 }
 beforeEach(async () => {
@@ -122,7 +122,7 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
     game: { ...made.game, api },
     client: { ...made.client, localGame: false },
   });
-  device = await testPlatform({ folder, config });
+  device = await createTestPlatform({ folder, changeConfig: config });
   clock.stopAt(noon);
   const offsets: number[] = [];
   device.on("clock", ({ offset }) => offsets.push(offset));

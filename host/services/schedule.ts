@@ -18,9 +18,9 @@ interface ScheduledEntry {
 /**
  * Handles a due entry. `lateMs`: delay because the host was stopped or the computer slept. 0: the entry comes in time.
  */
-export type Deliver<T> = (what: T, lateMs: number) => unknown;
-interface Handler<T> {
-  deliver: Deliver<T>;
+export type DeliverEntry<T> = (what: T, lateMs: number) => unknown;
+interface EntryHandler<T> {
+  deliver: DeliverEntry<T>;
   maxAheadMs(what: T): number;
 }
 
@@ -33,7 +33,7 @@ const maxPastMs = 1000;
  * The computer's clock must have been set back by more than this to be checked. Smaller changes are normal corrections.
  */
 const minSetBackMs = 60_000;
-const gameTimeoutMs = 10_000;
+const gameTimeTimeoutMs = 10_000;
 
 export function requireFutureTime(at: number) {
   if (!(at >= clock.now() - maxPastMs)) throw new PlatformError("refused", "This moment has already passed");
@@ -46,23 +46,23 @@ export function requireFutureTime(at: number) {
 export class Schedule {
   private readonly _store: SmallStore<ScheduledEntry>;
   private readonly _context: HostContext;
-  private readonly _handlers = new Map<string, Handler<never>>();
+  private readonly _handlers = new Map<string, EntryHandler<never>>();
   /** Entries that were delivered but may still be in the file. */
-  private readonly _delivered = new WeakSet<ScheduledEntry>();
+  private readonly _deliveredEntries = new WeakSet<ScheduledEntry>();
   private _timer: NodeJS.Timeout | undefined;
-  private _isChecking = false;
+  private _isDelivering = false;
   private _mustCheckAgain = false;
   private _isStopped = false;
   /** Time of the last check, by the computer's clock. */
-  private _checkedAt = 0;
+  private _lastCheckAt = 0;
 
   constructor(context: HostContext) {
     this._context = context;
     this._store = new SmallStore(join(context.folder, "host", "schedule.json"));
-    const stop = clock.onChanged(() => this._check());
+    const removeClockListener = clock.onChanged(() => this._checkDueEntries());
     context.onShutdown(() => {
       this._isStopped = true;
-      stop();
+      removeClockListener();
       clearTimeout(this._timer);
     });
   }
@@ -71,71 +71,82 @@ export class Schedule {
    * Sets the handler for due entries of this kind. `maxAheadMs` is how far ahead an entry can be planned. One that is
    * further ahead was planned before the clock was set back, and is due at once.
    */
-  setHandler<T>(kind: string, deliver: Deliver<T>, maxAheadMs: (what: T) => number = () => Number.POSITIVE_INFINITY) {
+  setHandler<T>(
+    kind: string,
+    deliver: DeliverEntry<T>,
+    maxAheadMs: (what: T) => number = () => Number.POSITIVE_INFINITY,
+  ) {
     this._handlers.set(kind, { deliver, maxAheadMs });
-    this._check();
+    this._checkDueEntries();
   }
 
   /** Adds an entry, or replaces the one with the same kind and name. */
-  async set(kind: string, name: string, at: number, what: unknown) {
+  async setEntry(kind: string, name: string, at: number, what: unknown) {
     try {
-      await this._store.change((all) => void all.set(getKey(kind, name), { kind, name, at, what }));
+      await this._store.updateValues((all) => void all.set(getEntryKey(kind, name), { kind, name, at, what }));
     } finally {
-      this._check();
+      this._checkDueEntries();
     }
   }
 
-  async remove(kind: string, name: string) {
-    if ((await this._store.read()).has(getKey(kind, name))) {
-      await this._store.change((all) => void all.delete(getKey(kind, name)));
+  async removeEntry(kind: string, name: string) {
+    if ((await this._store.readValues()).has(getEntryKey(kind, name))) {
+      await this._store.updateValues((all) => void all.delete(getEntryKey(kind, name)));
     }
   }
 
   /** Returns the waiting entries of this kind, beginning with the next one. */
-  async all<T>(kind: string): Promise<{ name: string; at: number; what: T }[]> {
-    const waiting = [...(await this._store.read()).values()].filter((one) => !this._delivered.has(one));
-    const entries = waiting.filter((one) => one.kind === kind);
+  async getEntries<T>(kind: string): Promise<{ name: string; at: number; what: T }[]> {
+    const waitingEntries = [...(await this._store.readValues()).values()].filter(
+      (one) => !this._deliveredEntries.has(one),
+    );
+    const entries = waitingEntries.filter((one) => one.kind === kind);
     return entries.sort((a, b) => a.at - b.at) as { name: string; at: number; what: T }[];
   }
 
-  private _check() {
+  private _checkDueEntries() {
     this._mustCheckAgain = true;
-    if (this._isChecking || this._isStopped) return;
-    this._isChecking = true;
-    unawaited(this._deliverDue(), "schedule");
+    if (this._isDelivering || this._isStopped) return;
+    this._isDelivering = true;
+    unawaited(this._deliverDueEntries(), "schedule");
   }
 
-  private async _deliverDue() {
+  private async _deliverDueEntries() {
     clearTimeout(this._timer);
-    let next = clock.now() + maxTimerMs;
+    let nextCheckAt = clock.now() + maxTimerMs;
     try {
       while (this._mustCheckAgain && !this._isStopped) {
         this._mustCheckAgain = false;
-        const all = await this._store.read();
+        const all = await this._store.readValues();
         // Read before the loop: an entry that becomes due during the loop would otherwise be neither delivered nor
         // waited for.
         const now = clock.now();
-        const waiting = [...all].filter(([, { kind }]) => this._handlers.has(kind)).sort(([, a], [, b]) => a.at - b.at);
-        if (waiting.length > 0) await this._checkClock(now - waiting[0]![1].at > maxOnTimeDelayMs);
-        for (const [key, planned] of waiting) {
+        const waitingEntries = [...all]
+          .filter(([, { kind }]) => this._handlers.has(kind))
+          .sort(([, a], [, b]) => a.at - b.at);
+        if (waitingEntries.length > 0) await this._checkClock(now - waitingEntries[0]![1].at > maxOnTimeDelayMs);
+        for (const [key, entry] of waitingEntries) {
           // Skips an entry that was cancelled or rescheduled while an earlier one was being delivered.
-          if (!this._isDue(planned) || all.get(key) !== planned) continue;
-          await this._deliverOne(key, planned);
+          if (!this._isEntryDue(entry) || all.get(key) !== entry) continue;
+          await this._deliverEntry(key, entry);
           this._mustCheckAgain = true;
         }
-        next = waiting.find(([, { at }]) => at > now)?.[1].at ?? Number.POSITIVE_INFINITY;
+        nextCheckAt = waitingEntries.find(([, { at }]) => at > now)?.[1].at ?? Number.POSITIVE_INFINITY;
       }
     } finally {
-      this._isChecking = false;
-      if (next < Number.POSITIVE_INFINITY && !this._isStopped) {
-        this._timer = setTimeout(() => this._check(), Math.min(next - clock.now(), maxTimerMs)).unref();
+      this._isDelivering = false;
+      if (nextCheckAt < Number.POSITIVE_INFINITY && !this._isStopped) {
+        this._timer = setTimeout(
+          () => this._checkDueEntries(),
+          Math.min(nextCheckAt - clock.now(), maxTimerMs),
+        ).unref();
       }
     }
   }
 
-  private _isDue({ kind, at, what }: ScheduledEntry) {
-    const ahead = at - clock.now();
-    return ahead <= 0 || ahead > this._handlers.get(kind)!.maxAheadMs(what as never);
+  private _isEntryDue({ kind, at, what }: ScheduledEntry) {
+    const msUntilDue = at - clock.now();
+    return msUntilDue <= 0 || msUntilDue > this._handlers.get(kind)!.maxAheadMs(what as never);
   }
 
   /**
@@ -144,30 +155,30 @@ export class Schedule {
    */
   private async _checkClock(isLate: boolean) {
     const computerTime = Date.now();
-    const wasSetBack = computerTime < this._checkedAt - minSetBackMs;
-    this._checkedAt = computerTime;
+    const wasSetBack = computerTime < this._lastCheckAt - minSetBackMs;
+    this._lastCheckAt = computerTime;
     const gameRequest = isLate || wasSetBack ? getBackgroundWork(this._context).requestGameTime?.() : undefined;
     if (gameRequest)
-      await withTimeout(gameRequest, gameTimeoutMs, new Error("The game doesn't tell the time")).catch(logFailure);
+      await withTimeout(gameRequest, gameTimeTimeoutMs, new Error("The game doesn't tell the time")).catch(logFailure);
   }
 
-  private async _deliverOne(key: string, planned: ScheduledEntry) {
-    this._delivered.add(planned);
+  private async _deliverEntry(key: string, entry: ScheduledEntry) {
+    this._deliveredEntries.add(entry);
     try {
-      const delayMs = clock.now() - planned.at;
-      await this._handlers.get(planned.kind)!.deliver(planned.what as never, delayMs > maxOnTimeDelayMs ? delayMs : 0);
+      const delayMs = clock.now() - entry.at;
+      await this._handlers.get(entry.kind)!.deliver(entry.what as never, delayMs > maxOnTimeDelayMs ? delayMs : 0);
     } catch (error) {
-      log(`${planned.kind}: ${errorText(error)}`, "host");
+      log(`${entry.kind}: ${errorText(error)}`, "host");
     }
     // Removed only after the delivery: if the host ends in between, the entry is delivered twice instead of never. A
     // rescheduled entry stays.
-    const remove = (all: Map<string, ScheduledEntry>) => void (all.get(key) === planned && all.delete(key));
-    await this._store.change(remove).catch(logFailure);
+    const removeDelivered = (all: Map<string, ScheduledEntry>) => void (all.get(key) === entry && all.delete(key));
+    await this._store.updateValues(removeDelivered).catch(logFailure);
   }
 }
 
 const logFailure = (error: unknown) => log(`schedule: ${errorText(error)}`, "host");
-const getKey = (kind: string, name: string) => `${kind} ${name}`;
+const getEntryKey = (kind: string, name: string) => `${kind} ${name}`;
 
 /** Returns the host's only instance. */
 export const getSchedule = createOncePerHost((context) => new Schedule(context));

@@ -14,17 +14,17 @@ interface SecureStore {
 
 /** Returns the host's only store for passwords, tokens and cookies. Backups don't include its file. */
 export const getSecureStore = createOncePerHost((context: HostContext): SecureStore => {
-  const file = new SmallStore<string>(join(context.folder, "host", "secrets.json"));
+  const secretsFile = new SmallStore<string>(join(context.folder, "host", "secrets.json"));
   const store: SecureStore = {
     async get(key) {
-      const value = (await file.read()).get(key) ?? null;
+      const value = (await secretsFile.readValues()).get(key) ?? null;
       if (value !== null) keepOutOfLogs(value);
       return value;
     },
     set: (key, value) => store.setAll({ [key]: value }),
     delete: (key) => store.setAll({ [key]: null }),
     setAll: (changed) =>
-      file.change((values) => {
+      secretsFile.updateValues((values) => {
         for (const [key, value] of Object.entries(changed)) {
           if (value === null) values.delete(key);
           else {

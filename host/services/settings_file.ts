@@ -11,13 +11,13 @@ const storeName = "app_preferences";
  * Maximum number of characters that are added before the file is rewritten. Long lists are stored as a whole each time,
  * so a few outdated lines can take up hundreds of megabytes.
  */
-const maxGrowth = 16_000_000;
-const header = `${JSON.stringify({ version: 1, storeVersion: 1 })}\n`;
+const maxAddedLength = 16_000_000;
+const fileHeader = `${JSON.stringify({ version: 1, storeVersion: 1 })}\n`;
 const logMessage = (text: string) => log(text, "PrefsDB");
 
 /** A changed setting. Undefined: the key is removed. */
-type Change = [key: string, value: SettingValue | undefined];
-type Values = Map<string, unknown>;
+type SettingChange = [key: string, value: SettingValue | undefined];
+type SettingValues = Map<string, unknown>;
 
 function formatLine([key, value]: readonly [string, unknown]): string {
   if (value === undefined) return `${JSON.stringify({ key, store: storeName, deleted: true })}\n`;
@@ -27,7 +27,7 @@ function formatLine([key, value]: readonly [string, unknown]): string {
 }
 
 /** All lines of a batch but the last carry `more`; an incomplete batch is ignored. */
-const formatBatch = (changes: Change[]): string[] =>
+const formatBatch = (changes: SettingChange[]): string[] =>
   changes.map((change, place) =>
     place < changes.length - 1 ? `{"more":true,${formatLine(change).slice(1)}` : formatLine(change),
   );
@@ -43,7 +43,7 @@ const canBeStored = (value: unknown): value is SettingValue =>
  * Applies the changes. Returns true if a former value was secret or has been deleted, and must therefore disappear from
  * the file.
  */
-function applyChanges(values: Values, changes: Iterable<readonly [string, unknown]>): boolean {
+function applyChanges(values: SettingValues, changes: Iterable<readonly [string, unknown]>): boolean {
   let hasOldSecret = false;
   for (const [key, value] of changes) {
     const formerValue = values.get(key);
@@ -69,9 +69,9 @@ function parseLine(line: string): { change: [string, unknown]; more: boolean } |
 
 interface QueuedCall {
   /** Empty: the request only reads. */
-  changes: Change[];
-  done(values: Values): void;
-  fail(error: unknown): void;
+  changes: SettingChange[];
+  resolve(values: SettingValues): void;
+  reject(error: unknown): void;
 }
 
 /**
@@ -81,16 +81,16 @@ interface QueuedCall {
 class SettingsFile implements SettingsStore {
   private readonly _folder: string;
   private readonly _path: string;
-  private _values: Values | undefined;
+  private _values: SettingValues | undefined;
   private _lineCount = 0;
   /** Number of characters added since the file was rewritten, or its whole length if an earlier run wrote it. */
   private _addedLength = 0;
   /** Whether the end of the file may be damaged. The next write then replaces the file. */
-  private _isDamaged = false;
+  private _isFileDamaged = false;
   /** Whether an outdated line contains a secret or deleted value. */
   private _hasOldSecret = false;
   private _queue: QueuedCall[] = [];
-  private _isRunning = false;
+  private _isQueueRunning = false;
 
   constructor(folder: string) {
     this._folder = join(folder, "documents", "database");
@@ -98,67 +98,67 @@ class SettingsFile implements SettingsStore {
   }
 
   get(key: string) {
-    return this._enqueue([], (values) => values.get(key));
+    return this._enqueueCall([], (values) => values.get(key));
   }
   all(): Promise<[string, unknown][]> {
-    return this._enqueue([], (values) => [...values]);
+    return this._enqueueCall([], (values) => [...values]);
   }
   put(key: string, value: SettingValue) {
     return this.putAll([[key, value]]);
   }
   remove(key: string) {
-    return this._enqueue([[key, undefined]], () => undefined);
+    return this._enqueueCall([[key, undefined]], () => undefined);
   }
   async putAll(entries: [string, SettingValue][]) {
     for (const [key, value] of entries) {
       if (typeof key !== "string") throw new Error("A key must be a text");
       if (!canBeStored(value)) throw new Error("The value is of a kind that can't be stored");
     }
-    await this._enqueue(entries, () => undefined);
+    await this._enqueueCall(entries, () => undefined);
   }
 
-  private _enqueue<R>(changes: Change[], result: (values: Values) => R): Promise<R> {
-    return new Promise((done, fail) => {
-      this._queue.push({ changes, done: (values) => done(result(values)), fail });
-      if (this._isRunning) return;
-      this._isRunning = true;
+  private _enqueueCall<R>(changes: SettingChange[], result: (values: SettingValues) => R): Promise<R> {
+    return new Promise((resolve, reject) => {
+      this._queue.push({ changes, resolve: (values) => resolve(result(values)), reject });
+      if (this._isQueueRunning) return;
+      this._isQueueRunning = true;
       queueMicrotask(() => void this._runQueue());
     });
   }
 
   private async _runQueue() {
     while (this._queue.length > 0) {
-      const isRead = this._queue[0]?.changes.length === 0;
-      const endIndex = this._queue.findIndex(({ changes }) => (changes.length === 0) !== isRead);
+      const isReadCall = this._queue[0]?.changes.length === 0;
+      const endIndex = this._queue.findIndex(({ changes }) => (changes.length === 0) !== isReadCall);
       const calls = this._queue.splice(0, endIndex < 0 ? this._queue.length : endIndex);
       try {
-        this._values ??= await this._load();
-        if (!isRead) await this._write(this._values, calls);
-        for (const work of calls) work.done(this._values);
-        if (!isRead) await this._compact(this._values);
+        this._values ??= await this._loadValues();
+        if (!isReadCall) await this._writeChanges(this._values, calls);
+        for (const call of calls) call.resolve(this._values);
+        if (!isReadCall) await this._compactFile(this._values);
       } catch (error) {
-        for (const work of calls) work.fail(error);
+        for (const call of calls) call.reject(error);
       }
     }
-    this._isRunning = false;
+    this._isQueueRunning = false;
   }
 
-  private async _load(): Promise<Values> {
+  private async _loadValues(): Promise<SettingValues> {
     try {
       makePrivateFolder(this._folder);
       const bytes = await readFileIfExists(this._path);
       const lines = Buffer.from(bytes ?? [])
         .toString("utf8")
         .split("\n");
-      const values: Values = new Map();
+      const values: SettingValues = new Map();
       /** Changes of a batch whose last line hasn't been read yet. */
-      const batch: [string, unknown][] = [];
-      const unreadable = lines.filter((line) => {
+      const incompleteBatch: [string, unknown][] = [];
+      const unreadableLines = lines.filter((line) => {
         try {
-          const read = line && parseLine(line);
-          if (!read) return false;
-          batch.push(read.change);
-          if (!read.more && applyChanges(values, batch.splice(0))) this._hasOldSecret = true;
+          const parsedLine = line && parseLine(line);
+          if (!parsedLine) return false;
+          incompleteBatch.push(parsedLine.change);
+          if (!parsedLine.more && applyChanges(values, incompleteBatch.splice(0))) this._hasOldSecret = true;
           return false;
         } catch {
           return true;
@@ -167,17 +167,19 @@ class SettingsFile implements SettingsStore {
       // An unreadable last line was being written when the process ended. Any other damage happened later, so the
       // damaged file is kept for repair. The same goes for a file with a single line: some file systems leave only zero
       // bytes after a power cut.
-      if (unreadable.length > 0) logMessage(`Dropped ${unreadable.length} unreadable line(s) of the settings file`);
-      if (unreadable.some((line) => line !== lines.at(-1) || lines.length === 1)) {
+      if (unreadableLines.length > 0)
+        logMessage(`Dropped ${unreadableLines.length} unreadable line(s) of the settings file`);
+      if (unreadableLines.some((line) => line !== lines.at(-1) || lines.length === 1)) {
         await replaceFile(`${this._path}.damaged`, bytes!);
         reportDamagedFile(`${this._path}.damaged`);
       }
       this._lineCount = lines.length - 1;
       this._addedLength = bytes?.length ?? 0;
-      this._isDamaged = unreadable.length > 0 || batch.length > 0 || lines.at(-1) !== "" || lines.length === 1;
+      this._isFileDamaged =
+        unreadableLines.length > 0 || incompleteBatch.length > 0 || lines.at(-1) !== "" || lines.length === 1;
       // An existing file isn't rewritten on opening: a command may read it beside a running host, whose next line would
       // go to the replaced file.
-      if (!bytes) await this._compact(values);
+      if (!bytes) await this._compactFile(values);
       logMessage(`Preferences database initialized at ${this._path}`);
       return values;
     } catch (error) {
@@ -186,30 +188,30 @@ class SettingsFile implements SettingsStore {
     }
   }
 
-  private async _write(values: Values, works: QueuedCall[]) {
-    const changes = works.flatMap((work) => work.changes);
+  private async _writeChanges(values: SettingValues, calls: QueuedCall[]) {
+    const changes = calls.flatMap((work) => work.changes);
     // Appends to the file if possible. That needs hardly any disk space, and deletions take effect at once.
-    if (!this._isDamaged && (await this._append(works))) {
+    if (!this._isFileDamaged && (await this._appendChanges(calls))) {
       if (applyChanges(values, changes)) this._hasOldSecret = true;
       return;
     }
-    const next = new Map(values);
-    applyChanges(next, changes);
-    await this._rewrite(next, replaceFile);
+    const newValues = new Map(values);
+    applyChanges(newValues, changes);
+    await this._rewriteFile(newValues, replaceFile);
     applyChanges(values, changes);
   }
 
   /** Appends the changes. Returns false on failure, when a part may have been written. */
-  private async _append(works: QueuedCall[]): Promise<boolean> {
+  private async _appendChanges(calls: QueuedCall[]): Promise<boolean> {
     try {
-      const lines = works.flatMap(({ changes }) => formatBatch(changes));
+      const lines = calls.flatMap(({ changes }) => formatBatch(changes));
       const text = lines.join("");
       await appendToFile(this._path, text);
       this._lineCount += lines.length;
       this._addedLength += text.length;
       return true;
     } catch {
-      this._isDamaged = true;
+      this._isFileDamaged = true;
       return false;
     }
   }
@@ -218,23 +220,23 @@ class SettingsFile implements SettingsStore {
    * Rewrites the file if it contains too many outdated lines or an old secret. On a full disk, the file stays as it is
    * until the next write.
    */
-  private async _compact(values: Values) {
-    const obsolete = this._lineCount - 1 - values.size;
-    const isLong = obsolete > 0 && this._addedLength > maxGrowth;
-    const isDue = this._isDamaged || this._hasOldSecret || isLong;
-    if (!isDue && (obsolete <= 5 || obsolete * 5 <= this._lineCount)) return;
+  private async _compactFile(values: SettingValues) {
+    const outdatedLineCount = this._lineCount - 1 - values.size;
+    const hasGrownTooMuch = outdatedLineCount > 0 && this._addedLength > maxAddedLength;
+    const isRewriteNeeded = this._isFileDamaged || this._hasOldSecret || hasGrownTooMuch;
+    if (!isRewriteNeeded && (outdatedLineCount <= 5 || outdatedLineCount * 5 <= this._lineCount)) return;
     try {
-      await this._rewrite(values, rewriteFile);
+      await this._rewriteFile(values, rewriteFile);
     } catch (error) {
       logMessage(`The settings file can't be rewritten: ${errorText(error)}`);
     }
   }
 
-  private async _rewrite(values: Values, write: typeof replaceFile) {
-    await write(this._path, header + [...values].map(formatLine).join(""));
+  private async _rewriteFile(values: SettingValues, write: typeof replaceFile) {
+    await write(this._path, fileHeader + [...values].map(formatLine).join(""));
     this._lineCount = values.size + 1;
     this._addedLength = 0;
-    this._isDamaged = false;
+    this._isFileDamaged = false;
     this._hasOldSecret = false;
   }
 }

@@ -12,9 +12,9 @@ export function createStorage(context: HostContext): StorageReporter {
     tell: async () => emitState(storageState.value),
     async keepUnreadable(name, text) {
       const path = resolveInside(join(context.folder, "documents", "backup"), `${name}.txt`);
-      const before = Buffer.from((await readFileIfExists(path)) ?? []).toString("utf8");
-      if (before.includes(text)) return;
-      await replaceFile(path, before ? `${before}\n${text}` : text);
+      const existingText = Buffer.from((await readFileIfExists(path)) ?? []).toString("utf8");
+      if (existingText.includes(text)) return;
+      await replaceFile(path, existingText ? `${existingText}\n${text}` : text);
       reportDamagedFile(path);
     },
     async forgetUnreadable() {

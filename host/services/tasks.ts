@@ -6,7 +6,7 @@ import type { HostContext } from "../context.ts";
 import { getBackgroundWork } from "./background_work.ts";
 import { getSchedule } from "./schedule.ts";
 
-interface Task {
+interface StoredTask {
   uniqueName: string;
   taskName: string;
   /** Missing: the task runs once. */
@@ -17,28 +17,28 @@ interface Task {
 /** Runs named tasks with or without a client, also after a restart. */
 export function createTasks(context: HostContext): BackgroundTasks {
   const schedule = getSchedule(context);
-  const scheduleTask = (task: Task, seconds: number) =>
-    schedule.set("task", task.uniqueName, clock.now() + seconds * 1000, task);
+  const scheduleTask = (task: StoredTask, seconds: number) =>
+    schedule.setEntry("task", task.uniqueName, clock.now() + seconds * 1000, task);
 
-  async function runTask({ taskName, input }: Task) {
-    const done = await getBackgroundWork(context).runTask?.(taskName, input);
-    if (!done) log(`The task ${taskName} ${done === false ? "failed" : "has no handler"}`, "host");
+  async function runTask({ taskName, input }: StoredTask) {
+    const hasSucceeded = await getBackgroundWork(context).runTask?.(taskName, input);
+    if (!hasSucceeded) log(`The task ${taskName} ${hasSucceeded === false ? "failed" : "has no handler"}`, "host");
   }
-  const deliver = async (task: Task) => {
+  const runDueTask = async (task: StoredTask) => {
     // After a long sleep, a periodic task runs once, not once for each missed time.
     if (task.everySeconds !== undefined) await scheduleTask({ ...task }, task.everySeconds);
     unawaited(runTask(task), task.taskName);
   };
-  schedule.setHandler("task", deliver, ({ everySeconds = Number.POSITIVE_INFINITY }) => everySeconds * 1000);
+  schedule.setHandler("task", runDueTask, ({ everySeconds = Number.POSITIVE_INFINITY }) => everySeconds * 1000);
 
   return {
     async registerPeriodic(uniqueName, taskName, everySeconds) {
-      const existingTask = (await schedule.all<Task>("task")).find(({ name }) => name === uniqueName);
+      const existingTask = (await schedule.getEntries<StoredTask>("task")).find(({ name }) => name === uniqueName);
       if (existingTask?.what.everySeconds === everySeconds) return;
       await scheduleTask({ uniqueName, taskName, everySeconds, input: {} }, 0);
     },
     registerOnce: (uniqueName, taskName, delaySeconds, input = {}) =>
       scheduleTask({ uniqueName, taskName, input }, delaySeconds),
-    cancel: (uniqueName) => schedule.remove("task", uniqueName),
+    cancel: (uniqueName) => schedule.removeEntry("task", uniqueName),
   };
 }

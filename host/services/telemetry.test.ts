@@ -2,11 +2,11 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
-import { type TestPlatform, testPlatform } from "../testing.ts";
+import { type TestPlatform, createTestPlatform } from "../testing.ts";
 
 let device: TestPlatform;
 beforeEach(async () => {
-  device = await testPlatform();
+  device = await createTestPlatform();
 });
 afterEach(() => device.end());
 
@@ -28,8 +28,8 @@ test("writes statistics and crash reports to a file of limited size, without sec
 
 test("ignores an unreachable cloud project", async () => {
   const cloud = { local: false, analyticsSecret: "s", measurementId: "G-1", region: "", databaseUrl: "", base: "" };
-  const realCloudHost = await testPlatform({
-    config: (config) => ({
+  const realCloudHost = await createTestPlatform({
+    changeConfig: (config) => ({
       ...config,
       cloud: { ...cloud, projectId: "p", apiKey: "k", appId: "a" },
       localNames: { "www.google-analytics.com": "127.0.0.1:9", "clouderrorreporting.googleapis.com": "127.0.0.1:9" },

@@ -9,7 +9,7 @@ import { getInstallationId } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { appendToFile, makePrivateFolder } from "../files/atomic_files.ts";
 
-const maxBytes = 1_000_000;
+const maxFileBytes = 1_000_000;
 const maxLogLines = 60;
 
 /**
@@ -20,23 +20,23 @@ const maxLogLines = 60;
 export function createTelemetry(context: HostContext): Telemetry {
   const { cloud, client: clientConfig } = context.config;
   const client = new CloudClient(context);
-  const properties: Record<string, { value: string }> = {};
+  const userProperties: Record<string, { value: string }> = {};
   /** Log lines for the next crash report. */
   let logLines: string[] = [];
   let lastWrite: Promise<unknown> = Promise.resolve();
 
-  async function append(kind: string, text: string) {
+  async function appendToTelemetryFile(kind: string, text: string) {
     const folder = join(context.folder, "host");
     const path = join(folder, "telemetry.log");
     makePrivateFolder(folder);
-    if (((await stat(path).catch(() => null))?.size ?? 0) > maxBytes) await rename(path, `${path}.old`);
+    if (((await stat(path).catch(() => null))?.size ?? 0) > maxFileBytes) await rename(path, `${path}.old`);
     await appendToFile(path, `${clock.date().toISOString()} ${kind} ${redactSecrets(text)}\n`);
   }
   const appendInOrder = (kind: string, text: string) => {
-    lastWrite = lastWrite.then(() => append(kind, text)).catch(() => undefined);
+    lastWrite = lastWrite.then(() => appendToTelemetryFile(kind, text)).catch(() => undefined);
     return lastWrite as Promise<void>;
   };
-  const post = (url: string, body: JsonWritable) =>
+  const postJson = (url: string, body: JsonWritable) =>
     client.send({ url, body }).then(
       () => undefined,
       () => undefined,
@@ -52,9 +52,9 @@ export function createTelemetry(context: HostContext): Telemetry {
       typeof value === "string" ? redactSecrets(value) : value,
     ]);
     const events = [{ name, params: Object.fromEntries(safeParams) }];
-    await post(`https://www.google-analytics.com/mp/collect?${query}`, {
+    await postJson(`https://www.google-analytics.com/mp/collect?${query}`, {
       client_id: await getInstallationId(context).catch(() => "unknown"),
-      user_properties: properties,
+      user_properties: userProperties,
       events,
     });
   }
@@ -63,7 +63,7 @@ export function createTelemetry(context: HostContext): Telemetry {
     event,
     screen: (name) => event("screen_view", { screen_name: name }),
     async userProperty(name, value) {
-      properties[name] = { value };
+      userProperties[name] = { value };
       if (cloud?.local) await appendInOrder("property", `${name} ${value}`);
     },
     async crashLine(text) {
@@ -76,7 +76,7 @@ export function createTelemetry(context: HostContext): Telemetry {
       );
       logLines = [];
       if (cloud.local) return appendInOrder("crash", message);
-      await post(
+      await postJson(
         `https://clouderrorreporting.googleapis.com/v1beta1/projects/${cloud.projectId}/events:report?key=${cloud.apiKey}`,
         { serviceContext: { service: "kuvo", version: clientConfig.version }, message },
       );

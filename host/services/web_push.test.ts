@@ -9,7 +9,7 @@ import type { WebNotification } from "../../src/platform/web_notification.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop, type TestDesktop } from "../desktop/testing.ts";
-import { type TestPlatform, testPlatform } from "../testing.ts";
+import { type TestPlatform, createTestPlatform } from "../testing.ts";
 import {
   type PushResponse,
   type PushServer,
@@ -38,7 +38,7 @@ let pushResponses: (PushResponse | Promise<PushResponse>)[];
 let desktop: TestDesktop | undefined;
 
 beforeEach(async () => {
-  host = await testPlatform();
+  host = await createTestPlatform();
   [browsers, receivedPushes, pushResponses, desktop] = [new Map(), [], [], undefined];
   server = await startPushServer(certificates, ({ path, headers, body }) => {
     const to = path.slice(1);
@@ -211,7 +211,7 @@ test("sends nothing to a signed-out browser, even after it signs in again", asyn
   host.signedInIds.delete("phone");
   await showAlert("Energy");
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["tablet: Energy"]));
-  await getWebPushes(host.context).removeSignedOut();
+  await getWebPushes(host.context).removeSignedOutSubscribers();
   host.signedInIds.add("phone");
   await showAlert("Nerve");
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["tablet: Energy", "tablet: Nerve"]));

@@ -17,17 +17,17 @@ import { getBackgroundWork } from "./background_work.ts";
 import { getSecureStore } from "./secure_store.ts";
 
 /** Maximum age of a notification that is pushed. Older ones are outdated, and the user finds them in the tray. */
-const maxAgeMs = 3_600_000;
+const maxNotificationAgeMs = 3_600_000;
 const requestTimeoutMs = 10_000;
 const minRetryPauseMs = 5000;
 const maxRetryPauseMs = 60_000;
 /** Maximum number of characters. A push can hold 4 kB, and phones show less. */
-const maxLengths = { title: 100, body: 500 };
+const maxTextLengths = { title: 100, body: 500 };
 const maxRemovedTags = 10;
 
-const keysName = "webPushKeys";
+const vapidKeysName = "webPushKeys";
 
-interface Keys {
+interface VapidKeys {
   publicKey: string;
   privateKey: string;
 }
@@ -43,10 +43,10 @@ interface Subscriber extends BrowserSubscription {
 /** Notifications that wait to be sent, by tag, the oldest first. */
 type PushQueue = Map<string, ShownNotification>;
 
-function createKeys(): Keys {
+function createVapidKeys(): VapidKeys {
   const { x, y, d } = generateKeyPairSync("ec", { namedCurve: "P-256" }).privateKey.export({ format: "jwk" });
-  const point = Buffer.concat([Buffer.from([4]), Buffer.from(x!, "base64url"), Buffer.from(y!, "base64url")]);
-  return { publicKey: point.toString("base64url"), privateKey: d! };
+  const publicKeyPoint = Buffer.concat([Buffer.from([4]), Buffer.from(x!, "base64url"), Buffer.from(y!, "base64url")]);
+  return { publicKey: publicKeyPoint.toString("base64url"), privateKey: d! };
 }
 
 /** Sends notifications to signed-in browsers through their push services. */
@@ -57,24 +57,27 @@ export class WebPushes implements WebPush {
   private readonly _queues = new Map<string, PushQueue>();
   /** Tags of removed notifications. A browser may still show them until its next push, which contains these tags. */
   private readonly _removedTags = new Set<string>();
-  private readonly _ended = new AbortController();
-  private _keys: Promise<Keys> | undefined;
+  private readonly _shutdownController = new AbortController();
+  private _vapidKeys: Promise<VapidKeys> | undefined;
 
   constructor(context: HostContext) {
     this._context = context;
     this._subscribers = new SmallStore(join(context.folder, "host", "push_subscriptions.json"));
     context.on("notification.gone", (one) => this._removeNotification(getNotificationTag(one)));
-    context.onShutdown(() => this._ended.abort());
-    unawaited(this.removeSignedOut(), "push subscriptions");
+    context.onShutdown(() => this._shutdownController.abort());
+    unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
   }
 
   async ways(): Promise<PushWays> {
     const browser = this._context.getClientBrowser();
-    const desktop = (await getBackgroundWork(this._context).desktop?.canShowNotifications()) ?? false;
-    if (desktop && browser?.isOnHostComputer) return { key: null, atComputer: true };
-    const subscribers = [...(await this._subscribers.read()).values()];
-    const { publicKey } = await this._getKeys();
-    return { key: publicKey, atComputer: desktop || subscribers.some(({ isHere, isGone }) => isHere && !isGone) };
+    const hasDesktopNotifications = (await getBackgroundWork(this._context).desktop?.canShowNotifications()) ?? false;
+    if (hasDesktopNotifications && browser?.isOnHostComputer) return { key: null, atComputer: true };
+    const subscribers = [...(await this._subscribers.readValues()).values()];
+    const { publicKey } = await this._getVapidKeys();
+    return {
+      key: publicKey,
+      atComputer: hasDesktopNotifications || subscribers.some(({ isHere, isGone }) => isHere && !isGone),
+    };
   }
 
   async subscribe({ endpoint, keys }: BrowserSubscription, workerKey?: string) {
@@ -82,8 +85,8 @@ export class WebPushes implements WebPush {
     if (!browser || !isPushService(endpoint)) throw new PlatformError("refused", "This is no push service");
     const { id, isOnHostComputer } = browser;
     const { p256dh, auth } = keys;
-    const key = workerKey && hash(workerKey);
-    return this._subscribers.change((all) => {
+    const key = workerKey && hashText(workerKey);
+    return this._subscribers.updateValues((all) => {
       const isRefused = [...all.values()].some((one) => one.endpoint === endpoint && one.isRefused);
       for (const [other, one] of all) {
         // Also removes former subscriptions of the same browser. Of several browsers on the host's computer, only one
@@ -100,14 +103,17 @@ export class WebPushes implements WebPush {
    * Handles a new subscription from a browser's service worker. Null: the browser isn't subscribed or not signed in.
    */
   async renewSubscription(workerKey: string, text: string): Promise<object | null> {
-    const key = hash(workerKey);
-    const [id] = [...(await this._subscribers.read())].find(([, one]) => one.key === key) ?? [];
+    const key = hashText(workerKey);
+    const [id] = [...(await this._subscribers.readValues())].find(([, one]) => one.key === key) ?? [];
     if (!id || !this._context.isSignedIn(id)) return null;
-    const sent = readJsonObject(text);
-    const endpoint = sent.text("endpoint");
+    const subscriptionJson = readJsonObject(text);
+    const endpoint = subscriptionJson.text("endpoint");
     if (!isPushService(endpoint)) return null;
-    const keys = { p256dh: sent.object("keys").text("p256dh"), auth: sent.object("keys").text("auth") };
-    await this._subscribers.change((all) => {
+    const keys = {
+      p256dh: subscriptionJson.object("keys").text("p256dh"),
+      auth: subscriptionJson.object("keys").text("auth"),
+    };
+    await this._subscribers.updateValues((all) => {
       const subscriber = all.get(id);
       if (subscriber) all.set(id, { ...subscriber, endpoint, keys, isRefused: false, isGone: false });
     });
@@ -118,15 +124,15 @@ export class WebPushes implements WebPush {
    * Pushes the notification to the selected browsers. Each browser has its own queue, so that none waits for another's
    * push service.
    */
-  async send(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
+  async sendNotification(one: ShownNotification, isMeant: (browser: SignedInBrowser) => boolean) {
     const tag = getNotificationTag(one);
     this._removedTags.delete(tag);
-    for (const [id, { isHere, isGone }] of await this._subscribers.read()) {
+    for (const [id, { isHere, isGone }] of await this._subscribers.readValues()) {
       if (isGone || !isMeant({ id, isOnHostComputer: isHere })) continue;
-      const waiting = this._queues.get(id);
-      if (waiting) {
-        waiting.delete(tag);
-        waiting.set(tag, one);
+      const existingQueue = this._queues.get(id);
+      if (existingQueue) {
+        existingQueue.delete(tag);
+        existingQueue.set(tag, one);
         continue;
       }
       const queue: PushQueue = new Map([[tag, one]]);
@@ -135,10 +141,10 @@ export class WebPushes implements WebPush {
     }
   }
 
-  async removeSignedOut() {
+  async removeSignedOutSubscribers() {
     const isSignedOut = (id: string) => !this._context.isSignedIn(id);
-    if (![...(await this._subscribers.read()).keys()].some(isSignedOut)) return;
-    await this._subscribers.change((all) => {
+    if (![...(await this._subscribers.readValues()).keys()].some(isSignedOut)) return;
+    await this._subscribers.updateValues((all) => {
       for (const id of [...all.keys()].filter(isSignedOut)) all.delete(id);
     });
   }
@@ -149,22 +155,28 @@ export class WebPushes implements WebPush {
     for (const old of [...this._removedTags].slice(0, -maxRemovedTags)) this._removedTags.delete(old);
   }
 
-  private async _sendQueue(id: string, waiting: PushQueue) {
+  private async _sendQueue(id: string, queue: PushQueue) {
     let waitMs = minRetryPauseMs;
     try {
-      for (let next = getFirst(waiting); next && !this._ended.signal.aborted; next = getFirst(waiting)) {
+      for (
+        let next = getFirstEntry(queue);
+        next && !this._shutdownController.signal.aborted;
+        next = getFirstEntry(queue)
+      ) {
         const [tag, one] = next;
-        const subscriber = this._context.isSignedIn(id) ? (await this._subscribers.read()).get(id) : undefined;
+        const subscriber = this._context.isSignedIn(id) ? (await this._subscribers.readValues()).get(id) : undefined;
         if (!subscriber || subscriber.isGone) return;
         const outcome = await this._sendPush(subscriber, one).catch(logFailure);
         if (typeof outcome === "number") {
-          await pause(outcome || waitMs, undefined, { ref: false, signal: this._ended.signal }).catch(() => undefined);
+          await pause(outcome || waitMs, undefined, { ref: false, signal: this._shutdownController.signal }).catch(
+            () => undefined,
+          );
           waitMs = Math.min(waitMs * 2, maxRetryPauseMs);
           continue;
         }
         waitMs = minRetryPauseMs;
         // A newer version of the notification may have been added meanwhile. It stays in the queue.
-        if (waiting.get(tag) === one) waiting.delete(tag);
+        if (queue.get(tag) === one) queue.delete(tag);
         if (outcome) await this._storeOutcome(id, subscriber, outcome);
       }
     } finally {
@@ -175,7 +187,7 @@ export class WebPushes implements WebPush {
   private async _storeOutcome(id: string, subscriber: Subscriber, outcome: "taken" | "refused" | "gone") {
     const isRefused = outcome === "refused";
     if (outcome !== "gone" && subscriber.isRefused === isRefused) return;
-    await this._subscribers.change((all) => {
+    await this._subscribers.updateValues((all) => {
       const now = all.get(id);
       // Ignores the outcome if the browser has another subscription by now.
       if (now?.endpoint !== subscriber.endpoint) return;
@@ -188,19 +200,23 @@ export class WebPushes implements WebPush {
    * notification is too old.
    */
   private async _sendPush({ endpoint, keys }: Subscriber, one: ShownNotification) {
-    const seconds = Math.ceil((one.shownAt + maxAgeMs - clock.now()) / 1000);
-    if (seconds <= 0) return undefined;
+    const timeToLiveSeconds = Math.ceil((one.shownAt + maxNotificationAgeMs - clock.now()) / 1000);
+    if (timeToLiveSeconds <= 0) return undefined;
     keepOutOfLogs(endpoint);
     const notification = toPushedNotification(one);
     const request = await buildPushPayload(
       {
         data: JSON.stringify({ ...notification, takenBack: [...this._removedTags] }),
-        options: { ttl: seconds, urgency: isQuiet(one) ? "normal" : "high", topic: getTopic(notification.tag) },
+        options: {
+          ttl: timeToLiveSeconds,
+          urgency: isQuietNotification(one) ? "normal" : "high",
+          topic: getPushTopic(notification.tag),
+        },
       },
       { endpoint, keys, expirationTime: null },
-      { ...(await this._getKeys()), subject: this._context.config.contact },
+      { ...(await this._getVapidKeys()), subject: this._context.config.contact },
     );
-    const signal = AbortSignal.any([this._ended.signal, AbortSignal.timeout(requestTimeoutMs)]);
+    const signal = AbortSignal.any([this._shutdownController.signal, AbortSignal.timeout(requestTimeoutMs)]);
     // Follows no redirects, as they could lead to any address.
     const response = await fetch(endpoint, { ...request, redirect: "manual", signal }).catch(logFailure);
     if (!response) return 0;
@@ -209,44 +225,45 @@ export class WebPushes implements WebPush {
     if (ok) return "taken";
     if (status === 404 || status === 410) return "gone";
     log(`push: ${status} ${responseText}`, "host");
-    const isBusy = status === 429 || status >= 500;
-    return isBusy ? Math.min(Number(headers.get("retry-after")) * 1000 || 0, maxAgeMs) : "refused";
+    const isServiceBusy = status === 429 || status >= 500;
+    return isServiceBusy ? Math.min(Number(headers.get("retry-after")) * 1000 || 0, maxNotificationAgeMs) : "refused";
   }
 
-  private _getKeys(): Promise<Keys> {
-    this._keys ??= (async () => {
+  private _getVapidKeys(): Promise<VapidKeys> {
+    this._vapidKeys ??= (async () => {
       const secure = getSecureStore(this._context);
-      const stored = await secure.get(keysName);
-      if (stored !== null) return JSON.parse(stored);
-      const createdKeys = createKeys();
-      await secure.set(keysName, JSON.stringify(createdKeys));
+      const storedKeys = await secure.get(vapidKeysName);
+      if (storedKeys !== null) return JSON.parse(storedKeys);
+      const createdKeys = createVapidKeys();
+      await secure.set(vapidKeysName, JSON.stringify(createdKeys));
       return createdKeys;
     })().catch((error) => {
-      this._keys = undefined;
+      this._vapidKeys = undefined;
       throw error;
     });
-    return this._keys;
+    return this._vapidKeys;
   }
 }
 
-const isQuiet = ({ channel: { importance } }: ShownNotification) => importance === "min" || importance === "low";
+const isQuietNotification = ({ channel: { importance } }: ShownNotification) =>
+  importance === "min" || importance === "low";
 
 /** Returns the notification in the form in which a browser shows it while no client is open. */
 export function toPushedNotification(one: ShownNotification): WebNotification {
-  const title = one.title.slice(0, maxLengths.title);
-  const body = addLatenessToBody(one).slice(0, maxLengths.body);
-  return toWebNotification({ ...one, title, body }, isQuiet(one) || one.channel.sound === false);
+  const title = one.title.slice(0, maxTextLengths.title);
+  const body = addLatenessToBody(one).slice(0, maxTextLengths.body);
+  return toWebNotification({ ...one, title, body }, isQuietNotification(one) || one.channel.sound === false);
 }
 
 const isPushService = (endpoint: string) => /^https:/.test(endpoint);
-const hash = (text: string) => createHash("sha256").update(text).digest("base64url");
-const getFirst = (waiting: PushQueue) => waiting.entries().next().value;
+const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
+const getFirstEntry = (waiting: PushQueue) => waiting.entries().next().value;
 const logFailure = (error: unknown) => void log(`push: ${errorText(error)}`, "host");
 /**
  * Returns the topic by which a push service replaces an older, undelivered push. Topics aren't encrypted, so a hash is
  * used.
  */
-const getTopic = (tag: string) => hash(tag).slice(0, 32);
+const getPushTopic = (tag: string) => hashText(tag).slice(0, 32);
 
 /** Returns the host's only instance. */
 export const getWebPushes = createOncePerHost((context) => new WebPushes(context));

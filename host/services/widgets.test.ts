@@ -59,7 +59,8 @@ async function openWidget(word: WidgetMessage) {
 }
 const main = { widget: "HomeWidgetZendraKuvo", opened: true } as const;
 const updatedValues = { main_layout_visibility: true, reloading: false };
-const readScheduledTasks = async () => (await getSchedule(app.context).all("task")).map(({ name }) => name).sort();
+const readScheduledTasks = async () =>
+  (await getSchedule(app.context).getEntries("task")).map(({ name }) => name).sort();
 
 test("updates a widget until it is removed, even while none is open", async () => {
   const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
@@ -148,7 +149,7 @@ test("shows the current player's values, and drops late ones of the former playe
   });
   page.say({ link: "kuvoWidget://reload_clicked" });
   await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalled());
-  await the("UserController").removeKey();
+  await the("UserController").removeApiKey();
   const empty = { error_message: "No API key found!", main_layout_visibility: false, reloading: false };
   await vi.waitFor(() => expect(shown()).toMatchObject(empty));
   replyAllowed.resolve();

@@ -34,7 +34,7 @@ const widgetSettingKeys = [
 /** Stores which home-screen widgets are placed, and the values that they show. */
 export class HomeScreen implements HomeWidgets {
   private readonly _clientConfig: HostContext["config"]["client"];
-  private readonly _values: SmallStore<WidgetValue>;
+  private readonly _widgetValues: SmallStore<WidgetValue>;
   /** When each widget was last open. */
   private readonly _lastOpenAt: SmallStore<number>;
   private readonly _openWidgets = new Map<WebSocket, WidgetName>();
@@ -42,34 +42,34 @@ export class HomeScreen implements HomeWidgets {
 
   constructor({ folder, config }: HostContext) {
     this._clientConfig = config.client;
-    this._values = new SmallStore(join(folder, "host", "widgets.json"));
+    this._widgetValues = new SmallStore(join(folder, "host", "widgets.json"));
     this._lastOpenAt = new SmallStore(join(folder, "host", "placed_widgets.json"));
   }
 
   async save(values: WidgetValues) {
-    await this._values.change((all) => {
+    await this._widgetValues.updateValues((all) => {
       for (const [key, value] of Object.entries(values)) all.set(key, value);
     });
     await this._sendUpdates();
   }
 
   async read(key: string) {
-    return (await this._values.read()).get(key);
+    return (await this._widgetValues.readValues()).get(key);
   }
 
   async forget() {
-    await this._values.change((all) => {
+    await this._widgetValues.updateValues((all) => {
       for (const key of [...all.keys()]) if (!widgetSettingKeys.includes(key)) all.delete(key);
     });
     await this._sendUpdates();
   }
 
   async placed() {
-    const lastOpenTimes = await this._lastOpenAt.read();
-    const shown = [...this._openWidgets.values()];
+    const lastOpenTimes = await this._lastOpenAt.readValues();
+    const openWidgetNames = [...this._openWidgets.values()];
     return widgetNames.filter((name) => {
       const lastOpenAt = lastOpenTimes.get(name);
-      return lastOpenAt !== undefined && (shown.includes(name) || clock.now() - lastOpenAt < dayMs);
+      return lastOpenAt !== undefined && (openWidgetNames.includes(name) || clock.now() - lastOpenAt < dayMs);
     });
   }
 
@@ -78,7 +78,7 @@ export class HomeScreen implements HomeWidgets {
   }
 
   async remove(name: WidgetName) {
-    await this._lastOpenAt.change((all) => void all.delete(name));
+    await this._lastOpenAt.updateValues((all) => void all.delete(name));
     await this._sendUpdates();
     await syncBackgroundRefreshWithWidgetInstallation();
   }
@@ -99,7 +99,7 @@ export class HomeScreen implements HomeWidgets {
       clearInterval(heartbeatTimer);
       const name = this._openWidgets.get(socket);
       this._openWidgets.delete(socket);
-      if (name) unawaited(this._recordOpen(name, false), "widget");
+      if (name) unawaited(this._recordWidgetOpen(name, false), "widget");
     });
   }
 
@@ -114,7 +114,7 @@ export class HomeScreen implements HomeWidgets {
     if (message.isInstalled) this._isOnHomeScreen = true;
     const wasPlaced = (await this.placed()).includes(name);
     if (socket.readyState === socket.OPEN) this._openWidgets.set(socket, name);
-    await this._recordOpen(name, message.opened);
+    await this._recordWidgetOpen(name, message.opened);
     await this._sendUpdates();
     if (!wasPlaced) await syncBackgroundRefreshWithWidgetInstallation();
   }
@@ -122,14 +122,17 @@ export class HomeScreen implements HomeWidgets {
   /**
    * Records that the widget was open. A widget that the user has removed only comes back when the user opens it again.
    */
-  private _recordOpen(name: WidgetName, isNew: boolean) {
-    return this._lastOpenAt.change((all) => void ((isNew || all.has(name)) && all.set(name, clock.now())));
+  private _recordWidgetOpen(name: WidgetName, isNew: boolean) {
+    return this._lastOpenAt.updateValues((all) => void ((isNew || all.has(name)) && all.set(name, clock.now())));
   }
 
   private async _sendUpdates() {
     if (this._openWidgets.size === 0) return;
     const { gameSite, buildNumber } = this._clientConfig;
-    const [lastOpenTimes, values] = [await this._lastOpenAt.read(), Object.fromEntries(await this._values.read())];
+    const [lastOpenTimes, values] = [
+      await this._lastOpenAt.readValues(),
+      Object.fromEntries(await this._widgetValues.readValues()),
+    ];
     for (const [socket, name] of this._openWidgets) {
       const update: WidgetUpdate = { isPlaced: lastOpenTimes.has(name), values, gameSite, buildNumber };
       socket.send(JSON.stringify(update));

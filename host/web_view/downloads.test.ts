@@ -3,12 +3,12 @@ import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { WebViewEvent } from "../../src/platform/web_views.ts";
-import { testPlatform } from "../testing.ts";
+import { createTestPlatform } from "../testing.ts";
 import type { Chromium } from "./chromium.ts";
 import { Downloads } from "./downloads.ts";
 
 test("deletes a download without a tap if it is too large, even if it is complete at once", async () => {
-  const platform = await testPlatform();
+  const platform = await createTestPlatform();
   onTestFinished(() => platform.end());
   // Makes the client count as open.
   platform.handleRequest("webView.navigate", () => true);

@@ -1,10 +1,10 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { testPlatform } from "../testing.ts";
+import { createTestPlatform } from "../testing.ts";
 
 test("deletes the session from the saved cookies while the browser isn't running", async () => {
-  const { folder, config, webViews, end } = await testPlatform();
+  const { folder, config, webViews, end } = await createTestPlatform();
   const { hostname } = new URL(config.gameSite);
   const file = join(folder, "host", "cookies.json");
   await webViews.endSession();

@@ -71,9 +71,9 @@ export class CloudState {
    * outside.
    */
   async secret(name: "tokens" | "sender" | "chat"): Promise<string> {
-    const known = (await this._secrets.read()).get(name);
+    const known = (await this._secrets.readValues()).get(name);
     if (known) return known;
-    return this._secrets.change((all) => {
+    return this._secrets.updateValues((all) => {
       const newSecret = all.get(name) ?? randomBytes(32).toString("base64url");
       all.set(name, newSecret);
       return newSecret;
@@ -100,21 +100,21 @@ export class CloudState {
 
   async registerPush(): Promise<string> {
     const token = randomBytes(24).toString("base64url");
-    await this._pushes.change((all) => void all.set(token, []));
+    await this._pushes.updateValues((all) => void all.set(token, []));
     return token;
   }
   async unregisterPush(token: string) {
-    await this._pushes.change((all) => void all.delete(token));
+    await this._pushes.updateValues((all) => void all.delete(token));
     this._streams.get(token)?.end();
   }
 
   async hasReceiver(token: string): Promise<boolean> {
-    return (await this._pushes.read()).has(token);
+    return (await this._pushes.readValues()).has(token);
   }
 
   /** Sends a push. Returns false if no device has this token. */
   async push(token: string, message: CloudPush): Promise<boolean> {
-    const isKnown = await this._pushes.change((all) => {
+    const isKnown = await this._pushes.updateValues((all) => {
       const waitingPushes = all.get(token);
       if (waitingPushes) all.set(token, [...waitingPushes, message].slice(-maxWaitingPushes));
       return waitingPushes !== undefined;
@@ -125,7 +125,7 @@ export class CloudState {
 
   /** Sends all pushes for this token to the response from now on, starting with undelivered ones. */
   async listen(token: string, response: ServerResponse) {
-    if (!(await this._pushes.read()).has(token)) throw new CloudError(404, "UNREGISTERED");
+    if (!(await this._pushes.readValues()).has(token)) throw new CloudError(404, "UNREGISTERED");
     response.writeHead(200, { "content-type": "text/event-stream" }).flushHeaders();
     this._streams.get(token)?.end();
     this._streams.set(token, response);
@@ -138,7 +138,7 @@ export class CloudState {
   private async _flush(token: string) {
     const stream = this._streams.get(token);
     if (!stream) return;
-    const waitingPushes = await this._pushes.change((all) => {
+    const waitingPushes = await this._pushes.updateValues((all) => {
       const messages = all.get(token) ?? [];
       if (all.has(token)) all.set(token, []);
       return messages;

@@ -28,11 +28,11 @@ const toPlainFields = (fields: WireFields) =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, toPlainValue(value)]));
 
 const getPlayerDocument = async ({ documents }: CloudState, uid: string | null) =>
-  (await documents.read()).get(`players/${uid}`)?.fields;
+  (await documents.readValues()).get(`players/${uid}`)?.fields;
 
 /** Returns all players' documents, in the cloud's format and as plain values. */
 export async function getPlayerDocuments({ documents }: CloudState) {
-  const all = [...(await documents.read())].filter(([path]) => path.startsWith("players/"));
+  const all = [...(await documents.readValues())].filter(([path]) => path.startsWith("players/"));
   return all.map(([uid, { fields: wire }]) => ({ uid, wire, wants: toPlainFields(wire) as Record<string, unknown> }));
 }
 
@@ -67,7 +67,7 @@ function createBackupFunction(
     if (sentData.id && sentData.id !== player) {
       return JSON.stringify({ success: false, message: "Your API key belongs to another player" });
     }
-    const backup = (await caller.state.backups.read()).get(String(player));
+    const backup = (await caller.state.backups.readValues()).get(String(player));
     return JSON.stringify(await answer(String(player), backup, sentData, caller));
   };
 }
@@ -111,7 +111,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     const { apiKey, currentUid } = data as { apiKey?: string; currentUid?: string };
     if (!uid) throw new CloudError(401, "UNAUTHENTICATED");
     if (!apiKey) throw new CloudError(400, "INVALID_ARGUMENT");
-    const newestDocument = [...(await state.documents.read())]
+    const newestDocument = [...(await state.documents.readValues())]
       .filter(([path, { fields }]) => path.startsWith("players/") && getText(fields, "apiKey") === apiKey)
       .map(([path, document]) => ({ ...document, uid: path.slice("players/".length) }))
       .filter((other) => other.uid !== currentUid)
@@ -139,7 +139,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     const discreetFacts = [attackLevel && `Level ${attackLevel}`, attackAge && `${attackAge} days old`].filter(Boolean);
     const details = { assistId: String(attack.attackId), bulkDetails: "" };
     let alertedCount = 0;
-    for (const [path, { fields }] of await state.documents.read()) {
+    for (const [path, { fields }] of await state.documents.readValues()) {
       if (!path.startsWith("players/") || fields.factionAssistMessage?.booleanValue !== true) continue;
       const member = ownerOf(fields);
       if (member?.faction !== caller.faction || member.id === caller.id) continue;
@@ -152,7 +152,9 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
 
   "prefsBackup-saveUserPrefs": createBackupFunction(async (player, backup, { prefs }, { state }) => {
     const newPrefs = { ...backup?.prefs, ...(prefs as Backup["prefs"]) };
-    await state.backups.change((all) => void all.set(player, { prefs: newPrefs, share: backup?.share ?? notShared }));
+    await state.backups.updateValues(
+      (all) => void all.set(player, { prefs: newPrefs, share: backup?.share ?? notShared }),
+    );
     return { success: true, message: "Your settings were saved" };
   }),
   "prefsBackup-getUserPrefs": createBackupFunction(async (_player, backup) => ({
@@ -162,7 +164,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     configuration: backup?.share ?? notShared,
   })),
   "prefsBackup-deleteUserPrefs": createBackupFunction(async (player, _backup, _sent, { state }) => {
-    await state.backups.change((all) => void all.delete(player));
+    await state.backups.updateValues((all) => void all.delete(player));
     return { success: true, message: "Your online settings were deleted" };
   }),
   "prefsBackup-setOwnSharePrefs": createBackupFunction(async (player, backup, sentData, { state }) => {
@@ -171,12 +173,12 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
       ownSharePassword: String(sentData.ownSharePassword),
       ownSharePrefs: sentData.ownSharePrefs as string[],
     };
-    await state.backups.change((all) => void all.set(player, { prefs: backup?.prefs ?? {}, share }));
+    await state.backups.updateValues((all) => void all.set(player, { prefs: backup?.prefs ?? {}, share }));
     return { success: true, message: "Your share settings were saved" };
   }),
   async "prefsBackup-getImportShare"(data, { state }) {
     const { shareId, sharePassword } = JSON.parse(String(data));
-    const { prefs = {}, share = notShared } = (await state.backups.read()).get(String(shareId)) ?? {};
+    const { prefs = {}, share = notShared } = (await state.backups.readValues()).get(String(shareId)) ?? {};
     if (!share.ownShareEnabled || share.ownSharePassword !== sharePassword) {
       return JSON.stringify({ success: false, message: "No backup is shared under this id and password" });
     }

@@ -54,7 +54,7 @@ async function getCaller({ state, request, url }: CloudCall): Promise<string | n
   const [head, claims = "", signature = ""] = token.split(".");
   if (isEqualSecret(signature, sign(`${head}.${claims}`, await state.secret("tokens")))) {
     const { sub, exp } = JSON.parse(Buffer.from(claims, "base64url").toString());
-    if (exp * 1000 > Date.now() && (await state.users.read()).has(sub)) return sub;
+    if (exp * 1000 > Date.now() && (await state.users.readValues()).has(sub)) return sub;
   }
   throw new CloudError(401, "UNAUTHENTICATED");
 }
@@ -89,7 +89,7 @@ function getServerDocument({ options }: CloudState, path: string, time: string) 
 async function deleteLostUsers(state: CloudState, apiKey: unknown) {
   for (const { uid: path, wants } of await getPlayerDocuments(state)) {
     if (!apiKey || wants.apiKey !== apiKey || (await state.hasReceiver(String(wants.token)))) continue;
-    await state.documents.change((all) => void all.delete(path));
+    await state.documents.updateValues((all) => void all.delete(path));
   }
 }
 
@@ -103,7 +103,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     async ({ state }) => {
       const uid = randomBytes(21).toString("base64url");
       const refreshToken = randomBytes(48).toString("base64url");
-      await state.users.change((all) => void all.set(uid, { refreshToken }));
+      await state.users.updateValues((all) => void all.set(uid, { refreshToken }));
       const { token, seconds } = await createUserToken(state, uid, "kuvo-local");
       return { idToken: token, refreshToken, expiresIn: seconds, localId: uid };
     },
@@ -113,7 +113,9 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     /^securetoken\.googleapis\.com\/v1\/token$/,
     async ({ state, body }) => {
       const refreshToken = new URLSearchParams(await body()).get("refresh_token") ?? "";
-      const user = [...(await state.users.read())].find(([, known]) => isEqualSecret(known.refreshToken, refreshToken));
+      const user = [...(await state.users.readValues())].find(([, known]) =>
+        isEqualSecret(known.refreshToken, refreshToken),
+      );
       if (!user) throw new CloudError(400, "INVALID_ARGUMENT", "INVALID_REFRESH_TOKEN");
       const { token, seconds } = await createUserToken(state, user[0], "kuvo-local");
       return {
@@ -133,7 +135,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     async (call) => {
       const caller = await getCaller(call);
       const { documents = [] } = (await call.json()) as { documents?: string[] };
-      const all = await call.state.documents.read();
+      const all = await call.state.documents.readValues();
       const readTime = new Date().toISOString();
       return documents.map((name) => {
         const found =
@@ -151,9 +153,9 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
       const { writes = [] } = (await call.json()) as { writes?: DocumentWrite[] };
       const places = writes.map((write) => checkAccess(write.update?.name ?? write.delete ?? "", caller, true));
       const updateTime = new Date().toISOString();
-      const before = await call.state.documents.read();
+      const before = await call.state.documents.readValues();
       const deletedDocuments = writes.flatMap((write, i) => (write.delete ? (before.get(places[i]!) ?? []) : []));
-      await call.state.documents.change((all) => {
+      await call.state.documents.updateValues((all) => {
         const newDocuments = new Map(all);
         for (const [i, write] of writes.entries()) applyWrite(newDocuments, places[i]!, write, updateTime);
         // Either all writes are applied or none: an invalid one has already thrown an error.

@@ -8,7 +8,7 @@ import { type CloudOptions, CloudState } from "./cloud_state.ts";
 import { handleCloud } from "./local_cloud.ts";
 
 export interface TestCloud {
-  /** Options for `testPlatform`. */
+  /** Options for `createTestPlatform`. */
   game: LocalGame;
   state: CloudState;
   /** The data folder, to be used by a host that connects to this cloud. */

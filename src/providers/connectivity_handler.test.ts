@@ -1,16 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { onLog } from "../utils/log.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
 
 let device: TestPlatform;
-let lines: string[];
+let logLines: string[];
 let stopLog: () => void;
 
 beforeEach(async () => {
-  device = await testPlatform();
-  lines = [];
-  stopLog = onLog(({ text }) => lines.push(text));
+  device = await createTestPlatform();
+  logLines = [];
+  stopLog = onLog(({ text }) => logLines.push(text));
 });
 afterEach(async () => {
   stopLog();
@@ -24,12 +24,12 @@ test("waits for the internet connection after an offline start, and logs the cha
   const handler = new ConnectivityHandler();
   await Promise.all([handler.initialize(), handler.initialize()]);
   await handler.initialized;
-  const wait = handler.waitForInternetConnection();
+  const connectionWait = handler.waitForInternetConnection();
   device.context.emit("reachability", false);
   device.context.emit("reachability", true);
-  await wait;
+  await connectionWait;
   await handler.waitForInternetConnection();
-  expect(lines).toEqual([
+  expect(logLines).toEqual([
     "Initial internet status: disconnected",
     "No internet. Waiting for it to be established...",
     "Internet status changed to: true",
@@ -42,10 +42,10 @@ test("waits at most ten seconds, and keeps watching after the first check has fa
   vi.spyOn(device.reachability, "isOnline").mockRejectedValue(new Error("no answer"));
   const handler = new ConnectivityHandler();
   await handler.initialize();
-  const wait = handler.waitForInternetConnection();
+  const connectionWait = handler.waitForInternetConnection();
   vi.advanceTimersByTime(10_000);
-  await wait;
-  expect(lines.at(-1)).toBe("Timeout waiting for internet after 10 seconds.");
+  await connectionWait;
+  expect(logLines.at(-1)).toBe("Timeout waiting for internet after 10 seconds.");
   device.context.emit("reachability", true);
   expect(handler.hasInternet).toBe(true);
 });

@@ -3,7 +3,7 @@ import { platform } from "../platform/platform.ts";
 import { errorText, log } from "../utils/log.ts";
 
 const logName = "CONNECTIVITY";
-const maxWaitMs = 10_000;
+const maxInternetWaitMs = 10_000;
 
 /** Watches whether the internet can be reached. Only used if remote configuration enables it. */
 export class ConnectivityHandler {
@@ -24,7 +24,7 @@ export class ConnectivityHandler {
   }
 
   initialize(): Promise<void> {
-    this._initialization ??= this._start();
+    this._initialization ??= this._startMonitoring();
     return this._initialization;
   }
 
@@ -32,14 +32,14 @@ export class ConnectivityHandler {
     if (this.hasInternet) return;
     log("No internet. Waiting for it to be established...", logName);
     try {
-      await when(() => this.hasInternet, { timeout: maxWaitMs });
+      await when(() => this.hasInternet, { timeout: maxInternetWaitMs });
       log("Internet connection established!", logName);
     } catch {
       log("Timeout waiting for internet after 10 seconds.", logName);
     }
   }
 
-  private async _start() {
+  private async _startMonitoring() {
     try {
       platform().on("reachability", (online) => {
         if (online === this.hasInternet) return;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { addFeatures } from "../config/features.ts";
 import { registerPage } from "../config/pages.ts";
 import { register, the } from "../config/registry.ts";
@@ -23,32 +23,35 @@ import { enqueueStartUpDialogs } from "./start_up_dialogs.ts";
 import { ThemeProvider } from "./theme_provider.ts";
 
 let device: TestPlatform;
-let done: string[];
+let calledMethods: string[];
 let shell: DrawerPageState;
 const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.empty(), name: "Otter" } };
 const browser = { browserShowInForeground: false, webViewSplitActive: false, enterFullScreen: vi.fn() };
 
-/** Returns the provider with these methods replaced by stubs that add their names to `done`. */
+/** Returns the provider with these methods replaced by stubs that add their names to `calledMethods`. */
 const recordCalls = <T extends object>(provider: T, ...calls: string[]) =>
-  Object.assign(provider, Object.fromEntries(calls.map((call) => [call, async () => void done.push(call)]))) as never;
+  Object.assign(
+    provider,
+    Object.fromEntries(calls.map((call) => [call, async () => void calledMethods.push(call)])),
+  ) as never;
 
 beforeEach(async () => {
-  device = await testPlatform({ brightness: "dark" });
-  done = [];
+  device = await createTestPlatform({ brightness: "dark" });
+  calledMethods = [];
   Object.assign(player, { isApiKeyValid: true });
   Object.assign(browser, { browserShowInForeground: false, webViewSplitActive: false });
   browser.enterFullScreen.mockClear();
   const settings = register("SettingsProvider", new SettingsProvider());
-  vi.spyOn(settings, "loadPreferences").mockImplementation(async () => void done.push("settings"));
+  vi.spyOn(settings, "loadPreferences").mockImplementation(async () => void calledMethods.push("settings"));
   await prefs.setAppTheme("light");
   register("ThemeProvider", new ThemeProvider());
   register("Navigation", new Navigation());
   standIn("AuthRecovery", {
     startAuthRecovery: async () => DialogQueue.completeAuthGate(),
-    resumed: async () => undefined,
+    onAppResumed: async () => undefined,
   });
   register("StatsController", new StatsController());
-  register("GameCalendar", recordCalls({}, "load"));
+  register("GameCalendar", recordCalls({}, "loadCalendar"));
   register("UserController", recordCalls(player, "loadPreferences"));
   register("UserScriptsProvider", recordCalls({ getPageScripts: () => [] }, "loadPreferencesAndScripts"));
   register("WebViewProvider", recordCalls(browser, "resumeAllWebviews"));
@@ -66,11 +69,11 @@ test("loads settings, userscripts and player in this order, and continues if one
   let isSettled = false;
   void shell.settingsLoaded.then(() => {
     isSettled = true;
-    expect(shell.section).toBe("profile");
+    expect(shell.currentSection).toBe("profile");
   });
-  await shell.load();
-  expect(done).toEqual(["settings", "loadPreferences"]);
-  expect({ known: isSettled, isLoaded: shell.isLoaded }).toEqual({ known: true, isLoaded: true });
+  await shell.loadApp();
+  expect(calledMethods).toEqual(["settings", "loadPreferences"]);
+  expect({ known: isSettled, isLoaded: shell.isAppLoaded }).toEqual({ known: true, isLoaded: true });
 });
 
 test("shows stored data after three seconds without internet", async () => {
@@ -81,10 +84,10 @@ test("shows stored data after three seconds without internet", async () => {
     vi.useRealTimers();
   });
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  const loading = shell.load();
+  const appLoad = shell.loadApp();
   vi.advanceTimersByTime(3000);
-  await loading;
-  expect(shell.section).toBe("profile");
+  await appLoad;
+  expect(shell.currentSection).toBe("profile");
 });
 
 test.each([
@@ -99,52 +102,53 @@ test.each([
   ["divider1", "profile", false],
   ["browser", "profile", true],
   ["browser_full", "profile", true],
-])("opens the app with the start section %j at %s", async (stored, section, inFront) => {
-  await prefs.setDefaultSection(stored);
-  await shell.load();
-  expect([shell.section, browser.browserShowInForeground]).toEqual([section, inFront]);
-  expect(browser.enterFullScreen).toHaveBeenCalledTimes(stored === "browser_full" ? 1 : 0);
+])("opens the app with the start section %j at %s", async (storedSection, section, isBrowserInFront) => {
+  await prefs.setDefaultSection(storedSection);
+  await shell.loadApp();
+  expect([shell.currentSection, browser.browserShowInForeground]).toEqual([section, isBrowserInFront]);
+  expect(browser.enterFullScreen).toHaveBeenCalledTimes(storedSection === "browser_full" ? 1 : 0);
 });
 
 test("offers only Settings and About without an API key, and opens Settings", async () => {
   await prefs.setDefaultSection("loot");
   player.isApiKeyValid = false;
-  await shell.load();
-  expect(shell.section).toBe("settings");
+  await shell.loadApp();
+  expect(shell.currentSection).toBe("settings");
   expect(shell.visibleSections).toEqual(["settings", "about"]);
 });
 
 test("returns to the browser after a reload while the player is getting an API key", async () => {
   player.isApiKeyValid = false;
-  shell.placeBeforeReload = { section: "settings", isInBrowser: true };
-  await shell.load();
-  expect([shell.section, browser.browserShowInForeground]).toEqual(["settings", true]);
+  shell.locationBeforeReload = { section: "settings", isInBrowser: true };
+  await shell.loadApp();
+  expect([shell.currentSection, browser.browserShowInForeground]).toEqual(["settings", true]);
 });
 
 test("lists sections in the player's order, without hidden ones", () => {
   const settings = the("SettingsProvider");
   settings.drawerSectionOrder = ["tips", "gone", "profile", "tips"];
-  // A backup from another device may hide Settings, which would leave no way to show it again.
+  // Hides Settings, as a backup from another device may do. There would be no way to show the section again.
   settings.drawerSectionHidden = ["friends", "divider2", "gone", "settings"];
-  const all = drawerSections.filter((section) => section !== "tips" && section !== "profile");
-  const usual = ["friends", "divider2", "rankedWars", "stockMarket"];
-  expect(shell.visibleSections).toEqual(["tips", "profile", ...all.filter((section) => !usual.includes(section))]);
+  const otherSections = drawerSections.filter((section) => section !== "tips" && section !== "profile");
+  const hiddenSections = ["friends", "divider2", "rankedWars", "stockMarket"];
+  expect(shell.visibleSections).toEqual([
+    "tips",
+    "profile",
+    ...otherSections.filter((section) => !hiddenSections.includes(section)),
+  ]);
 
   settings.changeDisableTravelSection(true);
   settings.showWikiInDrawer = false;
   settings.changeRankedWarsInMenu(true);
   settings.changeStockExchangeInMenu(true);
-  const now = shell.visibleSections;
-  expect(["travel", "wiki", "rankedWars", "stockMarket"].map((section) => now.includes(section as never))).toEqual([
-    false,
-    false,
-    true,
-    true,
-  ]);
+  const visibleSections = shell.visibleSections;
+  expect(
+    ["travel", "wiki", "rankedWars", "stockMarket"].map((section) => visibleSections.includes(section as never)),
+  ).toEqual([false, false, true, true]);
 });
 
 test("runs its work in the right order when the app is shown and when it is hidden", async () => {
-  await shell.load();
+  await shell.loadApp();
   const settings = the("SettingsProvider");
   settings.syncDeviceTheme = true;
   settings.darkThemeToSyncFromWeb("extraDark");
@@ -160,9 +164,9 @@ test("runs its work in the right order when the app is shown and when it is hidd
   register("StatsController", recordCalls({}, "logCheckIn", "logCheckOut"));
   const scripts = { userScriptsEnabled: true, userScriptList: [], getPageScripts: () => [] };
   register("UserScriptsProvider", recordCalls(scripts, "checkForUpdates"));
-  done = [];
-  await shell.resumed();
-  expect(done).toEqual([
+  calledMethods = [];
+  await shell.onAppResumed();
+  expect(calledMethods).toEqual([
     "resumeAllWebviews",
     "dismissSeen",
     "checkForUpdates",
@@ -172,31 +176,31 @@ test("runs its work in the right order when the app is shown and when it is hidd
     "uploadLastActiveTimeAndTokensToFirebase",
   ]);
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
-  const read = { name: "StockAlertsDialog", props: { text: "AAA rose" } };
-  await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([read]));
-  // Stock alerts that the player hasn't read are shown again after a reload.
+  const expectedDialog = { name: "StockAlertsDialog", props: { text: "AAA rose" } };
+  await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([expectedDialog]));
+  // Expects stock alerts that the player hasn't read to be shown again after a reload.
   await prefs.setDataStockMarket("AAA rose\nBBB fell");
   await the("StockAlerts").showAlerts();
   expect(the("Navigation").dialogs).toHaveLength(1);
   the("Navigation").closeDialog(the("Navigation").dialogs[0]!.id);
   await vi.waitFor(async () => expect(await prefs.getDataStockMarket()).toBe("BBB fell"));
 
-  done = [];
-  await shell.paused();
-  expect(done).toEqual(["logCheckOut"]);
+  calledMethods = [];
+  await shell.onAppPaused();
+  expect(calledMethods).toEqual(["logCheckOut"]);
 });
 
 test(`reports "paused" after "resumed" if the player leaves before the host responds`, async () => {
-  await shell.load();
-  const hooks: string[] = [];
-  addFeatures([{ onResumed: () => void hooks.push("resumed"), onPaused: () => void hooks.push("paused") }]);
-  const slow = Promise.withResolvers<void>();
-  standIn("PeriodicExecutionController", { checkAndExecuteTasks: () => slow.promise });
-  const back = shell.resumed();
-  await shell.paused();
-  slow.resolve();
-  await back;
-  expect(hooks).toEqual(["resumed", "paused"]);
+  await shell.loadApp();
+  const calledHooks: string[] = [];
+  addFeatures([{ onResumed: () => void calledHooks.push("resumed"), onPaused: () => void calledHooks.push("paused") }]);
+  const delayedTasks = Promise.withResolvers<void>();
+  standIn("PeriodicExecutionController", { checkAndExecuteTasks: () => delayedTasks.promise });
+  const appReturn = shell.onAppResumed();
+  await shell.onAppPaused();
+  delayedTasks.resolve();
+  await appReturn;
+  expect(calledHooks).toEqual(["resumed", "paused"]);
 });
 
 test("uploads a new cloud user's profile at once, then again after half a day", async () => {
@@ -210,18 +214,18 @@ test("uploads a new cloud user's profile at once, then again after half a day", 
   const settings = the("SettingsProvider");
   const halfDay = 43_200_000;
   settings.updateLastUsed(clock.now() - halfDay / 2);
-  await shell.start();
-  await shell.resumed();
+  await shell.startShell();
+  await shell.onAppResumed();
   expect(upload).not.toHaveBeenCalled();
-  the("AuthRecovery").resumed = async () => settings.updateLastUsed(0);
-  await shell.resumed();
+  the("AuthRecovery").onAppResumed = async () => settings.updateLastUsed(0);
+  await shell.onAppResumed();
   expect(upload).toHaveBeenCalledOnce();
-  the("AuthRecovery").resumed = async () => undefined;
+  the("AuthRecovery").onAppResumed = async () => undefined;
   settings.updateLastUsed(clock.now() - halfDay + 5000);
-  await shell.resumed();
+  await shell.onAppResumed();
   expect(upload).toHaveBeenCalledOnce();
   settings.updateLastUsed(clock.now() - halfDay);
-  await shell.resumed();
+  await shell.onAppResumed();
   expect(upload).toHaveBeenCalledTimes(2);
 });
 
@@ -238,15 +242,15 @@ test("reports use twice a day while the app stays visible, and never while it is
   const settings = the("SettingsProvider");
   settings.updateLastUsed(clock.now());
   const startTicker = vi.spyOn(ticker, "every");
-  await shell.start();
+  await shell.startShell();
   await vi.waitFor(() => expect(startTicker).toHaveBeenCalled());
-  const asksCloud = vi.spyOn(the("AuthRecovery"), "resumed");
+  const cloudSyncSpy = vi.spyOn(the("AuthRecovery"), "onAppResumed");
   const reportHours: number[] = [];
   for (let hour = 1; hour < 80; hour++) {
     page.hidden = hour > 40;
     clock.step(3_600_000);
     ticker.tick();
-    if (asksCloud.mock.calls.length === reportHours.length) continue;
+    if (cloudSyncSpy.mock.calls.length === reportHours.length) continue;
     reportHours.push(hour);
     await vi.waitFor(() => expect(settings.lastAppUse).toBe(clock.now()));
   }
@@ -261,9 +265,9 @@ test("uploads the profile after a reload if the first upload failed", async () =
     setVibrationPattern: async () => undefined,
   });
   the("SettingsProvider").updateLastUsed(0);
-  await shell.start();
+  await shell.startShell();
   await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(1));
-  await new DrawerPageState().start();
+  await new DrawerPageState().startShell();
   await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(2));
 });
 
@@ -298,24 +302,24 @@ test("applies remote configuration at start-up and shows the news dialogs one by
   const realtime: Record<string, unknown> = { "announcement/version": 3, "announcement/text": "Hello all" };
   device.cloud.readRealtime = async (path) => realtime[path];
   const navigation = the("Navigation");
-  const answered: string[] = [];
-  const closeNext = () =>
+  const closedDialogNames: string[] = [];
+  const closeNextDialog = () =>
     vi.waitFor(
       () => {
         const [dialog] = navigation.dialogs;
         expect(dialog?.name).toBeTruthy();
-        answered.push(dialog!.name);
+        closedDialogNames.push(dialog!.name);
         navigation.closeDialog(dialog!.id);
       },
       { timeout: 3000 },
     );
 
-  await shell.start();
-  await closeNext();
-  // The update offer isn't marked as shown yet: after a reload it has to appear again.
+  await shell.startShell();
+  await closeNextDialog();
+  // Expects the update offer not to be marked as shown yet, so that it appears again after a reload.
   expect(await prefs.getKuvoUpdateDialogVersion()).toBe(0);
-  for (let n = 0; n < 2; n++) await closeNext();
-  expect(answered).toEqual(["ChangelogDialog", "UpdateDialog", "AnnouncementDialog"]);
+  for (let n = 0; n < 2; n++) await closeNextDialog();
+  expect(closedDialogNames).toEqual(["ChangelogDialog", "UpdateDialog", "AnnouncementDialog"]);
   expect(the("SettingsProvider")).toMatchObject({
     ffScouterEnabledStatusRemoteConfig: false,
     ovikStatsEnabledStatusRemoteConfig: true,
@@ -329,12 +333,12 @@ test("applies remote configuration at start-up and shows the news dialogs one by
   });
   expect(runFlags.apiV2LegacyRequests).toBe("a,b");
 
-  // Each dialog is shown only once.
+  // Expects each dialog to be shown only once.
   await vi.waitFor(async () => expect(await prefs.getAppStatsAnnouncementDialogVersion()).toBe(3));
   expect(await prefs.getKuvoUpdateDialogVersion()).toBe(99_999);
   const enqueue = vi.spyOn(DialogQueue, "enqueue");
   runFlags.appUpdatedThisRun = false;
-  await new DrawerPageState().start();
+  await new DrawerPageState().startShell();
   await new Promise((wait) => setTimeout(wait, 50));
   expect(enqueue).not.toHaveBeenCalled();
 });
@@ -348,10 +352,10 @@ test("shows the list of changes after each reload until the player has closed it
   runFlags.appUpdatedThisRun = false;
   await enqueueStartUpDialogs();
   expect(queuedDialogs).toHaveLength(2);
-  const read = queuedDialogs[1]!();
+  const shownDialog = queuedDialogs[1]!();
   const { dialogs, closeDialog } = the("Navigation");
   closeDialog(dialogs[0]!.id);
-  await read;
+  await shownDialog;
   await enqueueStartUpDialogs();
   expect(queuedDialogs).toHaveLength(2);
 });
@@ -359,6 +363,6 @@ test("shows the list of changes after each reload until the player has closed it
 test("keeps a feature disabled by the server while the server can't be reached", async () => {
   device.remoteConfig.fetch = () => Promise.reject(new Error("no network"));
   device.remoteConfig.values = async () => ({ ovik_upload_enabled: "false" });
-  await shell.start();
+  await shell.startShell();
   await vi.waitFor(() => expect(the("SettingsProvider").ovikUploadEnabledRemoteConfig).toBe(false));
 });

@@ -20,7 +20,7 @@ import { isAppTheme } from "./theme_provider.ts";
 import { syncScriptsWithHost } from "./userscripts/sync_scripts_with_host.ts";
 
 /** Sections that have their own visibility setting instead of an entry in the list of hidden sections. */
-const visibilitySettings: Partial<
+const visibilitySettingBySection: Partial<
   Record<DrawerSection, "disableTravelSection" | "rankedWarsInMenu" | "stockExchangeInMenu" | "showWikiInDrawer">
 > = {
   travel: "disableTravelSection",
@@ -30,7 +30,7 @@ const visibilitySettings: Partial<
 };
 
 /** Returns all sections in the player's order. Sections missing from `order` follow in the standard order. */
-export function orderSections(order: readonly string[]): DrawerSection[] {
+export function getOrderedSections(order: readonly string[]): DrawerSection[] {
   const knownSections = order.flatMap((id) => DrawerSection.fromId(id) ?? []);
   return [...new Set([...knownSections, ...drawerSections])];
 }
@@ -43,7 +43,7 @@ export const alwaysVisibleSections: readonly DrawerSection[] = ["settings", "abo
 
 export function isSectionVisible(section: DrawerSection): boolean {
   const settings = the("SettingsProvider");
-  const visibilitySetting = visibilitySettings[section];
+  const visibilitySetting = visibilitySettingBySection[section];
   if (visibilitySetting === "disableTravelSection") return !settings.disableTravelSection;
   if (visibilitySetting) return settings[visibilitySetting];
   return alwaysVisibleSections.includes(section) || !settings.drawerSectionHidden.includes(section);
@@ -56,11 +56,11 @@ const maxInternetWaitMs = 3000;
  * Minimum time between two reports of use. The alert server switches all alerts off after five days without a report, so
  * someone who opens the app daily, at varying hours, must be reported each day.
  */
-const minReportIntervalMs = 43_200_000;
+const minUsageReportIntervalMs = 43_200_000;
 
-function isUseReportDue() {
+function isUsageReportDue() {
   const { lastAppUse } = the("SettingsProvider");
-  return lastAppUse === 0 || clock.getElapsedMs(lastAppUse) >= minReportIntervalMs;
+  return lastAppUse === 0 || clock.getElapsedMs(lastAppUse) >= minUsageReportIntervalMs;
 }
 
 /** Whether this device's push token differs from the one that the cloud knows. */
@@ -76,21 +76,21 @@ async function hasNewPushToken(): Promise<boolean> {
  * that is due when the app is hidden or shown again.
  */
 export class DrawerPageState {
-  section: DrawerSection = "settings";
+  currentSection: DrawerSection = "settings";
   /** Sections that have been opened. Their views stay mounted. */
   openedSections: DrawerSection[] = [];
   /** The props that each section was last opened with. */
   sectionProps: Partial<Record<DrawerSection, object>> = {};
-  isLoaded = false;
+  isAppLoaded = false;
   isDrawerOpen = false;
   /** Where the player was before the app reloaded itself. Null after a normal start. */
-  placeBeforeReload: ClientLocation | null = null;
+  locationBeforeReload: ClientLocation | null = null;
   /** Resolves once settings and player are loaded. Links and notifications that open the app wait for this. */
   readonly settingsLoaded: Promise<void>;
   readonly entryRouter = new EntryRouter(this);
   private readonly _remoteConfig = new RemoteConfigLoader();
   private _resolveSettingsLoaded!: () => void;
-  private _lastUseReport: Promise<void> = Promise.resolve();
+  private _lastUsageReport: Promise<void> = Promise.resolve();
 
   constructor() {
     this.settingsLoaded = new Promise((complete) => {
@@ -107,7 +107,7 @@ export class DrawerPageState {
   get visibleSections(): DrawerSection[] {
     const settings = the("SettingsProvider");
     if (!the("UserController").isApiKeyValid) return ["settings", "about"];
-    return orderSections(settings.drawerSectionOrder).filter(
+    return getOrderedSections(settings.drawerSectionOrder).filter(
       (section) => isSectionVisible(section) && (section.startsWith("divider") || hasPage(`section:${section}`)),
     );
   }
@@ -117,10 +117,11 @@ export class DrawerPageState {
    * open receives the new props.
    */
   openSection(section: DrawerSection, props: object = {}) {
-    this.section = hasPage(`section:${section}`) ? section : "profile";
-    if (!hasPage(`section:${this.section}`)) this.section = "settings";
-    if (!this.openedSections.includes(this.section)) this.openedSections = [...this.openedSections, this.section];
-    if (this.section === section && Object.keys(props).length > 0)
+    this.currentSection = hasPage(`section:${section}`) ? section : "profile";
+    if (!hasPage(`section:${this.currentSection}`)) this.currentSection = "settings";
+    if (!this.openedSections.includes(this.currentSection))
+      this.openedSections = [...this.openedSections, this.currentSection];
+    if (this.currentSection === section && Object.keys(props).length > 0)
       this.sectionProps = { ...this.sectionProps, [section]: props };
     this.isDrawerOpen = false;
     the("Navigation").closeAll();
@@ -145,20 +146,20 @@ export class DrawerPageState {
   }
 
   /** Starts the app's shell: loads everything, then starts all work that needs the settings. */
-  async start() {
+  async startShell() {
     DialogQueue.setAuthGate();
-    await this.load();
+    await this.loadApp();
     // Forces an upload to the cloud, which doesn't know the app's new version yet.
     if (runFlags.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
-    await this._runStep("usage", () => the("StatsController").logCheckIn());
+    await this._runStepAndLogError("usage", () => the("StatsController").logCheckIn());
     const launchNotification = await platform()
       .notifications.launchResponse()
       .catch(() => null);
     if (launchNotification?.toAnswer)
       unawaited(the("NotificationTray").openReplyField(launchNotification), "notification");
     else if (launchNotification?.payload)
-      unawaited(this.entryRouter.openPayload(launchNotification.payload), "notification");
-    this._remoteConfig.start();
+      unawaited(this.entryRouter.openNotificationPayload(launchNotification.payload), "notification");
+    this._remoteConfig.startListening();
     unawaited(notifyFeatures("onStarted"), "start");
     unawaited(enqueueStartUpDialogs(), "start-up dialogs");
     const recoveryDone = the("AuthRecovery").startAuthRecovery();
@@ -166,51 +167,55 @@ export class DrawerPageState {
       runFlags.justImportedFromLocalBackup = false;
     });
     unawaited(recoveryFinished.then(enqueueAnnouncement), "cloud");
-    unawaited(this._startUseReports(recoveryDone), "cloud profile");
+    unawaited(this._startUsageReports(recoveryDone), "cloud profile");
   }
 
-  private async _startUseReports(signedIn: Promise<void>) {
-    await signedIn;
+  private async _startUsageReports(recoveryDone: Promise<void>) {
+    await recoveryDone;
     // Waits for the refreshed profile, which is then uploaded.
     await the("UserController").profileRefreshed;
-    await this.reportUseToCloud();
-    // On a desktop the app may stay visible for days, so waiting for `resumed` isn't enough.
+    await this.reportUsageToCloud();
+    // Checks every hour whether a report is due, as the app may stay visible on a desktop for days.
     ticker.every(3600, () => {
-      if (!globalThis.document?.hidden && isUseReportDue()) unawaited(this._syncWithCloud(), "cloud profile");
+      if (!globalThis.document?.hidden && isUsageReportDue()) unawaited(this._syncWithCloud(), "cloud profile");
     });
-    // A browser that has just been allowed to show notifications has a new push token for the cloud.
-    find("DeviceNotifications")?.state.listen(() => unawaited(this.reportUseToCloud(), "cloud profile"));
+    // Uploads the new push token that a browser gets when it is allowed to show notifications.
+    find("DeviceNotifications")?.state.listen(() => unawaited(this.reportUsageToCloud(), "cloud profile"));
   }
 
   /** Downloads the code of the first section while the settings are still loading. */
   async preloadStartSection() {
-    const chosenSection = this.placeBeforeReload?.section ?? normalizeLaunchSection(await prefs.getDefaultSection());
-    const start = (await prefs.getOwnDetails()) === "" ? "settings" : chosenSection;
-    await (loadPage(`section:${start}`) ?? loadPage("section:profile"))?.();
+    const chosenSection = this.locationBeforeReload?.section ?? normalizeLaunchSection(await prefs.getDefaultSection());
+    const startSectionId = (await prefs.getOwnDetails()) === "" ? "settings" : chosenSection;
+    await (loadPage(`section:${startSectionId}`) ?? loadPage("section:profile"))?.();
   }
 
-  async load() {
+  async loadApp() {
     try {
       const connectivity = ConnectivityHandler.instance;
       if (connectivity.isEnabled) {
-        const online = connectivity.initialized.then(() => connectivity.waitForInternetConnection());
-        await withTimeout(online, maxInternetWaitMs, new Error("the first picture doesn't wait for it any longer"));
+        const internetConnection = connectivity.initialized.then(() => connectivity.waitForInternetConnection());
+        await withTimeout(
+          internetConnection,
+          maxInternetWaitMs,
+          new Error("the first picture doesn't wait for it any longer"),
+        );
       }
     } catch (error) {
       log(`connectivity: ${errorText(error)}`);
     }
-    await this._runStep("settings", () => the("SettingsProvider").whenLoaded);
-    await this._runStep("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
-    await this._runStep("player", () => the("UserController").loadPreferences());
-    await this._runStep("scripts in pages", syncScriptsWithHost);
-    await this._runStep("start section", () => this._openStartSection());
+    await this._runStepAndLogError("settings", () => the("SettingsProvider").whenLoaded);
+    await this._runStepAndLogError("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
+    await this._runStepAndLogError("player", () => the("UserController").loadPreferences());
+    await this._runStepAndLogError("scripts in pages", syncScriptsWithHost);
+    await this._runStepAndLogError("start section", () => this._openStartSection());
     runInAction(() => {
-      this.isLoaded = true;
+      this.isAppLoaded = true;
     });
     this._resolveSettingsLoaded();
   }
 
-  private async _runStep(name: string, step: () => unknown) {
+  private async _runStepAndLogError(name: string, step: () => unknown) {
     try {
       await step();
     } catch (error) {
@@ -221,20 +226,20 @@ export class DrawerPageState {
   private async _openStartSection() {
     const browser = find("WebViewProvider");
     // Also opens the browser without an API key: the player may be copying theirs from the game's website.
-    if (browser && this.placeBeforeReload?.isInBrowser) browser.browserShowInForeground = true;
+    if (browser && this.locationBeforeReload?.isInBrowser) browser.browserShowInForeground = true;
     if (!the("UserController").isApiKeyValid) {
       this.openSection("settings");
       return;
     }
-    if (this.placeBeforeReload) {
-      this.openSection(this.placeBeforeReload.section);
+    if (this.locationBeforeReload) {
+      this.openSection(this.locationBeforeReload.section);
       return;
     }
-    const start = normalizeLaunchSection(await prefs.getDefaultSection());
-    const section = DrawerSection.fromId(start);
+    const startSectionId = normalizeLaunchSection(await prefs.getDefaultSection());
+    const section = DrawerSection.fromId(startSectionId);
     this.openSection(section && !section.startsWith("divider") ? section : "profile");
-    if (!browser || (start !== "browser" && start !== "browser_full")) return;
-    if (start === "browser_full") browser.enterFullScreen();
+    if (!browser || (startSectionId !== "browser" && startSectionId !== "browser_full")) return;
+    if (startSectionId === "browser_full") browser.enterFullScreen();
     browser.browserShowInForeground = true;
   }
 
@@ -250,23 +255,23 @@ export class DrawerPageState {
   }
 
   /** Runs the work that is due when the app is visible again. */
-  async resumed() {
+  async onAppResumed() {
     await this.settingsLoaded;
     // Runs before anything that waits for the host or a server: the player may hide the app again during such a wait.
     this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
     const featuresNotified = notifyFeatures("onResumed");
-    await this._runStep("usage", () => the("StatsController").logCheckIn());
-    await this._runStep("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
+    await this._runStepAndLogError("usage", () => the("StatsController").logCheckIn());
+    await this._runStepAndLogError("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
     await Promise.all([featuresNotified, this._syncWithCloud()]);
   }
 
   private _syncWithCloud() {
-    return this._runStep("cloud profile", async () => {
-      // If the network was missing at start-up, there may be no cloud user yet.
-      await the("AuthRecovery").resumed();
-      await this.reportUseToCloud();
+    return this._runStepAndLogError("cloud profile", async () => {
+      // Creates the cloud user if that failed at start-up because the network was missing.
+      await the("AuthRecovery").onAppResumed();
+      await this.reportUsageToCloud();
     });
   }
 
@@ -274,35 +279,38 @@ export class DrawerPageState {
    * Uploads the profile and push token to the cloud if that is due. Calls run one after the other, so that a second
    * call finds the upload done.
    */
-  reportUseToCloud(): Promise<void> {
-    this._lastUseReport = this._lastUseReport.then(() => this._runStep("cloud profile", () => this._uploadUseReport()));
-    return this._lastUseReport;
+  reportUsageToCloud(): Promise<void> {
+    this._lastUsageReport = this._lastUsageReport.then(() =>
+      this._runStepAndLogError("cloud profile", () => this._uploadUsageReport()),
+    );
+    return this._lastUsageReport;
   }
   /** Reports to the alert server that the player uses the app. */
-  private async _uploadUseReport() {
+  private async _uploadUsageReport() {
     const cloud = find("FirestoreHelper");
     const settings = the("SettingsProvider");
     const { basic, isApiKeyValid, apiKey } = the("UserController");
     const now = clock.now();
     if (!cloud || !basic || !isApiKeyValid) return;
-    // A new push token is uploaded at once: until the alert server knows it, alerts don't reach this device.
+    // Forces an upload if there is a new push token: until the alert server knows it, alerts don't reach this device.
     if (await hasNewPushToken()) settings.updateLastUsed(0);
-    if (!isUseReportDue()) return;
-    // Uploading a cloud document without alerts would replace the copy from which lost alerts are being restored.
+    if (!isUsageReportDue()) return;
+    // Uploads nothing while lost alerts are being recovered. A cloud document without alerts would replace the copy
+    // from which they are restored.
     if (await prefs.getAlertsToRecover()) return;
     await cloud.uploadUsersProfileDetail(basic);
     if (!(await cloud.uploadLastActiveTimeAndTokensToFirebase(now))) return;
     await cloud.setVibrationPattern(await prefs.getVibrationPattern());
-    // If another player has signed in meanwhile, their upload is still due.
+    // Marks the upload as done, unless another player has signed in meanwhile, whose upload is still due.
     if (the("UserController").apiKey === apiKey) settings.updateLastUsed(now);
   }
 
   /** Runs the work that is due when the app is hidden. */
-  async paused() {
-    // Waits for the load as `resumed` does, so that features hear of both in the right order.
+  async onAppPaused() {
+    // Waits for the load as `onAppResumed` does, so that features hear of both in the right order.
     await this.settingsLoaded;
     const featuresNotified = notifyFeatures("onPaused");
-    await this._runStep("usage", () => the("StatsController").logCheckOut());
+    await this._runStepAndLogError("usage", () => the("StatsController").logCheckOut());
     await featuresNotified;
   }
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { registerPage } from "../config/pages.ts";
 import { register, the } from "../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
@@ -13,36 +13,36 @@ import { SettingsProvider } from "./settings_provider.ts";
 let device: TestPlatform;
 let settings: SettingsProvider;
 let router: EntryRouter;
-let opened: string[];
+let openedPages: string[];
 let resolveSettingsLoaded: () => void;
 
 beforeEach(async () => {
-  device = await testPlatform();
-  opened = [];
+  device = await createTestPlatform();
+  openedPages = [];
   settings = register("SettingsProvider", new SettingsProvider());
   standIn("Navigation", {
-    async open(name, given) {
-      const { highlight, destinationCountry } = given as { highlight?: string; destinationCountry?: string };
-      opened.push(
+    async open(name, pageProps) {
+      const { highlight, destinationCountry } = pageProps as { highlight?: string; destinationCountry?: string };
+      openedPages.push(
         highlight ? `${name} at ${highlight}` : destinationCountry ? `${name} for ${destinationCountry}` : name,
       );
     },
   });
-  const open = vi.fn(async (tap: string, url: string, options?: { chainingPayload?: object | null }) => {
+  const openBrowser = vi.fn(async (tap: string, url: string, options?: { chainingPayload?: object | null }) => {
     const page = url.startsWith(`${device.config.gameSite}/`) ? url.slice(device.config.gameSite.length) : url;
-    opened.push(`${tap} ${page}`);
-    if (options?.chainingPayload) opened.push(JSON.stringify(options.chainingPayload));
+    openedPages.push(`${tap} ${page}`);
+    if (options?.chainingPayload) openedPages.push(JSON.stringify(options.chainingPayload));
   });
-  standIn("WebViewProvider", { openBrowserPreference: open });
-  standIn("DrawerPageState", { section: "profile" });
+  standIn("WebViewProvider", { openBrowserPreference: openBrowser });
+  standIn("DrawerPageState", { currentSection: "profile" });
   standIn("UserController", { playerId: 1, factionId: 10 });
   standIn("PlayerNotesController", { getNoteForPlayer: () => ({ note: "Slow", color: "red" }) });
   router = new EntryRouter({
     settingsLoaded: new Promise<void>((done) => {
       resolveSettingsLoaded = done;
     }),
-    bringAppForward: () => void opened.push("app"),
-    callSectionFromOutside: (section) => void opened.push(`section ${section}`),
+    bringAppForward: () => void openedPages.push("app"),
+    callSectionFromOutside: (section) => void openedPages.push(`section ${section}`),
   });
   resolveSettingsLoaded();
 });
@@ -84,13 +84,13 @@ test.each([
   ["constructor", "app"],
   ["my energy", "app"],
 ])("opens the right page for the notification %s: %s", async (payload, expected) => {
-  await router.openPayload(payload);
-  expect(opened).toEqual([expected]);
+  await router.openNotificationPayload(payload);
+  expect(openedPages).toEqual([expected]);
 });
 
 test("opens a series of attacks on several NPCs with a note, whatever characters their names contain", async () => {
-  await router.openPayload("499-4,15-Ann%2DLee,100%25 Bob-18:30 ZCT");
-  const [page, payload] = opened;
+  await router.openNotificationPayload("499-4,15-Ann%2DLee,100%25 Bob-18:30 ZCT");
+  const [page, payload] = openedPages;
   expect(page).toBe("chainShort /page.php?sid=attack&user2ID=4");
   expect(JSON.parse(payload!)).toMatchObject({
     attackIdList: ["4", "15"],
@@ -107,8 +107,8 @@ test.each([
   ["app", "app"],
 ])("opens what the player chose for a cooldown's notification: %s", async (choice, expected) => {
   settings.boosterNotificationTapAction = choice;
-  await router.openPayload("booster");
-  expect(opened).toEqual([expected]);
+  await router.openNotificationPayload("booster");
+  expect(openedPages).toEqual([expected]);
 });
 
 test.each<[string | null, number, string]>([
@@ -123,13 +123,13 @@ test.each<[string | null, number, string]>([
   const travel = { destination, timestamp: clock.seconds() + secondsLeft, departed: 0, timeLeft: 0 };
   const state = destination ? { ...BarsStatusCooldownsModel.empty(), travel } : null;
   standIn("OwnStatusController", { fetchStatus: async () => state, statusModel: null });
-  await router.openPayload("travel");
-  await vi.waitFor(() => expect(opened).toEqual(["notification /"]));
+  await router.openNotificationPayload("travel");
+  await vi.waitFor(() => expect(openedPages).toEqual(["notification /"]));
   registerPage("ForeignStockPage", () => new Promise(() => undefined));
   for (const payload of ["travel", "liveTravel"]) {
-    opened.length = 0;
-    await router.openPayload(payload);
-    await vi.waitFor(() => expect(opened.filter((one) => one !== "app")).toEqual([expected]));
+    openedPages.length = 0;
+    await router.openNotificationPayload(payload);
+    await vi.waitFor(() => expect(openedPages.filter((one) => one !== "app")).toEqual([expected]));
   }
 });
 
@@ -147,8 +147,8 @@ test.each<[string, string, { single?: boolean; section?: boolean; faction?: numb
   settings.setRetaliationSectionEnabled(section);
   standIn("UserController", { factionId });
   standIn("RetalsController", { updateRetals: async () => canRead });
-  await router.openPush({ channelId: "Alerts retals medium s", assistId: "42", bulkDetails: count });
-  await vi.waitFor(() => expect(opened).toEqual([expected]));
+  await router.openPushNotification({ channelId: "Alerts retals medium s", assistId: "42", bulkDetails: count });
+  await vi.waitFor(() => expect(openedPages).toEqual([expected]));
 });
 
 test.each([
@@ -158,8 +158,8 @@ test.each([
   [{ sendbird: "{}", message: "Ann: hi" }, "notification /"],
   [{ channelId: "Alerts test short" }, "app"],
 ])("opens the same page for the push %j as for its notification", async (data, expected) => {
-  await router.openPush(data as Record<string, string>);
-  expect(opened).toEqual([expected]);
+  await router.openPushNotification(data as Record<string, string>);
+  expect(openedPages).toEqual([expected]);
 });
 
 test.each([
@@ -180,13 +180,13 @@ test.each([
   ["open_anything", "app"],
 ])("opens the right page for the link %s: %s", async (link, expected) => {
   await router.openLink(link.replace("GAME", new URL(device.config.gameSite).host));
-  expect(opened).toEqual([expected]);
+  expect(openedPages).toEqual([expected]);
 });
 
 test("opens the faction's armoury from a cooldown widget if the player chose that", async () => {
   settings.appwidgetCooldownTapOpenBrowserDestination = "faction";
   await router.openLink("kuvoWidget://booster:clicked");
-  expect(opened).toEqual([`notification ${getArmouryPath("boosters")}`]);
+  expect(openedPages).toEqual([`notification ${getArmouryPath("boosters")}`]);
 });
 
 test("opens registered pages instead of their fallbacks", async () => {
@@ -194,9 +194,9 @@ test("opens registered pages instead of their fallbacks", async () => {
   for (const name of ["SettingsBrowserPage", "ForeignStockPage", "UserScriptsPage", "section:stockMarket"] as const) {
     registerPage(name, page);
   }
-  for (const payload of ["restocks", "scriptupdate", "stockMarket"]) await router.openPayload(payload);
+  for (const payload of ["restocks", "scriptupdate", "stockMarket"]) await router.openNotificationPayload(payload);
   await router.openLink("zendrakuvo://settings/browser?highlight=clear-cache");
-  expect(opened.filter((what) => what !== "app")).toEqual([
+  expect(openedPages.filter((what) => what !== "app")).toEqual([
     "ForeignStockPage",
     "UserScriptsPage",
     "section stockMarket",
@@ -212,36 +212,36 @@ test.each([
 ])("opens the travel agency if the stocks page closes with %j: %j", async (answer, expected) => {
   registerPage("ForeignStockPage", async () => ({ default: () => null }));
   standIn("Navigation", { open: async () => answer as never });
-  await router.openPayload("restocks");
-  await vi.waitFor(() => expect(opened).toEqual(["app", ...expected]));
+  await router.openNotificationPayload("restocks");
+  await vi.waitFor(() => expect(openedPages).toEqual(["app", ...expected]));
 });
 
 test("holds notifications back until the settings are loaded, then follows these settings", async () => {
-  const early = new EntryRouter({
+  const earlyRouter = new EntryRouter({
     settingsLoaded: new Promise<void>((done) => {
       resolveSettingsLoaded = done;
     }),
     bringAppForward: () => undefined,
     callSectionFromOutside: () => undefined,
   });
-  early.listen();
+  earlyRouter.startListening();
   const response = { purpose: "alert", id: 901 };
   device.context.emit("notification.response", { ...response, payload: "drugs" });
   device.context.emit("notification.response", { ...response, payload: "nerve", actionId: "mute" });
   await new Promise((done) => setTimeout(done, 20));
-  expect(opened).toEqual([]);
+  expect(openedPages).toEqual([]);
   settings.drugsNotificationTapAction = "factionMain";
   resolveSettingsLoaded();
-  await vi.waitFor(() => expect(opened).toEqual([`notification ${factionPath}`]));
+  await vi.waitFor(() => expect(openedPages).toEqual([`notification ${factionPath}`]));
 });
 
 test.each<[string, () => void, string[]]>([
   ["waits", () => undefined, ["section chaining"]],
   ["taps on something else", () => Object.assign(lastAction, { at: performance.now() + 1000 }), []],
-  ["goes to another section", () => standIn("DrawerPageState", { section: "targets" as never }), []],
+  ["goes to another section", () => standIn("DrawerPageState", { currentSection: "targets" as never }), []],
   ["goes to the browser", () => Object.assign(the("WebViewProvider"), { browserShowInForeground: true }), []],
   ["signs in as somebody else", () => standIn("UserController", { playerId: 2, factionId: 20 }), []],
-])("opens a slow alert only if the player %s: %j", async (_, deed, expected) => {
+])("opens a slow alert only if the player %s: %j", async (_, actAsPlayer, expected) => {
   lastAction.at = Number.NEGATIVE_INFINITY;
   let respond: (canRead: boolean) => void = () => undefined;
   const update = () =>
@@ -250,10 +250,10 @@ test.each<[string, () => void, string[]]>([
     });
   standIn("RetalsController", { updateRetals: update });
   const toasts = recordToasts(({ text }) => text);
-  await router.openPayload("retalId:42###retalsNumber:3");
+  await router.openNotificationPayload("retalId:42###retalsNumber:3");
   await vi.waitFor(() => expect(toasts).toEqual(["Opening your alert..."]));
-  deed();
+  actAsPlayer();
   respond(true);
   await new Promise((done) => setTimeout(done));
-  expect(opened).toEqual(expected);
+  expect(openedPages).toEqual(expected);
 });

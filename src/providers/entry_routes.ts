@@ -21,7 +21,7 @@ export type Destination =
   /** The items sold in the country where the player is or is flying to. `otherwise` opens if the player is at home. */
   | { stocks: "there"; otherwise: Destination };
 
-type TapActionSettings = Pick<
+type TapDestinationSettings = Pick<
   SettingsProvider,
   | "travelNotificationTapAction"
   | "travelLiveActivityTapAction"
@@ -60,7 +60,7 @@ function getItemsDestination(choice: string, ownItemsTab: string, factionItemsTa
 const getTravelDestination = (choice: string): Destination =>
   choice === "foreignStocks" ? { stocks: "there", otherwise: { game: "" } } : { game: "" };
 
-const destinationsByPayload: Record<string, (choices: TapActionSettings) => Destination | null> = {
+const destinationsByPayload: Record<string, (choices: TapDestinationSettings) => Destination | null> = {
   travel: (choices) => getTravelDestination(choices.travelNotificationTapAction),
   liveTravel: (choices) => getTravelDestination(choices.travelLiveActivityTapAction),
   restocks: () => createPageDestination("ForeignStockPage", {}, { game: "travelagency.php" }),
@@ -93,14 +93,17 @@ const unescapeSeparators = (text: string) => text.replace(/%(25|2c|2d)/gi, (esca
  * Returns the list of retaliation targets as destination. A single target's attack page opens directly if the player's
  * settings say so.
  */
-function getRetaliationDestination(id: string, count: string, choices: TapActionSettings): Destination {
-  const isDirect = count === "1" && choices.singleRetaliationOpensBrowser;
+function getRetaliationDestination(id: string, count: string, choices: TapDestinationSettings): Destination {
+  const opensAttackDirectly = count === "1" && choices.singleRetaliationOpensBrowser;
   const otherwise = { game: getAttackPath(id) };
-  return choices.retaliationSectionEnabled && !isDirect ? { retals: "all", otherwise } : otherwise;
+  return choices.retaliationSectionEnabled && !opensAttackDirectly ? { retals: "all", otherwise } : otherwise;
 }
 
 /** Payloads with parameters. A pattern has to match the whole payload. */
-const payloadPatterns: [RegExp, (parts: string[], choices: TapActionSettings) => Destination | null][] = [
+const destinationsByPayloadPattern: [
+  RegExp,
+  (parts: string[], choices: TapDestinationSettings) => Destination | null,
+][] = [
   [/^zendraMessageId:(\d+)$/, ([id]) => ({ game: id === "0" ? "messages.php" : `messages.php#/p=read&ID=${id}` })],
   [/^zendraTradeId:(\d+)$/, ([id]) => ({ game: id === "0" ? "trade.php" : `trade.php#step=view&ID=${id}` })],
   [/^assistId:(\d+)###assistDetails:.*$/s, ([id]) => ({ game: getAttackPath(id!) })],
@@ -125,11 +128,11 @@ const payloadPatterns: [RegExp, (parts: string[], choices: TapActionSettings) =>
 ];
 
 /** Returns the destination of a tapped notification. Null opens the app without a page. */
-export function getPayloadDestination(payload: string, choices: TapActionSettings): Destination | null {
+export function getPayloadDestination(payload: string, choices: TapDestinationSettings): Destination | null {
   if (Object.hasOwn(destinationsByPayload, payload)) return destinationsByPayload[payload]!(choices);
-  for (const [form, lead] of payloadPatterns) {
-    const match = form.exec(payload);
-    if (match) return lead(match.slice(1), choices);
+  for (const [payloadPattern, getDestination] of destinationsByPayloadPattern) {
+    const match = payloadPattern.exec(payload);
+    if (match) return getDestination(match.slice(1), choices);
   }
   return null;
 }
@@ -137,7 +140,7 @@ export function getPayloadDestination(payload: string, choices: TapActionSetting
 /**
  * Returns the destination of an opened push: the same as for the notification that this push shows in the foreground.
  */
-export const getPushDestination = (data: Record<string, string>, choices: TapActionSettings): Destination | null =>
+export const getPushDestination = (data: Record<string, string>, choices: TapDestinationSettings): Destination | null =>
   getPayloadDestination(getAppearance(data, { name: "", pattern: [] }).payload, choices);
 
 const quickActionPaths: Record<string, string> = {
@@ -172,11 +175,11 @@ const widgetLinkPaths: Record<string, string> = {
  * Returns the destination of a home-screen widget's link. Parsed by regular expressions, as such links are no valid
  * URLs.
  */
-export function getWidgetLinkDestination(link: string, choices: TapActionSettings): Destination | null {
+export function getWidgetLinkDestination(link: string, choices: TapDestinationSettings): Destination | null {
   const action = /^kuvoWidget:\/\/(.+)$/i.exec(link)?.[1] ?? "";
-  const cooldown = /^(drug|medical|booster):clicked$/.exec(action)?.[1];
-  if (cooldown) {
-    const tab = cooldown === "medical" ? cooldown : `${cooldown}s`;
+  const cooldownKind = /^(drug|medical|booster):clicked$/.exec(action)?.[1];
+  if (cooldownKind) {
+    const tab = cooldownKind === "medical" ? cooldownKind : `${cooldownKind}s`;
     return {
       game:
         choices.appwidgetCooldownTapOpenBrowserDestination === "faction"
@@ -192,17 +195,18 @@ export function getWidgetLinkDestination(link: string, choices: TapActionSetting
  * "zendrakuvo://settings/browser?highlight=...". Other deep links open pages of the game's website.
  */
 export function getDeepLinkDestination(link: string, gameSite: string): Destination | null {
-  const [, rest, host, path, query] = /^zendrakuvo:\/\/(([^/?#]*)\/?([^?#]*)\??([^#]*).*)$/is.exec(link) ?? [];
-  if (rest === undefined) return null;
+  const [, linkTarget, host, path, query] = /^zendrakuvo:\/\/(([^/?#]*)\/?([^?#]*)\??([^#]*).*)$/is.exec(link) ?? [];
+  if (linkTarget === undefined) return null;
   if (host === "travel") return { section: "travel" };
   if (host === "settings") {
     if (path!.split("/")[0] !== "browser") return { section: "settings" };
     const highlight = new URLSearchParams(query).get("highlight") ?? undefined;
     return createPageDestination("SettingsBrowserPage", { highlight }, { section: "settings" });
   }
-  const game = new URL(gameSite);
-  const target = URL.parse(/^https?:\/\//i.test(rest) ? rest : `${game.protocol}//${rest}`);
-  // Links from outside the app may only open the game's own website.
-  if (!target || target.host.replace(/^www\./, "") !== game.host.replace(/^www\./, "")) return { game: "" };
-  return { url: `${game.origin}${target.pathname}${target.search}${target.hash}` };
+  const gameSiteUrl = new URL(gameSite);
+  const targetUrl = URL.parse(/^https?:\/\//i.test(linkTarget) ? linkTarget : `${gameSiteUrl.protocol}//${linkTarget}`);
+  // Opens the game's home page for other websites, as links from outside the app may only open the game's own website.
+  if (!targetUrl || targetUrl.host.replace(/^www\./, "") !== gameSiteUrl.host.replace(/^www\./, ""))
+    return { game: "" };
+  return { url: `${gameSiteUrl.origin}${targetUrl.pathname}${targetUrl.search}${targetUrl.hash}` };
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { addFeatures, notifyFeatures } from "../config/features.ts";
 import { register } from "../config/registry.ts";
 import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_responses.ts";
@@ -16,7 +16,7 @@ let midnight: number;
 const getUserCalendar = vi.fn();
 const getGameCalendar = vi.fn();
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   midnight = Math.floor(clock.now() / (24 * hourMs)) * 24 * hourMs;
   standIn("UserController", { isApiKeyValid: true });
   const event = { title: "Hunt", description: "", start: midnight / 1000, end: midnight / 1000 + 3600 };
@@ -37,56 +37,65 @@ const setUserStart = (time: string) =>
 
 test("shifts events to the player's own start time, also after a reload and for the next player", async () => {
   setUserStart("15:00 ZCT");
-  const first = new GameCalendar();
-  await first.load();
-  const reloaded = new GameCalendar();
-  await reloaded.load();
+  const initialCalendar = new GameCalendar();
+  await initialCalendar.loadCalendar();
+  const reloadedCalendar = new GameCalendar();
+  await reloadedCalendar.loadCalendar();
   expect(getGameCalendar).toHaveBeenCalledOnce();
-  expect([14.5, 15.5].map((hour) => reloaded.getEventTitleAt(midnight + hour * hourMs))).toEqual([undefined, "Hunt"]);
+  expect([14.5, 15.5].map((hour) => reloadedCalendar.getEventTitleAt(midnight + hour * hourMs))).toEqual([
+    undefined,
+    "Hunt",
+  ]);
 
   setUserStart("03:00 ZCT");
-  await reloaded.reloadForNewPlayer();
-  expect([3.5, 15.5].map((hour) => reloaded.getEventTitleAt(midnight + hour * hourMs))).toEqual(["Hunt", undefined]);
+  await reloadedCalendar.reloadForNewPlayer();
+  expect([3.5, 15.5].map((hour) => reloadedCalendar.getEventTitleAt(midnight + hour * hourMs))).toEqual([
+    "Hunt",
+    undefined,
+  ]);
 });
 
 test("ignores a late response for the previous player", async () => {
   setUserStart("15:00 ZCT");
-  const late = Promise.withResolvers<void>();
-  const former = await getUserCalendar();
-  getUserCalendar.mockImplementationOnce(() => late.promise.then(() => former));
-  const game = new GameCalendar();
-  const first = game.load();
+  const lateResponse = Promise.withResolvers<void>();
+  const formerCalendar = await getUserCalendar();
+  getUserCalendar.mockImplementationOnce(() => lateResponse.promise.then(() => formerCalendar));
+  const gameCalendar = new GameCalendar();
+  const firstLoad = gameCalendar.loadCalendar();
   await vi.waitFor(() => expect(getUserCalendar).toHaveBeenCalledTimes(2));
   setUserStart("03:00 ZCT");
-  await game.reloadForNewPlayer();
-  late.resolve();
-  await first;
-  expect([3.5, 15.5].map((hour) => game.getEventTitleAt(midnight + hour * hourMs))).toEqual(["Hunt", undefined]);
+  await gameCalendar.reloadForNewPlayer();
+  lateResponse.resolve();
+  await firstLoad;
+  expect([3.5, 15.5].map((hour) => gameCalendar.getEventTitleAt(midnight + hour * hourMs))).toEqual([
+    "Hunt",
+    undefined,
+  ]);
 });
 
 test("fetches the calendar again at the next start if the player's start time is missing", async () => {
   getUserCalendar.mockResolvedValue(null);
-  await new GameCalendar().load();
+  await new GameCalendar().loadCalendar();
   setUserStart("15:00 ZCT");
-  const next = new GameCalendar();
-  await next.load();
-  expect(next.getEventTitleAt(midnight + 15.5 * hourMs)).toBe("Hunt");
+  const restartedCalendar = new GameCalendar();
+  await restartedCalendar.loadCalendar();
+  expect(restartedCalendar.getEventTitleAt(midnight + 15.5 * hourMs)).toBe("Hunt");
 });
 
 test("refreshes the calendar when the player returns, if the last fetch failed or is a day old", async () => {
   setUserStart("00:00 ZCT");
   addFeatures([{ onResumed: core.onResumed }]);
-  const game = register("GameCalendar", new GameCalendar());
-  const isFresh = () =>
+  const gameCalendar = register("GameCalendar", new GameCalendar());
+  const waitForFreshCalendar = () =>
     vi.waitFor(async () => expect(clock.getElapsedMs(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
   getGameCalendar.mockResolvedValueOnce(null);
-  await game.load();
-  expect(game.getEventTitleAt(midnight)).toBeUndefined();
+  await gameCalendar.loadCalendar();
+  expect(gameCalendar.getEventTitleAt(midnight)).toBeUndefined();
   await notifyFeatures("onResumed");
-  await isFresh();
-  expect(game.getEventTitleAt(midnight)).toBe("Hunt");
+  await waitForFreshCalendar();
+  expect(gameCalendar.getEventTitleAt(midnight)).toBe("Hunt");
   clock.step(24 * hourMs);
   await notifyFeatures("onResumed");
-  await isFresh();
+  await waitForFreshCalendar();
   expect(getGameCalendar).toHaveBeenCalledTimes(3);
 });

@@ -15,7 +15,7 @@ export class GameCalendar {
    * The player's own start time for events, in milliseconds after midnight. Events without a fixed start begin at a
    * different time of day for each player.
    */
-  private _userStartMs = 0;
+  private _userEventStartMs = 0;
   /** Number of `loadNumber` calls so far. An older call stops when a newer one has begun, as the player may have changed. */
   private _loadCount = 0;
 
@@ -26,25 +26,25 @@ export class GameCalendar {
   /** Returns the title of the event or competition that runs at this time (epoch milliseconds). */
   getEventTitleAt(ms: number): string | undefined {
     const currentActivity = this.activities.find((activity) => {
-      const shiftMs = activity.fixedStartTime === false ? this._userStartMs : 0;
+      const shiftMs = activity.fixedStartTime === false ? this._userEventStartMs : 0;
       return ms >= activity.start * 1000 + shiftMs && ms < activity.end * 1000 + shiftMs;
     });
     return currentActivity?.title;
   }
 
-  async load() {
+  async loadCalendar() {
     const loadNumber = ++this._loadCount;
-    let stored: ZendraCalendarResponse | null = null;
+    let storedCalendar: ZendraCalendarResponse | null = null;
     const text = await prefs.getZendraCalendarModel();
     try {
-      if (text !== "") stored = ZendraCalendarResponse.fromJson(readJsonObject(text));
+      if (text !== "") storedCalendar = ZendraCalendarResponse.fromJson(readJsonObject(text));
     } catch (error) {
       log(`The stored calendar can't be read: ${errorText(error)}`);
     }
-    this._setCalendar(stored, await prefs.getZendraCalendarOwnStart());
+    this._setCalendar(storedCalendar, await prefs.getZendraCalendarOwnStart());
     const isFresh = clock.getElapsedMs(await prefs.getZendraCalendarLastUpdate()) < dayMs;
     const isComplete = this.activities.every((activity) => activity.fixedStartTime !== null);
-    if (stored && isFresh && isComplete) return;
+    if (storedCalendar && isFresh && isComplete) return;
     // Waits for a valid API key, without which the game rejects requests.
     await when(() => the("UserController").isApiKeyValid);
     if (loadNumber !== this._loadCount) return;
@@ -54,13 +54,13 @@ export class GameCalendar {
     if (loadNumber !== this._loadCount) return;
     if (!userCalendar) {
       // Stores nothing without the player's start time, so that the next start or return to the app fetches it again.
-      this._setCalendar(fetchedCalendar, this._userStartMs);
+      this._setCalendar(fetchedCalendar, this._userEventStartMs);
       return;
     }
     const [, hours, minutes] = /^(\d\d?):(\d\d)/.exec(userCalendar.calendar.startTime) ?? [];
-    const ownStartMs = (Number(hours ?? 0) * 60 + Number(minutes ?? 0)) * 60_000;
-    this._setCalendar(fetchedCalendar, ownStartMs);
-    await prefs.setZendraCalendarOwnStart(ownStartMs);
+    const userStartMs = (Number(hours ?? 0) * 60 + Number(minutes ?? 0)) * 60_000;
+    this._setCalendar(fetchedCalendar, userStartMs);
+    await prefs.setZendraCalendarOwnStart(userStartMs);
     await prefs.setZendraCalendarModel(writeJson(ZendraCalendarResponse.toJson(fetchedCalendar)));
     await prefs.setZendraCalendarLastUpdate(clock.now());
   }
@@ -68,11 +68,11 @@ export class GameCalendar {
   /** Fetches the calendar again after a change of players: start times differ between players. */
   async reloadForNewPlayer() {
     await prefs.setZendraCalendarLastUpdate(0);
-    await this.load();
+    await this.loadCalendar();
   }
 
   private _setCalendar(calendar: ZendraCalendarResponse | null, ownStartMs: number) {
-    this._userStartMs = ownStartMs;
+    this._userEventStartMs = ownStartMs;
     if (calendar) this.activities = [...calendar.calendar.competitions, ...calendar.calendar.events];
   }
 }

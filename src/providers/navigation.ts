@@ -55,8 +55,8 @@ export class Navigation {
   /** Opens a registered dialog above everything and resolves with its result. */
   openDialog<N extends keyof Pages>(name: N, props: Pages[N]): Promise<DialogResult<N> | undefined> {
     // Ignores a double tap: the second tap may arrive before the first tap's dialog covers the button.
-    const isSame = (one: OpenPage) => one.name === name && compareShallow(one.props, props);
-    if (this.dialogs.some(isSame)) return Promise.resolve(undefined);
+    const isSameDialog = (one: OpenPage) => one.name === name && compareShallow(one.props, props);
+    if (this.dialogs.some(isSameDialog)) return Promise.resolve(undefined);
     return new Promise((resolve) => {
       const onClosed = resolve as OpenPage["onClosed"];
       this.dialogs = [...this.dialogs, { id: ++this._lastId, name: name as string, props, isUrgent: false, onClosed }];

@@ -54,16 +54,17 @@ export const core: Feature = {
     PeriodicExecutionController: () => new PeriodicExecutionController(),
     UserController: () => new UserController(),
   },
-  onStarted: () => the("GameCalendar").load(),
+  onStarted: () => the("GameCalendar").loadCalendar(),
   onResumed() {
-    // Not awaited: without an API key, `load` waits until the player enters one, and would block the other features.
-    unawaited(the("GameCalendar").load(), "calendar");
+    // Doesn't wait for the calendar: without an API key, its load waits until the player enters one, and would block
+    // the other features.
+    unawaited(the("GameCalendar").loadCalendar(), "calendar");
   },
-  onPlayerChanged: () => findCreatedInstance("FirestoreHelper")?.reset(),
+  onPlayerChanged: () => findCreatedInstance("FirestoreHelper")?.discardDocument(),
   onKeyRemoved: deleteCloudUser,
   onAnotherPlayer() {
     the("SettingsProvider").resetPlayerSettings();
-    // Not awaited: the new player's sign-in waits for this function, and the game may respond slowly.
+    // Doesn't wait for the calendar: the new player's sign-in waits for this function, and the game may respond slowly.
     unawaited(the("GameCalendar").reloadForNewPlayer(), "calendar");
   },
   onAnotherFaction: clearNaturalNerves,

@@ -12,7 +12,7 @@ import { enqueueUpdateOffer } from "./start_up_dialogs.ts";
 const minFetchIntervalSeconds = 86_400;
 
 /** Default texts for keys that remote configuration doesn't contain. */
-const defaultTexts: Record<string, string> = {
+const defaultConfigTexts: Record<string, string> = {
   use_browser_cache: "user",
   revive_wolverines: "1 million or 1 Xanax",
   revive_midnight: "1.8 million or 2 Xanax",
@@ -27,27 +27,29 @@ const defaultTexts: Record<string, string> = {
  * change.
  */
 export class RemoteConfigLoader {
-  start() {
-    platform().on("remoteConfig", (values) => this.apply(values));
-    unawaited(this._fetch(), "remote configuration");
+  startListening() {
+    platform().on("remoteConfig", (values) => this.applyConfigValues(values));
+    unawaited(this._fetchConfig(), "remote configuration");
   }
 
-  private async _fetch() {
+  private async _fetchConfig() {
     const { remoteConfig } = platform();
     const values = await remoteConfig.fetch(minFetchIntervalSeconds).catch((error) => {
       log(`Remote configuration: ${errorText(error)}`);
-      // While the server can't be reached, its last known values stay in force.
+      // Uses the last known values while the server can't be reached.
       return remoteConfig.values();
     });
-    this.apply(values);
+    this.applyConfigValues(values);
   }
 
-  apply(values: Record<string, string>) {
+  applyConfigValues(values: Record<string, string>) {
     try {
       const settings = the("SettingsProvider") as unknown as Record<string, unknown>;
-      for (const [field, [start, key]] of Object.entries(remoteSettingFields)) {
+      for (const [field, [defaultValue, key]] of Object.entries(remoteSettingFields)) {
         settings[field] =
-          typeof start === "boolean" ? parseBoolean(values[key], true) : (values[key] ?? defaultTexts[key] ?? "");
+          typeof defaultValue === "boolean"
+            ? parseBoolean(values[key], true)
+            : (values[key] ?? defaultConfigTexts[key] ?? "");
       }
       runFlags.apiV2LegacyRequests = values.apiV2LegacyRequests ?? "";
       unawaited(

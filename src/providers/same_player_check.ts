@@ -7,6 +7,6 @@ const getCurrentPlayerId = () => find("UserController")?.playerId;
  * arrive after a change of players.
  */
 export function createSamePlayerCheck(): () => boolean {
-  const player = getCurrentPlayerId();
-  return () => getCurrentPlayerId() === player;
+  const initialPlayerId = getCurrentPlayerId();
+  return () => getCurrentPlayerId() === initialPlayerId;
 }

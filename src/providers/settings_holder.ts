@@ -18,7 +18,7 @@ export interface SettingField<T, S extends string | null | undefined> {
   key?: SettingKey;
 }
 
-export function customField<T, S extends string | null | undefined = undefined>(
+export function createCustomField<T, S extends string | null | undefined = undefined>(
   defaultValue: T,
   read: () => Promise<T>,
   write: (value: T) => Promise<void>,
@@ -28,24 +28,27 @@ export function customField<T, S extends string | null | undefined = undefined>(
 }
 
 /** Defines a setting whose value is the same in memory and in the store. */
-export function storedField<K extends SettingKey, S extends string | null | undefined = undefined>(key: K, setter?: S) {
+export function createStoredField<K extends SettingKey, S extends string | null | undefined = undefined>(
+  key: K,
+  setter?: S,
+) {
   const { read, write } = getPlainAccessors(key);
-  return { ...customField<SettingType<K>, S>(defaultSettings[key], read, write, setter), key };
+  return { ...createCustomField<SettingType<K>, S>(defaultSettings[key], read, write, setter), key };
 }
 
 /** Defines a setting that allows only certain texts. Any other stored text is replaced by the default value. */
-export function choiceField<T extends string, S extends string | undefined = undefined>(
+export function createChoiceField<T extends string, S extends string | undefined = undefined>(
   defaultValue: T,
-  all: readonly T[],
+  allowedValues: readonly T[],
   read: () => Promise<string>,
   write: (value: string) => Promise<void>,
   setter?: S,
 ) {
-  const readKnown = async () => {
+  const readAllowedValue = async () => {
     const text = await read();
-    return all.find((one) => one === text) ?? defaultValue;
+    return allowedValues.find((one) => one === text) ?? defaultValue;
   };
-  return customField<T, S>(defaultValue, readKnown, write, setter);
+  return createCustomField<T, S>(defaultValue, readAllowedValue, write, setter);
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: a table has rows of every type
@@ -61,7 +64,7 @@ type SetterMethods<R extends SettingFields> = {
 };
 
 /** The names of the boolean settings that the app can change. */
-export type BooleanFieldOf<R extends SettingFields> = {
+export type BooleanFieldName<R extends SettingFields> = {
   [F in keyof R & string]: R[F]["defaultValue"] extends boolean ? (R[F]["setter"] extends null ? never : F) : never;
 }[keyof R & string];
 
@@ -102,7 +105,7 @@ export class SettingsHolder<R extends SettingFields> {
   }
 
   /** Turns a boolean setting on or off by its field name, through its setter method if it has one. */
-  setSwitch(field: BooleanFieldOf<R>, on: boolean) {
+  setSwitch(field: BooleanFieldName<R>, on: boolean) {
     const { setter } = this._fields[field]!;
     const self = this as unknown as Record<string, unknown>;
     if (setter) (self[setter] as (on: boolean) => void).call(this, on);
@@ -112,22 +115,22 @@ export class SettingsHolder<R extends SettingFields> {
   /** Loads every field, then notifies observers once. A field that can't be read keeps its default value. */
   protected async _load() {
     this._fieldsSetDuringLoad.clear();
-    const loaded: [string, unknown][] = [];
+    const loadedFields: [string, unknown][] = [];
     for (const [field, { read }] of Object.entries(this._fields)) {
       try {
-        loaded.push([field, await read()]);
+        loadedFields.push([field, await read()]);
       } catch (error) {
         log(`The setting ${field} can't be read: ${errorText(error)}`);
       }
     }
     runInAction(() => {
-      for (const [field, value] of loaded) if (!this._fieldsSetDuringLoad.has(field)) this._values[field] = value;
+      for (const [field, value] of loadedFields) if (!this._fieldsSetDuringLoad.has(field)) this._values[field] = value;
     });
   }
 }
 
 /** Returns a class to extend, with the fields and setter methods that this table defines. */
-export function createHolderClass<R extends SettingFields>(fields: R) {
+export function createSettingsHolderClass<R extends SettingFields>(fields: R) {
   class Holder extends SettingsHolder<R> {
     constructor() {
       super(fields);

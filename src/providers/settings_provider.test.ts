@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { register } from "../config/registry.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { WebviewConfig } from "../services/webview_config.ts";
@@ -14,7 +14,7 @@ let settings: SettingsProvider;
 let stopLog: () => void;
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   settings = new SettingsProvider();
 });
 afterEach(async () => {
@@ -23,19 +23,19 @@ afterEach(async () => {
   stopLog();
 });
 
-const getStored = (key: string) => platform.settings.get(key);
+const getStoredValue = (key: string) => platform.settings.get(key);
 async function loadSettings(values: Record<string, SettingValue>) {
   for (const [key, value] of Object.entries(values)) await platform.settings.put(key, value);
   await settings.loadPreferences();
 }
 
 test("loads all stored values, and notifies observers once and only of fields that they read", async () => {
-  const seen: unknown[] = [];
-  const stop = autorun(() => seen.push([settings.highlightChat, settings.androidBrowserTextZoom]));
+  const observedValues: unknown[] = [];
+  const stop = autorun(() => observedValues.push([settings.highlightChat, settings.androidBrowserTextZoom]));
   await loadSettings({ kuvo_highlightChat: false, kuvo_androidBrowserTextZoom: 120, kuvo_debugMessages: true });
   settings.changeLoadBarBrowser(false);
   stop();
-  expect(seen).toEqual([
+  expect(observedValues).toEqual([
     [true, 100],
     [false, 120],
   ]);
@@ -119,7 +119,7 @@ test.each([
   const [text, value] = texts.at(-1)!;
   if (setter) (settings[setter] as (value: unknown) => void)(value);
   else Object.assign(settings, { [field]: value });
-  expect([settings[field], await getStored(key)]).toEqual([value, text]);
+  expect([settings[field], await getStoredValue(key)]).toEqual([value, text]);
 });
 
 test("keeps the start value of an unreadable setting and loads the rest", async () => {
@@ -154,8 +154,8 @@ test("adds to a stored list that isn't loaded yet, and saves its unreadable entr
   await platform.settings.put("kuvo_fullLockedTabsNavigationExceptions", '[["a","b"],["broken",1]]');
   settings.addShowCase("new");
   settings.addLockedTabNavigationException("c", "d");
-  await vi.waitFor(async () => expect(await getStored("kuvo_showCases")).toEqual(["old", "new"]));
-  expect(await getStored("kuvo_fullLockedTabsNavigationExceptions")).toBe('[["a","b"],["c","d"]]');
+  await vi.waitFor(async () => expect(await getStoredValue("kuvo_showCases")).toEqual(["old", "new"]));
+  expect(await getStoredValue("kuvo_fullLockedTabsNavigationExceptions")).toBe('[["a","b"],["c","d"]]');
   const unreadableFile = await platform.files.read("documents", "backup/tab_lock_exceptions_unreadable.txt");
   expect(new TextDecoder().decode(unreadableFile!)).toBe('["broken",1]');
 });
@@ -171,24 +171,27 @@ test("stores whole lists and loads them after a restart", async () => {
   settings.addLockedTabNavigationException("a", "b");
   settings.addLockedTabNavigationException("c", "d");
   settings.removeLockedTabNavigationException(0);
-  expect(await getStored("kuvo_kFriendlyFactions")).toBe('[{"name":"A","id":7},{"name":"No id","id":null}]');
+  expect(await getStoredValue("kuvo_kFriendlyFactions")).toBe('[{"name":"A","id":7},{"name":"No id","id":null}]');
 
-  const again = new SettingsProvider();
-  await again.loadPreferences();
-  expect(again.friendlyFactions).toEqual(settings.friendlyFactions);
-  expect([again.showCases, again.lockedTabsNavigationExceptions]).toEqual([["bars", "tabs"], [["c", "d"]]]);
-  again.clearShowCases();
-  expect(await getStored("kuvo_showCases")).toEqual([]);
+  const reloadedSettings = new SettingsProvider();
+  await reloadedSettings.loadPreferences();
+  expect(reloadedSettings.friendlyFactions).toEqual(settings.friendlyFactions);
+  expect([reloadedSettings.showCases, reloadedSettings.lockedTabsNavigationExceptions]).toEqual([
+    ["bars", "tabs"],
+    [["c", "d"]],
+  ]);
+  reloadedSettings.clearShowCases();
+  expect(await getStoredValue("kuvo_showCases")).toEqual([]);
 });
 
 test("hides the second divider only for players who never arranged the drawer", async () => {
   await loadSettings({});
-  expect([settings.drawerSectionHidden, await getStored("kuvo_drawerSectionHidden")]).toEqual([
+  expect([settings.drawerSectionHidden, await getStoredValue("kuvo_drawerSectionHidden")]).toEqual([
     ["divider2"],
     "divider2",
   ]);
   await loadSettings({ kuvo_drawerSectionOrder: "loot,profile", kuvo_drawerSectionHidden: "" });
-  expect([settings.drawerSectionHidden, await getStored("kuvo_drawerSectionHidden")]).toEqual([[], ""]);
+  expect([settings.drawerSectionHidden, await getStoredValue("kuvo_drawerSectionHidden")]).toEqual([[], ""]);
 });
 
 test("runs the side effects of setters", async () => {
@@ -196,20 +199,20 @@ test("runs the side effects of setters", async () => {
   settings.changeOCrimesEnabled(true);
   expect(settings.oCrimeDisregarded).toBe(5);
   settings.changeOCrimesEnabled(false);
-  expect([settings.oCrimeDisregarded, await getStored("kuvo_OCrimeDisregarded")]).toEqual([0, 0]);
+  expect([settings.oCrimeDisregarded, await getStoredValue("kuvo_OCrimeDisregarded")]).toEqual([0, 0]);
 
   await platform.settings.put("kuvo_webViewSessionCookie", "secret");
   settings.restoreSessionCookie = true;
-  expect(await getStored("kuvo_webViewSessionCookie")).toBe("secret");
+  expect(await getStoredValue("kuvo_webViewSessionCookie")).toBe("secret");
   settings.restoreSessionCookie = false;
-  expect([await getStored("kuvo_webViewSessionCookie"), await getStored("kuvo_restoreSessionCookie")]).toEqual([
-    "",
-    false,
-  ]);
+  expect([
+    await getStoredValue("kuvo_webViewSessionCookie"),
+    await getStoredValue("kuvo_restoreSessionCookie"),
+  ]).toEqual(["", false]);
 
   settings.travelEnergyRangeWarningThreshold = { start: 10.9, end: 125 };
-  await vi.waitFor(async () => expect(await getStored("travelEnergyRangeWarningThresholdMax")).toBe(110));
-  expect(await getStored("travelEnergyRangeWarningThresholdMin")).toBe(10);
+  await vi.waitFor(async () => expect(await getStoredValue("travelEnergyRangeWarningThresholdMax")).toBe(110));
+  expect(await getStoredValue("travelEnergyRangeWarningThresholdMin")).toBe(10);
 
   settings.debugMessages = true;
   expect(runFlags.debugMessagesEnabled).toBe(true);
@@ -230,31 +233,31 @@ test("keeps a new value on screen if it can't be stored", async () => {
 });
 
 test("delivers back requests to all current listeners, after the call that sends them", async () => {
-  const heard: string[] = [];
+  const receivedRequests: string[] = [];
   settings.goBackRequests.listen(() => {
-    heard.push("first");
+    receivedRequests.push("first");
     throw new Error("broken page");
   });
-  const stop = settings.goBackRequests.listen(() => heard.push("gone"));
-  settings.goBackRequests.listen(() => heard.push("second"));
+  const stop = settings.goBackRequests.listen(() => receivedRequests.push("gone"));
+  settings.goBackRequests.listen(() => receivedRequests.push("second"));
   settings.goBackRequests.emit(true);
-  settings.goBackRequests.listen(() => heard.push("late"));
+  settings.goBackRequests.listen(() => receivedRequests.push("late"));
   stop();
-  expect(heard).toEqual([]);
+  expect(receivedRequests).toEqual([]);
   await Promise.resolve();
-  expect(heard).toEqual(["first", "second"]);
+  expect(receivedRequests).toEqual(["first", "second"]);
 });
 
 test("applies the settings for refresh rate and screen rotation to the device", async () => {
   const { clientDevice } = platform;
-  const rate = vi.spyOn(clientDevice, "requestHighRefreshRate");
-  const rotation = vi.spyOn(clientDevice, "setRotationAllowed");
+  const refreshRateSpy = vi.spyOn(clientDevice, "requestHighRefreshRate");
+  const rotationSpy = vi.spyOn(clientDevice, "setRotationAllowed");
   await settings.configureRefreshRate();
   settings.changeHighRefreshRateEnabled(true);
   settings.changeAllowScreenRotation(false);
-  expect([rate.mock.calls, rotation.mock.calls]).toEqual([[[false], [true]], [[false]]]);
+  expect([refreshRateSpy.mock.calls, rotationSpy.mock.calls]).toEqual([[[false], [true]], [[false]]]);
   await settings.loadPreferences();
-  expect(rotation).toHaveBeenCalledTimes(2);
+  expect(rotationSpy).toHaveBeenCalledTimes(2);
   clientDevice.getRefreshRateInfo = () => Promise.reject(new Error("unknown"));
   expect(await settings.getRefreshRateInfo()).toEqual({});
 });

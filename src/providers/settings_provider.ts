@@ -11,33 +11,33 @@ import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { createSamePlayerCheck } from "./same_player_check.ts";
 import { remoteSettingFields, settingFields } from "./setting_fields.ts";
-import { type BooleanFieldOf, createHolderClass } from "./settings_holder.ts";
+import { type BooleanFieldName, createSettingsHolderClass } from "./settings_holder.ts";
 import { deleteSavedSession } from "./web_view/login_session.ts";
 
 type SettingName = keyof typeof settingFields;
-export type AppSwitchField = BooleanFieldOf<typeof settingFields>;
-type FieldValue<F extends SettingName> = (typeof settingFields)[F]["defaultValue"];
+export type BooleanSettingName = BooleanFieldName<typeof settingFields>;
+type SettingValue<F extends SettingName> = (typeof settingFields)[F]["defaultValue"];
 type RemoteSettings = {
   [F in keyof typeof remoteSettingFields]: (typeof remoteSettingFields)[F][0] extends boolean ? boolean : string;
 };
 
-const StoredSettings = createHolderClass(settingFields);
+const StoredSettings = createSettingsHolderClass(settingFields);
 
 /** Adds the settings that come from remote configuration, which are never stored. */
 class SettingsWithRemote extends StoredSettings {
-  private readonly _remote = observable<Record<string, boolean | string>>(
-    Object.fromEntries(Object.entries(remoteSettingFields).map(([field, [start]]) => [field, start])),
+  private readonly _remoteValues = observable<Record<string, boolean | string>>(
+    Object.fromEntries(Object.entries(remoteSettingFields).map(([field, [defaultValue]]) => [field, defaultValue])),
   );
 
   static {
     for (const field of Object.keys(remoteSettingFields)) {
       Object.defineProperty(SettingsWithRemote.prototype, field, {
         get(this: SettingsWithRemote) {
-          return this._remote[field];
+          return this._remoteValues[field];
         },
         set(this: SettingsWithRemote, value: boolean | string) {
           runInAction(() => {
-            this._remote[field] = value;
+            this._remoteValues[field] = value;
           });
         },
       });
@@ -45,10 +45,10 @@ class SettingsWithRemote extends StoredSettings {
   }
 }
 
-const Settings = SettingsWithRemote as new () => SettingsWithRemote & RemoteSettings;
+const SettingsBase = SettingsWithRemote as new () => SettingsWithRemote & RemoteSettings;
 
 /** The app-wide settings, including the switches from remote configuration. */
-export class SettingsProvider extends Settings {
+export class SettingsProvider extends SettingsBase {
   /** Requests to open the drawer, by the menu button or by the back gesture on a drawer section. */
   readonly openDrawerRequests = new Broadcast<"menu" | "back">();
   /** Requests to leave a page above a drawer section, by the back gesture. */
@@ -106,10 +106,13 @@ export class SettingsProvider extends Settings {
    * Changes a setting based on its stored value, such as a list that gets a new entry. Waits until that value is
    * loaded.
    */
-  private _changeOnceLoaded<F extends SettingName>(field: F, change: (now: FieldValue<F>) => FieldValue<F>) {
-    const edit = () => this._setAndStore(field, change(this[field] as FieldValue<F>));
-    if (this._isLoaded) edit();
-    else unawaited(this.whenLoaded.then(edit), field);
+  private _changeOnceLoaded<F extends SettingName>(
+    field: F,
+    getNewValue: (currentValue: SettingValue<F>) => SettingValue<F>,
+  ) {
+    const applyChange = () => this._setAndStore(field, getNewValue(this[field] as SettingValue<F>));
+    if (this._isLoaded) applyChange();
+    else unawaited(this.whenLoaded.then(applyChange), field);
   }
 
   addShowCase(id: string) {
@@ -144,8 +147,8 @@ export class SettingsProvider extends Settings {
     const on = this.highRefreshRateEnabled;
     try {
       const isApplied = await platform().clientDevice.requestHighRefreshRate(on);
-      const what = on ? "enable" : "disable";
-      log(isApplied ? `High refresh rate ${what}d successfully` : `Failed to ${what} high refresh rate`);
+      const actionName = on ? "enable" : "disable";
+      log(isApplied ? `High refresh rate ${actionName}d successfully` : `Failed to ${actionName} high refresh rate`);
     } catch (error) {
       log(`Error configuring refresh rate: ${errorText(error)}`);
     }
@@ -172,8 +175,8 @@ export class SettingsProvider extends Settings {
     }
     const isSamePlayer = createSamePlayerCheck();
     const reply = await find("ApiCallsV2")?.getUserOC2Crime_v2();
-    // Another player has signed in meanwhile. Their faction may still use the older crimes, and a stored "v2" is never
-    // checked again.
+    // Ignores the response if another player has signed in meanwhile. Their faction may still use the older crimes, and
+    // a stored "v2" is never checked again.
     if (!reply || !isSamePlayer()) return false;
     const crime = asObject(reply.organizedCrime);
     if (asText(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
@@ -185,7 +188,7 @@ export class SettingsProvider extends Settings {
     } else {
       log("Can't verify if player is in OC v2, keeping OC v1");
     }
-    // A player without a crime may join one at any time, so the response doesn't decide anything.
+    // Returns false for a player without a crime, who may join one at any time.
     return crime !== undefined;
   }
 }

@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { register } from "../config/registry.ts";
 import { createCustomShortcut, Shortcut } from "../models/shortcuts/shortcut.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
@@ -8,13 +8,13 @@ import { onLog } from "../utils/log.ts";
 import { ShortcutsProvider } from "./shortcuts_provider.ts";
 import { UserController } from "./user_controller.ts";
 
-const key = "kuvo_activeShortcutsList";
+const storageKey = "kuvo_activeShortcutsList";
 const blue = 0xff1976d2;
 let platform: TestPlatform;
 let stopLog: () => void;
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
+  platform = await createTestPlatform();
 });
 afterEach(async () => {
   await platform.end();
@@ -27,7 +27,7 @@ const toJson = (shortcut: Shortcut) => writeJson(Shortcut.toJson(shortcut));
 const getNames = (shortcuts: readonly Shortcut[]) => shortcuts.map(({ name }) => name);
 
 async function loadProvider(...texts: string[]) {
-  if (texts.length > 0) await platform.settings.put(key, texts);
+  if (texts.length > 0) await platform.settings.put(storageKey, texts);
   const provider = new ShortcutsProvider();
   await vi.waitFor(() => expect(provider.allShortcuts.length).toBe(129));
   return provider;
@@ -37,60 +37,66 @@ const findBuiltIn = (provider: ShortcutsProvider, name: string) =>
 
 /** Returns the names in the stored list, from which the next start and the home-screen widget read. */
 async function getStoredNames() {
-  const stored = (await platform.settings.get(key)) as string[];
-  expect(await platform.keyValue.get(key)).toEqual(stored);
+  const stored = (await platform.settings.get(storageKey)) as string[];
+  expect(await platform.keyValue.get(storageKey)).toEqual(stored);
   return stored.map((text) => readJsonObject(text).text("name"));
 }
 
 test("restores order, names, addresses and colours after a restart", async () => {
-  const first = await loadProvider();
-  for (const name of ["Gym", "City", "Events"]) first.activateShortcut(findBuiltIn(first, name));
-  first.activateShortcut(createShortcut("Mine"));
-  first.reorderShortcut(first.activeShortcuts[0]!, 0, 2);
-  const look = { name: "Town", url: "https://a.b", iconUrl: "images/icons/map/bank.png", color: blue, iconColor: 1 };
-  first.editShortcut(findBuiltIn(first, "City"), look);
-  first.changeShortcutTile("icon");
-  first.changeShortcutMenu("grid");
+  const originalProvider = await loadProvider();
+  for (const name of ["Gym", "City", "Events"]) originalProvider.activateShortcut(findBuiltIn(originalProvider, name));
+  originalProvider.activateShortcut(createShortcut("Mine"));
+  originalProvider.reorderShortcut(originalProvider.activeShortcuts[0]!, 0, 2);
+  const appearance = {
+    name: "Town",
+    url: "https://a.b",
+    iconUrl: "images/icons/map/bank.png",
+    color: blue,
+    iconColor: 1,
+  };
+  originalProvider.editShortcut(findBuiltIn(originalProvider, "City"), appearance);
+  originalProvider.changeShortcutTile("icon");
+  originalProvider.changeShortcutMenu("grid");
   await vi.waitFor(async () => expect(await getStoredNames()).toEqual(["Town", "Events", "Gym", "Mine"]));
 
-  const second = await loadProvider();
-  expect(second.activeShortcuts.map(toJson)).toEqual(first.activeShortcuts.map(toJson));
-  expect(second.activeShortcuts[0]).toMatchObject({ ...look, nickname: "Town", originalName: "City" });
-  expect([second.shortcutTile, second.shortcutMenu]).toEqual(["icon", "grid"]);
+  const restartedProvider = await loadProvider();
+  expect(restartedProvider.activeShortcuts.map(toJson)).toEqual(originalProvider.activeShortcuts.map(toJson));
+  expect(restartedProvider.activeShortcuts[0]).toMatchObject({ ...appearance, nickname: "Town", originalName: "City" });
+  expect([restartedProvider.shortcutTile, restartedProvider.shortcutMenu]).toEqual(["icon", "grid"]);
 });
 
 test("resets a built-in shortcut and deletes a custom one when the player removes them", async () => {
   const provider = await loadProvider();
-  const compose = findBuiltIn(provider, "Messages: Compose");
-  const builtInJson = toJson(compose);
+  const composeShortcut = findBuiltIn(provider, "Messages: Compose");
+  const builtInJson = toJson(composeShortcut);
   const customShortcut = createShortcut("Mine");
-  const seen: string[] = [];
-  const stop = autorun(() => seen.push(compose.nickname));
-  for (const takeOut of [() => provider.deactivateShortcut(compose), provider.wipeAllShortcuts]) {
-    provider.activateShortcut(compose);
+  const observedNicknames: string[] = [];
+  const stop = autorun(() => observedNicknames.push(composeShortcut.nickname));
+  for (const removeShortcut of [() => provider.deactivateShortcut(composeShortcut), provider.wipeAllShortcuts]) {
+    provider.activateShortcut(composeShortcut);
     provider.activateShortcut(customShortcut);
-    provider.editShortcut(compose, { name: "Write", url: "x", iconUrl: "y", color: 1, iconColor: 2 });
-    takeOut();
-    expect(toJson(compose)).toBe(builtInJson);
+    provider.editShortcut(composeShortcut, { name: "Write", url: "x", iconUrl: "y", color: 1, iconColor: 2 });
+    removeShortcut();
+    expect(toJson(composeShortcut)).toBe(builtInJson);
   }
   stop();
-  expect(seen).toEqual(["Compose Message", "Write", "Compose Message", "Write", "Compose Message"]);
+  expect(observedNicknames).toEqual(["Compose Message", "Write", "Compose Message", "Write", "Compose Message"]);
   expect(provider.activeShortcuts).toEqual([]);
   expect(provider.allShortcuts).not.toContain(customShortcut);
   await vi.waitFor(async () => expect(await getStoredNames()).toEqual([]));
 });
 
 test("skips only those stored shortcuts that are unreadable or no longer exist", async () => {
-  const gym = (fields: object) => writeJson({ originalName: "Gym", name: "G", isCustom: false, ...fields });
+  const createGymJson = (fields: object) => writeJson({ originalName: "Gym", name: "G", isCustom: false, ...fields });
   const provider = await loadProvider(
     "not JSON",
     "[]",
     writeJson({ originalName: "Gym" }),
-    gym({ color: "Color(0xff112233)", iconColor: 0xff000000 }),
-    gym({ url: 5 }),
+    createGymJson({ color: "Color(0xff112233)", iconColor: 0xff000000 }),
+    createGymJson({ url: 5 }),
     writeJson({ originalName: "Closed long ago", isCustom: false }),
     toJson(createShortcut("Mine")),
-    gym({}),
+    createGymJson({}),
   );
   expect(getNames(provider.activeShortcuts)).toEqual(["G", "Mine"]);
   const [first, mine] = provider.activeShortcuts;
@@ -101,14 +107,14 @@ test("skips only those stored shortcuts that are unreadable or no longer exist",
 
 test("moves addresses to the current website, except for those that the player changed", async () => {
   // The address of another website, such as a local game.
-  const old = "http://old.example";
-  const stock = (originalName: string, url: string) =>
-    writeJson({ originalName, name: originalName, isCustom: false, url, originalUrl: `${old}/shipped.php` });
+  const oldSite = "http://old.example";
+  const createStockShortcutJson = (originalName: string, url: string) =>
+    writeJson({ originalName, name: originalName, isCustom: false, url, originalUrl: `${oldSite}/shipped.php` });
   register("UserController", new UserController());
   const provider = await loadProvider(
-    stock("Gym", `${old}/shipped.php`),
-    stock("City", `${old}/changed.php`),
-    stock("Forums: Zendra Kuvo", `${old}/shipped.php`),
+    createStockShortcutJson("Gym", `${oldSite}/shipped.php`),
+    createStockShortcutJson("City", `${oldSite}/changed.php`),
+    createStockShortcutJson("Forums: Zendra Kuvo", `${oldSite}/shipped.php`),
     toJson(createShortcut("Typed long ago", "forum.example/new")),
   );
   expect(provider.activeShortcuts.map(provider.getAddress)).toEqual([
@@ -120,7 +126,7 @@ test("moves addresses to the current website, except for those that the player c
 });
 
 test("keeps a shortcut that is added while the stored ones are loading", async () => {
-  await platform.settings.put(key, [toJson(createShortcut("Old"))]);
+  await platform.settings.put(storageKey, [toJson(createShortcut("Old"))]);
   const provider = new ShortcutsProvider();
   provider.activateShortcut(createShortcut("New"));
   await vi.waitFor(async () => expect(await getStoredNames()).toEqual(["Old", "New"]));
@@ -153,8 +159,9 @@ test("fills the player's ids into the addresses of shortcuts that need them", as
   const user = register("UserController", new UserController());
   user.playerId = 12;
   user.factionId = 34;
-  const path = (name: string) => provider.getAddress(findBuiltIn(provider, name)).replace(platform.config.gameSite, "");
-  expect(path("Personal Stats")).toBe("/personalstats.php?ID=12&stats=useractivity&from=1%20month");
-  expect(path("Forums: My faction")).toBe("/forums.php?p=forums&f=999&b=1&a=34");
+  const getPath = (name: string) =>
+    provider.getAddress(findBuiltIn(provider, name)).replace(platform.config.gameSite, "");
+  expect(getPath("Personal Stats")).toBe("/personalstats.php?ID=12&stats=useractivity&from=1%20month");
+  expect(getPath("Forums: My faction")).toBe("/forums.php?p=forums&f=999&b=1&a=34");
   expect(provider.getAddress(createShortcut("Mine", "https://a/##F##"))).toBe("https://a/##F##");
 });

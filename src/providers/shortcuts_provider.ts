@@ -11,7 +11,7 @@ import { readEntries } from "../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
-const black = 0xff000000;
+const blackColor = 0xff000000;
 
 /** Holds the app's built-in shortcuts and the player's active shortcuts, the latter in the player's order. */
 export class ShortcutsProvider {
@@ -24,17 +24,20 @@ export class ShortcutsProvider {
   private _loading: Promise<void>;
   private _isLoaded = false;
   /** The active shortcuts as they were last stored. Prevents writes that change nothing. */
-  private _lastStoredList = "";
+  private _lastStoredShortcuts = "";
 
   constructor() {
-    makeAutoObservable<this, "_builtInShortcuts" | "_activeShortcuts" | "_loading" | "_isLoaded" | "_lastStoredList">(
+    makeAutoObservable<
+      this,
+      "_builtInShortcuts" | "_activeShortcuts" | "_loading" | "_isLoaded" | "_lastStoredShortcuts"
+    >(
       this,
       {
         _builtInShortcuts: observableRef,
         _activeShortcuts: observableRef,
         _loading: false,
         _isLoaded: false,
-        _lastStoredList: false,
+        _lastStoredShortcuts: false,
       },
       { autoBind: true },
     );
@@ -52,10 +55,10 @@ export class ShortcutsProvider {
 
   activateShortcut(shortcut: Shortcut) {
     if (this._activeShortcuts.includes(shortcut)) return;
-    const entry = makeShortcutObservable(shortcut);
-    entry.active = true;
-    this._activeShortcuts = [...this._activeShortcuts, entry];
-    this._saveListAfterChanges();
+    const activeShortcut = makeShortcutObservable(shortcut);
+    activeShortcut.active = true;
+    this._activeShortcuts = [...this._activeShortcuts, activeShortcut];
+    this._saveChangedShortcuts();
   }
 
   /**
@@ -65,25 +68,25 @@ export class ShortcutsProvider {
   deactivateShortcut(shortcut: Shortcut) {
     resetShortcut(shortcut);
     this._activeShortcuts = this._activeShortcuts.filter((one) => one !== shortcut);
-    this._saveListAfterChanges();
+    this._saveChangedShortcuts();
   }
 
   /** Moves an active shortcut. `newIndex` is its position in the list without the shortcut itself. */
   reorderShortcut(shortcut: Shortcut, oldIndex: number, newIndex: number) {
     this._activeShortcuts = this._activeShortcuts.toSpliced(oldIndex, 1).toSpliced(newIndex, 0, shortcut);
-    this._saveListAfterChanges();
+    this._saveChangedShortcuts();
   }
 
-  editShortcut(shortcut: Shortcut, look: ShortcutLook) {
+  editShortcut(shortcut: Shortcut, appearance: ShortcutLook) {
     if (!this._activeShortcuts.includes(shortcut)) throw new Error(`The shortcut ${shortcut.name} is not active`);
-    Object.assign(shortcut, look, { nickname: look.name });
-    this._saveListAfterChanges();
+    Object.assign(shortcut, appearance, { nickname: appearance.name });
+    this._saveChangedShortcuts();
   }
 
   wipeAllShortcuts() {
     this._activeShortcuts.forEach(resetShortcut);
     this._activeShortcuts = [];
-    this._saveListAfterChanges();
+    this._saveChangedShortcuts();
   }
 
   changeShortcutTile(style: string) {
@@ -108,15 +111,15 @@ export class ShortcutsProvider {
     shortcuts: readonly string[];
   }) {
     const { overwriteShortcuts, shortcutMenu, shortcutTile, shortcuts } = backup;
-    const readable = await readEntries("shortcuts_backup_unreadable", shortcuts, parseStoredShortcut);
-    if (readable.length === 0 && shortcuts.length > 0) throw new Error("None of the shortcuts can be read");
-    // A running load stores its list at the end, which would overwrite the restored shortcuts.
+    const readableShortcuts = await readEntries("shortcuts_backup_unreadable", shortcuts, parseStoredShortcut);
+    if (readableShortcuts.length === 0 && shortcuts.length > 0) throw new Error("None of the shortcuts can be read");
+    // Waits for a running load, which stores its list at the end and would overwrite the restored shortcuts.
     await this._loading;
     if (!overwriteShortcuts) {
       this.changeShortcutMenu(shortcutMenu ?? this.shortcutMenu);
       this.changeShortcutTile(shortcutTile ?? this.shortcutTile);
-      readable.forEach(this._addFromBackup);
-      // These values are already being stored. Storing them again lets the caller know whether that succeeds.
+      readableShortcuts.forEach(this._addShortcutFromBackup);
+      // Stores the values a second time, which lets the caller know whether that succeeds.
       await Promise.all([
         prefs.setShortcutMenu(this.shortcutMenu),
         prefs.setShortcutTile(this.shortcutTile),
@@ -139,7 +142,7 @@ export class ShortcutsProvider {
     return this._activeShortcuts.map((shortcut) => writeJson(Shortcut.toJson(shortcut)));
   }
 
-  private _addFromBackup(stored: Shortcut) {
+  private _addShortcutFromBackup(stored: Shortcut) {
     if (!stored.isCustom) {
       this._builtInShortcuts.filter((one) => one.originalName === stored.originalName).forEach(this.activateShortcut);
     } else if (!this._activeShortcuts.some(({ name, url }) => name === stored.name && url === stored.url)) {
@@ -152,28 +155,29 @@ export class ShortcutsProvider {
     const tile = await prefs.getShortcutTile();
     const menu = await prefs.getShortcutMenu();
     const texts = await prefs.getActiveShortcutsList();
-    this._lastStoredList = texts.join("\n");
-    const all = configureStockShortcuts();
-    const active = new Set(
-      (await readEntries("shortcuts_unreadable", texts, (text) => restoreShortcut(text, all))).flat(),
+    this._lastStoredShortcuts = texts.join("\n");
+    const builtInShortcuts = configureStockShortcuts();
+    const activeShortcuts = new Set(
+      (await readEntries("shortcuts_unreadable", texts, (text) => restoreShortcut(text, builtInShortcuts))).flat(),
     );
     runInAction(() => {
       this.shortcutTile = tile;
       this.shortcutMenu = menu;
-      this._builtInShortcuts = all;
-      // Shortcuts that were added during the load come last.
-      this._activeShortcuts = [...active, ...this._activeShortcuts];
+      this._builtInShortcuts = builtInShortcuts;
+      // Puts shortcuts that were added during the load at the end.
+      this._activeShortcuts = [...activeShortcuts, ...this._activeShortcuts];
       this._isLoaded = true;
-      this._saveListAfterChanges();
+      this._saveChangedShortcuts();
     });
   }
 
-  private _saveListAfterChanges() {
-    // Saving during a load would delete stored shortcuts that haven't been read yet. The load itself saves at its end.
+  private _saveChangedShortcuts() {
+    // Doesn't save during a load, which would delete stored shortcuts that haven't been read yet. The load itself saves
+    // at its end.
     if (!this._isLoaded) return;
     const texts = this._shortcutsAsJson;
-    if (texts.join("\n") === this._lastStoredList) return;
-    this._lastStoredList = texts.join("\n");
+    if (texts.join("\n") === this._lastStoredShortcuts) return;
+    this._lastStoredShortcuts = texts.join("\n");
     unawaited(prefs.setActiveShortcutsList(texts), "shortcuts");
   }
 }
@@ -193,10 +197,10 @@ const resetShortcut = action((shortcut: Shortcut) => {
 });
 
 function configureStockShortcuts(): Shortcut[] {
-  const { support_thread: thread } = platform().config.services;
+  const { support_thread: supportThreadUrl } = platform().config.services;
   return stockShortcuts.flatMap(([color, rows]) =>
     rows.map(([name, nickname, path, icon]) => {
-      const url = (name === appThreadName && thread) || gameUrl(path);
+      const url = (name === appThreadName && supportThreadUrl) || gameUrl(path);
       const builtInValues = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };
       return makeShortcutObservable({
         ...Shortcut.empty(),
@@ -218,8 +222,8 @@ function configureStockShortcuts(): Shortcut[] {
 function parseStoredShortcut(text: string): Shortcut {
   const stored = Shortcut.fromJson(readJsonObject(text));
   if (stored.isCustom === null) throw new Error("A stored shortcut doesn't say whether the player made it");
-  // Older versions stored addresses as they were typed. Both addresses are completed, as a difference between them
-  // counts as a change by the player.
+  // Completes both addresses, as older versions stored them as they were typed. A difference between the two counts as
+  // a change by the player.
   const [url, originalUrl] = [stored.url, stored.originalUrl].map((address) => completeTypedAddress(address) ?? "");
   return { ...stored, url: url!, originalUrl: originalUrl! };
 }
@@ -230,15 +234,16 @@ function parseStoredShortcut(text: string): Shortcut {
  */
 function restoreShortcut(text: string, all: readonly Shortcut[]): Shortcut[] {
   const stored = parseStoredShortcut(text);
-  // Older versions stored "no colour" as black.
-  if (stored.iconColor === black) stored.iconColor = null;
+  // Converts black, which older versions stored for "no colour".
+  if (stored.iconColor === blackColor) stored.iconColor = null;
   if (stored.isCustom) return [makeShortcutObservable({ ...stored, active: true })];
   const builtInShortcuts = all.filter(({ originalName }) => originalName === stored.originalName);
   for (const shortcut of builtInShortcuts) {
     shortcut.active = true;
     shortcut.name = stored.name || shortcut.name;
     shortcut.nickname = stored.nickname || shortcut.nickname;
-    // An address that the player didn't change follows the built-in one, which may have moved to another website.
+    // Keeps only an address that the player changed. Otherwise the built-in address is used, which may have moved to
+    // another website.
     if (stored.url && stored.url !== stored.originalUrl) shortcut.url = stored.url;
     shortcut.iconUrl = stored.iconUrl || shortcut.iconUrl;
     shortcut.color = stored.color;

@@ -21,9 +21,9 @@ interface SortCriteria<P> {
 /** Criteria for lists that can be sorted by the end of a hospital stay. */
 interface HospitalCriteria<P> extends SortCriteria<P> {
   /** Whether the player is free to attack. Hospital sort orders list these players separately. */
-  isOkay(player: P): boolean;
-  okayAtTop: boolean;
-  okayOrder: string;
+  isPlayerOkay(player: P): boolean;
+  showsOkayPlayersFirst: boolean;
+  okayPlayersSort: string;
 }
 
 interface SortRank {
@@ -44,22 +44,22 @@ export const isHospitalSort = (sort: string) => sort === "hospitalAsc" || sort =
  * Returns the sort order for players who are free to attack. Their hospital times are all 0, so a hospital sort order
  * is replaced by their names.
  */
-export const getSortAmongOkay = <T extends string>(chosen: T) => (isHospitalSort(chosen) ? "nameAsc" : chosen);
+export const getSortForOkayPlayers = <T extends string>(chosen: T) => (isHospitalSort(chosen) ? "nameAsc" : chosen);
 
-const compare = (one: SortValue, other: SortValue) => (one < other ? -1 : one > other ? 1 : 0);
+const compareSortValues = (one: SortValue, other: SortValue) => (one < other ? -1 : one > other ? 1 : 0);
 
 const compareRanks = (one: SortRank, other: SortRank) =>
   one.block - other.block ||
   one.group - other.group ||
-  one.direction * compare(one.value, other.value) ||
-  compare(one.name, other.name);
+  one.direction * compareSortValues(one.value, other.value) ||
+  compareSortValues(one.name, other.name);
 
-function createRanking<P>(
+function createRankFunction<P>(
   sort: string,
-  { criterionBySort: by, name }: SortCriteria<P>,
+  { criterionBySort, name }: SortCriteria<P>,
   block = 0,
 ): (player: P) => SortRank {
-  const { value, group } = by[sort.replace(/(Asc|Desc?)$/, "")]!;
+  const { value, group } = criterionBySort[sort.replace(/(Asc|Desc?)$/, "")]!;
   const direction = sort.endsWith("Asc") ? 1 : -1;
   return (player) => ({
     block,
@@ -70,12 +70,12 @@ function createRanking<P>(
   });
 }
 
-function createHospitalRanking<P>(sort: string, criteria: HospitalCriteria<P>): (player: P) => SortRank {
-  const { okayAtTop, okayOrder, isOkay } = criteria;
-  const byTime = createRanking(sort, criteria, 1);
-  if (sort === "hospitalDes" && !okayAtTop) return byTime;
-  const amongOkay = createRanking(getSortAmongOkay(okayOrder), criteria, okayAtTop ? 0 : 2);
-  return (player) => (isOkay(player) ? amongOkay : byTime)(player);
+function createHospitalRankFunction<P>(sort: string, criteria: HospitalCriteria<P>): (player: P) => SortRank {
+  const { showsOkayPlayersFirst: okayAtTop, okayPlayersSort: okayOrder, isPlayerOkay: isOkay } = criteria;
+  const rankByHospitalTime = createRankFunction(sort, criteria, 1);
+  if (sort === "hospitalDes" && !okayAtTop) return rankByHospitalTime;
+  const rankOkayPlayer = createRankFunction(getSortForOkayPlayers(okayOrder), criteria, okayAtTop ? 0 : 2);
+  return (player) => (isOkay(player) ? rankOkayPlayer : rankByHospitalTime)(player);
 }
 
 /** Returns the players in this sort order. Players with equal values are sorted by name. */
@@ -85,9 +85,9 @@ export function sortPlayers<P>(
   criteria: SortCriteria<P> | HospitalCriteria<P>,
 ): P[] {
   const rank =
-    "isOkay" in criteria && isHospitalSort(sort)
-      ? createHospitalRanking(sort, criteria)
-      : createRanking(sort, criteria);
+    "isPlayerOkay" in criteria && isHospitalSort(sort)
+      ? createHospitalRankFunction(sort, criteria)
+      : createRankFunction(sort, criteria);
   return players
     .map((player) => ({ player, rank: rank(player) }))
     .sort((one, other) => compareRanks(one.rank, other.rank))

@@ -16,7 +16,7 @@ const UpdateOffer = record({
   isActive: withDefault(anyAsText, "true"),
 });
 
-function readUpdateOffer(json: string): { version: number; details: string } | null {
+function parseUpdateOffer(json: string): { version: number; details: string } | null {
   if (json.trim() === "") return null;
   try {
     const { latestVersionCode: version, details, isActive } = UpdateOffer.fromJson(readJsonObject(json));
@@ -36,32 +36,32 @@ export async function enqueueStartUpDialogs() {
   DialogQueue.startCollectingDialogs();
   if (runFlags.appUpdatedThisRun || unreadChangelog.get()) {
     unreadChangelog.set(true);
-    const show = async () => {
+    const showChangelog = async () => {
       await navigation.openDialog("ChangelogDialog", {});
       unreadChangelog.set(null);
     };
-    DialogQueue.enqueue(show, "Changelog", 100);
+    DialogQueue.enqueue(showChangelog, "Changelog", 100);
   }
 }
 
 /** App version whose update offer is queued or on screen; 0: none. */
-let offeredVersion = 0;
+let offeredAppVersion = 0;
 
 /**
  * Queues the update offer from remote configuration, unless the player has already closed the offer for that version.
  */
 export async function enqueueUpdateOffer() {
   const settings = the("SettingsProvider");
-  const offer = readUpdateOffer(settings.kuvoUpdateDetailsRC);
+  const offer = parseUpdateOffer(settings.kuvoUpdateDetailsRC);
   if (!offer || settings.disableUpdateDialog) return;
   if (offer.version <= Number(platform().config.buildNumber)) return;
-  if (offer.version <= (await prefs.getKuvoUpdateDialogVersion()) || offer.version === offeredVersion) return;
-  offeredVersion = offer.version;
-  const show = async () => {
+  if (offer.version <= (await prefs.getKuvoUpdateDialogVersion()) || offer.version === offeredAppVersion) return;
+  offeredAppVersion = offer.version;
+  const showUpdateOffer = async () => {
     await the("Navigation").openDialog("UpdateDialog", { details: offer.details });
     await prefs.setKuvoUpdateDialogVersion(offer.version);
   };
-  DialogQueue.enqueue(show, "Kuvo Update", 90);
+  DialogQueue.enqueue(showUpdateOffer, "Kuvo Update", 90);
 }
 
 /** Queues the server's announcement, unless the player has already closed it. */
@@ -71,9 +71,9 @@ export async function enqueueAnnouncement() {
   if (typeof version !== "number" || version <= (await prefs.getAppStatsAnnouncementDialogVersion())) return;
   const text = await cloud.readRealtime("announcement/text");
   if (typeof text !== "string" || text === "") return;
-  const show = async () => {
+  const showAnnouncement = async () => {
     await the("Navigation").openDialog("AnnouncementDialog", { text });
     await getPlainAccessors("kuvo_appAnnouncementDialogVersion").write(version);
   };
-  DialogQueue.enqueue(show, "Announcement", 50);
+  DialogQueue.enqueue(showAnnouncement, "Announcement", 50);
 }

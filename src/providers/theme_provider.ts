@@ -8,7 +8,7 @@ export type AppTheme = "light" | "dark" | "extraDark";
 export const isAppTheme = (text: string): text is AppTheme =>
   text === "light" || text === "dark" || text === "extraDark";
 
-const roleColors = {
+const themeColors = {
   canvasColor: [0xfffafafa, 0xff212121, 0xff000000, 0xff000000],
   secondBackgroundColor: [0xffeeeeee, 0xff424242, 0xff0c0c0c, 0xff000000],
   mainTextColor: [0xff000000, 0xfffafafa, 0xfffafafa, 0xffffffff],
@@ -28,7 +28,7 @@ export class ThemeProvider {
   private _useMaterial3 = true;
   private _accesibilityNoTextColors = false;
   /** False until the stored theme has been loaded. */
-  isLoaded = false;
+  isThemeLoaded = false;
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
@@ -36,28 +36,28 @@ export class ThemeProvider {
   }
 
   get canvasColor() {
-    return this._getRoleColor("canvasColor");
+    return this._getThemeColor("canvasColor");
   }
   get secondBackgroundColor() {
-    return this._getRoleColor("secondBackgroundColor");
+    return this._getThemeColor("secondBackgroundColor");
   }
   get mainTextColor() {
-    return this._getRoleColor("mainTextColor");
+    return this._getThemeColor("mainTextColor");
   }
   get buttonTextColor() {
-    return this._getRoleColor("buttonTextColor");
+    return this._getThemeColor("buttonTextColor");
   }
   get selectedColor() {
-    return this._getRoleColor("selectedColor");
+    return this._getThemeColor("selectedColor");
   }
   get cardColor() {
-    return this._getRoleColor("cardColor");
+    return this._getThemeColor("cardColor");
   }
   get cardTintColor() {
-    return this._getRoleColor("cardTintColor");
+    return this._getThemeColor("cardTintColor");
   }
   get statusBarColor() {
-    return this._getRoleColor("statusBarColor");
+    return this._getThemeColor("statusBarColor");
   }
 
   get useMaterial3() {
@@ -82,10 +82,10 @@ export class ThemeProvider {
     unawaited(prefs.setAccesibilityNoTextColors(this._accesibilityNoTextColors), "accesibilityNoTextColors");
   }
 
-  private _getRoleColor(role: keyof typeof roleColors): number {
-    if (!this.isLoaded) return 0;
-    const column = { light: 0, dark: 1, extraDark: this._accesibilityNoTextColors ? 3 : 2 }[this.currentTheme];
-    return roleColors[role][column]!;
+  private _getThemeColor(role: keyof typeof themeColors): number {
+    if (!this.isThemeLoaded) return 0;
+    const colorIndex = { light: 0, dark: 1, extraDark: this._accesibilityNoTextColors ? 3 : 2 }[this.currentTheme];
+    return themeColors[role][colorIndex]!;
   }
 
   private async _load() {
@@ -97,7 +97,7 @@ export class ThemeProvider {
       if (isAppTheme(stored)) this.currentTheme = stored;
       this._useMaterial3 = material3;
       this._accesibilityNoTextColors = hasNoTextColors;
-      this.isLoaded = true;
+      this.isThemeLoaded = true;
     });
   }
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { addFeatures } from "../config/features.ts";
 import { register } from "../config/registry.ts";
 import {
@@ -15,7 +15,7 @@ import { ValueStream } from "../utils/value_stream.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { UserController } from "./user_controller.ts";
 
-const key = "SecretKey1234567";
+const apiKey = "SecretKey1234567";
 
 let platform: TestPlatform;
 let user: UserController;
@@ -28,7 +28,7 @@ const hooks = {
 };
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   respond = () => "<p>down";
   Object.defineProperty(platform, "http", {
     value: {
@@ -45,9 +45,11 @@ afterEach(async () => {
   await platform.end();
 });
 
-const createProfile = (more: object) =>
+const createProfile = (profileFields: object) =>
   OwnProfileBasic.fromJson(
-    readJsonObject(JSON.stringify({ userApiKey: key, userApiKeyValid: true, player_id: 7, name: "Otter", ...more })),
+    readJsonObject(
+      JSON.stringify({ userApiKey: apiKey, userApiKeyValid: true, player_id: 7, name: "Otter", ...profileFields }),
+    ),
   );
 
 test("loads the stored player and refreshes the profile from the game", async () => {
@@ -55,9 +57,9 @@ test("loads the stored player and refreshes the profile from the game", async ()
   respond = () => '{"player_id":7,"name":"Grown Otter","level":4}';
   await user.loadPreferences();
   await user.profileRefreshed;
-  expect(user).toMatchObject({ apiKey: key, playerId: 7, playerName: "Grown Otter", isApiKeyValid: true });
+  expect(user).toMatchObject({ apiKey, playerId: 7, playerName: "Grown Otter", isApiKeyValid: true });
   const stored = ownProfileBasicFromJson(await prefs.getOwnDetails());
-  expect(stored).toMatchObject({ userApiKey: key, userApiKeyValid: true, level: 4 });
+  expect(stored).toMatchObject({ userApiKey: apiKey, userApiKeyValid: true, level: 4 });
 });
 
 test.each([
@@ -91,7 +93,7 @@ test("repeats the sign-out after a key's removal if the host restarts meanwhile"
   const state = new ValueStream<ConnectionState>("lost");
   standIn("HostConnection", { state });
   hooks.onKeyRemoved.mockReturnValueOnce(new Promise(() => undefined));
-  void user.removeKey();
+  void user.removeApiKey();
   expect(hooks.onKeyRemoved).toHaveBeenCalledTimes(1);
   state.set("restarted");
   expect(hooks.onKeyRemoved).toHaveBeenCalledTimes(2);
@@ -137,9 +139,9 @@ test("uses a service's own key only while that key is enabled", async () => {
   await prefs.setAlternativeFFScouterKey("unused");
   await user.loadPreferences();
   user.setUserDetails(createProfile({}));
-  expect([user.alternativeOvikKey, user.alternativeFFScouterKey]).toEqual(["ovik", key]);
+  expect([user.alternativeOvikKey, user.alternativeFFScouterKey]).toEqual(["ovik", apiKey]);
   user.alternativeOvikKeyEnabled = false;
-  expect(user.alternativeOvikKey).toBe(key);
+  expect(user.alternativeOvikKey).toBe(apiKey);
 });
 
 test("keeps a service's key for its player and deletes it for another, even if the page closes in between", async () => {
@@ -147,7 +149,7 @@ test("keeps a service's key for its player and deletes it for another, even if t
   await prefs.setAlternativeOvikKey("own ovik key");
   await user.loadPreferences();
   user.setUserDetails(createProfile({}));
-  await user.removeKey();
+  await user.removeApiKey();
   expect(hooks.onKeyRemoved).toHaveBeenCalledOnce();
   user.setUserDetails(createProfile({}));
   expect([user.alternativeOvikKey, hooks.onAnotherPlayer.mock.calls]).toEqual(["own ovik key", []]);

@@ -15,8 +15,8 @@ import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
 import { ApiError } from "./api/api_error.ts";
 
-type AlternativeKey = "alternativeOvikKey" | "alternativeZendraStatsKey" | "alternativeFFScouterKey";
-const emptyKeys = { alternativeOvikKey: "", alternativeZendraStatsKey: "", alternativeFFScouterKey: "" };
+type AlternativeKeyName = "alternativeOvikKey" | "alternativeZendraStatsKey" | "alternativeFFScouterKey";
+const emptyAlternativeKeys = { alternativeOvikKey: "", alternativeZendraStatsKey: "", alternativeFFScouterKey: "" };
 
 /** The signed-in player: the API key for all requests, the basic profile, and the keys for other services. */
 export class UserController {
@@ -29,7 +29,7 @@ export class UserController {
   alternativeZendraStatsKeyEnabled = false;
   alternativeFFScouterKeyEnabled = false;
   /** The keys that the player entered for other services. A service with an empty key gets the game's API key. */
-  enteredKeys: Record<AlternativeKey, string> = emptyKeys;
+  enteredAlternativeKeys: Record<AlternativeKeyName, string> = emptyAlternativeKeys;
   /**
    * Resolves once the profile has been refreshed from the game after start-up. The first screen doesn't wait for this.
    */
@@ -48,7 +48,7 @@ export class UserController {
       this,
       {
         basic: observableRef,
-        enteredKeys: observableRef,
+        enteredAlternativeKeys: observableRef,
         profileRefreshed: false,
         previousPlayerSignedOut: false,
         profileSaved: false,
@@ -69,33 +69,35 @@ export class UserController {
     this._factionId = id;
     const storedFactionId = this.basic?.faction?.factionId ?? id;
     if (storedFactionId !== id) this._updateStoredProfile({ faction: { ...Faction.empty(), factionId: id } });
-    unawaited(reportIdChange("Faction", id), "faction change");
+    unawaited(reportGroupIdChange("Faction", id), "faction change");
   }
   get companyId() {
     return this._companyId;
   }
   set companyId(id: number) {
     this._companyId = id;
-    const known = this.basic?.job?.companyId ?? id;
-    if (known !== id) this._updateStoredProfile({ job: { ...Job.empty(), companyId: id } });
-    unawaited(reportIdChange("Company", id), "company change");
+    const storedCompanyId = this.basic?.job?.companyId ?? id;
+    if (storedCompanyId !== id) this._updateStoredProfile({ job: { ...Job.empty(), companyId: id } });
+    unawaited(reportGroupIdChange("Company", id), "company change");
   }
 
   /** The key for this service: the entered key if that is enabled and not empty, otherwise the game's API key. */
   get alternativeOvikKey() {
-    return (this.alternativeOvikKeyEnabled && this.enteredKeys.alternativeOvikKey) || this.apiKey;
+    return (this.alternativeOvikKeyEnabled && this.enteredAlternativeKeys.alternativeOvikKey) || this.apiKey;
   }
   set alternativeOvikKey(key: string) {
     this._setEnteredKeys({ alternativeOvikKey: key });
   }
   get alternativeZendraStatsKey() {
-    return (this.alternativeZendraStatsKeyEnabled && this.enteredKeys.alternativeZendraStatsKey) || this.apiKey;
+    return (
+      (this.alternativeZendraStatsKeyEnabled && this.enteredAlternativeKeys.alternativeZendraStatsKey) || this.apiKey
+    );
   }
   set alternativeZendraStatsKey(key: string) {
     this._setEnteredKeys({ alternativeZendraStatsKey: key });
   }
   get alternativeFFScouterKey() {
-    return (this.alternativeFFScouterKeyEnabled && this.enteredKeys.alternativeFFScouterKey) || this.apiKey;
+    return (this.alternativeFFScouterKeyEnabled && this.enteredAlternativeKeys.alternativeFFScouterKey) || this.apiKey;
   }
   set alternativeFFScouterKey(key: string) {
     this._setEnteredKeys({ alternativeFFScouterKey: key });
@@ -106,21 +108,21 @@ export class UserController {
    */
   async loadPreferences() {
     this._setProfile(await loadStoredProfile());
-    const switches = {
+    const enabledFlags = {
       alternativeOvikKeyEnabled: await prefs.getAlternativeOvikKeyEnabled(),
       alternativeZendraStatsKeyEnabled: await prefs.getAlternativeZendraStatsKeyEnabled(),
       alternativeFFScouterKeyEnabled: await prefs.getAlternativeFFScouterKeyEnabled(),
     };
-    const keys = {
+    const alternativeKeys = {
       alternativeOvikKey: await prefs.getAlternativeOvikKey(),
       alternativeZendraStatsKey: await prefs.getAlternativeZendraStatsKey(),
       alternativeFFScouterKey: await prefs.getAlternativeFFScouterKey(),
     };
-    const lastPlayer = await prefs.getAlternativeKeysPlayer();
+    const lastPlayerId = await prefs.getAlternativeKeysPlayer();
     runInAction(() => {
-      Object.assign(this, switches);
-      this._lastPlayerId = lastPlayer;
-      this._setEnteredKeys(keys);
+      Object.assign(this, enabledFlags);
+      this._lastPlayerId = lastPlayerId;
+      this._setEnteredKeys(alternativeKeys);
       this._handleNewPlayer();
     });
     if (this.basic?.userApiKeyValid) this.profileRefreshed = this._refreshProfile();
@@ -129,18 +131,18 @@ export class UserController {
 
   /** Signs a player in. `basic` already contains the API key and whether it is valid. */
   setUserDetails(basic: OwnProfileBasic) {
-    this._save(ownProfileBasicToJson(basic));
+    this._saveProfile(ownProfileBasicToJson(basic));
     this._changePlayer(basic);
   }
 
   /** Signs the player out but keeps their data: the game has rejected their API key, and they may enter a new one. */
   removeUser() {
-    this._save("");
+    this._saveProfile("");
     this._changePlayer(OwnProfileBasic.empty());
   }
 
   /** Signs the player out because they deleted their API key. Also stops everything that other servers do for them. */
-  removeKey(): Promise<void> {
+  removeApiKey(): Promise<void> {
     this.removeUser();
     this._signOutEverywhere();
     return this.previousPlayerSignedOut;
@@ -150,8 +152,8 @@ export class UserController {
     const previousSignOut = this.previousPlayerSignedOut;
     const signOut = async () => {
       let repeatedSignOut: Promise<void> | undefined;
-      // If the host restarts during the sign-out, the request is lost. All features then repeat the sign-out at once,
-      // as the page may close soon.
+      // Repeats the sign-out of all features at once if the host restarts meanwhile, as the request is then lost and
+      // the page may close soon.
       const stopListening = find("HostConnection")?.state.listen((state) => {
         if (state === "restarted") repeatedSignOut = notifyFeatures("onKeyRemoved");
       });
@@ -180,26 +182,27 @@ export class UserController {
    * the previous player's return.
    */
   private _handleNewPlayer() {
-    const { playerId, _lastPlayerId: last } = this;
-    if (playerId === 0 || playerId === last) return;
+    const { playerId, _lastPlayerId: previousPlayerId } = this;
+    if (playerId === 0 || playerId === previousPlayerId) return;
     this._lastPlayerId = playerId;
-    if (last === 0) {
+    if (previousPlayerId === 0) {
       unawaited(prefs.setAlternativeKeysPlayer(playerId), "last player");
       return;
     }
     this._signOutEverywhere();
-    this.enteredKeys = emptyKeys;
+    this.enteredAlternativeKeys = emptyAlternativeKeys;
     const deletions = [
       this.previousPlayerSignedOut,
       ...Object.keys(playerSettings).map((key) => PrefsDatabase.remove(key)),
       notifyFeatures("onAnotherPlayer", playerId),
     ];
-    // Stored last: if the page closes before the previous player's data is deleted, the next start deletes it again.
+    // Stores the new player last: if the page closes before the previous player's data is deleted, the next start
+    // deletes it again.
     const storeNewPlayer = async () => {
       await Promise.all(deletions);
       if (playerId === this._lastPlayerId) await prefs.setAlternativeKeysPlayer(playerId);
     };
-    // The cloud sign-in waits until the new player is stored. Otherwise the next start could repeat the deletion and
+    // Delays the cloud sign-in until the new player is stored. Otherwise the next start could repeat the deletion and
     // remove this player's cloud data.
     this.previousPlayerSignedOut = storeNewPlayer().catch((error) =>
       log(`What was another player's: ${errorText(error)}`),
@@ -209,13 +212,13 @@ export class UserController {
   /** Updates the stored profile, so that the next start has the new data even if the game is unavailable. */
   private _updateStoredProfile(changes: Partial<OwnProfileBasic>) {
     this.basic = { ...this.basic!, ...changes };
-    this._save(ownProfileBasicToJson(this.basic));
+    this._saveProfile(ownProfileBasicToJson(this.basic));
   }
 
   private async _refreshProfile() {
     const userApiKey = this.apiKey;
     const fetchedProfile = await ApiCallsV1.getOwnProfileBasic();
-    // The player may have changed or deleted their API key during the request.
+    // Ignores the profile if the player has changed or deleted their API key during the request.
     if (fetchedProfile instanceof ApiError || userApiKey !== this.apiKey) return;
     this.setUserDetails({ ...fetchedProfile, userApiKey, userApiKeyValid: true });
   }
@@ -230,18 +233,18 @@ export class UserController {
     if (basic.job?.companyId != null) this.companyId = basic.job.companyId;
   }
 
-  private _setEnteredKeys(keys: Partial<Record<AlternativeKey, string>>) {
+  private _setEnteredKeys(keys: Partial<Record<AlternativeKeyName, string>>) {
     const trimmed = Object.entries(keys).map(([name, key]) => [name, trimSecretKey(key)]);
-    this.enteredKeys = { ...this.enteredKeys, ...Object.fromEntries(trimmed) };
+    this.enteredAlternativeKeys = { ...this.enteredAlternativeKeys, ...Object.fromEntries(trimmed) };
   }
 
-  private _save(details: string) {
+  private _saveProfile(details: string) {
     this.profileSaved = prefs.setOwnDetails(details);
     unawaited(this.profileSaved, "own details");
   }
 }
 
-const lastKnownIds = {
+const lastKnownIdStorage = {
   Faction: { last: prefs.getLastKnownFaction, keep: prefs.setLastKnownFaction },
   Company: { last: prefs.getLastKnownCompany, keep: prefs.setLastKnownCompany },
 } as const;
@@ -250,13 +253,13 @@ const lastKnownIds = {
  * Reports a changed faction or company to all features. Every profile refresh sets the ids, so unchanged ones are
  * ignored.
  */
-async function reportIdChange(what: keyof typeof lastKnownIds, id: number) {
-  const { last, keep } = lastKnownIds[what];
-  const known = await last();
-  if (known === id) return;
-  log(`${what} changed from ${known} to ${id}!!`);
-  unawaited(keep(id), `last known ${what}`);
-  await notifyFeatures(`onAnother${what}`, id);
+async function reportGroupIdChange(groupKind: keyof typeof lastKnownIdStorage, id: number) {
+  const { last, keep } = lastKnownIdStorage[groupKind];
+  const lastKnownId = await last();
+  if (lastKnownId === id) return;
+  log(`${groupKind} changed from ${lastKnownId} to ${id}!!`);
+  unawaited(keep(id), `last known ${groupKind}`);
+  await notifyFeatures(`onAnother${groupKind}`, id);
 }
 
 function trimSecretKey(key: string): string {

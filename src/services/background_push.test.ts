@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./background_push.ts";
 import { prefs } from "./prefs.ts";
 
 let testDevice: TestPlatform;
 beforeEach(async () => {
-  testDevice = await testPlatform();
+  testDevice = await createTestPlatform();
 });
 afterEach(() => testDevice.end());
 

@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { testPlatform } from "../../host/testing.ts";
+import { createTestPlatform } from "../../host/testing.ts";
 import { recordToasts } from "../utils/testing.ts";
 import { copyText } from "./copy_text.ts";
 
 test("shows an error instead of the success message when the browser refuses to copy", async () => {
-  const platform = await testPlatform();
+  const platform = await createTestPlatform();
   onTestFinished(() => platform.end());
   const toasts = recordToasts((toast) => toast);
   const copySpy = vi.spyOn(platform.clientDevice, "copyText").mockRejectedValueOnce(new Error("refused"));

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { clock } from "../utils/clock.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { AlarmKitServiceIos, assessExactAlarmsPermissionsAndroid, setAlarmPermissionsDialog } from "./exact_alarms.ts";
@@ -7,7 +7,7 @@ import { prefs } from "./prefs.ts";
 
 let testDevice: TestPlatform;
 beforeEach(async () => {
-  testDevice = await testPlatform();
+  testDevice = await createTestPlatform();
 });
 afterEach(async () => {
   setAlarmPermissionsDialog(undefined);

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { getGamePage } from "./game_page.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
 });
 afterEach(() => platform.end());
 

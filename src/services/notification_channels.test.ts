@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import {
   configureNotificationChannels,
   getNotificationChannelsModifiers,
@@ -9,7 +9,7 @@ import { prefs } from "./prefs.ts";
 
 let testDevice: TestPlatform;
 beforeEach(async () => {
-  testDevice = await testPlatform();
+  testDevice = await createTestPlatform();
 });
 afterEach(() => testDevice.end());
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { WarSettings } from "../models/chaining/war_settings.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
@@ -13,7 +13,7 @@ let platform: TestPlatform;
 let loggedTexts: string[];
 let stopLog: () => void;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   loggedTexts = [];
   stopLog = onLog(({ text }) => loggedTexts.push(text));
 });

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { showNotificationBoth } from "./push_notifications.ts";
 
 let testDevice: TestPlatform;
 beforeEach(async () => {
-  testDevice = await testPlatform();
+  testDevice = await createTestPlatform();
 });
 afterEach(() => testDevice.end());
 

@@ -14,9 +14,9 @@ const savedToasts = createTabValue<ToastRequest[]>("kuvo_unreadToasts");
 /** Reloads the client, and returns the user to the same page afterwards. */
 export function reloadClient() {
   const shell = find("DrawerPageState");
-  if (shell?.isLoaded) {
+  if (shell?.isAppLoaded) {
     const isBrowserOpen = find("WebViewProvider")?.browserShowInForeground ?? false;
-    lastLocation.set({ section: shell.section, isInBrowser: isBrowserOpen });
+    lastLocation.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
   }
   // Code that waits for the host fails only during the reload, and may then show another toast.
   addEventListener("pagehide", saveUnreadToasts, { once: true });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { logErrorToCrashlytics } from "../platform/crash_reports.ts";
 import { PlatformError } from "../platform/platform_error.ts";
 import { keepOutOfLogs, onLog } from "../utils/log.ts";
@@ -13,7 +13,7 @@ let logLines: string[];
 let stopLogging: () => void;
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   logLines = [];
   stopLogging = onLog(({ text }) => logLines.push(text));
 });

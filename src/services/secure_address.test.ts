@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { completeTypedAddress, getAddressError, secureAddress } from "./secure_address.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
 });
 afterAll(() => platform.end());
 

@@ -21,7 +21,7 @@ const profile = { ...OwnProfileBasic.empty(), playerId: 7, name: "Otter", userAp
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await testApp({ game: cloud.game });
+  device = await testApp({ localGame: cloud.game });
   shownToasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(profile);
   await device.cloud.signInAnonymously();
@@ -84,7 +84,7 @@ test("reports a missing push address, but not a host that doesn't respond", asyn
 
 test("sends a new push address to the cloud when the player opens the alerts", async () => {
   const token = vi.spyOn(device.push, "token").mockRejectedValue(new PlatformError("network", "down"));
-  await the("DrawerPageState").reportUseToCloud();
+  await the("DrawerPageState").reportUsageToCloud();
   const readStoredDocument = async () => device.cloud.readDocument("players", await the("FirestoreHelper").getUserId());
   expect(await readStoredDocument()).toMatchObject({ token: "error", active: true });
   token.mockRestore();

@@ -29,7 +29,7 @@ import { observer } from "mobx-react-lite";
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { alertSwitches } from "../../providers/cloud/firestore_helper.ts";
+import { switchMethodByAlert } from "../../providers/cloud/firestore_helper.ts";
 import { requestNotificationPermission, switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -235,7 +235,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
 });
 
 interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
-  field: keyof typeof alertSwitches;
+  field: keyof typeof switchMethodByAlert;
   /** Whether the player must choose something below the switch before any alert is sent. */
   isIncomplete?: boolean;
   /** Further settings, shown while the alert is on. */
@@ -246,7 +246,7 @@ const CloudAlertRow = observer(({ field, isIncomplete, children, ...row }: Cloud
   const alerts = the("FirestoreHelper");
   const isAlertOn = () => alerts.user?.[field] === true;
   // Returns false if the alert still lacks a required choice. `switchAlert` then doesn't confirm that the alert is set.
-  const setAlertOn = async (on: boolean) => (await alerts[alertSwitches[field]](on)) && !isIncomplete;
+  const setAlertOn = async (on: boolean) => (await alerts[switchMethodByAlert[field]](on)) && !isIncomplete;
   const toggleAlert = (on: boolean) =>
     unawaited(switchAlert({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
   return (

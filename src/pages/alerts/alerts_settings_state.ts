@@ -34,9 +34,9 @@ export class AlertsSettingsState {
   async onShown() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const accessCheck = this.factionAccess === "granted" ? undefined : this.checkAccess();
-    await Promise.all([the("FirestoreHelper").refresh(), accessCheck, this._checkPushAddress()]);
+    await Promise.all([the("FirestoreHelper").refreshUser(), accessCheck, this._checkPushAddress()]);
     // Sends the player's profile and push address again if the cloud lacks them. Without them, no alert arrives.
-    unawaited(() => find("DrawerPageState")?.reportUseToCloud(), "cloud profile");
+    unawaited(() => find("DrawerPageState")?.reportUsageToCloud(), "cloud profile");
     await this._shareNewAccess();
   }
 

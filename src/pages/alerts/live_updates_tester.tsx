@@ -4,7 +4,7 @@ import { useState } from "react";
 import type { LiveUpdate, LiveUpdateKind } from "../../platform/live_updates.ts";
 import { platform } from "../../platform/platform.ts";
 import { createRacingUpdate as raceUpdate } from "../../providers/live_updates/racing_update.ts";
-import { type Direction, createTravelUpdate as tripUpdate } from "../../providers/live_updates/travel_update.ts";
+import { type TripDirection, createTravelUpdate as tripUpdate } from "../../providers/live_updates/travel_update.ts";
 import type { RacingLivePhase } from "../../services/racing_texts.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -13,7 +13,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
 
-const directions: readonly (readonly [Direction, string])[] = [
+const directions: readonly (readonly [TripDirection, string])[] = [
   ["outbound", "Traveling abroad"],
   ["returnToZendra", "Returning to Zendra"],
   ["repatriation", "Repatriating from hospital"],
@@ -71,7 +71,7 @@ export function LiveUpdatesTester() {
 
 function TravelTester() {
   const [place, setPlace] = useState("Mexico");
-  const [direction, setDirection] = useState<Direction>("outbound");
+  const [direction, setDirection] = useState<TripDirection>("outbound");
   const [trip, setTrip] = useState(1);
   const [hasArrived, setHasArrived] = useState(false);
   const [, description, seconds] = travelScenarios[trip]!;

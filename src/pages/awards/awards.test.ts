@@ -76,7 +76,7 @@ test("keeps the site's order for an unknown sort setting", async () => {
 
 test("reports a missing configuration without asking for consent", async () => {
   await app.end();
-  app = await testApp({ config: (config) => ({ ...config, client: { ...config.client, services: {} } }) });
+  app = await testApp({ changeConfig: (config) => ({ ...config, client: { ...config.client, services: {} } }) });
   const state = new AwardsState();
   await state.onShown();
   expect(state.error).toBe("off");

@@ -3,7 +3,7 @@ import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
@@ -31,7 +31,7 @@ let stopLog: () => void;
 let chainController: ChainStatusController;
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   provide("Navigation", () => new Navigation());
   provide("SettingsProvider", () => new SettingsProvider());
   register("UserController", new UserController());
@@ -108,7 +108,7 @@ test("shows an error in a tab that fails, and keeps the other tabs usable", asyn
 });
 
 test("calls a tab's leave callback when another tab or page opens, but not when the browser covers it", async () => {
-  const drawerState = standIn("DrawerPageState", observable({ section: "chaining" }));
+  const drawerState = standIn("DrawerPageState", observable({ currentSection: "chaining" }));
   const browser = standIn("WebViewProvider", observable({ browserShowInForeground: false }));
   const onLeaveTab = vi.fn();
   const TabWithLeaveCallback = observer(() => {
@@ -128,7 +128,7 @@ test("calls a tab's leave callback when another tab or page opens, but not when 
   tap("tab", "Tab 1");
   expect(onLeaveTab).toHaveBeenCalledTimes(1);
   tap("tab", "Tab 0");
-  act(() => runInAction(() => Object.assign(drawerState, { section: "profile" })));
+  act(() => runInAction(() => Object.assign(drawerState, { currentSection: "profile" })));
   expect(onLeaveTab).toHaveBeenCalledTimes(2);
 });
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
@@ -22,7 +22,7 @@ let responses: Record<string, () => { status?: number; [member: string]: unknown
 const closePage = vi.fn();
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   requestedEndpoints = [];
   responses = { "check-key": () => ({ is_registered: true }), register: () => ({ message: "Welcome!" }) };
   const handleRequest = async ({ url }: { url: string }) => {
@@ -98,15 +98,15 @@ test.each([false, true])(
   "fetches refused data again once the key is registered (player leaves the page meanwhile: %s)",
   async (leavesPage) => {
     settings.ffScouterEnabledStatus = 1;
-    const { players } = new FFScouterFlightsController();
+    const { playerFlights: players } = new FFScouterFlightsController();
     responses["player-flights"] = () => ({ status: 401, code: 6, error: "Unknown key" });
-    expect(await players.fetch(5)).toBeNull();
+    expect(await players.fetchResponse(5)).toBeNull();
     responses["player-flights"] = () => ({ player_id: 5 });
     const page = new FFScouterInfoPageState({ isUnregistered: true, close: closePage });
     const registration = page.registerKey();
     if (leavesPage) page.dispose();
     await registration;
-    expect(await players.fetch(5)).toMatchObject({ playerId: 5 });
+    expect(await players.fetchResponse(5)).toMatchObject({ playerId: 5 });
   },
 );
 

@@ -1,7 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
-import { onKeyRegistered } from "../../providers/ffscouter/ffscouter_access.ts";
-import { errorCodes, FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { onFFScouterKeyRegistered } from "../../providers/ffscouter/ffscouter_access.ts";
+import { FFScouterComm, ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { prefs } from "../../services/prefs.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -40,7 +40,7 @@ export class FFScouterInfoPageState {
 
   constructor({ openKeySetup = false, isUnregistered = false, close }: FFScouterInfoPageProps & { close(): void }) {
     const user = the("UserController");
-    if (user.alternativeFFScouterKeyEnabled) this.key = user.enteredKeys.alternativeFFScouterKey;
+    if (user.alternativeFFScouterKeyEnabled) this.key = user.enteredAlternativeKeys.alternativeFFScouterKey;
     if (isUnregistered) {
       this.key = user.alternativeFFScouterKey.trim();
       this.keyStatus.registered = false;
@@ -58,11 +58,15 @@ export class FFScouterInfoPageState {
   }
   /** Whether the typed key is stored neither as the FFScouter key nor as the main key. */
   get isKeyUnsaved() {
-    return !this.isSameAsMainKey && this.key !== the("UserController").enteredKeys.alternativeFFScouterKey;
+    return !this.isSameAsMainKey && this.key !== the("UserController").enteredAlternativeKeys.alternativeFFScouterKey;
   }
   /** What kind of FFScouter key is stored, regardless of the text field. */
   get alternativeKeyKind(): "none" | "dedicated" | "same as the main key" {
-    const { alternativeFFScouterKeyEnabled: isEnabled, enteredKeys, apiKey } = the("UserController");
+    const {
+      alternativeFFScouterKeyEnabled: isEnabled,
+      enteredAlternativeKeys: enteredKeys,
+      apiKey,
+    } = the("UserController");
     if (!isEnabled || enteredKeys.alternativeFFScouterKey === "") return "none";
     return enteredKeys.alternativeFFScouterKey === apiKey.trim() ? "same as the main key" : "dedicated";
   }
@@ -98,11 +102,11 @@ export class FFScouterInfoPageState {
     const result = await FFScouterComm.registerKey(key);
     if (keyStatus !== this.keyStatus) {
       // The key is registered with FFScouter even if the player has edited the field or left the page meanwhile.
-      if (result.success) onKeyRegistered();
+      if (result.success) onFFScouterKeyRegistered();
       return;
     }
     this._updateKeyStatus({ registering: false });
-    if (result.success || result.errorCode === errorCodes.alreadyRegistered) {
+    if (result.success || result.errorCode === ffScouterErrorCodes.alreadyRegistered) {
       this._updateKeyStatus({ registered: true, registeredNow: result.success });
     } else {
       this._updateKeyStatus({ registerError: registrationErrorTexts[result.errorCode ?? 0] ?? result.errorMessage });
@@ -157,7 +161,7 @@ export class FFScouterInfoPageState {
    * key.
    */
   private _saveRegisteredKey(key: string) {
-    onKeyRegistered();
+    onFFScouterKeyRegistered();
     if (this.isSameAsMainKey) return;
     this._saveAlternativeKey(key);
     showKeyToast("FFScouter key saved. Zendra Kuvo will use it instead of your main key.", "green");
@@ -174,6 +178,6 @@ export class FFScouterInfoPageState {
 }
 
 const registrationErrorTexts: Record<number, string> = {
-  [errorCodes.tooManyAttempts]: "Too many attempts. Please wait and try again.",
-  [errorCodes.keyNotRegistered]: "Key is invalid. Please check and try again.",
+  [ffScouterErrorCodes.tooManyAttempts]: "Too many attempts. Please wait and try again.",
+  [ffScouterErrorCodes.keyNotRegistered]: "Key is invalid. Please check and try again.",
 };

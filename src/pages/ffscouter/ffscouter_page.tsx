@@ -12,7 +12,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { errorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -133,7 +133,7 @@ const SearchResults = observer(({ state }: Props) => {
     return (
       <>
         <ErrorMessage icon={mdiAlertCircleOutline} title={error.message}>
-          {error.code === errorCodes.keyNotRegistered && (
+          {error.code === ffScouterErrorCodes.keyNotRegistered && (
             <>
               <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
               <Button

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -22,7 +22,7 @@ const signInAs = (playerId: number) =>
   user.setUserDetails({ ...user.basic!, playerId, userApiKey: `SecretKey${playerId}` } as never);
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   response = {
     body: { targets: [1, 2, 3, 4, 5].map((id) => ({ player_id: id, name: `Otter ${id}`, fair_fight: 2 })) },
   };

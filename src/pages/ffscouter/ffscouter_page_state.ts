@@ -6,7 +6,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
-import { errorCodes, FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { FFScouterComm, ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { PacedRefresh, type RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
@@ -184,7 +184,7 @@ export class FFScouterPageState {
   }
   async openInfoPage(props: FFScouterInfoPageProps = {}) {
     await the("Navigation").open("FFScouterInfoPage", props);
-    if (this.error?.code !== errorCodes.keyNotRegistered) return;
+    if (this.error?.code !== ffScouterErrorCodes.keyNotRegistered) return;
     runInAction(() => {
       this.error = null;
     });

@@ -15,7 +15,7 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
     clock.reset();
     await app.end();
   });
-  standIn("ItemCatalogue", { get: async () => new Map() });
+  standIn("ItemCatalogue", { getItems: async () => new Map() });
   standIn("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
   let stocks = {};
   let requestCount = 0;
@@ -52,8 +52,8 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
 
   const choices = the("ForeignStockChoices");
   act(() => {
-    choices.showCountry("MEXICO", false);
-    choices.showKind("Drugs", false);
+    choices.setCountryShown("MEXICO", false);
+    choices.setKindShown("Drugs", false);
     choices.hideStock({ id: 5, name: "Tea", countryCode: "jap" } as ReportedStock);
   });
   // "Show all" brings back hidden kinds of items, not hidden countries.
@@ -69,7 +69,7 @@ test("explains a missing configuration instead of asking the player to try again
     cleanup();
     await app.end();
   });
-  standIn("ItemCatalogue", { get: async () => new Map() });
+  standIn("ItemCatalogue", { getItems: async () => new Map() });
   standIn("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
   app.cloud.readRealtime = async () => null;
   app.config.services = {};

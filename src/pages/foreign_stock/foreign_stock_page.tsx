@@ -14,7 +14,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { stockSorts } from "../../models/travel/foreign_stock_sort.ts";
-import { hasStockSites, providerNames } from "../../providers/foreign_stocks/stock_sources.ts";
+import { hasStockSites, stockProviderNames } from "../../providers/foreign_stocks/stock_sources.ts";
 import { analytics } from "../../services/analytics.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
 import { formatCount } from "../../utils/numbers.ts";
@@ -85,7 +85,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   useEffect(() => {
     analytics.screen("foreign_stock");
     unawaited(state.load, "foreign stocks");
-    unawaited(the("FirestoreHelper").refresh, "restock alerts");
+    unawaited(the("FirestoreHelper").refreshUser, "restock alerts");
     unawaited(the("DepartureReminders").reminders.loadReminders, "boarding calls");
     return state.dispose;
   }, [state]);
@@ -107,7 +107,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
             actions={stockSorts.map(([sort, label]) => ({
               label,
               isChosen: sort === choices.sort,
-              run: () => choices.sortBy(sort),
+              run: () => choices.setSortOrder(sort),
             }))}
           />
           <IconButton
@@ -188,10 +188,10 @@ const DataSourceLine = observer(({ state: { data, load, isLoading } }: Props) =>
           type="button"
           className="k-tap"
           onClick={() =>
-            showToast({ text: `Data provided by ${providerNames[source]}`, color: toastColors.blue, seconds: 4 })
+            showToast({ text: `Data provided by ${stockProviderNames[source]}`, color: toastColors.blue, seconds: 4 })
           }
         >
-          PROVIDER <b>{providerNames[source]}</b>
+          PROVIDER <b>{stockProviderNames[source]}</b>
         </button>
       )}
     </div>
@@ -255,8 +255,15 @@ const StockList = observer(({ state, scroller, onFlagTap }: StockListProps) => {
 });
 
 const FilterSummary = observer(({ state: { destination } }: Props) => {
-  const { countriesText, kindsText, hiddenCountries, hiddenKinds, hiddenStocks, hiddenItemIds, showAllKinds } =
-    the("ForeignStockChoices");
+  const {
+    shownCountriesText: countriesText,
+    shownKindsText: kindsText,
+    hiddenCountries,
+    hiddenKinds,
+    hiddenStocks,
+    hiddenItemIds,
+    showAllKinds,
+  } = the("ForeignStockChoices");
   const hiddenCountTexts = [
     hiddenStocks.length > 0 && formatCount(hiddenStocks.length, "hidden stock"),
     hiddenItemIds.length > 0 && formatCount(hiddenItemIds.length, "blacklisted item"),

@@ -33,7 +33,7 @@ beforeEach(async () => {
   ]);
   catalogueRequestCount = 0;
   standIn("ItemCatalogue", {
-    async get() {
+    async getItems() {
       catalogueRequestCount++;
       return catalogue;
     },
@@ -75,10 +75,10 @@ test("updates prices, order and filters as soon as a setting changes", async () 
   expect(page.visibleStocks[0]!.profitPerHour).toBe(7500);
   const orders = { country: "jap-5 mex-5 mex-8", name: "mex-8 mex-5 jap-5", quantity: "mex-5 jap-5 mex-8" } as const;
   for (const [sort, order] of Object.entries(orders)) {
-    choices.sortBy(sort as keyof typeof orders);
+    choices.setSortOrder(sort as keyof typeof orders);
     expect(getVisibleKeys(page)).toBe(order);
   }
-  choices.showKind("Plushies", false);
+  choices.setKindShown("Plushies", false);
   expect(getVisibleKeys(page)).toBe("mex-5 jap-5");
 });
 
@@ -109,7 +109,7 @@ test.each([
 });
 
 test("shows a hidden country's stocks while the player flies there", async () => {
-  the("ForeignStockChoices").showCountry("JAPAN", false);
+  the("ForeignStockChoices").setCountryShown("JAPAN", false);
   const page = await open({ own: createUserStatus(flying) });
   expect(getVisibleKeys(page)).toBe("jap-5");
   page.dismissDestination();
@@ -164,7 +164,7 @@ test("loads the stock history of an open card, except for names that aren't vali
 test("loads the stock history once the cloud knows a new user", async () => {
   app.cloud.readDocument = () => Promise.reject(new PlatformError("refused", "PERMISSION_DENIED"));
   standIn("AuthRecovery", {
-    async userReady() {
+    async waitForCloudUser() {
       app.cloud.readDocument = async () => ({ restockElapsed: [60], lastEmpty: 5 });
     },
   });

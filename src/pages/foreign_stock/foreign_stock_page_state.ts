@@ -7,7 +7,7 @@ import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { readAsUser } from "../../providers/cloud/read_as_user.ts";
 import "../../providers/foreign_stocks/stock_choices.ts";
-import { fetchStocks, type StockData } from "../../providers/foreign_stocks/stock_sources.ts";
+import { type ForeignStockData, fetchStocks } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/player_location.ts";
 import { type Flight, findEarliestTrip } from "../../services/travel/flights.ts";
@@ -47,7 +47,7 @@ const compareTexts = (one: string, other: string) => (one < other ? -1 : Number(
 
 /** State of the foreign stock page: loaded stocks, filters, open cards and travel advice. */
 export class ForeignStockPageState {
-  data: StockData | null = null;
+  data: ForeignStockData | null = null;
   items: ItemsById | null = null;
   /**
    * The source that failed in the last load: the stock sites or the game. Null after a successful load. Data from an
@@ -119,7 +119,7 @@ export class ForeignStockPageState {
     await settings.whenLoaded;
     const [data, items, isUserStatusKnown] = await Promise.all([
       fetchStocks(settings.foreignStocksDataProvider, this._leaveController.signal, this.hasFailed),
-      this._fetchWithRetry(() => the("ItemCatalogue").get()),
+      this._fetchWithRetry(() => the("ItemCatalogue").getItems()),
       this._fetchWithRetry(() => this._fetchUserStatus()),
       the("ForeignStockChoices").whenLoaded,
     ]);
@@ -243,7 +243,9 @@ export class ForeignStockPageState {
   get visibleStocks(): readonly PricedStock[] {
     const choices = the("ForeignStockChoices");
     const destination = this.destination?.country;
-    return this.stocks.filter((stock) => choices.isShown(stock, destination)).sort(this._comparators[choices.sort]);
+    return this.stocks
+      .filter((stock) => choices.isStockShown(stock, destination))
+      .sort(this._comparators[choices.sort]);
   }
 
   private get _comparators(): Record<StockSortType, Comparator> {

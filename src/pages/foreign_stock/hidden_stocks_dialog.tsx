@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
 import { CountryHelper, countries } from "../../models/travel/country_name.ts";
-import { getShortName } from "../../providers/foreign_stocks/stock_choices.ts";
+import { getShortCountryName } from "../../providers/foreign_stocks/stock_choices.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -34,7 +34,7 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
       {country && (
         <span className="fs-from">
           <Flag country={country} width={24} />
-          <small>{getShortName(CountryHelper.fromName(country))}</small>
+          <small>{getShortCountryName(CountryHelper.fromName(country))}</small>
         </span>
       )}
     </li>

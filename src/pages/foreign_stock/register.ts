@@ -1,9 +1,9 @@
 import type { Feature } from "../../config/features.ts";
-import type { StockChoices } from "../../providers/foreign_stocks/stock_choices.ts";
+import type { ForeignStockChoices } from "../../providers/foreign_stocks/stock_choices.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
-    ForeignStockChoices: StockChoices;
+    ForeignStockChoices: ForeignStockChoices;
   }
 }
 

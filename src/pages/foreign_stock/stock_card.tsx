@@ -9,8 +9,8 @@ import {
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
-import { getShortName } from "../../providers/foreign_stocks/stock_choices.ts";
-import { providerNames, type StockData } from "../../providers/foreign_stocks/stock_sources.ts";
+import { getShortCountryName } from "../../providers/foreign_stocks/stock_choices.ts";
+import { type ForeignStockData, stockProviderNames } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { Flight } from "../../services/travel/flights.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { clock } from "../../utils/clock.ts";
@@ -143,10 +143,10 @@ function formatDataAge(ms: number): string[] {
   const halfHours = ms / halfHourMs;
   return [formatAge(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
 }
-function showDataAgeToast(age: string, source: StockData["source"]) {
+function showDataAgeToast(age: string, source: ForeignStockData["source"]) {
   const ago = formatAgo(age);
   if (source !== "cloud") {
-    showToast({ text: `${providerNames[source]} data recorded ${ago}`, color: toastColors.blue });
+    showToast({ text: `${stockProviderNames[source]} data recorded ${ago}`, color: toastColors.blue });
     return;
   }
   const text = `Main providers cannot be reached!
@@ -173,7 +173,7 @@ function FlagButton({ stock: { country, countryFullName }, onTap }: FlagProps) {
       {...longPressHandlers}
     >
       <Flag country={countryFullName} width={36} />
-      <small>{getShortName(country)}</small>
+      <small>{getShortCountryName(country)}</small>
     </button>
   );
 }

@@ -11,7 +11,7 @@ import {
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { countries } from "../../models/travel/country_name.ts";
-import { getShortName, type StockKind, stockKinds } from "../../providers/foreign_stocks/stock_choices.ts";
+import { getShortCountryName, type StockKind, stockKinds } from "../../providers/foreign_stocks/stock_choices.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
@@ -49,13 +49,16 @@ export const StockFilters = observer(() => {
           <FilterToggle
             key={country}
             isOn={!hiddenCountries.includes(country)}
-            onChange={(isShown) => choices.showCountry(country, isShown)}
+            onChange={(isShown) => choices.setCountryShown(country, isShown)}
           >
             <Flag country={countryNames.get(country)!} width={26} />
-            {getShortName(country)}
+            {getShortCountryName(country)}
           </FilterToggle>
         ))}
-        <FilterToggle isOn={hiddenCountries.length === 0} onChange={(isShown) => choices.showCountry(null, isShown)}>
+        <FilterToggle
+          isOn={hiddenCountries.length === 0}
+          onChange={(isShown) => choices.setCountryShown(null, isShown)}
+        >
           <Icon path={mdiSelectAll} />
           ALL
         </FilterToggle>
@@ -66,7 +69,7 @@ export const StockFilters = observer(() => {
           <FilterToggle
             key={kind}
             isOn={!hiddenKinds.includes(kind)}
-            onChange={(isShown) => choices.showKind(kind, isShown)}
+            onChange={(isShown) => choices.setKindShown(kind, isShown)}
           >
             <Icon path={kindIcons[kind]} />
             {kind}

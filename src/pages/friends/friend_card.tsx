@@ -37,7 +37,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
   const refreshResult = list.pacedRefresh.getStatus(playerId);
   const removeAction = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
   const refresh = async () => {
-    if (!(await list.update(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
+    if (!(await list.updatePlayer(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
     <SwipeCard name={name} startActions={[removeAction]}>

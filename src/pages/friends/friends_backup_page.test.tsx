@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { FriendModel } from "../../models/friends/friend_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { writeBackup } from "../../providers/kept_players/players_backup.ts";
+import { writePlayerBackup } from "../../providers/kept_players/players_backup.ts";
 import { testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import FriendsBackupPage from "./friends_backup_page.tsx";
@@ -28,7 +28,7 @@ test.each([
   });
   render(<FriendsBackupPage />);
   const field = screen.getByLabelText<HTMLTextAreaElement>("Exported data");
-  const value = writeBackup(
+  const value = writePlayerBackup(
     "friend_backup",
     ids.map((id) => ({ id, notes: "", notesColor: "" })),
   );

@@ -31,7 +31,7 @@ const FriendsPage = observer(() => {
     close();
     // Cancels a running faction import, which would fill the list again. It may have been started before a page reload.
     cancelFriendsImport();
-    await list.wipe();
+    await list.wipeList();
     showToast({ text: "Friends list wiped", color: toastColors.orange });
   };
   return (

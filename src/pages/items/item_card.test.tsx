@@ -44,7 +44,7 @@ const getDetailsText = () => document.querySelector(".k-opening-body")?.textCont
 
 async function showItem(values: Partial<Item> = {}) {
   const item = { ...Item.empty(), name: "Cup", description: "A cup.", tradeable: true, ...values };
-  standIn("ItemCatalogue", { get: async () => new Map([["7", item]]), lastError: null });
+  standIn("ItemCatalogue", { getItems: async () => new Map([["7", item]]), lastRequestError: null });
   render(<ItemsPage />);
   await screen.findByRole("article", { name: "Cup" });
 }

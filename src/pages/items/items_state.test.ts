@@ -20,7 +20,7 @@ let catalogueResponse: ItemsById | ApiError;
 beforeEach(async () => {
   app = await testApp();
   catalogueResponse = items;
-  standIn("ItemCatalogue", { get: async () => catalogueResponse, lastError: null });
+  standIn("ItemCatalogue", { getItems: async () => catalogueResponse, lastRequestError: null });
 });
 afterEach(() => app.end());
 
@@ -84,11 +84,11 @@ test("searches names and ids, ignoring case and the trailing space that phone ke
 
 test("shows why loading failed, and can load again", async () => {
   catalogueResponse = new ApiError({ errorId: 2 });
-  standIn("ItemCatalogue", { get: async () => catalogueResponse, lastError: catalogueResponse });
+  standIn("ItemCatalogue", { getItems: async () => catalogueResponse, lastRequestError: catalogueResponse });
   const page = await openPage();
   expect([page.isLoaded, page.error?.zendraErrorDetails]).toEqual([false, "incorrect Key"]);
   catalogueResponse = items;
-  standIn("ItemCatalogue", { get: async () => catalogueResponse, lastError: null });
+  standIn("ItemCatalogue", { getItems: async () => catalogueResponse, lastRequestError: null });
   await page.load();
   expect([page.isLoaded, page.error]).toEqual([true, null]);
 });

@@ -85,10 +85,10 @@ export class ItemsState {
     this._settingsPromise ??= this._loadSettings();
     await this._settingsPromise;
     const catalogue = the("ItemCatalogue");
-    const items = await catalogue.get();
+    const items = await catalogue.getItems();
     runInAction(() => {
       if (!(items instanceof ApiError)) this._items = items;
-      this.error = catalogue.lastError;
+      this.error = catalogue.lastRequestError;
     });
   }
 

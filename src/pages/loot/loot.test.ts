@@ -84,7 +84,7 @@ test("loads once the cloud knows a new user", async () => {
   const userReady = async () => {
     app.cloud.readRealtime = async (path) => databaseValues[path] ?? null;
   };
-  standIn("AuthRecovery", { userReady });
+  standIn("AuthRecovery", { waitForCloudUser: userReady });
   await state.load();
   expect(state).toMatchObject({ isLoaded: true, loadError: null });
 });

@@ -17,7 +17,7 @@ beforeEach(async () => {
   app = await testApp();
   clock.stopAt(1_700_000_000_000);
   the("UserController").apiKey = "key";
-  the("DrawerPageState").section = "profile";
+  the("DrawerPageState").currentSection = "profile";
 });
 afterEach(async () => {
   cleanup();

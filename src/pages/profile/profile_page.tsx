@@ -97,7 +97,7 @@ const Dashboard = observer(() => {
 
 /** Starts and stops the dashboard's refreshes: it requests data from the game only while it is visible. */
 function usePageLifecycle(page: ProfilePageState) {
-  const isInFront = the("DrawerPageState").section === "profile";
+  const isInFront = the("DrawerPageState").currentSection === "profile";
   const wasInFront = useRef(true);
   const { hasValidData } = page;
 

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { action, observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register, the } from "../../config/registry.ts";
@@ -59,7 +59,7 @@ function registerStatusController() {
 beforeEach(async () => {
   stateFolder = mkdtempSync(join(tmpdir(), "kuvo-dashboard-"));
   localGame = await startSandbox({ stateFolder });
-  platform = await testPlatform({ game: localGame });
+  platform = await createTestPlatform({ localGame });
   startAt = Math.floor(Date.now() / 1000) * 1000;
   clock.stopAt(startAt);
   requestedUrls = [];

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -13,7 +13,7 @@ let createResponse: () => { status: number; text: string };
 const validHistory = JSON.stringify({ status: true, message: "", data: [{ strength: 5, timestamp: 1 }] });
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   requestedUrls = [];
   const mockRequest = async ({ url }: { url: string }) => {
     requestedUrls.push(url);

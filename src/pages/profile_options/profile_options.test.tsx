@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, the } from "../../config/registry.ts";
 import { Datum, StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
@@ -20,7 +20,7 @@ let platform: TestPlatform;
 let stopLog: () => void;
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   provide("Navigation", () => new Navigation());
   provide("SettingsProvider", () => new SettingsProvider());
 });

@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test } from "vitest";
-import { testPlatform } from "../../../host/testing.ts";
+import { createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { QuickItemsProvider } from "../../providers/quick_items/quick_items_provider.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
 test("keeps added items in the list until the page is reopened, and restores removed items at their old position", async () => {
-  const platform = await testPlatform();
+  const platform = await createTestPlatform();
   onTestFinished(() => platform.end());
   const list = register("QuickItemsProvider", new QuickItemsProvider("own"));
   await list.whenLoaded;

@@ -54,7 +54,7 @@ export class QuickItemsOptionsState {
   async loadItems() {
     if (this.owner === "own") return;
     this.loadError = null;
-    const itemsResponse = await the("ItemCatalogue").get();
+    const itemsResponse = await the("ItemCatalogue").getItems();
     runInAction(() => {
       if (itemsResponse instanceof ApiError) this.loadError = itemsResponse.zendraErrorDetails;
       else this._loadedItems = listAvailableQuickItems(this.owner, itemsResponse);

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
@@ -18,7 +18,7 @@ let platform: TestPlatform;
 let stopLog: () => void;
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(now * 1000);
   register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());

@@ -65,7 +65,7 @@ const ServiceKeySection = observer(({ service }: { service: (typeof keyServices)
   const userController = the("UserController");
   const { title, enabled, key, maxLength, saveEnabled, saveKey } = service;
   const on = userController[enabled];
-  const [text, setText] = useState(() => userController.enteredKeys[key]);
+  const [text, setText] = useState(() => userController.enteredAlternativeKeys[key]);
   const toggleAlternativeKey = (value: boolean) => {
     runInAction(() => {
       userController[enabled] = value;

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { type DrawerSection, drawerSections } from "../../models/drawer_section.ts";
-import { alwaysVisibleSections, isSectionVisible, orderSections } from "../../providers/drawer_page_state.ts";
+import { alwaysVisibleSections, getOrderedSections, isSectionVisible } from "../../providers/drawer_page_state.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -25,7 +25,7 @@ function toggleDrawerSection(section: DrawerSection) {
     settings.drawerSectionHidden = isVisible ? [...hiddenSections, section] : hiddenSections;
     // Saves the order too: with neither an order nor hidden entries stored, the next start would treat the player as
     // new.
-    settings.drawerSectionOrder = orderSections(settings.drawerSectionOrder);
+    settings.drawerSectionOrder = getOrderedSections(settings.drawerSectionOrder);
   }
 }
 
@@ -43,7 +43,7 @@ function resetDrawerSections() {
 const DrawerSectionsPage = observer(() => {
   const settings = the("SettingsProvider");
   const [isDialogOpen, setIsDialogOpen] = useState(false);
-  const allSections = orderSections(settings.drawerSectionOrder);
+  const allSections = getOrderedSections(settings.drawerSectionOrder);
   const availableSections = allSections.filter(
     (section) => section.startsWith("divider") || hasPage(`section:${section}`),
   );

@@ -157,7 +157,7 @@ const LoggedInDetails = observer(({ state }: Props) => {
 
 const RejectedLoginWarning = observer(
   () =>
-    the("NativeUserProvider").isRefused && (
+    the("NativeUserProvider").isLoginRefused && (
       <p className="k-orange">Zendra's website has refused this login: log out here, then log in again.</p>
     ),
 );

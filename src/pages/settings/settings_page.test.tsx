@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register, the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
@@ -35,7 +35,7 @@ let device: TestPlatform;
 let userController: UserController;
 let requestedApiKeys: string[];
 let createResponse: () => Promise<string>;
-const authRecovery = { signIn: vi.fn() };
+const authRecovery = { signInAfterKeyEntry: vi.fn() };
 const cloudFunctions = {
   uploadUsersProfileDetail: vi.fn(),
   uploadLastActiveTimeAndTokensToFirebase: vi.fn(),
@@ -47,7 +47,7 @@ const cloudFunctions = {
 
 beforeEach(async () => {
   vi.resetAllMocks();
-  device = await testPlatform();
+  device = await createTestPlatform();
   requestedApiKeys = [];
   createResponse = async () => profile;
   const mockRequest = async ({ url }: { url: string }) => {
@@ -122,7 +122,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   expect(requestedApiKeys).toEqual([key]);
-  expect(authRecovery.signIn).not.toHaveBeenCalled();
+  expect(authRecovery.signInAfterKeyEntry).not.toHaveBeenCalled();
 
   // Fetches the profile again when the details are opened an hour later.
   createResponse = async () => profile.replace("Ace", "Hero");
@@ -146,7 +146,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
   expect(screen.getByText(/Rank: Hero/).textContent).toContain("Status: In a hospital in Spain");
   clock.reset();
   fireEvent.click(findButton("Copy"));
-  await waitFor(() => expect(device.deviceCalls.copied).toEqual([key]));
+  await waitFor(() => expect(device.deviceCalls.copiedTexts).toEqual([key]));
   cloudFunctions.uploadLastActiveTimeAndTokensToFirebase.mockResolvedValue(true);
   fireEvent.click(findButton("Reload"));
   await waitFor(async () => expect(await prefs.getLastAppUse()).toBeGreaterThan(0));
@@ -251,10 +251,10 @@ test("signs out of all services at once; a slow step delays only the next sign-i
 
 test("doesn't send the profile to the cloud if the key is removed during the sign-in", async () => {
   const signIn = Promise.withResolvers<void>();
-  authRecovery.signIn.mockReturnValue(signIn.promise);
+  authRecovery.signInAfterKeyEntry.mockReturnValue(signIn.promise);
   fireEvent.change(await openKeySection(), { target: { value: key } });
   fireEvent.click(findButton("Load"));
-  await waitFor(() => expect(authRecovery.signIn).toHaveBeenCalledOnce());
+  await waitFor(() => expect(authRecovery.signInAfterKeyEntry).toHaveBeenCalledOnce());
   // Records the first login without waiting for the cloud.
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
   fireEvent.click(findButton("Show details"));

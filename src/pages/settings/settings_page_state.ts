@@ -156,7 +156,7 @@ export class SettingsPageState {
     this.profile = null;
     this.loadError = null;
     this.arePlayerDetailsOpen = false;
-    await the("UserController").removeKey();
+    await the("UserController").removeApiKey();
   }
 
   /**
@@ -220,9 +220,9 @@ export class SettingsPageState {
     // Renews the push registration, which removing a key cancels.
     unawaited(platform().push.token(), "push registration");
     try {
-      await the("AuthRecovery").signIn();
+      await the("AuthRecovery").signInAfterKeyEntry();
       // Skips the update if the player has removed or changed the key during the sign-in.
-      if (the("UserController").apiKey === profile.userApiKey) await find("DrawerPageState")?.reportUseToCloud();
+      if (the("UserController").apiKey === profile.userApiKey) await find("DrawerPageState")?.reportUsageToCloud();
     } catch (error) {
       log(`Settings: the cloud operations failed: ${errorText(error)}`);
     }

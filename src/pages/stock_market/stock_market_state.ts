@@ -62,7 +62,7 @@ export class StockMarketState {
 
   /** Reloads prices and alerts. Called when the player opens the page or refreshes it. */
   async loadStocksAndAlerts() {
-    await Promise.all([the("FirestoreHelper").refresh(), this.loadStocks()]);
+    await Promise.all([the("FirestoreHelper").refreshUser(), this.loadStocks()]);
   }
 
   /** Loads prices and shares. Calls during a load share its result. */

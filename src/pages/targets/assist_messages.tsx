@@ -8,7 +8,7 @@ import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 /** Switch for alerts when a faction mate asks for help with an attack. Hidden without the cloud, which sends them. */
 export const AssistMessagesSetting = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
-  useEffect(() => unawaited(firestoreHelper.refresh(), "assist messages"), [firestoreHelper]);
+  useEffect(() => unawaited(firestoreHelper.refreshUser(), "assist messages"), [firestoreHelper]);
   if (!firestoreHelper.user || firestoreHelper.loadError === "off") return null;
   const assistAlert = {
     name: "Faction assist messages",

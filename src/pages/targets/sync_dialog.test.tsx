@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -17,7 +17,7 @@ let stopLog: () => void;
 beforeEach(async () => {
   toastTexts.length = 0;
   stopLog = onLog(({ text }) => toastTexts.push(text));
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   register("UserController", new UserController());
   register("PlayerNotesController", new PlayerNotesController());
   register("TargetsProvider", new TargetsProvider());

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
@@ -27,7 +27,7 @@ let stopLog: () => void;
 beforeEach(async () => {
   toastTexts.length = 0;
   stopLog = onLog(({ text }) => toastTexts.push(text));
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(now * 1000);
   register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
@@ -138,7 +138,9 @@ test("updates the landing time when the player starts another flight", async () 
   const fetchFlight = async () => ({
     current: { ...FFScouterFlight.empty(), approxLandingTime: landingTimes.shift()! },
   });
-  standIn("FFScouterFlightsController", { players: { get: () => null, fetch: fetchFlight } });
+  standIn("FFScouterFlightsController", {
+    playerFlights: { getCachedResponse: () => null, fetchResponse: fetchFlight },
+  });
   const createFlightStatus = (description: string) => ({ status: { description, state: "Traveling", color: "blue" } });
   const { rerender } = await showTarget(0, createFlightStatus("Traveling to Mexico"));
   await screen.findByText("10m");

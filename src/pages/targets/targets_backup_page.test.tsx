@@ -1,12 +1,12 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { readBackup, writeBackup } from "../../providers/kept_players/players_backup.ts";
+import { readPlayerBackup, writePlayerBackup } from "../../providers/kept_players/players_backup.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
@@ -17,7 +17,7 @@ import TargetsBackupPage from "./targets_backup_page.tsx";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
   register("PlayerNotesController", new PlayerNotesController());
@@ -40,7 +40,7 @@ test("blocks a second import during the first, and keeps failed players in the t
   render(<TargetsBackupPage />);
   const getDataField = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
   const pasteTargets = (playerIds: number[]) => {
-    const value = writeBackup(
+    const value = writePlayerBackup(
       "target_backup",
       playerIds.map((id) => ({ id, notes: "", notesColor: "" })),
     );
@@ -74,8 +74,10 @@ test("saves an export as a file if the browser can't share", async () => {
   platform.clientDevice.shareText = async () => "unavailable";
   render(<TargetsBackupPage />);
   fireEvent.click(screen.getByText("Export"));
-  await vi.waitFor(() => expect(platform.deviceCalls.saved).toHaveLength(1));
-  expect(readBackup("target_backup", String(platform.deviceCalls.saved[0]!.content))).toMatchObject([{ id: 7 }]);
+  await vi.waitFor(() => expect(platform.deviceCalls.savedFiles).toHaveLength(1));
+  expect(readPlayerBackup("target_backup", String(platform.deviceCalls.savedFiles[0]!.content))).toMatchObject([
+    { id: 7 },
+  ]);
 });
 
 test("reports an import interrupted by a page reload, and restores its text", async () => {
@@ -85,7 +87,7 @@ test("reports an import interrupted by a page reload, and restores its text", as
   const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));
   getTarget.mockResolvedValueOnce({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
   const getDataField = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
-  const value = writeBackup(
+  const value = writePlayerBackup(
     "target_backup",
     [7, 8, 9].map((id) => ({ id, notes: "Slow", notesColor: "red" })),
   );

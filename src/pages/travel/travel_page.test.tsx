@@ -36,7 +36,7 @@ beforeEach(async () => {
   app = await testApp();
   clock.stopAt(now * 1000);
   the("UserController").apiKey = "key";
-  the("DrawerPageState").section = "travel";
+  the("DrawerPageState").currentSection = "travel";
   // Disables the browser's status counter, which sends its own requests.
   await prefs.setStatusColorWidgetEnabled(false);
   statusRequest = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockImplementation(async () => gameResponse as never);

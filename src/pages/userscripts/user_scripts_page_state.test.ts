@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { provide, the } from "../../config/registry.ts";
 import { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
@@ -12,7 +12,7 @@ let scriptsProvider: UserScriptsProvider;
 const leavePage = vi.fn();
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, settleMs: 0 }));
   scriptsProvider = the("UserScriptsProvider");
   await scriptsProvider.loadPreferencesAndScripts();

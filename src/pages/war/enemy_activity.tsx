@@ -72,20 +72,20 @@ const getStrongestMembers = ({ members }: FactionModel): MemberData[] =>
 
 /** Lists the most active among a faction's strongest members. */
 const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
-  const { players } = the("FFScouterActivityController");
+  const { playerActivity: players } = the("FFScouterActivityController");
   // Keeps the members selected at first, so that refreshing the roster doesn't trigger more requests.
   const [strongestMembers] = useState(() => getStrongestMembers(faction));
   const [isLoaded, setIsLoaded] = useState(false);
   useEffect(() => {
     let isMounted = true;
-    const activityRequests = strongestMembers.map(({ member }) => players.fetch(member.memberId));
+    const activityRequests = strongestMembers.map(({ member }) => players.fetchResponse(member.memberId));
     void Promise.allSettled(activityRequests).then(() => isMounted && setIsLoaded(true));
     return () => {
       isMounted = false;
     };
   }, [players, strongestMembers]);
   if (!isLoaded) return <Skeleton rows={1} />;
-  const getActivity = ({ member }: MemberData) => players.get(member.memberId)?.overallActivity ?? 0;
+  const getActivity = ({ member }: MemberData) => players.getCachedResponse(member.memberId)?.overallActivity ?? 0;
   const mostActiveMembers = strongestMembers
     .filter((one) => getActivity(one) > 0)
     .sort((a, b) => getActivity(b) - getActivity(a))

@@ -93,14 +93,14 @@ const ScoreRanking = memo(({ members, settings, ranges, isFiltered }: ScoreRanki
           Score: <b className="w-score">{formatScorePoints(scoresByMember.get(one)!.total)}</b>
         </span>
       </p>
-      <ScoreFactors figures={getScoreFactors(one, weightedParts, now)} score={scoresByMember.get(one)!} />
+      <ScoreFactors factors={getScoreFactors(one, weightedParts, now)} score={scoresByMember.get(one)!} />
     </article>
   ));
 });
 
 const formatScorePoints = (part: number) => (part * 100).toFixed(0);
 
-function ScoreFactors({ figures: factors, score }: { figures: readonly ScoreFactor[]; score: SmartScore }) {
+function ScoreFactors({ factors, score }: { factors: readonly ScoreFactor[]; score: SmartScore }) {
   if (factors.length === 0) return <p className="k-t12 k-quiet">No smart scores selected (sorted by name)</p>;
   return (
     <>

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
@@ -11,7 +11,7 @@ import ShareStatsDialog from "./share_stats_dialog.tsx";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
 });
 afterEach(async () => {
   cleanup();
@@ -37,6 +37,6 @@ test("waits for pending battle scores before sharing", async () => {
   await vi.waitFor(() => expect(shareButton.disabled).toBe(false));
   fireEvent.click(shareButton);
   await vi.waitFor(() =>
-    expect(platform.deviceCalls.shared).toEqual(["Ann [11] - Foes\nFFScouter battle score: ~12.5M\n\n"]),
+    expect(platform.deviceCalls.sharedItems).toEqual(["Ann [11] - Foes\nFFScouter battle score: ~12.5M\n\n"]),
   );
 });

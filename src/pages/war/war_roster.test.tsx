@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
@@ -34,7 +34,7 @@ const createMember = (name: string, level: number, state: string) => ({
 });
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(now * 1000);
   register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
@@ -157,7 +157,7 @@ test("loads battle scores on return to the roster after the player has enabled t
   for (const apiCall of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
     vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
   const ensureFresh = vi.fn(async () => 0);
-  standIn("FFScouterCacheController", { ensureFresh, get: () => undefined });
+  standIn("FFScouterCacheController", { ensureFresh, getPlayer: () => undefined });
   const page = new WarPageState();
   await page.refreshOnShow();
   expect(ensureFresh).not.toHaveBeenCalled();

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { provide, register } from "../../config/registry.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
@@ -11,7 +11,7 @@ import { WarSettingsSheet } from "./war_settings_sheet.tsx";
 let platform: TestPlatform;
 let warController: WarController;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   provide("SettingsProvider", () => new SettingsProvider());
   register("UserController", new UserController());
   const createMemberJson = (name: string, level: number, life: number) =>

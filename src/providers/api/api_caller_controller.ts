@@ -79,7 +79,8 @@ export class ApiCallerController {
     this._callTimestamps = lastCallTimes.get() ?? [];
     this._dropOldCallTimestamps(clock.now());
     this.callCountStream.set(this._callTimestamps.length);
-    // Saved only when the page closes: saving at each call would take the browser longer than the call itself.
+    // Saves the call times only when the page closes: saving at each call would take the browser longer than the call
+    // itself.
     onClientLeave(() => lastCallTimes.set(this._callTimestamps));
     this._stopQueueTimer = ticker.every(1, () => this._startNextQueuedCall());
     const loadApiSettings = async () => {
@@ -201,7 +202,8 @@ export class ApiCallerController {
     if (this._callTimestamps.length < maxCallsPerMinute) {
       const nextCall = this._callQueue.shift();
       if (nextCall) {
-        // The call was also counted when it was queued. Counting it twice keeps the app safely below the game's limit.
+        // Counts the call a second time, as it was also counted when it was queued. This keeps the app safely below the
+        // game's limit.
         this._callTimestamps.push(now);
         nextCall.launch().then(nextCall.resolve, nextCall.reject);
       }
@@ -210,7 +212,7 @@ export class ApiCallerController {
   }
 
   private _dropOldCallTimestamps(now: number) {
-    // After the clock was set back, old calls seem to lie in the future. They are dropped as well.
+    // Also drops calls that seem to lie in the future after the clock was set back.
     this._callTimestamps = this._callTimestamps.filter(
       (at) => Math.abs(getSecondsBetween(at, now)) < rateWindowSeconds,
     );

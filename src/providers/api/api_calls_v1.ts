@@ -70,7 +70,7 @@ const requirePlayerId =
   };
 
 function parseEvents(reply: JsonObject): Event[] {
-  // Without events the game sends an empty list instead of an object.
+  // Returns no events for an empty list, which the game then sends instead of an object.
   if (asList(reply.get("events"))?.length === 0) return [];
   const events = reply.object("events");
   return [...events.entries.keys()].map((id) => Event.fromJson(events.object(id)));
@@ -132,7 +132,10 @@ export const ApiCallsV1 = {
   getRankedWars: () =>
     fetchRecord({ apiSelection: "rankedWars" }, requireResponseField("rankedwars", RankedWarsModel.fromJson)),
 
-  /** For the home-screen widgets. Works without an open page, never waits in the queue, and needs an API key. */
+  /**
+   * Fetches the data for the home-screen widgets. Works without an open page, never waits in the queue, and needs an
+   * API key.
+   */
   getAppWidgetInfo: (forcedApiKey: string) =>
     fetchRecord({ apiSelection: "appWidget", limit: 0, forcedApiKey }, AppWidgetApiModel.fromJson, true),
   getAppWidgetRankedWars: (forcedApiKey: string) =>

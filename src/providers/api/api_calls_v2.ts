@@ -54,7 +54,7 @@ export const ApiCallsV2 = {
     return parseOrNull("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },
 
-  /** Null: the player isn't programming a virus. */
+  /** Returns the virus that the player is programming, or null if there is none. */
   async getUserVirus_v2(): Promise<UserVirus | ApiError | null> {
     const reply = await sendRequest((client) => client.userVirusGet());
     if (reply === null || reply instanceof ApiError) return reply ?? createUnusableResponseError();

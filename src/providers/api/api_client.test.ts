@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { find, register } from "../../config/registry.ts";
 import type { HttpReply, HttpRequest } from "../../platform/http.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -13,8 +13,8 @@ import { ApiCallsV1 } from "./api_calls_v1.ts";
 import { ApiCallsV2 } from "./api_calls_v2.ts";
 import { ApiError } from "./api_error.ts";
 
-const key = "SecretKey1234567";
-const start = Date.UTC(2026, 0, 15, 12);
+const apiKey = "SecretKey1234567";
+const startTimeMs = Date.UTC(2026, 0, 15, 12);
 
 let platform: TestPlatform;
 let controller: ApiCallerController;
@@ -25,8 +25,8 @@ let reports: string[];
 let stopLog: () => void;
 
 beforeEach(async () => {
-  platform = await testPlatform();
-  clock.stopAt(start);
+  platform = await createTestPlatform();
+  clock.stopAt(startTimeMs);
   requests = [];
   respond = () => ({ body: '{"name":"Otter"}' });
   Object.defineProperty(platform, "http", {
@@ -40,8 +40,8 @@ beforeEach(async () => {
   });
   const createReporter =
     (what: string) =>
-    async (...said: unknown[]) =>
-      void reports.push(`${what} ${JSON.stringify(said)}`);
+    async (...reportArguments: unknown[]) =>
+      void reports.push(`${what} ${JSON.stringify(reportArguments)}`);
   Object.defineProperty(platform, "telemetry", {
     value: {
       event: createReporter("event"),
@@ -52,7 +52,7 @@ beforeEach(async () => {
   stopLog = onLog(({ text }) => reports.push(`log ${text}`));
   reports = recordToasts(({ text }) => `toast ${text}`);
   runFlags.cloudServicesReady = true;
-  register("UserController", { apiKey: key } as never);
+  register("UserController", { apiKey } as never);
   controller = register("ApiCallerController", new ApiCallerController());
   // Waits until the settings have been read.
   await prefs.getDelayApiCalls();
@@ -68,32 +68,34 @@ afterEach(async () => {
   stopLog();
 });
 
-const pause = () => new Promise((done) => setImmediate(done));
+const waitForPromises = () => new Promise((done) => setImmediate(done));
 async function passSecond() {
   clock.step(1000);
   ticker.tick();
-  await pause();
+  await waitForPromises();
 }
 
 test("starts 94 of 100 calls at once if calls may be delayed, and the others one per second after a minute", async () => {
   controller.delayCalls = true;
-  const order: number[] = [];
-  const calls = Array.from({ length: 100 }, (_, n) => ApiCallsV1.getTarget(String(n)).then(() => order.push(n)));
-  await pause();
+  const finishedCallNumbers: number[] = [];
+  const calls = Array.from({ length: 100 }, (_, n) =>
+    ApiCallsV1.getTarget(String(n)).then(() => finishedCallNumbers.push(n)),
+  );
+  await waitForPromises();
   expect(requests).toHaveLength(94);
   expect(controller.callCountStream.value).toBe(94);
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 6, avgTime: 0 });
 
   for (let s = 1; s < 60; s++) await passSecond();
   expect(requests).toHaveLength(94);
-  const later: number[] = [];
+  const requestCounts: number[] = [];
   for (let s = 0; s < 7; s++) {
     await passSecond();
-    later.push(requests.length);
+    requestCounts.push(requests.length);
   }
-  expect(later).toEqual([95, 96, 97, 98, 99, 100, 100]);
+  expect(requestCounts).toEqual([95, 96, 97, 98, 99, 100, 100]);
   await Promise.all(calls);
-  expect(order.slice(94)).toEqual([94, 95, 96, 97, 98, 99]);
+  expect(finishedCallNumbers.slice(94)).toEqual([94, 95, 96, 97, 98, 99]);
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 0, avgTime: 0 });
 });
 
@@ -102,7 +104,7 @@ test("sends urgent calls before queued ones", async () => {
   for (let n = 0; n < 99; n++) void ApiCallsV1.getTarget(String(n));
   void ApiCallsV2.getOtherUserProfile_v2({ id: "7", isUrgent: true });
   void ApiCallsV1.getChainStatus();
-  await pause();
+  await waitForPromises();
   clock.step(59_000);
   for (let s = 0; s < 3; s++) await passSecond();
   expect(requests.slice(94).map(({ url }) => /selections=chain|id=7|user\/94/.exec(url)?.[0])).toEqual([
@@ -133,7 +135,7 @@ test("reports how long queued calls have waited on average, and how many calls t
 test("passes the error on if a queued call can't be started", async () => {
   controller.delayCalls = true;
   for (let n = 0; n < 94; n++) void ApiCallsV1.getTravel();
-  const waiting = expect(controller.enqueueApiCall({ apiSelection: "travel" })).rejects.toThrow("no user");
+  const rejectedCall = expect(controller.enqueueApiCall({ apiSelection: "travel" })).rejects.toThrow("no user");
   Object.defineProperty(find("UserController"), "apiKey", {
     get() {
       throw new Error("no user");
@@ -141,15 +143,15 @@ test("passes the error on if a queued call can't be started", async () => {
   });
   clock.step(60_000);
   ticker.tick();
-  await waiting;
+  await rejectedCall;
 });
 
 test("never delays calls if that is switched off, and warns of a high rate at most every 30 s", async () => {
   controller.showApiMaxCallWarning = true;
   for (let n = 0; n < 94; n++) await ApiCallsV1.getTravel();
   expect(reports.filter((line) => line.startsWith("toast"))).toEqual([]);
-  for (const wait of [0, 10_000, 20_000, 1]) {
-    clock.step(wait);
+  for (const waitMs of [0, 10_000, 20_000, 1]) {
+    clock.step(waitMs);
     await ApiCallsV1.getTravel();
   }
   expect(requests).toHaveLength(98);
@@ -163,35 +165,35 @@ test("stores its settings and loads them at the next start", async () => {
   controller.delayCalls = true;
   controller.showApiRateInDrawer = true;
   await prefs.getDelayApiCalls();
-  const next = new ApiCallerController();
-  next.onInit();
+  const restartedController = new ApiCallerController();
+  restartedController.onInit();
   await expect
-    .poll(() => next.apiSettings.value)
+    .poll(() => restartedController.apiSettings.value)
     .toEqual({
       delayCalls: true,
       showApiMaxCallWarning: false,
       showApiRateInDrawer: true,
     });
-  next.onClose();
+  restartedController.onClose();
 });
 
 test("still counts the last minute's calls after a reload", async () => {
   const stored = new Map<string, string>();
   const setItem = (name: string, text: string) => stored.set(name, text);
   vi.stubGlobal("sessionStorage", { getItem: (name: string) => stored.get(name) ?? null, setItem });
-  let leave = () => {};
-  vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (leave = run));
+  let closePage = () => {};
+  vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (closePage = run));
   onTestFinished(() => void vi.unstubAllGlobals());
   controller.onInit();
   onTestFinished(() => controller.onClose());
   for (let call = 0; call < 75; call++) await ApiCallsV1.getTravel();
-  leave();
-  const next = new ApiCallerController();
-  next.onInit();
-  expect([next.hasRoomForBulkCalls, next.callCountStream.value]).toEqual([false, 75]);
+  closePage();
+  const reloadedController = new ApiCallerController();
+  reloadedController.onInit();
+  expect([reloadedController.hasRoomForBulkCalls, reloadedController.callCountStream.value]).toEqual([false, 75]);
   clock.step(60_000);
-  expect(next.hasRoomForBulkCalls).toBe(true);
-  next.onClose();
+  expect(reloadedController.hasRoomForBulkCalls).toBe(true);
+  reloadedController.onClose();
 });
 
 test("sends the right address and headers for each request", async () => {
@@ -204,19 +206,19 @@ test("sends the right address and headers for each request", async () => {
   await ApiCallsV2.getOtherUserProfile_v2({ id: "4" });
   await ApiCallsV2.getMarketItemApi_v2({ id: 206 });
   const api = platform.config.gameApi;
-  const end = `&key=${key}&comment=Kuvo-App&limit=`;
-  const endV2 = "comment=Kuvo-App&legacy=money%2Cskills";
+  const queryEnd = `&key=${apiKey}&comment=Kuvo-App&limit=`;
+  const queryEndV2 = "comment=Kuvo-App&legacy=money%2Cskills";
   expect(requests.map(({ url }) => url.replace(`${api}/`, ""))).toEqual([
-    `faction/123?selections=${end}100`,
-    `user/?selections=events${end}100&from=1768000000`,
-    `user/?selections=profile,bars,networth,cooldowns,notifications,travel,icons,money,education,messages${end}3`,
+    `faction/123?selections=${queryEnd}100`,
+    `user/?selections=events${queryEnd}100&from=1768000000`,
+    `user/?selections=profile,bars,networth,cooldowns,notifications,travel,icons,money,education,messages${queryEnd}3`,
     "user/?selections=profile,battlestats,bars&key=other%26key&comment=Kuvo-App&limit=100",
-    `v2/user/list?cat=Targets&limit=50&offset=100&sort=ASC&${endV2}`,
-    `v2/user?selections=profile%2Cpersonalstats%2Cbazaar%2Cfaction%2Cjob%2Cicons&id=4&cat=all&${endV2}`,
-    `v2/market/206/itemmarket?${endV2}`,
+    `v2/user/list?cat=Targets&limit=50&offset=100&sort=ASC&${queryEndV2}`,
+    `v2/user?selections=profile%2Cpersonalstats%2Cbazaar%2Cfaction%2Cjob%2Cicons&id=4&cat=all&${queryEndV2}`,
+    `v2/market/206/itemmarket?${queryEndV2}`,
   ]);
   expect(requests[0]?.headers).toEqual({ "source-app": "zendra-kuvo" });
-  expect(requests[4]?.headers).toEqual({ Authorization: `ApiKey ${key}` });
+  expect(requests[4]?.headers).toEqual({ Authorization: `ApiKey ${apiKey}` });
 });
 
 test("sends no request without an API key or with an invalid id", async () => {
@@ -228,18 +230,18 @@ test("sends no request without an API key or with an invalid id", async () => {
   expect(controller.apiErrorLog.value).toEqual([]);
 });
 
-const createFailingAnswer = (kind: "timeout" | "network") => () => {
-  throw new PlatformError(kind, `It failed at https://game/?key=${key}`);
+const createFailingResponse = (kind: "timeout" | "network") => () => {
+  throw new PlatformError(kind, `It failed at https://game/?key=${apiKey}`);
 };
 const longText = "x".repeat(400);
 
 // The game's response, then the expected error code, error details, title in the error log, and analytics event.
 test.each<[string, typeof respond, number, string, string, string | null]>([
   ["a game error", () => ({ body: '{"error":{"code":2,"error":"Bad key"}}' }), 2, "", "Zendra Error Code: 2", null],
-  ["a time-out", createFailingAnswer("timeout"), 100, "", "Zendra Timed Out", null],
+  ["a time-out", createFailingResponse("timeout"), 100, "", "Zendra Timed Out", null],
   [
     "no connection",
-    createFailingAnswer("network"),
+    createFailingResponse("network"),
     0,
     "API CALL ERROR\n[It failed",
     "HTTP Connection Crash",
@@ -274,13 +276,13 @@ test.each<[string, typeof respond, number, string, string, string | null]>([
   ["nothing", () => ({ body: "" }), 0, "returning empty information", "not JSON at character 0", "api_reply_error"],
 ])(
   "returns a coded error of version 1 for %s, and records it once",
-  async (_, said, errorId, details, title, event) => {
-    respond = said;
+  async (_, failingResponse, errorId, details, title, event) => {
+    respond = failingResponse;
     const error = (await ApiCallsV1.getTravel()) as ApiError;
     expect(error).toBeInstanceOf(ApiError);
     expect(error.errorId).toBe(errorId);
     expect(error.kuvoErrorDetails).toContain(details);
-    expect(controller.apiErrorLog.value).toMatchObject([{ title, apiVersion: "V1", timestamp: new Date(start) }]);
+    expect(controller.apiErrorLog.value).toMatchObject([{ title, apiVersion: "V1", timestamp: new Date(startTimeMs) }]);
     expect(reports.filter((line) => line.startsWith("event")).map((line) => JSON.parse(line.slice(6))[0])).toEqual(
       event ? [event] : [],
     );
@@ -293,10 +295,10 @@ test("reports a missing connection only if the request itself failed", async () 
     const errors = [await ApiCallsV1.getTravel(), await ApiCallsV2.getUserVirus_v2()];
     return errors.map((error) => (error as ApiError).zendraErrorDetails);
   };
-  respond = createFailingAnswer("network");
+  respond = createFailingResponse("network");
   expect(await getErrorTexts()).toEqual(["no connection", "no connection"]);
-  for (const useless of [{ body: "<p>The city sleeps" }, { status: 500, body: "{}" }]) {
-    respond = () => useless;
+  for (const unusableResponse of [{ body: "<p>The city sleeps" }, { status: 500, body: "{}" }]) {
+    respond = () => unusableResponse;
     expect(await getErrorTexts()).toEqual(["the game gave no usable answer", "the game gave no usable answer"]);
   }
 });
@@ -309,12 +311,12 @@ test.each<[string, typeof respond, number | null, string, string | null]>([
     "Zendra Api Error: 16",
     "api_status_error",
   ],
-  ["a time-out", createFailingAnswer("timeout"), 100, "Zendra Timed Out: It failed at https://game/?key=***", null],
+  ["a time-out", createFailingResponse("timeout"), 100, "Zendra Timed Out: It failed at https://game/?key=***", null],
   ["a list", () => ({ body: "[]" }), 0, "HTTP Connection Crash: status 200", "api_v2_call_error"],
   ["a broken record", () => ({ body: "{}" }), 0, "HTTP Connection Crash: status 200", "api_v2_call_error"],
   ["a refusal without a reason", () => ({ status: 500, body: "{}" }), null, "", null],
-])("records an error of version 2 for %s once", async (_, said, errorId, title, event) => {
-  respond = said;
+])("records an error of version 2 for %s once", async (_, failingResponse, errorId, title, event) => {
+  respond = failingResponse;
   const result = await ApiCallsV2.getUserMarketItemsApi_v2();
   expect(result && (result as ApiError).errorId).toBe(errorId);
   expect(controller.apiErrorLog.value.map((entry) => entry.title)).toEqual(title ? [title] : []);
@@ -324,24 +326,24 @@ test.each<[string, typeof respond, number | null, string, string | null]>([
 });
 
 test("removes an API key from errors and logs if a failure or response repeats it", async () => {
-  // The API key is placed where long texts are cut.
-  const echo = `${"x".repeat(292)}${key}`;
+  // Places the API key where long texts are cut.
+  const textWithKey = `${"x".repeat(292)}${apiKey}`;
   const replies: (typeof respond)[] = [
-    createFailingAnswer("network"),
-    createFailingAnswer("timeout"),
-    () => ({ body: `<p>${echo}` }),
-    () => ({ status: 403, body: `{"a":"${echo}"}` }),
-    () => ({ status: 403, body: `{"a":"${"x".repeat(85)}${key}"}` }),
-    () => ({ body: `{"error":{"code":77,"error":"Unknown ${key}"}}` }),
+    createFailingResponse("network"),
+    createFailingResponse("timeout"),
+    () => ({ body: `<p>${textWithKey}` }),
+    () => ({ status: 403, body: `{"a":"${textWithKey}"}` }),
+    () => ({ status: 403, body: `{"a":"${"x".repeat(85)}${apiKey}"}` }),
+    () => ({ body: `{"error":{"code":77,"error":"Unknown ${apiKey}"}}` }),
   ];
   const errors: unknown[] = [];
   for (respond of replies) {
     errors.push(await ApiCallsV1.getTravel(), await ApiCallsV2.getUserMarketItemsApi_v2());
   }
   expect(errors.filter((error) => error instanceof ApiError).length).toBeGreaterThan(9);
-  const all = JSON.stringify([errors, controller.apiErrorLog.value, reports]);
-  expect(all).toContain("***");
-  expect(all).not.toContain(key.slice(0, 6));
+  const loggedText = JSON.stringify([errors, controller.apiErrorLog.value, reports]);
+  expect(loggedText).toContain("***");
+  expect(loggedText).not.toContain(apiKey.slice(0, 6));
 });
 
 test("keeps the newest 30 entries of the error log", () => {

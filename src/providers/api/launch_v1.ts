@@ -43,8 +43,8 @@ export async function launchApiCall_v1(
 ): Promise<JsonValue | ApiError> {
   const key = (call.forcedApiKey || playerKey).trim();
   if (key === "") return new ApiError({ errorId: 999 });
-  // Ids also come from imported lists and web pages. Characters other than digits could make the request return
-  // different data of the player.
+  // Rejects ids with other characters than digits, which could make the request return different data of the player.
+  // Ids also come from imported lists and web pages.
   if (!/^\d*$/.test(call.prefix ?? "")) return new ApiError({ errorId: 6 });
   keepOutOfLogs(key);
 

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { register } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -18,15 +18,15 @@ let folder: string;
 let game: SandboxInfo;
 let platform: TestPlatform;
 let controller: ApiCallerController;
-let lines: string[];
+let logLines: string[];
 let stopLog: () => void;
 
 beforeEach(async () => {
-  lines = [];
-  stopLog = onLog(({ text }) => lines.push(text));
+  logLines = [];
+  stopLog = onLog(({ text }) => logLines.push(text));
   folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
   game = await startSandbox({ stateFolder: folder });
-  platform = await testPlatform({ game });
+  platform = await createTestPlatform({ localGame: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
   register("UserController", { apiKey: game.key } as never);
   controller = register("ApiCallerController", new ApiCallerController());
@@ -43,9 +43,13 @@ afterEach(async () => {
   stopLog();
 });
 
-const callControl = async (path: string, sent?: object) => {
-  const post = { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(sent) };
-  return (await fetch(`http://127.0.0.1:${game.port}/control/${path}`, sent && post)).json();
+const callControl = async (path: string, requestBody?: object) => {
+  const postOptions = {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(requestBody),
+  };
+  return (await fetch(`http://127.0.0.1:${game.port}/control/${path}`, requestBody && postOptions)).json();
 };
 
 test.each(["", "*"])("returns a record for every request, with old formats for %j", async (legacy) => {
@@ -54,7 +58,7 @@ test.each(["", "*"])("returns a record for every request, with old formats for %
   if (profile instanceof ApiError) throw new Error(profile.kuvoErrorDetails);
   const { playerId, faction } = profile;
   const id = String(playerId);
-  const arguments_: Partial<Record<keyof typeof ApiCallsV1 | keyof typeof ApiCallsV2, unknown>> = {
+  const argumentsByRequest: Partial<Record<keyof typeof ApiCallsV1 | keyof typeof ApiCallsV2, unknown>> = {
     getOwnProfileExtended: 25,
     getFaction: String(faction?.factionId),
     getOtherProfileBasic: id,
@@ -67,24 +71,26 @@ test.each(["", "*"])("returns a record for every request, with old formats for %
     getUserTargetsList_v2: 0,
   };
   for (const [name, query] of Object.entries({ ...ApiCallsV1, ...ApiCallsV2 })) {
-    const result = await (query as (given: unknown) => Promise<unknown>)(arguments_[name as keyof typeof arguments_]);
+    const result = await (query as (given: unknown) => Promise<unknown>)(
+      argumentsByRequest[name as keyof typeof argumentsByRequest],
+    );
     expect(result, name).toBeInstanceOf(Object);
     expect(result, name).not.toBeInstanceOf(ApiError);
   }
 });
 
 test("sends 94 of 100 calls at once if calls may be delayed, and the others one per second after a minute", async () => {
-  const visits = async () => (await callControl("log")).visits.length;
+  const countRequests = async () => (await callControl("log")).visits.length;
   controller.delayCalls = true;
   const calls = Array.from({ length: 100 }, () => ApiCallsV1.getTravel());
   await Promise.all(calls.slice(0, 94));
-  expect(await visits()).toBe(94);
-  const steps = [59, 1, 1, 1, 1, 1, 1];
-  for (const [n, seconds] of steps.entries()) {
+  expect(await countRequests()).toBe(94);
+  const pausesSeconds = [59, 1, 1, 1, 1, 1, 1];
+  for (const [n, seconds] of pausesSeconds.entries()) {
     clock.step(seconds * 1000);
     ticker.tick();
     await calls[93 + n];
-    expect(await visits()).toBe(94 + n);
+    expect(await countRequests()).toBe(94 + n);
   }
   expect((await Promise.all(calls)).filter((answer) => answer instanceof ApiError)).toEqual([]);
 });
@@ -99,12 +105,12 @@ test.each([
   ["error", { code: 17, status: 500 }, 17, 17],
 ])(
   "returns an error code, logs it once and hides the API key when the game answers with %s %j",
-  async (answer, more, v1, v2) => {
-    await callControl("fault", { on: "api/", times: 2, answer, ...more });
+  async (answer, faultOptions, v1, v2) => {
+    await callControl("fault", { on: "api/", times: 2, answer, ...faultOptions });
     const errors = [await ApiCallsV1.getTravel(), await ApiCallsV2.getUserMarketItemsApi_v2()] as ApiError[];
     expect(errors.map((error) => error.errorId)).toEqual([v1, v2]);
     const entries = controller.apiErrorLog.value;
     expect(entries.map(({ apiVersion }) => apiVersion)).toEqual(["V1", "V2"]);
-    expect(JSON.stringify([errors, entries, lines])).not.toContain(game.key);
+    expect(JSON.stringify([errors, entries, logLines])).not.toContain(game.key);
   },
 );

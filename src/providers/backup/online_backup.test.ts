@@ -37,7 +37,7 @@ const createScript = (name: string, customApiKey = "") =>
   UserScriptModel.fromMetaMap({ name, source: "" }, { name, customApiKey });
 const getScripts = () =>
   the("UserScriptsProvider").userScriptList.map((one) => [one.name, one.enabled, one.customApiKey]);
-const getNote = () => the("PlayerNotesController").getNoteForPlayer("7")?.note;
+const getTargetNote = () => the("PlayerNotesController").getNoteForPlayer("7")?.note;
 async function createFetchedBackup() {
   const backup = new OnlineBackup();
   await backup.fetchOwnBackup();
@@ -57,11 +57,11 @@ test("uploads the player's lists without API keys, and restores lists that were 
   await the("TargetsProvider").wipeAllTargets();
   await backup.restore(new ChosenGroups());
   expect(getScripts()).toEqual([["Mine", true, "SecretKey"]]);
-  expect([the("TargetsProvider").targets.length, getNote()]).toEqual([1, "Quick by now"]);
+  expect([the("TargetsProvider").targets.length, getTargetNote()]).toEqual([1, "Quick by now"]);
 
   await the("PlayerNotesController").removePlayerNote("7");
   await backup.restore(new ChosenGroups(["targets"]));
-  expect(getNote()).toBe("Slow");
+  expect(getTargetNote()).toBe("Slow");
 });
 
 test("imports another player's userscripts disabled and without API keys, even if they replace the player's own", async () => {
@@ -98,23 +98,23 @@ test("imports another player's targets without fight results, but restores the p
 
 test("never uploads unreadable lists, and reports a failed restore", async () => {
   const backup = await createFetchedBackup();
-  const call = vi.spyOn(app.cloud, "call");
+  const cloudCallSpy = vi.spyOn(app.cloud, "call");
   runInAction(() => {
     the("UserScriptsProvider").scriptsLoadedCorrectly = false;
   });
   await backup.upload(["userscripts"]);
   vi.spyOn(app.settings, "all").mockRejectedValue(new Error("broken"));
   await backup.upload(["targets"]);
-  expect(call).not.toHaveBeenCalled();
+  expect(cloudCallSpy).not.toHaveBeenCalled();
   await backup.importSharedSettings(new JsonObject([["kuvo_userScriptsList", "{}"]]), new ChosenGroups());
   expect(toasts).toEqual([
     "Error: Your user scripts can't be read",
     "Error: broken",
     expect.stringMatching(/^Error: /),
   ]);
-  call.mockRejectedValue(new Error("down"));
+  cloudCallSpy.mockRejectedValue(new Error("down"));
   expect((await createFetchedBackup()).loadError).toBe("Could not connect to server");
-  call.mockResolvedValue('{"success":true,"message":"Here it is","prefs":[]}');
+  cloudCallSpy.mockResolvedValue('{"success":true,"message":"Here it is","prefs":[]}');
   expect(await createFetchedBackup()).toMatchObject({ isFetched: true, loadError: "Could not connect to server" });
 });
 
@@ -129,38 +129,38 @@ test("reports an API key that belongs to another player", async () => {
 
 test("restores nothing if the player closes the dialog while the cloud is slow", async () => {
   const backup = await createFetchedBackup();
-  const end = backup.markDialogOpen();
+  const closeDialog = backup.markDialogOpen();
   await backup.upload(["targets"]);
   await the("TargetsProvider").wipeAllTargets();
-  const run = backup.restore(new ChosenGroups());
-  end();
-  await run;
+  const restoration = backup.restore(new ChosenGroups());
+  closeDialog();
+  await restoration;
   expect([the("TargetsProvider").targets, toasts]).toEqual([[], ["Your settings were saved"]]);
 });
 
 test("shows the new backup in a dialog that is opened during the upload", async () => {
   const backup = await createFetchedBackup();
-  const [, next] = await Promise.all([backup.upload(["targets"]), createFetchedBackup()]);
-  expect(next.settingsCopy.has("kuvo_targetsList")).toBe(true);
+  const [, newBackup] = await Promise.all([backup.upload(["targets"]), createFetchedBackup()]);
+  expect(newBackup.settingsCopy.has("kuvo_targetsList")).toBe(true);
 });
 
 test("treats sharing choices as saved unless the cloud refuses them, and rejects weak passwords", async () => {
   expect(getPasswordProblems("abcde")).toHaveLength(4);
   expect(getPasswordProblems("Secret.1")).toEqual([]);
-  const share = new BackupSharing();
-  share.loadFromCloud(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
-  expect([share.sharedGroups, share.areChangesSaved]).toEqual([["targets"], true]);
-  share.setGroupShared("shortcuts", true);
-  expect(share.areChangesSaved).toBe(false);
-  const answer = Promise.withResolvers<boolean>();
-  const saving = share.saveChanges(() => answer.promise);
-  // The choices count as saved while the request is running, so that closing the dialog causes no warning.
-  expect(share.areChangesSaved).toBe(true);
-  share.setGroupShared("shortcuts", false);
-  expect(share.areChangesSaved).toBe(false);
-  answer.resolve(false);
+  const sharing = new BackupSharing();
+  sharing.loadFromCloud(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
+  expect([sharing.sharedGroups, sharing.areChangesSaved]).toEqual([["targets"], true]);
+  sharing.setGroupShared("shortcuts", true);
+  expect(sharing.areChangesSaved).toBe(false);
+  const cloudResponse = Promise.withResolvers<boolean>();
+  const saving = sharing.saveChanges(() => cloudResponse.promise);
+  // Expects the choices to count as saved while the request is running, so that closing the dialog causes no warning.
+  expect(sharing.areChangesSaved).toBe(true);
+  sharing.setGroupShared("shortcuts", false);
+  expect(sharing.areChangesSaved).toBe(false);
+  cloudResponse.resolve(false);
   await saving;
-  expect(share.areChangesSaved).toBe(true);
-  share.setGroupShared("shortcuts", true);
-  expect(share.areChangesSaved).toBe(false);
+  expect(sharing.areChangesSaved).toBe(true);
+  sharing.setGroupShared("shortcuts", true);
+  expect(sharing.areChangesSaved).toBe(false);
 });

@@ -114,7 +114,7 @@ export class OnlineBackup {
   restore({ groups, overwrittenGroups }: ChosenGroups) {
     return this._runExclusively("Restoring Online Backup", async () => {
       const reply = await firebaseFunctions.getUserPrefs(this._apiKey, this._playerId);
-      // The player closed the dialog during the request and no longer expects a restore.
+      // Stops if the player closed the dialog during the request and no longer expects a restore.
       if (!this._isDialogOpen) return;
       if (reply.bool("success"))
         await restoreSettings(reply.object("prefs", new JsonObject()), groups, overwrittenGroups, false);

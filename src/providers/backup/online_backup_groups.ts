@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { platform } from "../../platform/platform.ts";
 import { asList, asText, type JsonObject, type JsonWritable, writeJson } from "../../utils/exact_json.ts";
-import { withNote } from "../kept_players/players_backup.ts";
+import { addCurrentNote } from "../kept_players/players_backup.ts";
 import { toExportText } from "../userscripts/script_files.ts";
 
 /**
@@ -52,7 +52,7 @@ const settingsCollectorsByGroup: Record<BackupPrefs, () => Promise<Record<string
     await Promise.all([targets.whenLoaded, the("PlayerNotesController").whenLoaded]);
     const areTargetsUnreadable = !Array.isArray(stored) || (stored.length > 0 && targets.targets.length === 0);
     if (areTargetsUnreadable) throw new Error("Your targets can't be read");
-    return { kuvo_targetsList: targets.targets.map((target) => writeJson(TargetModel.toJson(withNote(target)))) };
+    return { kuvo_targetsList: targets.targets.map((target) => writeJson(TargetModel.toJson(addCurrentNote(target)))) };
   },
 };
 

@@ -1,22 +1,22 @@
 import { expect, test } from "vitest";
 import { type AlertBandName, AlertBands, alertBandNames } from "./alert_bands.ts";
 
-type Step = ["enableBand" | "disableBand", AlertBandName] | ["setBandRange", AlertBandName, number, number];
+type BandStep = ["enableBand" | "disableBand", AlertBandName] | ["setBandRange", AlertBandName, number, number];
 
 /**
  * Applies these steps to the default bands. Returns the ranges from the top, such as "120-150 90-120 60-90 30-60 0-30",
  * with "-" for a disabled band.
  */
-function applySteps(...steps: Step[]): string {
+function applySteps(...steps: BandStep[]): string {
   const bands = new AlertBands();
-  for (const [what, ...given] of steps) (bands[what] as (...given: unknown[]) => void)(...given);
+  for (const [methodName, ...given] of steps) (bands[methodName] as (...given: unknown[]) => void)(...given);
   return alertBandNames
     .map((name) => bands.getBand(name))
     .map(({ enabled, min, max }) => (enabled ? `${min}-${max}` : "-"))
     .join(" ");
 }
 
-test.each<[string, Step[], string]>([
+test.each<[string, BandStep[], string]>([
   ["shrinks the band below", [["setBandRange", "orange1", 80, 120]], "120-150 80-120 60-80 30-60 0-30"],
   [
     "keeps the band below at least 20 s wide",
@@ -67,7 +67,11 @@ test.each<[string, Step[], string]>([
   ],
   [
     "places a band above the only enabled one",
-    [...alertBandNames.map((name): Step => ["disableBand", name]), ["enableBand", "red1"], ["enableBand", "orange1"]],
+    [
+      ...alertBandNames.map((name): BandStep => ["disableBand", name]),
+      ["enableBand", "red1"],
+      ["enableBand", "orange1"],
+    ],
     "- 40-60 - 0-40 -",
   ],
 ])("%s", (_, steps, expected) => expect(applySteps(...steps)).toBe(expected));
@@ -85,8 +89,15 @@ test("keeps enabled bands wide enough and without gaps, whatever the player does
     if (random(4) === 0) enabled ? bands.disableBand(name) : bands.enableBand(name);
     else if (enabled && random(2)) bands.setBandRange(name, Math.min(random(28) * 10, max), max);
     else if (enabled) bands.setBandRange(name, min, Math.max(random(28) * 10, min));
-    const stack = alertBandNames.map((one) => bands.getBand(one)).filter((band) => band.enabled);
-    const faults = stack.filter((band, at) => band.min !== (stack[at + 1]?.max ?? 0) || band.max - band.min < 20);
-    expect({ step, name, faults, top: (stack[0]?.max ?? 0) <= 270 }).toEqual({ step, name, faults: [], top: true });
+    const enabledBands = alertBandNames.map((one) => bands.getBand(one)).filter((band) => band.enabled);
+    const invalidBands = enabledBands.filter(
+      (band, at) => band.min !== (enabledBands[at + 1]?.max ?? 0) || band.max - band.min < 20,
+    );
+    expect({ step, name, faults: invalidBands, top: (enabledBands[0]?.max ?? 0) <= 270 }).toEqual({
+      step,
+      name,
+      faults: [],
+      top: true,
+    });
   }
 });

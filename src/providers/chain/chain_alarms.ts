@@ -24,8 +24,8 @@ export function raiseAlarm(
 /** Shows the chain notification, which replaces the previous one. */
 export async function showChainNotification(title: string, body: string, { sound, vibration }: EnabledAlarmSignals) {
   const baseChannel = getChannel("Manual chain", await getNotificationChannelsModifiers());
-  // The page itself plays the alarm's sound, which a notification's sound would cut short. The notification only makes
-  // a sound if the page can't.
+  // Silences the notification if the page can play the alarm's sound itself, which a notification's sound would cut
+  // short.
   const isSilent = !shouldDevicePlaySound(the("DeviceNotifications"), platform().clientDevice) || !(sound || vibration);
   const silentFields = {
     id: `${baseChannel.id} silent`,

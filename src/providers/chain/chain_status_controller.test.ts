@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { addFeatures } from "../../config/features.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
@@ -22,33 +22,33 @@ import { UserController } from "../user_controller.ts";
 import { ChainStatusController } from "./chain_status_controller.ts";
 import { resumeChainWatcher } from "./resume_chain_watcher.ts";
 
-const start = Date.UTC(2026, 4, 4, 12);
+const startTimeMs = Date.UTC(2026, 4, 4, 12);
 let platform: TestPlatform;
 let stopLog: () => void;
-let chain: ChainStatusController;
+let chainController: ChainStatusController;
 /** The chain's state in the game, with times in seconds since the start of the test. */
-let game: { hits: number; breaks: number; cooledDown: number; began: number; isDown: boolean };
+let gameChain: { hits: number; breaks: number; cooledDown: number; began: number; isDown: boolean };
 let requestTimes: number[];
 let bringForwardCount: number;
 
-const getSeconds = () => (Date.now() - start) / 1000;
+const getSeconds = () => (Date.now() - startTimeMs) / 1000;
 
-function createResponse(): ChainModel | ApiError {
+function createChainResponse(): ChainModel | ApiError {
   requestTimes.push(getSeconds());
-  if (game.isDown) return new ApiError({ errorId: 9 });
-  const { hits: current, began } = game;
-  const timeout = Math.max(0, game.breaks - getSeconds());
-  const cooldown = Math.max(0, game.cooledDown - getSeconds());
+  if (gameChain.isDown) return new ApiError({ errorId: 9 });
+  const { hits: current, began } = gameChain;
+  const timeout = Math.max(0, gameChain.breaks - getSeconds());
+  const cooldown = Math.max(0, gameChain.cooledDown - getSeconds());
   return { chain: { ...ChainDetails.empty(), current, max: 50, timeout, cooldown, start: began } };
 }
 
 /** Lets this many seconds pass, with one tick per second. */
-async function passSeconds(count: number, each: () => unknown = () => undefined) {
+async function passSeconds(count: number, onSecondPassed: () => unknown = () => undefined) {
   for (let n = 0; n < count; n++) {
     vi.setSystemTime(Date.now() + 1000);
     ticker.tick();
     await waitForPromises();
-    each();
+    onSecondPassed();
   }
 }
 const waitForPromises = () => new Promise((done) => setImmediate(done));
@@ -60,12 +60,12 @@ function createController(): ChainStatusController {
 
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
-  vi.useFakeTimers({ toFake: ["Date"], now: start });
-  game = { hits: 47, breaks: 250, cooledDown: 0, began: 1, isDown: false };
+  platform = await createTestPlatform();
+  vi.useFakeTimers({ toFake: ["Date"], now: startTimeMs });
+  gameChain = { hits: 47, breaks: 250, cooledDown: 0, began: 1, isDown: false };
   requestTimes = [];
   bringForwardCount = 0;
-  vi.spyOn(ApiCallsV1, "getChainStatus").mockImplementation(async () => createResponse());
+  vi.spyOn(ApiCallsV1, "getChainStatus").mockImplementation(async () => createChainResponse());
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError({ errorId: 9 }));
   const user = register("UserController", new UserController());
   user.playerId = 7;
@@ -74,28 +74,28 @@ beforeEach(async () => {
   provide("Navigation", () => new Navigation());
   provide("DeviceNotifications", () => ({ isOn: false, pageIsHidden: false }) as never);
   provide("DrawerPageState", () => ({ bringAppForward: () => bringForwardCount++ }) as never);
-  chain = createController();
-  await chain.watcherSettings.loaded;
+  chainController = createController();
+  await chainController.watcherSettings.loaded;
 });
 afterEach(async () => {
-  chain.deactivateWatcher();
+  chainController.deactivateWatcher();
   vi.useRealTimers();
   vi.restoreAllMocks();
   await platform.end();
   stopLog();
 });
 
-const getPlayedSounds = () => platform.deviceCalls.played.map((path) => path.split("/").at(-1));
+const getPlayedSounds = () => platform.deviceCalls.playedSounds.map((path) => path.split("/").at(-1));
 const getNotifications = async () =>
   (await platform.notifications.shown()).map(({ title, body }) => `${title} ${body}`);
 
 test("raises the alarm of each alert band at the right second", async () => {
   const alarms: string[] = [];
-  await chain.activateWatcher();
+  await chainController.activateWatcher();
   let soundCount = getPlayedSounds().length;
   await passSeconds(249, () => {
     if (getPlayedSounds().length > soundCount)
-      alarms.push(`${chain.clockText} ${chain.watchDefcon} ${getPlayedSounds().at(-1)}`);
+      alarms.push(`${chainController.clockText} ${chainController.watchDefcon} ${getPlayedSounds().at(-1)}`);
     soundCount = getPlayedSounds().length;
   });
   expect(alarms).toEqual([
@@ -104,189 +104,205 @@ test("raises the alarm of each alert band at the right second", async () => {
     "01:00 red1 warning1.wav",
     "00:30 red2 warning2.wav",
   ]);
-  expect(platform.deviceCalls.vibrated).toHaveLength(4);
+  expect(platform.deviceCalls.vibrationPatterns).toHaveLength(4);
   await vi.waitFor(async () =>
     expect(await getNotifications()).toEqual(["RED CHAIN ALERT! Less than 00:30 remaining!"]),
   );
-  expect([chain.watchDefcon, chain.pulseColor]).toEqual(["green1", "#4caf50"]);
+  expect([chainController.watchDefcon, chainController.pulseColor]).toEqual(["green1", "#4caf50"]);
   expect(requestTimes).toEqual(Array.from({ length: 25 }, (_, n) => n * 10));
 });
 
 test("waits until the alarm sounds are stored before the watcher counts as on, even if the connection fails once", async () => {
   vi.spyOn(platform.clientDevice, "preloadSounds").mockRejectedValueOnce(new TypeError("Failed to fetch"));
-  const isOn = vi.fn();
-  const activation = chain.activateWatcher().then(isOn);
+  const onActivated = vi.fn();
+  const activation = chainController.activateWatcher().then(onActivated);
   await waitForPromises();
-  expect(isOn).not.toHaveBeenCalled();
+  expect(onActivated).not.toHaveBeenCalled();
   await passSeconds(3);
   await activation;
 });
 
 test("extends the time only after a hit, and ignores late and outdated responses", async () => {
-  chain.followChain();
+  chainController.followChain();
   await waitForPromises();
-  game.breaks = 270;
+  gameChain.breaks = 270;
   await passSeconds(10);
-  expect(chain.secondsLeft).toBe(240);
-  Object.assign(game, { hits: 48, breaks: 310 });
+  expect(chainController.secondsLeft).toBe(240);
+  Object.assign(gameChain, { hits: 48, breaks: 310 });
   await passSeconds(10);
-  expect(chain.secondsLeft).toBe(290);
+  expect(chainController.secondsLeft).toBe(290);
   vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
     chain: { ...ChainDetails.empty(), current: 47, timeout: 25, start: 1 },
   });
   await passSeconds(10);
-  expect(chain.secondsLeft).toBe(280);
+  expect(chainController.secondsLeft).toBe(280);
 
   const delayedResponse = Promise.withResolvers<ChainModel | ApiError>();
   vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(delayedResponse.promise);
   await passSeconds(20);
   delayedResponse.resolve({ chain: { ...ChainDetails.empty(), current: 48, timeout: 3, start: 1 } });
   await waitForPromises();
-  expect(chain.secondsLeft).toBe(260);
+  expect(chainController.secondsLeft).toBe(260);
 });
 
 test("ignores an outdated response after the chain has ended", async () => {
-  game.breaks = 20;
-  await chain.activateWatcher();
+  gameChain.breaks = 20;
+  await chainController.activateWatcher();
   await passSeconds(19);
-  const heard = getPlayedSounds().length;
+  const soundCountBefore = getPlayedSounds().length;
   vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
     chain: { ...ChainDetails.empty(), current: 47, timeout: 15, start: 1 },
   });
   await passSeconds(3);
-  expect([chain.secondsLeft, chain.watchDefcon, getPlayedSounds().length]).toEqual([0, "green1", heard]);
+  expect([chainController.secondsLeft, chainController.watchDefcon, getPlayedSounds().length]).toEqual([
+    0,
+    "green1",
+    soundCountBefore,
+  ]);
 });
 
 test("retries a failed first request as often as for a running chain", async () => {
-  game.isDown = true;
-  chain.followChain();
+  gameChain.isDown = true;
+  chainController.followChain();
   await passSeconds(9);
-  game.isDown = false;
+  gameChain.isDown = false;
   await passSeconds(1);
-  expect(chain.secondsLeft).toBe(240);
+  expect(chainController.secondsLeft).toBe(240);
 });
 
 test("counts a new chain after a cooldown from its own first hits", async () => {
-  chain.followChain();
-  Object.assign(game, { breaks: 0, cooledDown: 3725 });
+  chainController.followChain();
+  Object.assign(gameChain, { breaks: 0, cooledDown: 3725 });
   await passSeconds(10);
-  expect([chain.clockText, chain.pulseColor]).toEqual(["01:01:55", "transparent"]);
-  Object.assign(game, { hits: 12, breaks: 330, cooledDown: 0, began: 30 });
+  expect([chainController.clockText, chainController.pulseColor]).toEqual(["01:01:55", "transparent"]);
+  Object.assign(gameChain, { hits: 12, breaks: 330, cooledDown: 0, began: 30 });
   await passSeconds(20);
-  expect([chain.clockText, chain.secondsLeft]).toEqual(["05:00", 300]);
+  expect([chainController.clockText, chainController.secondsLeft]).toEqual(["05:00", 300]);
 });
 
 test("raises no alarm when the clock is set, but does so after a sleep of the machine", async () => {
-  await chain.activateWatcher();
+  await chainController.activateWatcher();
   await passSeconds(1);
-  const heard = getPlayedSounds().length;
+  const soundCountBefore = getPlayedSounds().length;
   // Moves the end of the chain along with the clock, because changing the device's clock doesn't shorten the chain.
-  game.breaks += 150;
+  gameChain.breaks += 150;
   vi.setSystemTime(Date.now() + 150_000);
   await passSeconds(3);
-  expect([getPlayedSounds().length, chain.watchDefcon, chain.secondsLeft]).toEqual([heard, "green1", 246]);
+  expect([getPlayedSounds().length, chainController.watchDefcon, chainController.secondsLeft]).toEqual([
+    soundCountBefore,
+    "green1",
+    246,
+  ]);
 
   vi.setSystemTime(Date.now() + 150_000);
   await passSeconds(2);
-  expect([chain.watchDefcon, chain.secondsLeft]).toEqual(["orange1", 94]);
+  expect([chainController.watchDefcon, chainController.secondsLeft]).toEqual(["orange1", 94]);
 });
 
 test("asks the game for the time left before it raises an alarm after the page has slept", async () => {
   // Simulates a sleep of the page instead of a changed clock: `performance.now()` advances, too.
   vi.spyOn(performance, "now").mockImplementation(() => Date.now());
-  await chain.activateWatcher();
+  await chainController.activateWatcher();
   await passSeconds(1);
-  const heard = getPlayedSounds().length;
-  Object.assign(game, { hits: 48, breaks: 500 });
+  const soundCountBefore = getPlayedSounds().length;
+  Object.assign(gameChain, { hits: 48, breaks: 500 });
   vi.setSystemTime(Date.now() + 200_000);
   await passSeconds(1);
-  expect([getPlayedSounds().length, chain.watchDefcon, chain.secondsLeft]).toEqual([heard, "green1", 298]);
+  expect([getPlayedSounds().length, chainController.watchDefcon, chainController.secondsLeft]).toEqual([
+    soundCountBefore,
+    "green1",
+    298,
+  ]);
 
   // Simulates a throttled page, which ticks only every 20 seconds, while the game doesn't respond. The alarm must still
   // sound.
   vi.setSystemTime(Date.now() + 200_000);
   await passSeconds(1);
-  expect([chain.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["orange1", "alert1.wav"]);
-  game.isDown = true;
+  expect([chainController.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["orange1", "alert1.wav"]);
+  gameChain.isDown = true;
   for (let n = 0; n < 2; n++) {
     vi.setSystemTime(Date.now() + 20_000);
     await passSeconds(1);
   }
-  expect(chain.watchDefcon).toBe("red1");
+  expect(chainController.watchDefcon).toBe("red1");
 });
 
 test("raises no alarm from outdated data when the player returns and switches the watcher on", async () => {
-  const leave = chain.followChain();
+  const stopFollowing = chainController.followChain();
   await passSeconds(10);
-  leave();
+  stopFollowing();
   vi.setSystemTime(Date.now() + 215_000);
-  Object.assign(game, { hits: 48, breaks: 500 });
-  const late = Promise.withResolvers<ChainModel | ApiError>();
-  vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(late.promise);
-  chain.followChain();
-  await chain.activateWatcher();
+  Object.assign(gameChain, { hits: 48, breaks: 500 });
+  const lateResponse = Promise.withResolvers<ChainModel | ApiError>();
+  vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(lateResponse.promise);
+  chainController.followChain();
+  await chainController.activateWatcher();
   await passSeconds(2);
   expect(getPlayedSounds()).toEqual(["tick.wav"]);
-  late.resolve(createResponse());
+  lateResponse.resolve(createChainResponse());
   await waitForPromises();
-  expect([chain.watchDefcon, chain.secondsLeft, getPlayedSounds()]).toEqual(["green1", 273, ["tick.wav"]]);
+  expect([chainController.watchDefcon, chainController.secondsLeft, getPlayedSounds()]).toEqual([
+    "green1",
+    273,
+    ["tick.wav"],
+  ]);
 });
 
 test("shows no time left after a long absence until the game has responded", async () => {
-  const leave = chain.followChain();
+  const stopFollowing = chainController.followChain();
   await passSeconds(10);
-  leave();
+  stopFollowing();
   vi.setSystemTime(Date.now() + 300_000);
-  Object.assign(game, { hits: 51, breaks: 500 });
-  chain.followChain();
-  const before = chain.clockText;
+  Object.assign(gameChain, { hits: 51, breaks: 500 });
+  chainController.followChain();
+  const initialTimeText = chainController.clockText;
   await waitForPromises();
-  expect([before, chain.clockText]).toEqual(["", "03:10"]);
+  expect([initialTimeText, chainController.clockText]).toEqual(["", "03:10"]);
 });
 
 test("raises an alarm when the game doesn't respond, and keeps the last known time", async () => {
-  await chain.activateWatcher();
+  await chainController.activateWatcher();
   await passSeconds(1);
-  game.isDown = true;
+  gameChain.isDown = true;
   await passSeconds(28);
-  expect(chain.apiFailed).toBe(false);
+  expect(chainController.apiFailed).toBe(false);
   await passSeconds(2);
-  expect([chain.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["apiFail", "connection.wav"]);
-  const notice = "API FAILED UNDER WATCH! Last positive check was at 03:40 remaining!";
-  await vi.waitFor(async () => expect(await getNotifications()).toEqual([notice]));
-  game.isDown = false;
+  expect([chainController.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["apiFail", "connection.wav"]);
+  const expectedNotification = "API FAILED UNDER WATCH! Last positive check was at 03:40 remaining!";
+  await vi.waitFor(async () => expect(await getNotifications()).toEqual([expectedNotification]));
+  gameChain.isDown = false;
   await passSeconds(11);
-  expect([chain.watchDefcon, chain.clockText]).toEqual(["green1", "03:28"]);
+  expect([chainController.watchDefcon, chainController.clockText]).toEqual(["green1", "03:28"]);
 });
 
 test("doesn't mention a last check if the game never responded since the reload", async () => {
   vi.spyOn(performance, "now").mockImplementation(() => Date.now());
-  game.isDown = true;
-  await chain.activateWatcher();
+  gameChain.isDown = true;
+  await chainController.activateWatcher();
   await passSeconds(31);
-  const notice = "API FAILED UNDER WATCH! The time left is unknown!";
-  await vi.waitFor(async () => expect(await getNotifications()).toEqual([notice]));
+  const expectedNotification = "API FAILED UNDER WATCH! The time left is unknown!";
+  await vi.waitFor(async () => expect(await getNotifications()).toEqual([expectedNotification]));
 });
 
 test("attacks once per danger in panic mode, above everything on screen, and silences other alarms", async () => {
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
   // Simulates an app that is still starting. The panic browser must wait, because the start section closes all open
   // pages.
-  const start = Promise.withResolvers<void>();
-  standIn("DrawerPageState", { bringAppForward: () => bringForwardCount++, settingsLoaded: start.promise });
-  for (const id of [5, 6, 5]) chain.addPanicTarget({ ...PanicTargetModel.empty(), id, name: `Player${id}` });
-  chain.activatePanicMode();
-  await chain.activateWatcher();
+  const settingsLoad = Promise.withResolvers<void>();
+  standIn("DrawerPageState", { bringAppForward: () => bringForwardCount++, settingsLoaded: settingsLoad.promise });
+  for (const id of [5, 6, 5]) chainController.addPanicTarget({ ...PanicTargetModel.empty(), id, name: `Player${id}` });
+  chainController.activatePanicMode();
+  await chainController.activateWatcher();
   await passSeconds(209);
-  expect([chain.pulseColor, getPlayedSounds()]).toEqual(["#ffeb3b", ["tick.wav"]]);
+  expect([chainController.pulseColor, getPlayedSounds()]).toEqual(["#ffeb3b", ["tick.wav"]]);
   const colors = new Set<string>();
-  await passSeconds(10, () => colors.add(chain.pulseColor));
+  await passSeconds(10, () => colors.add(chainController.pulseColor));
   expect([...colors]).toEqual(["#000", "#ffeb3b"]);
   expect(the("Navigation").pages).toEqual([]);
-  start.resolve();
+  settingsLoad.resolve();
   await vi.waitFor(() => expect(bringForwardCount).toBe(1));
   expect(getPlayedSounds()).toEqual(["tick.wav", "warning2.wav"]);
-  Object.assign(game, { hits: 48, breaks: 270 });
+  Object.assign(gameChain, { hits: 48, breaks: 270 });
   await passSeconds(12);
   await vi.waitFor(() => expect(bringForwardCount).toBe(2));
   expect(the("Navigation").pages).toMatchObject([
@@ -296,40 +312,44 @@ test("attacks once per danger in panic mode, above everything on screen, and sil
 
 test("keeps a running attack open when the game doesn't respond for a while", async () => {
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
-  chain.addPanicTarget({ ...PanicTargetModel.empty(), id: 5 });
-  chain.activatePanicMode();
-  game.breaks = 100;
-  await chain.activateWatcher();
+  chainController.addPanicTarget({ ...PanicTargetModel.empty(), id: 5 });
+  chainController.activatePanicMode();
+  gameChain.breaks = 100;
+  await chainController.activateWatcher();
   await passSeconds(65);
   await vi.waitFor(() => expect(the("Navigation").pages).toHaveLength(1));
   const [attack] = the("Navigation").pages;
-  game.isDown = true;
+  gameChain.isDown = true;
   await passSeconds(30);
-  expect(chain.watchDefcon).toBe("apiFail");
-  Object.assign(game, { hits: 48, breaks: 135, isDown: false });
+  expect(chainController.watchDefcon).toBe("apiFail");
+  Object.assign(gameChain, { hits: 48, breaks: 135, isDown: false });
   await passSeconds(10);
-  expect(chain.watchDefcon).toBe("panic");
+  expect(chainController.watchDefcon).toBe("panic");
   await vi.waitFor(() => expect(bringForwardCount).toBe(3));
   expect(the("Navigation").pages).toEqual([attack]);
 });
 
 test("resets the chain for another player or faction, and stops watching when the player signs out", async () => {
-  await chain.activateWatcher();
+  await chainController.activateWatcher();
   await passSeconds(1);
   addFeatures([chaining]);
   the("UserController").factionId = 9;
-  await vi.waitFor(() => expect([chain.chainModel, chain.watcherActive]).toEqual([null, true]));
+  await vi.waitFor(() => expect([chainController.chainModel, chainController.watcherActive]).toEqual([null, true]));
   await passSeconds(1);
-  expect(chain.chainModel).not.toBeNull();
+  expect(chainController.chainModel).not.toBeNull();
   the("UserController").removeUser();
-  expect([chain.chainModel, chain.watcherActive, chain.statusTimersActive]).toEqual([null, false, false]);
+  expect([chainController.chainModel, chainController.watcherActive, chainController.statusTimersActive]).toEqual([
+    null,
+    false,
+    false,
+  ]);
 });
 
 test("resumes the chain watcher after a reload, warns about blocked sounds, and moves to another device", async () => {
   stubSessionStorage();
-  sessionStorage.setItem("kuvo_watch", `${start} panic`);
-  let close: () => void = () => undefined;
-  vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (close = run));
+  sessionStorage.setItem("kuvo_watch", `${startTimeMs} panic`);
+  let closePage: () => void = () => undefined;
+  vi.stubGlobal("addEventListener", (_: "pagehide", run: () => void) => (closePage = run));
   const toastTexts: string[] = recordToasts(
     ({ text }) => text,
     () => void toastTexts.pop(),
@@ -339,18 +359,18 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
   platform.clientDevice.canPlaySound = () => false;
   // Simulates a start at which the player isn't loaded yet.
   the("UserController").factionId = 0;
-  chain = createController();
+  chainController = createController();
   await resumeChainWatcher();
-  expect(chain).toMatchObject({ watcherActive: true, panicModeActive: true });
+  expect(chainController).toMatchObject({ watcherActive: true, panicModeActive: true });
   Object.assign(the("UserController"), { apiKey: "key", factionId: 8 });
   await passSeconds(1);
-  expect(chain.secondsLeft).toBe(249);
+  expect(chainController.secondsLeft).toBe(249);
   expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledTimes(1);
   expect(toastTexts).toEqual([expect.stringMatching("silent until you tap the page")]);
   platform.clientDevice.canPlaySound = () => true;
   await passSeconds(1);
   expect(toastTexts).toEqual([]);
-  chain.deactivatePanicMode();
+  chainController.deactivatePanicMode();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
 
   /** Opens the app on another device after this many seconds. Returns whether the chain watcher is on there. */
@@ -358,67 +378,67 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
     // Simulates a lost connection, so that this page can't store its state on the host.
     vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
     connectionState.set("elsewhere");
-    expect(chain.watcherActive).toBe(false);
+    expect(chainController.watcherActive).toBe(false);
     vi.mocked(platform.keyValue.set).mockRestore();
     vi.setSystemTime(Date.now() + seconds * 1000);
     sessionStorage.removeItem("kuvo_watch");
     connectionState = new ValueStream<ConnectionState>("open");
     standIn("HostConnection", { state: connectionState });
-    chain = createController();
+    chainController = createController();
     await resumeChainWatcher();
-    return chain.watcherActive;
+    return chainController.watcherActive;
   };
   expect([await openElsewhere(10), await openElsewhere(60)]).toEqual([true, false]);
 
-  // Closing the app switches the chain watcher off, so that the next page starts without it.
-  await chain.activateWatcher();
+  // Closes the app, which switches the chain watcher off for the next page.
+  await chainController.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
-  close();
+  closePage();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain(""));
   expect(await openElsewhere(1)).toBe(false);
 
-  // A chain watcher that is switched off while the connection is cut stays off in the next page.
-  await chain.activateWatcher();
+  // Switches the chain watcher off while the connection is cut, and expects it to stay off in the next page.
+  await chainController.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
   vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
-  chain.deactivateWatcher();
-  chain = createController();
+  chainController.deactivateWatcher();
+  chainController = createController();
   await resumeChainWatcher();
-  expect(chain.watcherActive).toBe(false);
+  expect(chainController.watcherActive).toBe(false);
 });
 
 test("takes the chain watcher back from another device, unless it was switched off there", async () => {
   stubSessionStorage();
-  const line = new ValueStream<ConnectionState>("open");
-  standIn("HostConnection", { state: line });
+  const connectionState = new ValueStream<ConnectionState>("open");
+  standIn("HostConnection", { state: connectionState });
   await resumeChainWatcher();
-  await chain.activateWatcher();
+  await chainController.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));
   // Simulates a lost connection. No other device stores a state before the player returns to this one.
-  const set = vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
-  line.set("elsewhere");
-  expect(chain.watcherActive).toBe(false);
-  set.mockRestore();
-  line.set("open");
-  chain = createController();
+  const storeStateSpy = vi.spyOn(platform.keyValue, "set").mockRejectedValue(new Error("gone"));
+  connectionState.set("elsewhere");
+  expect(chainController.watcherActive).toBe(false);
+  storeStateSpy.mockRestore();
+  connectionState.set("open");
+  chainController = createController();
   await resumeChainWatcher();
-  expect(chain.watcherActive).toBe(true);
+  expect(chainController.watcherActive).toBe(true);
 
   // Simulates a page that has slept for an hour, while another device switched the chain watcher off.
   vi.setSystemTime(Date.now() + 3_600_000);
   await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
   ticker.tick();
-  chain = createController();
+  chainController = createController();
   await resumeChainWatcher();
-  expect(chain.watcherActive).toBe(false);
+  expect(chainController.watcherActive).toBe(false);
 });
 
 test("stores the player's choices, and skips only unreadable entries", async () => {
-  chain.watcherSettings.changeSettings({ vibration: false, apiFailurePanic: false });
-  chain.enablePanicMode(true);
-  chain.watcherSettings.changeBands((bands) => bands.setBandRange("red2", 0, 50));
-  for (const id of [1, 2, 3]) chain.addPanicTarget({ ...PanicTargetModel.empty(), id });
-  chain.watcherSettings.reorderPanicTarget(0, 2);
+  chainController.watcherSettings.changeSettings({ vibration: false, apiFailurePanic: false });
+  chainController.enablePanicMode(true);
+  chainController.watcherSettings.changeBands((bands) => bands.setBandRange("red2", 0, 50));
+  for (const id of [1, 2, 3]) chainController.addPanicTarget({ ...PanicTargetModel.empty(), id });
+  chainController.watcherSettings.reorderPanicTarget(0, 2);
   await vi.waitFor(async () => expect(await prefs.getChainWatcherPanicTargets()).toHaveLength(3));
   await prefs.setChainWatcherPanicTargets(["{", ...(await prefs.getChainWatcherPanicTargets())]);
 
@@ -430,7 +450,7 @@ test("stores the player's choices, and skips only unreadable entries", async () 
   expect(choices.bands.getBand("red1")).toEqual({ enabled: true, min: 40, max: 60 });
 
   await prefs.setChainWatcherSettings("no settings");
-  const { watcherSettings: standard } = createController();
-  await vi.waitFor(() => expect(standard.panicTargets).toHaveLength(4));
-  expect(standard.bands.getBand("red1")).toEqual({ enabled: true, min: 30, max: 60 });
+  const { watcherSettings: defaultSettings } = createController();
+  await vi.waitFor(() => expect(defaultSettings.panicTargets).toHaveLength(4));
+  expect(defaultSettings.bands.getBand("red1")).toEqual({ enabled: true, min: 30, max: 60 });
 });

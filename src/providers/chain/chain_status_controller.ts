@@ -38,7 +38,7 @@ const maxTickDeviationMs = 3_000;
  * the chain.
  */
 const maxConfirmationWaitMs = 5_000;
-/** With fewer hits there is no chain to lose yet. */
+/** Minimum number of hits of a running chain. With fewer hits there is no chain to lose yet. */
 const minHitsOfChain = 10;
 
 /**
@@ -137,8 +137,8 @@ export class ChainStatusController {
   /** Current colour of the border around the app and of the light beside the chain bar. */
   get pulseColor(): string {
     if (this.watchDefcon === "green1" && this.panicModeActive && this._isChainRunning) return panicArmedColor;
-    const [color, other = color] = alertLevelStyles[this.watchDefcon].colors;
-    return this._showsSecondColor ? other : color;
+    const [color, secondColor = color] = alertLevelStyles[this.watchDefcon].colors;
+    return this._showsSecondColor ? secondColor : color;
   }
 
   /** Whether the chain bar offers panic mode. */
@@ -229,8 +229,8 @@ export class ChainStatusController {
     this._requestChainAtNextTick();
     this._lastTickAt = Number.NaN;
     this._updateTimeLeft();
-    // The last known time left is outdated, as other players may have hit since. An empty text is shown instead of
-    // "00:00" until the game responds.
+    // Shows an empty text instead of "00:00" until the game responds. The last known time left is outdated, as other
+    // players may have hit since.
     if (this.secondsLeft === 0 && this.chainModel?.chain.timeout) this.clockText = "";
     this._timeLeftUnconfirmedUntil = performance.now() + maxConfirmationWaitMs;
     this._updateEverySecond();
@@ -248,7 +248,7 @@ export class ChainStatusController {
       this._updateTimeLeft();
       if (this.watcherActive) this._updateAlertLevel();
     }
-    // A tick may come slightly early.
+    // Tolerates half a second, as a tick may come slightly early.
     if (clock.getElapsedMs(this._lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500) this._requestStatus();
   }
 
@@ -288,7 +288,7 @@ export class ChainStatusController {
     if (the("UserController").factionId === 0) return;
     const requestNumber = ++this._lastRequestNumber;
     const response = await ApiCallsV1.getChainStatus();
-    // A late response never replaces a newer one.
+    // Ignores a late response, so that it doesn't replace a newer one.
     if (requestNumber < this._lastResponseNumber) return;
     this._lastResponseNumber = requestNumber;
     this._handleResponse(response);

@@ -34,13 +34,14 @@ export async function resumeChainWatcher() {
   const connectionState = find("HostConnection")?.state;
   let lastHeartbeatAt = clock.now();
   ticker.every(heartbeatSeconds, () => {
-    // While this page slept, another device may have ended the chain watcher. That newer state must not be overwritten.
+    // Detects that this page has slept. Another device may have ended the chain watcher meanwhile, and that newer state
+    // must not be overwritten.
     const hasPageSlept = clock.getElapsedMs(lastHeartbeatAt) > maxHeartbeatAgeMs;
     lastHeartbeatAt = clock.now();
     if (!hasPageSlept && getWatcherState() !== "" && connectionState?.value === "open") storeWatcherState();
   });
-  // Closing the app switches the chain watcher off for the next page. A page that was reloaded or unloaded by the phone
-  // still has its own state in the tab.
+  // Switches the chain watcher off for the next page when the app is closed. A page that was reloaded or unloaded by
+  // the phone still has its own state in the tab.
   globalThis.addEventListener?.("pagehide", () => {
     if (getWatcherState() && connectionState?.value === "open") storeWatcherState("");
   });
@@ -59,8 +60,8 @@ export async function resumeChainWatcher() {
 async function getPreviousWatcherState(tabState: string): Promise<string | undefined> {
   const [at, watcherState] = tabState.split(" ");
   const hostState = await platform().keyValue.get(watcherStateStorageKey);
-  // The tab's state is newer if the host missed the last change. A newer state from the host comes from another device,
-  // where the chain watcher may have ended.
+  // Uses the tab's state if the host's state is older, because the host missed the last change. A newer state from the
+  // host comes from another device, where the chain watcher may have ended.
   if (!Array.isArray(hostState) || Number(hostState[1]) <= Number(at)) return watcherState;
   return Math.abs(clock.now() - Number(hostState[1])) < maxHeartbeatAgeMs ? hostState[0] : undefined;
 }

@@ -9,7 +9,7 @@ import { prefs } from "../../services/prefs.ts";
 import { readEntries, saveUnreadable } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { onceLoaded } from "../once_loaded.ts";
+import { createChangeOnceLoaded } from "../change_once_loaded.ts";
 import { AlertBands, alertBandNames } from "./alert_bands.ts";
 
 const defaultPanicValue = 40;
@@ -20,7 +20,7 @@ type ChangeableSetting =
 
 /** The player's settings for the chain watcher. Every change is stored. */
 export class WatcherSettings {
-  /** How alarms make themselves noticed: by sound, vibration and notifications. */
+  /** Whether alarms use sound, vibration and notifications. */
   sound = true;
   vibration = true;
   notifications = true;
@@ -36,16 +36,16 @@ export class WatcherSettings {
   readonly bands = new AlertBands();
   /** Resolves once the stored settings are loaded. Earlier changes are applied only then. */
   readonly loaded: Promise<void>;
-  private readonly _runOnceLoaded: (change: () => void) => void;
+  private readonly _changeOnceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<this, "_runOnceLoaded">(
+    makeAutoObservable<this, "_changeOnceLoaded">(
       this,
-      { panicTargets: observableRef, bands: false, loaded: false, _runOnceLoaded: false },
+      { panicTargets: observableRef, bands: false, loaded: false, _changeOnceLoaded: false },
       { autoBind: true },
     );
     this.loaded = this._load();
-    this._runOnceLoaded = onceLoaded(this.loaded, "chain watcher settings");
+    this._changeOnceLoaded = createChangeOnceLoaded(this.loaded, "chain watcher settings");
   }
 
   changeSettings(values: Partial<Pick<this, ChangeableSetting>>) {
@@ -84,7 +84,7 @@ export class WatcherSettings {
   }
 
   private _changeAndSave(applyChange: () => void) {
-    this._runOnceLoaded(() => {
+    this._changeOnceLoaded(() => {
       applyChange();
       this._save();
     });

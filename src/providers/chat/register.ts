@@ -15,8 +15,9 @@ export const chat: Feature = {
   controllers: { SendbirdController: () => new SendbirdController() },
   async onStarted() {
     const controller = the("SendbirdController");
-    if (the("UserController").playerId !== 0) await controller.registerDevice();
-    // Some browsers provide a push token only after the player has allowed notifications.
+    if (the("UserController").playerId !== 0) await controller.register();
+    // Registers this device after the player has allowed notifications, as some browsers provide a push token only
+    // then.
     find("DeviceNotifications")?.state.listen(() => unawaited(controller.onAppResumed, "chat"));
   },
   onResumed: () => the("SendbirdController").onAppResumed(),

@@ -20,9 +20,9 @@ import { PushReceiver } from "../notifications/push_receiver.ts";
 import type { SendbirdController } from "./sendbird_controller.ts";
 
 let app: TestApp;
-let chat: SendbirdController;
+let chatController: SendbirdController;
 let toasts: ToastRequest[];
-let lines: string[];
+let logLines: string[];
 let stopLog: () => void;
 let closePage: () => void;
 
@@ -33,17 +33,17 @@ async function signIn(userApiKey: string) {
   return profile;
 }
 
-async function callControl(call: string, sent?: object) {
+async function callControl(call: string, requestBody?: object) {
   const reply = await fetch(`http://127.0.0.1:${app.game.port}/control/${call}`, {
-    method: sent ? "POST" : "GET",
+    method: requestBody ? "POST" : "GET",
     headers: { "content-type": "application/json" },
-    body: sent && JSON.stringify(sent),
+    body: requestBody && JSON.stringify(requestBody),
   });
   return reply.json();
 }
 const writeMessage = (player: string, text: string, place = "faction") =>
   callControl("player", { player, says: { in: place, text } });
-const failRequests = (on: string, answer = "502") => callControl("fault", { on: `chat/v3${on}`, answer, times: 9 });
+const failChatRequests = (on: string, answer = "502") => callControl("fault", { on: `chat/v3${on}`, answer, times: 9 });
 const countSessions = async () =>
   (await callControl("log")).visits.filter(
     ({ name, path }: { name: string; path: string }) => name === "chat" && path.endsWith("/token"),
@@ -61,22 +61,23 @@ async function fetchChatPage(name: string): Promise<string> {
 }
 
 /** Whether this is a chat notification other than the greeting that the local game sends after a few seconds. */
-const isMessage = ({ purpose, body }: ShownNotification) => purpose === chatPurpose && !body.endsWith("are you there?");
-const getShownMessages = async () => (await app.notifications.shown()).filter(isMessage);
+const isChatMessage = ({ purpose, body }: ShownNotification) =>
+  purpose === chatPurpose && !body.endsWith("are you there?");
+const getShownMessages = async () => (await app.notifications.shown()).filter(isChatMessage);
 const getMessageTexts = async () => (await getShownMessages()).map(({ title, body }) => `${title}: ${body}`);
-const waitForWork = () => new Promise((done) => setTimeout(done, 150));
+const waitForBackgroundWork = () => new Promise((done) => setTimeout(done, 150));
 
 beforeEach(async () => {
-  lines = [];
-  stopLog = onLog(({ text }) => lines.push(text));
+  logLines = [];
+  stopLog = onLog(({ text }) => logLines.push(text));
   app = await testApp({ withLocalGame: true });
   toasts = recordToasts((toast) => toast);
   await signIn(app.game.key);
-  chat = the("SendbirdController");
-  await chat.registerDevice();
-  const intake = new PushReceiver();
+  chatController = the("SendbirdController");
+  await chatController.register();
+  const pushReceiver = new PushReceiver();
   closePage = app.handleRequest("push", async (push) => {
-    await intake.handlePush(push);
+    await pushReceiver.handlePush(push);
     return true;
   });
 });
@@ -88,25 +89,25 @@ afterEach(async () => {
 });
 
 test("shows a message only once if it arrives during a reload", async () => {
-  await chat.sendBirdNotificationsToggle(true);
+  await chatController.sendBirdNotificationsToggle(true);
   startBackgroundWork(app.context, app, () => undefined);
   closePage();
-  const intake = new PushReceiver();
+  const pushReceiver = new PushReceiver();
   closePage = app.handleRequest("push", async (push) => {
-    await intake.handlePush(push);
+    await pushReceiver.handlePush(push);
     // Simulates a page that closes before it confirms the push.
     return false;
   });
   await writeMessage("OdetteMarsh", "once");
   await vi.waitFor(async () => expect(await getMessageTexts()).toHaveLength(1));
-  await waitForWork();
+  await waitForBackgroundWork();
   expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): once"]);
 });
 
 test("shows messages of other players with a way to reply, but no own messages and none while the player sees the chat", async () => {
   await writeMessage("OdetteMarsh", "before");
-  await chat.sendBirdNotificationsToggle(true);
-  expect(chat.sendBirdNotificationsEnabled).toBe(true);
+  await chatController.sendBirdNotificationsToggle(true);
+  expect(chatController.sendBirdNotificationsEnabled).toBe(true);
   await writeMessage("OdetteMarsh", "at the harbour: 20:00?");
   await writeMessage("MaraQuill", "my own");
   await writeMessage("TobiasFenn", "another faction's");
@@ -116,12 +117,12 @@ test("shows messages of other players with a way to reply, but no own messages a
 
   const tray = the("NotificationTray");
   await tray.start();
-  const message = tray.notifications.find(isMessage);
-  const sent = vi.spyOn(app.chat, "send");
-  const answers = [1, 2].map(() => tray.runNotificationAction(message!, replyAction, "Yes & soon"));
+  const message = tray.notifications.find(isChatMessage);
+  const sendSpy = vi.spyOn(app.chat, "send");
+  const replies = [1, 2].map(() => tray.runNotificationAction(message!, replyAction, "Yes & soon"));
   // Expects a single message for two taps, sent at once in case the page closes.
-  expect(sent).toHaveBeenCalledOnce();
-  await Promise.all(answers);
+  expect(sendSpy).toHaveBeenCalledOnce();
+  await Promise.all(replies);
   expect([await fetchChatPage("OdetteMarsh"), await getShownMessages()]).toEqual([
     expect.stringContaining("Yes &amp; soon"),
     [],
@@ -129,14 +130,14 @@ test("shows messages of other players with a way to reply, but no own messages a
 
   standIn("WebViewProvider", { isBrowserOnScreen: true });
   await writeMessage("OdetteMarsh", "seen in the browser");
-  await waitForWork();
+  await waitForBackgroundWork();
   expect(await getShownMessages()).toEqual([]);
 });
 
 test("shows messages without an open page, with the name of their chat and without excluded chats", async () => {
   closePage();
   startBackgroundWork(app.context, app, () => undefined);
-  await chat.sendBirdNotificationsToggle(true);
+  await chatController.sendBirdNotificationsToggle(true);
   await prefs.setSendbirdExcludeEliminationMessages(true);
   await writeMessage("InesCalloway", "one");
   await writeMessage("InesCalloway", "run!", "elimination");
@@ -147,50 +148,53 @@ test("shows messages without an open page, with the name of their chat and witho
 });
 
 test("excludes the event's chat even if the player closes the app right afterwards", async () => {
-  await chat.sendBirdNotificationsToggle(true);
-  await chat.updateFactionAndCompanyPreferences();
+  await chatController.sendBirdNotificationsToggle(true);
+  await chatController.updateFactionAndCompanyPreferences();
   const [channel] = (await app.chat.channels()).filter((one) => one.startsWith("elimination-"));
   vi.spyOn(app.chat, "channels").mockReturnValue(new Promise(() => undefined));
-  chat.excludeEliminationMessages = true;
+  chatController.excludeEliminationMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush(channel!)).toBe("off"));
 });
 
 test("keeps choices that are made during the sign-in to the chat, even if the page closes then", async () => {
-  await chat.sendBirdNotificationsToggle(true);
+  await chatController.sendBirdNotificationsToggle(true);
   vi.spyOn(app.chat, "connect").mockReturnValue(new Promise(() => undefined));
-  void chat.registerDevice();
-  chat.excludeFactionMessages = true;
-  void chat.sendBirdNotificationsToggle(false);
+  void chatController.register();
+  chatController.excludeFactionMessages = true;
+  void chatController.sendBirdNotificationsToggle(false);
   endLeaveWaits();
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
   expect(await prefs.getSendbirdNotificationsEnabled()).toBe(false);
 });
 
 test("resets choices that the chat service refuses", async () => {
-  await failRequests("/users", "502");
-  await chat.sendBirdNotificationsToggle(true);
-  expect([chat.sendBirdNotificationsEnabled, await prefs.getSendbirdNotificationsEnabled()]).toEqual([false, false]);
+  await failChatRequests("/users", "502");
+  await chatController.sendBirdNotificationsToggle(true);
+  expect([chatController.sendBirdNotificationsEnabled, await prefs.getSendbirdNotificationsEnabled()]).toEqual([
+    false,
+    false,
+  ]);
   expect(toasts.map(({ text }) => text)).toEqual(["There was an error activating chat notifications!"]);
-  await failRequests("/users", "");
-  await chat.sendBirdNotificationsToggle(true);
-  expect(chat.sendBirdNotificationsEnabled).toBe(true);
+  await failChatRequests("/users", "");
+  await chatController.sendBirdNotificationsToggle(true);
+  expect(chatController.sendBirdNotificationsEnabled).toBe(true);
 
   await callControl("fault", { on: "chat/v3/users", answer: "error", code: 5, status: 400, times: 9 });
-  chat.excludeFactionMessages = true;
-  expect(chat.excludeFactionMessages).toBe(true);
-  await vi.waitFor(() => expect(chat.excludeFactionMessages).toBe(false));
-  expect(await chat.getDoNotDisturbSettings()).toBe(false);
+  chatController.excludeFactionMessages = true;
+  expect(chatController.excludeFactionMessages).toBe(true);
+  await vi.waitFor(() => expect(chatController.excludeFactionMessages).toBe(false));
+  expect(await chatController.getDoNotDisturbSettings()).toBe(false);
 
   the("UserController").factionId = 0;
-  chat.excludeFactionMessages = true;
-  expect([chat.excludeFactionMessages, toasts.at(-1)!.text]).toEqual([
+  chatController.excludeFactionMessages = true;
+  expect([chatController.excludeFactionMessages, toasts.at(-1)!.text]).toEqual([
     false,
     expect.stringContaining("No faction found!"),
   ]);
 
-  // After a failure the player can send the text again.
+  // Lets a message fail, and then sends it again from the toast.
   await callControl("fault", { on: "chat/v3/group", answer: "refuse" });
-  expect(await chat.sendMessage("faction-41207", "Target: Otter")).toBe(false);
+  expect(await chatController.sendMessage("faction-41207", "Target: Otter")).toBe(false);
   toasts.at(-1)!.action!.run();
   await vi.waitFor(async () => expect(await fetchChatPage("OdetteMarsh")).toContain("Target: Otter"));
 });
@@ -201,72 +205,76 @@ test("delivers messages after an outage of the chat service, unless the player h
     ticker.tick();
   };
   const signInDuringOutage = async (failures: number) => {
-    await the("UserController").removeKey();
+    await the("UserController").removeApiKey();
     await callControl("fault", { on: "chat/v3/users", answer: "502", times: failures });
     await signIn(app.game.key);
-    await vi.waitFor(() => expect(chat.isRetryingRegistration).toBe(true));
+    await vi.waitFor(() => expect(chatController.isRetryingRegistration).toBe(true));
   };
-  await chat.sendBirdNotificationsToggle(true);
+  await chatController.sendBirdNotificationsToggle(true);
   await signInDuringOutage(2);
   await vi.waitFor(() => {
     passTenMinutes();
-    expect(chat.isRetryingRegistration).toBe(false);
+    expect(chatController.isRetryingRegistration).toBe(false);
   });
   await writeMessage("OdetteMarsh", "back again");
   await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): back again"]));
 
-  const registered = vi.spyOn(app.chat, "registerPush");
+  const registerPushSpy = vi.spyOn(app.chat, "registerPush");
   await signInDuringOutage(1);
-  await chat.sendBirdNotificationsToggle(false);
+  await chatController.sendBirdNotificationsToggle(false);
   passTenMinutes();
-  await waitForWork();
+  await waitForBackgroundWork();
   await signInDuringOutage(1);
-  await the("UserController").removeKey();
-  const connected = vi.spyOn(app.chat, "connect");
+  await the("UserController").removeApiKey();
+  const connectSpy = vi.spyOn(app.chat, "connect");
   passTenMinutes();
-  await waitForWork();
-  expect([registered.mock.calls, connected.mock.calls]).toEqual([[], []]);
+  await waitForBackgroundWork();
+  expect([registerPushSpy.mock.calls, connectSpy.mock.calls]).toEqual([[], []]);
 });
 
 test("never shows an unsent message to the next player", async () => {
-  await chat.registerDevice();
+  await chatController.register();
   await callControl("fault", { on: "chat/v3/group", answer: "refuse", seconds: 0.5 });
-  const sent = chat.sendMessage("faction-41207", "Target: Otter");
-  await waitForWork();
+  const sentMessage = chatController.sendMessage("faction-41207", "Target: Otter");
+  await waitForBackgroundWork();
   await signIn("KuvoLocalPlayer3");
-  expect([await sent, toasts]).toEqual([false, []]);
+  expect([await sentMessage, toasts]).toEqual([false, []]);
 });
 
 test("shares exclusions and quiet hours with the player's other devices", async () => {
-  await chat.sendBirdNotificationsToggle(true);
-  chat.excludeFactionMessages = true;
+  await chatController.sendBirdNotificationsToggle(true);
+  chatController.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
   await app.chat.setChannelPush("faction-41207", "all");
-  await chat.updateFactionAndCompanyPreferences();
-  expect(chat.excludeFactionMessages).toBe(false);
+  await chatController.updateFactionAndCompanyPreferences();
+  expect(chatController.excludeFactionMessages).toBe(false);
 
   // Excludes the faction's chat, then moves the player to another faction, whose chat has to be excluded, too.
-  chat.excludeFactionMessages = true;
+  chatController.excludeFactionMessages = true;
   await callControl("player", { player: "MaraQuill", faction: 9533 });
   await signIn(app.game.key);
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-9533")).toBe("off"));
-  chat.excludeFactionMessages = false;
+  chatController.excludeFactionMessages = false;
 
-  const zone = { timeZone: "Asia/Tokyo" } as Intl.ResolvedDateTimeFormatOptions;
-  vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(zone);
+  const timeZoneOptions = { timeZone: "Asia/Tokyo" } as Intl.ResolvedDateTimeFormatOptions;
+  vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(timeZoneOptions);
   clock.step(Date.UTC(2030, 0, 1, 14) - clock.now());
-  expect(await chat.setDoNotDisturbSettings(true, "22:30", "07:05")).toBe(true);
-  chat.onPlayerChanged(0);
-  expect(await chat.getDoNotDisturbSettings()).toBe(true);
-  expect([chat.doNotDisturbEnabled, chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual([true, "22:30", "07:05"]);
-  zone.timeZone = "Europe/London";
-  expect(await chat.getDoNotDisturbSettings()).toBe(true);
-  expect([chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual(["13:30", "22:05"]);
+  expect(await chatController.setDoNotDisturbSettings(true, "22:30", "07:05")).toBe(true);
+  chatController.onPlayerChanged(0);
+  expect(await chatController.getDoNotDisturbSettings()).toBe(true);
+  expect([
+    chatController.doNotDisturbEnabled,
+    chatController.doNotDisturbStart,
+    chatController.doNotDisturbEnd,
+  ]).toEqual([true, "22:30", "07:05"]);
+  timeZoneOptions.timeZone = "Europe/London";
+  expect(await chatController.getDoNotDisturbSettings()).toBe(true);
+  expect([chatController.doNotDisturbStart, chatController.doNotDisturbEnd]).toEqual(["13:30", "22:05"]);
   // Quiet hours as another app of the player might store them.
-  const quiet = { on: true, startHour: 22, startMin: 30, endHour: 7, endMin: 5, timezone: "GMT+03:00" };
-  vi.spyOn(app.chat, "getDoNotDisturb").mockResolvedValueOnce(quiet);
-  expect(await chat.getDoNotDisturbSettings()).toBe(true);
-  expect([chat.doNotDisturbStart, chat.doNotDisturbEnd]).toEqual(["22:30", "07:05"]);
+  const storedQuietHours = { on: true, startHour: 22, startMin: 30, endHour: 7, endMin: 5, timezone: "GMT+03:00" };
+  vi.spyOn(app.chat, "getDoNotDisturb").mockResolvedValueOnce(storedQuietHours);
+  expect(await chatController.getDoNotDisturbSettings()).toBe(true);
+  expect([chatController.doNotDisturbStart, chatController.doNotDisturbEnd]).toEqual(["22:30", "07:05"]);
   await writeMessage("TobiasFenn", "at 23:00 there");
   clock.step(9 * 3_600_000);
   await writeMessage("TobiasFenn", "at 08:00 there");
@@ -274,75 +282,75 @@ test("shares exclusions and quiet hours with the player's other devices", async 
 });
 
 test("keeps the last of several quick taps, and leaves the next player's chats unchanged", async () => {
-  await chat.sendBirdNotificationsToggle(true);
-  await chat.updateFactionAndCompanyPreferences();
+  await chatController.sendBirdNotificationsToggle(true);
+  await chatController.updateFactionAndCompanyPreferences();
   const response = Promise.withResolvers<void>();
   const setChannelPush = vi.spyOn(app.chat, "setChannelPush").mockReturnValue(response.promise);
-  chat.excludeFactionMessages = true;
+  chatController.excludeFactionMessages = true;
   await vi.waitFor(() => expect(setChannelPush).toHaveBeenCalled());
-  chat.excludeFactionMessages = false;
+  chatController.excludeFactionMessages = false;
   response.reject(new Error("away"));
   await vi.waitFor(() => expect(toasts.at(-1)?.text).toContain("didn't take this"));
-  expect(chat.excludeFactionMessages).toBe(false);
+  expect(chatController.excludeFactionMessages).toBe(false);
 
   const delayedResponse = Promise.withResolvers<void>();
   setChannelPush.mockClear().mockReturnValue(delayedResponse.promise);
-  chat.excludeCompanyMessages = true;
+  chatController.excludeCompanyMessages = true;
   await vi.waitFor(() => expect(setChannelPush).toHaveBeenCalledOnce());
-  chat.excludeFactionMessages = true;
+  chatController.excludeFactionMessages = true;
   await signIn("KuvoLocalPlayer5");
   delayedResponse.resolve();
-  await chat.registerDevice();
+  await chatController.register();
   expect(setChannelPush).toHaveBeenCalledOnce();
 });
 
 test("keeps several exclusions while the chat service still returns the old ones", async () => {
-  await chat.sendBirdNotificationsToggle(true);
-  await chat.updateFactionAndCompanyPreferences();
+  await chatController.sendBirdNotificationsToggle(true);
+  await chatController.updateFactionAndCompanyPreferences();
   const response = Promise.withResolvers<void>();
   const setChannelPush = vi.spyOn(app.chat, "setChannelPush").mockReturnValueOnce(response.promise);
-  chat.excludeFactionMessages = true;
-  chat.excludeCompanyMessages = true;
+  chatController.excludeFactionMessages = true;
+  chatController.excludeCompanyMessages = true;
   // Loads the exclusions again, as after a return to the app, before the chat service has received the choices.
-  await chat.updateFactionAndCompanyPreferences();
-  expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([true, true]);
+  await chatController.updateFactionAndCompanyPreferences();
+  expect([chatController.excludeFactionMessages, chatController.excludeCompanyMessages]).toEqual([true, true]);
 
   response.resolve();
-  await chat.registerDevice();
-  await chat.updateFactionAndCompanyPreferences();
+  await chatController.register();
+  await chatController.updateFactionAndCompanyPreferences();
   // Takes over the chat service's value for the faction, because the service never received the player's choice.
-  expect([chat.excludeFactionMessages, chat.excludeCompanyMessages]).toEqual([false, true]);
+  expect([chatController.excludeFactionMessages, chatController.excludeCompanyMessages]).toEqual([false, true]);
 
   // Loads the exclusions while the player's choice is still being applied to the chat of a new faction.
-  chat.excludeFactionMessages = true;
+  chatController.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
-  const next = Promise.withResolvers<void>();
-  setChannelPush.mockReturnValueOnce(next.promise);
+  const delayedResponse = Promise.withResolvers<void>();
+  setChannelPush.mockReturnValueOnce(delayedResponse.promise);
   await callControl("player", { player: "MaraQuill", faction: 9533 });
   await signIn(app.game.key);
   await vi.waitFor(() => expect(setChannelPush).toHaveBeenLastCalledWith("faction-9533", "off"));
-  await chat.updateFactionAndCompanyPreferences();
-  expect(chat.excludeFactionMessages).toBe(true);
-  next.resolve();
+  await chatController.updateFactionAndCompanyPreferences();
+  expect(chatController.excludeFactionMessages).toBe(true);
+  delayedResponse.resolve();
 });
 
 test("doesn't apply one player's exclusions to the next player's new faction", async () => {
-  await chat.sendBirdNotificationsToggle(true);
-  chat.excludeFactionMessages = true;
+  await chatController.sendBirdNotificationsToggle(true);
+  chatController.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
 
   await signIn("KuvoLocalPlayer4");
-  await chat.registerDevice();
-  await chat.updateFactionAndCompanyPreferences();
-  expect(chat.excludeFactionMessages).toBe(false);
+  await chatController.register();
+  await chatController.updateFactionAndCompanyPreferences();
+  expect(chatController.excludeFactionMessages).toBe(false);
   await callControl("player", { player: "PietNovice", faction: 41207 });
   await signIn("KuvoLocalPlayer4");
   await vi.waitFor(async () => expect(await prefs.getLastKnownFaction()).toBe(41207));
-  await waitForWork();
+  await waitForBackgroundWork();
   expect(await app.chat.getChannelPush("faction-41207")).not.toBe("off");
 
-  // The new player's own choice applies to their next faction.
-  chat.excludeFactionMessages = true;
+  // Expects the new player's own choice to apply to their next faction.
+  chatController.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPush("faction-41207")).toBe("off"));
   await callControl("player", { player: "PietNovice", faction: 9533 });
   await signIn("KuvoLocalPlayer4");
@@ -351,40 +359,40 @@ test("doesn't apply one player's exclusions to the next player's new faction", a
 
 test("keeps a session for seven days and for one player, and stores it only in the host's secret store", async () => {
   clock.step(6.9 * 86_400_000);
-  await chat.registerDevice();
+  await chatController.register();
   expect(await countSessions()).toBe(1);
   clock.step(0.2 * 86_400_000);
-  await chat.registerDevice();
+  await chatController.register();
   expect(await countSessions()).toBe(2);
-  await chat.sendBirdNotificationsToggle(true);
+  await chatController.sendBirdNotificationsToggle(true);
   const readStoredSession = async () =>
     JSON.parse((await getSecureStore(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
   const { session } = await readStoredSession();
 
   await signIn("KuvoLocalPlayer5");
   await the("UserController").previousPlayerSignedOut;
-  await chat.registerDevice();
-  const now = await readStoredSession();
-  expect([now.player, now.session === session]).toEqual([the("UserController").playerId, false]);
+  await chatController.register();
+  const newSession = await readStoredSession();
+  expect([newSession.player, newSession.session === session]).toEqual([the("UserController").playerId, false]);
   await writeMessage("MaraQuill", "welcome");
   await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["MaraQuill (faction): welcome"]));
 
   const files = readdirSync(app.folder, { recursive: true, withFileTypes: true }).filter((one) => one.isFile());
   const filesWithSecrets = files.filter(({ parentPath, name }) => {
     const text = readFileSync(join(parentPath, name), "latin1");
-    return [now.session, session, app.game.chatToken].some((secret) => text.includes(secret));
+    return [newSession.session, session, app.game.chatToken].some((secret) => text.includes(secret));
   });
   expect(filesWithSecrets.map(({ name }) => name)).toEqual(["secrets.json"]);
-  expect(JSON.stringify([lines, app.config])).not.toMatch(
-    new RegExp(`${now.session}|${session}|${app.game.chatToken}`),
+  expect(JSON.stringify([logLines, app.config])).not.toMatch(
+    new RegExp(`${newSession.session}|${session}|${app.game.chatToken}`),
   );
 
-  await the("UserController").removeKey();
+  await the("UserController").removeApiKey();
   expect([await readStoredSession(), await getShownMessages()]).toEqual([null, []]);
 });
 
 test("delivers messages to the browser's new push token, even without an open page", async () => {
-  await chat.sendBirdNotificationsToggle(true);
+  await chatController.sendBirdNotificationsToggle(true);
   await app.push.deleteToken();
   await sendNewPushToken((await app.push.token())!);
   await writeMessage("OdetteMarsh", "still there?");
@@ -392,10 +400,10 @@ test("delivers messages to the browser's new push token, even without an open pa
 });
 
 test("delivers messages after the player has got a new cloud user and push token", async () => {
-  await chat.sendBirdNotificationsToggle(true);
+  await chatController.sendBirdNotificationsToggle(true);
   const formerToken = await app.push.token();
   await app.cloud.signOut();
-  await the("AuthRecovery").resumed();
+  await the("AuthRecovery").onAppResumed();
   await vi.waitFor(async () => expect(await app.push.token()).not.toBe(formerToken));
   await vi.waitFor(async () => {
     await writeMessage("OdetteMarsh", "still there?");

@@ -85,7 +85,7 @@ export class SendbirdController {
   /** The push token under which the chat service knows this device. */
   private _registeredToken: string | null = null;
   private _lastChatTask: Promise<unknown> = Promise.resolve();
-  private readonly _registrationRetries = new Retries(() => this.registerDevice());
+  private readonly _registrationRetries = new Retries(() => this.register());
   /** Closes the toast that reports a failed activation. */
   private _closeErrorToast: () => void = () => undefined;
 
@@ -161,7 +161,7 @@ export class SendbirdController {
   set sendBirdPushAndroidRemoteConfigEnabled(isAllowed: boolean) {
     if (isAllowed === this._isPushAllowed) return;
     this._isPushAllowed = isAllowed;
-    if (this.connected) unawaited(this.registerDevice(), "chat");
+    if (this.connected) unawaited(this.register(), "chat");
   }
 
   /**
@@ -178,13 +178,14 @@ export class SendbirdController {
    * Signs the player in to the chat service. Then registers this device for chat messages, or removes it if the player
    * doesn't want them.
    */
-  registerDevice(): Promise<boolean> {
+  register(): Promise<boolean> {
     return this.isConfigured ? this._runTasksInOrder(this._registerNow) : Promise.resolve(false);
   }
   private async _registerNow(): Promise<boolean> {
     try {
       await this.init();
-      // Signing out the previous player deletes that player's push token, which must not be used again.
+      // Waits until the previous player is signed out, which deletes that player's push token. The token must not be
+      // used again.
       await the("UserController").previousPlayerSignedOut;
       const { playerId } = the("UserController");
       if (playerId === 0) throw new Error("Invalid player ID, can't connect to Sendbird!");
@@ -222,7 +223,7 @@ export class SendbirdController {
     if (!this.isConfigured || the("UserController").playerId === 0) return;
     const hasNewPushToken =
       this.sendBirdNotificationsEnabled && (await platform().push.token()) !== this._registeredToken;
-    if (!this.connected || hasNewPushToken) await this.registerDevice();
+    if (!this.connected || hasNewPushToken) await this.register();
   }
 
   /** Discards the previous player's chat state and registers the new player, if there is one. */
@@ -232,7 +233,7 @@ export class SendbirdController {
     this.doNotDisturbEnabled = false;
     this._eliminationChannel = undefined;
     for (const kind of chatKinds) this._exclusionChoiceCounts[kind]++;
-    if (id !== 0) unawaited(this.registerDevice(), "chat");
+    if (id !== 0) unawaited(this.register(), "chat");
   }
   async onAnotherPlayer() {
     for (const kind of chatKinds) this._unknownExclusions.add(kind);
@@ -294,10 +295,10 @@ export class SendbirdController {
   }
   private async _switchNotifications(enabled: boolean) {
     try {
-      // Stored at once: if the page closes now, the next start continues with the player's choice.
+      // Stores the choice at once, so that the next start continues with it if the page closes now.
       await prefs.setSendbirdNotificationsEnabled(enabled);
       if (enabled) {
-        // Some browsers provide a push token only after the player has allowed notifications.
+        // Waits for the player's permission to show notifications, as some browsers provide a push token only then.
         if ((await platform().push.token()) === null) await waitForPermissionResponse();
         await this.sendbirdRegisterFCMTokenAndChannel();
       }
@@ -450,8 +451,7 @@ export class SendbirdController {
       const quietHours = await this._callAsCurrentPlayer((chat) => chat.getDoNotDisturb());
       const { on, timezone } = quietHours;
       const [localTimeZone, now] = [this.getLocalTimeZone(), clock.date()];
-      // Quiet hours that were set in another time zone still follow the clocks there, so they are converted to local
-      // time.
+      // Converts quiet hours that were set in another time zone to local time, as they still follow the clocks there.
       const isOtherTimeZone = on && timezone !== "" && timezone !== localTimeZone;
       const shiftMinutes = isOtherTimeZone ? getZoneOffsetMinutes(localTimeZone, timezone, now) : 0;
       const formatLocalTime = (hour: number, minute: number) => {
@@ -503,7 +503,8 @@ export class SendbirdController {
       return true;
     } catch (error) {
       log(`Sendbird: error sending a message: ${errorText(error)}`);
-      // Another player who has signed in meanwhile could read the message and send it under their own name.
+      // Shows no toast if another player has signed in meanwhile, who could read the message and send it under their
+      // own name.
       if (!isSamePlayer()) return false;
       showToast({
         title: "The chat hasn't confirmed your message",

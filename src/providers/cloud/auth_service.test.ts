@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { firebaseAuth } from "./auth_service.ts";
 
@@ -7,7 +7,7 @@ let device: TestPlatform;
 const signIn = vi.fn<() => Promise<{ uid: string }>>();
 const crashReport = vi.fn(async () => undefined);
 beforeEach(async () => {
-  device = await testPlatform();
+  device = await createTestPlatform();
   device.cloud.signInAnonymously = signIn;
   device.telemetry.crashReport = crashReport;
   signIn.mockReset();
@@ -23,11 +23,11 @@ afterEach(async () => {
  * Runs a sign-in. Returns its result, the time of each attempt in ms since the start, and the number of crash reports.
  */
 async function runSignIn(options?: { isAppUpdate?: boolean; maxRetries?: number }) {
-  const began = Date.now();
+  const startTimeMs = Date.now();
   const attemptTimesMs: number[] = [];
   const originalSignIn = signIn.getMockImplementation()!;
   signIn.mockImplementation(() => {
-    attemptTimesMs.push(Date.now() - began);
+    attemptTimesMs.push(Date.now() - startTimeMs);
     return originalSignIn();
   });
   const result = firebaseAuth.signInAnon(options);

@@ -13,9 +13,9 @@ export async function deleteCloudUser() {
     }
   };
   const documents = find("FirestoreHelper");
-  // The user's id has to be known before the sign-out, as it is the name of the document to delete.
+  // Loads the user's id before the sign-out, as it is the name of the document to delete.
   await runStep(() => documents?.getUserId());
-  // All requests are sent at once: if the page is closed or reloaded, none of them would be sent later.
+  // Sends all requests at once: if the page is closed or reloaded, none of them would be sent later.
   await Promise.all([
     runStep(() => documents?.deleteUserProfile()),
     runStep(() => platform().push.deleteToken()),

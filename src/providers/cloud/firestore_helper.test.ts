@@ -15,24 +15,24 @@ import { FirestoreHelper } from "./firestore_helper.ts";
 let cloud: TestCloud;
 let device: TestApp;
 let uid: string;
-let alerts: FirestoreHelper;
+let firestoreHelper: FirestoreHelper;
 let toasts: string[];
-const key = "KuvoLocalPlayer1";
+const apiKey = "KuvoLocalPlayer1";
 const createProfile = (playerId: number): OwnProfileBasic => ({
   ...OwnProfileBasic.empty(),
   playerId,
   name: "Otter",
-  userApiKey: key,
+  userApiKey: apiKey,
   userApiKeyValid: true,
 });
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await testApp({ game: cloud.game });
+  device = await testApp({ localGame: cloud.game });
   toasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(createProfile(7));
   ({ uid } = await device.cloud.signInAnonymously());
-  alerts = the("FirestoreHelper");
+  firestoreHelper = the("FirestoreHelper");
 });
 afterEach(async () => {
   await device.end();
@@ -47,23 +47,28 @@ const refuseRequest = (_: IncomingMessage, response: ServerResponse) => {
 };
 
 test("creates the document with profile and server fields, and keeps existing fields in later uploads", async () => {
-  await alerts.uploadUsersProfileDetail({ ...createProfile(7), level: 3 });
-  const first = { energyLastCheckFull: true, drugsInfluence: false, refillsTime: 22, factionAssistMessage: true };
+  await firestoreHelper.uploadUsersProfileDetail({ ...createProfile(7), level: 3 });
+  const initialFields = {
+    energyLastCheckFull: true,
+    drugsInfluence: false,
+    refillsTime: 22,
+    factionAssistMessage: true,
+  };
   const token = await prefs.getFCMToken();
   expect(await readStoredDocument()).toMatchObject({
     uid,
     name: "Otter",
     level: 3,
     playerId: 7,
-    apiKey: key,
+    apiKey,
     token,
-    ...first,
+    ...initialFields,
   });
   expect(token).not.toBe("");
 
   await writeStoredFields({ energyLastCheckFull: false, refillsTime: 18, energyNotification: true });
   device.push.token = () => Promise.reject(new Error("no service"));
-  const user = await alerts.uploadUsersProfileDetail({ ...createProfile(7), level: 4 });
+  const user = await firestoreHelper.uploadUsersProfileDetail({ ...createProfile(7), level: 4 });
   expect(user).toMatchObject({ energyNotification: true, refillsTime: 18, level: 4 });
   expect(await readStoredDocument()).toMatchObject({
     energyLastCheckFull: false,
@@ -75,12 +80,12 @@ test("creates the document with profile and server fields, and keeps existing fi
 
 test("shows and stores the last of ten quick taps", async () => {
   await writeStoredFields({ energyNotification: false });
-  await alerts.refresh();
+  await firestoreHelper.refreshUser();
   const shown: boolean[] = [];
   const taps = Array.from({ length: 10 }, (_, i) => {
-    const done = alerts.subscribeToEnergyNotification(i % 2 === 1);
-    shown.push(alerts.user!.energyNotification);
-    return done.then(() => alerts.user!.energyNotification);
+    const change = firestoreHelper.subscribeToEnergyNotification(i % 2 === 1);
+    shown.push(firestoreHelper.user!.energyNotification);
+    return change.then(() => firestoreHelper.user!.energyNotification);
   });
   expect(shown).toEqual([false, true, false, true, false, true, false, true, false, true]);
   expect(new Set(await Promise.all(taps))).toEqual(new Set([true]));
@@ -89,13 +94,13 @@ test("shows and stores the last of ten quick taps", async () => {
 
 test("undoes a switch that the cloud refuses, tells the player, and keeps other switches", async () => {
   await writeStoredFields({ energyNotification: false });
-  await alerts.refresh();
-  expect(await alerts.subscribeToLifeNotification(true)).toBe(true);
+  await firestoreHelper.refreshUser();
+  expect(await firestoreHelper.subscribeToLifeNotification(true)).toBe(true);
   cloud.interceptRequest = refuseRequest;
-  const done = alerts.subscribeToEnergyNotification(true);
-  expect(alerts.user).toMatchObject({ energyNotification: true, lifeNotification: true });
-  expect(await done).toBe(false);
-  expect(alerts.user).toMatchObject({ energyNotification: false, lifeNotification: true });
+  const change = firestoreHelper.subscribeToEnergyNotification(true);
+  expect(firestoreHelper.user).toMatchObject({ energyNotification: true, lifeNotification: true });
+  expect(await change).toBe(false);
+  expect(firestoreHelper.user).toMatchObject({ energyNotification: false, lifeNotification: true });
   expect(toasts).toEqual(["This can't be changed now, please try again later!"]);
 });
 
@@ -105,117 +110,125 @@ test("shows this device's copy until the cloud responds, and changes lists in th
     foreignRestockNotification: true,
     restockActiveAlerts: { "jap-Tea": 5 },
   });
-  await alerts.refresh();
+  await firestoreHelper.refreshUser();
   await vi.waitFor(async () => expect(await prefs.getActiveRestocks()).toBe('{"jap-Tea":5}'));
   // Simulates a change by another device, then a reload of this page while the cloud is unavailable.
   await writeStoredFields({ eventsFilter: ["racing", "trades"], restockActiveAlerts: { "uni-Rose": 6 } });
-  alerts.reset();
+  firestoreHelper.discardDocument();
   cloud.interceptRequest = refuseRequest;
-  await alerts.refresh();
-  expect(alerts).toMatchObject({ loadError: "away", isFromCloud: false, user: { eventsFilter: ["racing"] } });
-  expect(await alerts.addToEventsFilter("crimes")).toBe(false);
+  await firestoreHelper.refreshUser();
+  expect(firestoreHelper).toMatchObject({
+    loadError: "away",
+    isUserFromCloud: false,
+    user: { eventsFilter: ["racing"] },
+  });
+  expect(await firestoreHelper.addToEventsFilter("crimes")).toBe(false);
   cloud.interceptRequest = undefined;
-  const done = alerts.addToEventsFilter("crimes");
-  expect(alerts.user!.eventsFilter).toEqual(["racing", "crimes"]);
-  await done;
-  expect(alerts.user!.eventsFilter).toEqual(["racing", "trades", "crimes"]);
+  const change = firestoreHelper.addToEventsFilter("crimes");
+  expect(firestoreHelper.user!.eventsFilter).toEqual(["racing", "crimes"]);
+  await change;
+  expect(firestoreHelper.user!.eventsFilter).toEqual(["racing", "trades", "crimes"]);
 
-  await alerts.updateActiveRestockAlerts({ "jap-Tea": null, "mex-Dahlia": 9 });
+  await firestoreHelper.updateActiveRestockAlerts({ "jap-Tea": null, "mex-Dahlia": 9 });
   expect(await readStoredDocument()).toMatchObject({
     eventsFilter: ["racing", "trades", "crimes"],
     restockActiveAlerts: { "uni-Rose": 6, "mex-Dahlia": 9 },
   });
   clock.stopAt(1000);
-  await alerts.subscribeToForeignRestockNotification(false);
-  expect(alerts.user!.restockActiveAlerts).toEqual({ "uni-Rose": 1000, "mex-Dahlia": 1000 });
-  expect(await readStoredDocument()).toMatchObject({ restockActiveAlerts: alerts.user!.restockActiveAlerts });
+  await firestoreHelper.subscribeToForeignRestockNotification(false);
+  expect(firestoreHelper.user!.restockActiveAlerts).toEqual({ "uni-Rose": 1000, "mex-Dahlia": 1000 });
+  expect(await readStoredDocument()).toMatchObject({ restockActiveAlerts: firestoreHelper.user!.restockActiveAlerts });
 });
 
 test("loads the cloud's document after a change has succeeded while only this device's copy was known", async () => {
   await writeStoredFields({ energyNotification: true });
-  await alerts.refresh();
+  await firestoreHelper.refreshUser();
   await writeStoredFields({ energyNotification: false });
   cloud.interceptRequest = refuseRequest;
-  await alerts.refresh();
-  expect(alerts).toMatchObject({ loadError: "away", user: { energyNotification: true } });
+  await firestoreHelper.refreshUser();
+  expect(firestoreHelper).toMatchObject({ loadError: "away", user: { energyNotification: true } });
   cloud.interceptRequest = undefined;
-  await alerts.subscribeToLifeNotification(true);
-  await vi.waitFor(() => expect(alerts.loadError).toBeNull());
-  expect(alerts.user).toMatchObject({ energyNotification: false, lifeNotification: true });
+  await firestoreHelper.subscribeToLifeNotification(true);
+  await vi.waitFor(() => expect(firestoreHelper.loadError).toBeNull());
+  expect(firestoreHelper.user).toMatchObject({ energyNotification: false, lifeNotification: true });
 });
 
 test("keeps list entries that another device has added while this page was open", async () => {
   clock.stopAt(1000);
   await writeStoredFields({ stockMarketShares: ["AAA-G-10"] });
-  await alerts.refresh();
+  await firestoreHelper.refreshUser();
   await writeStoredFields({ stockMarketShares: ["AAA-G-10", "BBB-G-20"] });
   clock.step(3_600_000);
-  await alerts.addStockMarketShare("CCC", "CCC-G-30");
+  await firestoreHelper.addStockMarketShare("CCC", "CCC-G-30");
   expect(await readStoredDocument()).toMatchObject({ stockMarketShares: ["AAA-G-10", "BBB-G-20", "CCC-G-30"] });
 });
 
 test("doesn't overwrite a later choice with one that had to wait for the cloud's list", async () => {
   await writeStoredFields({ refillsTime: 22, restockActiveAlerts: { "jap-Tea": 5, "uni-Rose": 6 } });
-  const read = device.cloud.readDocument;
-  const answer = Promise.withResolvers<void>();
+  const originalReadDocument = device.cloud.readDocument;
+  const delayedResponse = Promise.withResolvers<void>();
   device.cloud.readDocument = async (...args) => {
-    const found = await read(...args);
-    await answer.promise;
-    return found;
+    const foundDocument = await originalReadDocument(...args);
+    await delayedResponse.promise;
+    return foundDocument;
   };
   const taps = [
-    alerts.subscribeToRefillsNotification(true),
-    alerts.setRefillTime(18),
-    alerts.subscribeToForeignRestockNotification(true),
-    alerts.updateActiveRestockAlerts({ "jap-Tea": null }),
+    firestoreHelper.subscribeToRefillsNotification(true),
+    firestoreHelper.setRefillTime(18),
+    firestoreHelper.subscribeToForeignRestockNotification(true),
+    firestoreHelper.updateActiveRestockAlerts({ "jap-Tea": null }),
   ];
   // Waits for a later request: the cloud handles requests in order, so it has received all earlier changes by then.
   await device.cloud.currentUser();
-  answer.resolve();
+  delayedResponse.resolve();
   expect(await Promise.all(taps)).not.toContain(false);
-  const now = (await readStoredDocument())!;
-  expect(now).toMatchObject({ refillsNotification: true, refillsTime: 18, foreignRestockNotification: true });
-  expect(Object.keys(now.restockActiveAlerts as CloudFields)).toEqual(["uni-Rose"]);
-  expect(alerts.user).toMatchObject({ refillsTime: 18 });
+  const storedDocument = (await readStoredDocument())!;
+  expect(storedDocument).toMatchObject({
+    refillsNotification: true,
+    refillsTime: 18,
+    foreignRestockNotification: true,
+  });
+  expect(Object.keys(storedDocument.restockActiveAlerts as CloudFields)).toEqual(["uni-Rose"]);
+  expect(firestoreHelper.user).toMatchObject({ refillsTime: 18 });
 });
 
 test("sends changes that wait for the cloud's list when the page closes", async () => {
-  const leaving: (() => void)[] = [];
-  vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaving.push(run));
+  const leaveListeners: (() => void)[] = [];
+  vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaveListeners.push(run));
   onTestFinished(() => void vi.unstubAllGlobals());
   clock.stopAt(1000);
   await writeStoredFields({ abroadStayIntervals: [5], refillsTime: 22 });
-  const page = new FirestoreHelper();
-  await page.refresh();
+  const closingHelper = new FirestoreHelper();
+  await closingHelper.refreshUser();
   clock.step(3_600_000);
-  const read = device.cloud.readDocument;
+  const originalReadDocument = device.cloud.readDocument;
   device.cloud.readDocument = () => new Promise(() => undefined);
-  void page.setAbroadStayIntervals((minutes) => [...minutes, 1440]);
-  void page.setAbroadStayIntervals((minutes) => [...minutes, 60]);
-  void page.setRefillTime(18);
-  for (const leave of leaving) leave();
-  device.cloud.readDocument = read;
+  void closingHelper.setAbroadStayIntervals((minutes) => [...minutes, 1440]);
+  void closingHelper.setAbroadStayIntervals((minutes) => [...minutes, 60]);
+  void closingHelper.setRefillTime(18);
+  for (const leave of leaveListeners) leave();
+  device.cloud.readDocument = originalReadDocument;
   expect(await readStoredDocument()).toMatchObject({ abroadStayIntervals: [5, 60, 1440], refillsTime: 18 });
 });
 
 test("creates the document with the first switches, in their order", async () => {
-  await alerts.refresh();
-  expect(alerts.user).toMatchObject({ energyNotification: false, factionAssistMessage: true });
-  const taps = [true, false, true, false].map(alerts.subscribeToEnergyNotification);
-  expect(await Promise.all([...taps, alerts.toggleRetaliationNotification(true)])).not.toContain(false);
-  const now = { energyNotification: false, retalsNotification: true, retalsNotificationHost: true };
-  expect(await readStoredDocument()).toMatchObject({ ...now, apiKey: key, active: true });
+  await firestoreHelper.refreshUser();
+  expect(firestoreHelper.user).toMatchObject({ energyNotification: false, factionAssistMessage: true });
+  const taps = [true, false, true, false].map(firestoreHelper.subscribeToEnergyNotification);
+  expect(await Promise.all([...taps, firestoreHelper.toggleRetaliationNotification(true)])).not.toContain(false);
+  const expectedFields = { energyNotification: false, retalsNotification: true, retalsNotificationHost: true };
+  expect(await readStoredDocument()).toMatchObject({ ...expectedFields, apiKey, active: true });
 });
 
 test("uploads the player's data again before an alert if the first upload has failed", async () => {
   // Writes a document as a new cloud user has it, without the player's profile.
-  await writeStoredFields({ apiKey: key, platform: "android" });
-  const write = device.cloud.writeDocument;
+  await writeStoredFields({ apiKey, platform: "android" });
+  const originalWriteDocument = device.cloud.writeDocument;
   device.cloud.writeDocument = () => Promise.reject(new Error("503"));
-  await the("DrawerPageState").reportUseToCloud();
-  expect(await alerts.subscribeToEnergyNotification(true)).toBe(false);
-  device.cloud.writeDocument = write;
-  const taps = [true, false, true].map(alerts.subscribeToEnergyNotification);
+  await the("DrawerPageState").reportUsageToCloud();
+  expect(await firestoreHelper.subscribeToEnergyNotification(true)).toBe(false);
+  device.cloud.writeDocument = originalWriteDocument;
+  const taps = [true, false, true].map(firestoreHelper.subscribeToEnergyNotification);
   expect(await Promise.all(taps)).toEqual([true, true, true]);
   const token = await device.push.token();
   expect(await readStoredDocument()).toMatchObject({
@@ -230,12 +243,12 @@ test("uploads the player's data again before an alert if the first upload has fa
 
 test("sends changes in their order once the cloud user exists", async () => {
   await device.cloud.signOut();
-  const known = Promise.withResolvers<void>();
-  standIn("AuthRecovery", { userReady: () => known.promise });
-  const taps = [alerts.subscribeToEnergyNotification(true), alerts.addToEventsFilter("crimes")];
+  const cloudUserReady = Promise.withResolvers<void>();
+  standIn("AuthRecovery", { waitForCloudUser: () => cloudUserReady.promise });
+  const taps = [firestoreHelper.subscribeToEnergyNotification(true), firestoreHelper.addToEventsFilter("crimes")];
   ({ uid } = await device.cloud.signInAnonymously());
-  taps.push(alerts.subscribeToEnergyNotification(false));
-  known.resolve();
+  taps.push(firestoreHelper.subscribeToEnergyNotification(false));
+  cloudUserReady.resolve();
   expect(await Promise.all(taps)).toEqual([true, true, true]);
   expect(await readStoredDocument()).toMatchObject({ energyNotification: false, eventsFilter: ["crimes"] });
   expect(toasts).toEqual([]);
@@ -243,29 +256,29 @@ test("sends changes in their order once the cloud user exists", async () => {
 
 test("deletes the document, the cloud user and all local copies with the API key, even while a change is waiting", async () => {
   await writeStoredFields({ energyNotification: true });
-  await alerts.refresh();
+  await firestoreHelper.refreshUser();
   await vi.waitFor(async () => expect(await prefs.getLocalUserModelSnapshot()).not.toBe(""));
-  const waits = alerts.subscribeToLifeNotification(true);
-  await the("UserController").removeKey();
-  await waits;
-  expect((await cloud.state.documents.read()).size).toBe(0);
-  expect([await device.cloud.currentUser(), alerts.user]).toEqual([null, null]);
+  const waitingChange = firestoreHelper.subscribeToLifeNotification(true);
+  await the("UserController").removeApiKey();
+  await waitingChange;
+  expect((await cloud.state.documents.readValues()).size).toBe(0);
+  expect([await device.cloud.currentUser(), firestoreHelper.user]).toEqual([null, null]);
   expect(await prefs.getLocalUserModelSnapshot()).toBe("");
-  expect(await alerts.applyAlertsFromPayload({ energyNotification: true })).toBe(false);
+  expect(await firestoreHelper.applyAlertsFromPayload({ energyNotification: true })).toBe(false);
   expect(toasts).toEqual([]);
 });
 
 test("loads this device's copy only for the player to whom it belongs", async () => {
   await writeStoredFields({ energyNotification: true });
-  await alerts.refresh();
-  await vi.waitFor(async () => expect((await alerts.loadLocalSnapshot())?.energyNotification).toBe(true));
+  await firestoreHelper.refreshUser();
+  await vi.waitFor(async () => expect((await firestoreHelper.loadLocalSnapshot())?.energyNotification).toBe(true));
   const copy = await prefs.getLocalUserModelSnapshot();
   await prefs.setLocalUserModelSnapshot(copy.replace('"playerId":7', '"playerId":8'));
-  expect(await alerts.loadLocalSnapshot()).toBeNull();
+  expect(await firestoreHelper.loadLocalSnapshot()).toBeNull();
 });
 
 test("recovers all alerts that the player chose, but no profile data", async () => {
-  const chosen = {
+  const chosenAlerts = {
     vibration: "short",
     abroadStayNotification: true,
     abroadStayIntervals: [5, 60],
@@ -275,25 +288,30 @@ test("recovers all alerts that the player chose, but no profile data", async () 
     lootAlerts: ["4:5"],
     lootAlertAheadSeconds: null,
   };
-  const before = { ...chosen, name: "Old", apiKey: "old", restockActiveAlerts: { "jap-Tea": 5 } };
+  const earlierDocument = { ...chosenAlerts, name: "Old", apiKey: "old", restockActiveAlerts: { "jap-Tea": 5 } };
   clock.stopAt(1000);
-  await alerts.getUserId();
+  await firestoreHelper.getUserId();
   // Applies the alerts from a cloud document, then from a copy on this device.
-  for (const payload of [before, FirebaseUserModel.toMap(FirebaseUserModel.fromMap(before))]) {
+  for (const payload of [earlierDocument, FirebaseUserModel.toMap(FirebaseUserModel.fromMap(earlierDocument))]) {
     await device.cloud.deleteDocument("players", uid);
-    expect(await alerts.applyAlertsFromPayload(payload)).toBe(true);
-    const now = (await readStoredDocument())!;
-    expect(now).toMatchObject({ ...chosen, restockActiveAlerts: { "jap-Tea": 1000 } });
-    expect(now).not.toHaveProperty("apiKey");
-    expect(now).not.toHaveProperty("name");
+    expect(await firestoreHelper.applyAlertsFromPayload(payload)).toBe(true);
+    const storedDocument = (await readStoredDocument())!;
+    expect(storedDocument).toMatchObject({ ...chosenAlerts, restockActiveAlerts: { "jap-Tea": 1000 } });
+    expect(storedDocument).not.toHaveProperty("apiKey");
+    expect(storedDocument).not.toHaveProperty("name");
   }
-  expect(await alerts.applyAlertsFromPayload({ name: "Old", restockActiveAlerts: [] })).toBe(false);
+  expect(await firestoreHelper.applyAlertsFromPayload({ name: "Old", restockActiveAlerts: [] })).toBe(false);
 });
 
 test("gives missing fields other values than a new document has, and rejects wrong types", () => {
-  const server = ["energyLastCheckFull", "nerveLastCheckFull", "lifeLastCheckFull", "racingSent"] as const;
-  const [made, read] = [FirebaseUserModel.empty(), FirebaseUserModel.fromMap({ energyNotification: null })];
-  expect(server.map((name) => [made[name], read[name]])).toEqual(server.map(() => [true, false]));
+  const serverFieldNames = ["energyLastCheckFull", "nerveLastCheckFull", "lifeLastCheckFull", "racingSent"] as const;
+  const [newDocument, parsedDocument] = [
+    FirebaseUserModel.empty(),
+    FirebaseUserModel.fromMap({ energyNotification: null }),
+  ];
+  expect(serverFieldNames.map((name) => [newDocument[name], parsedDocument[name]])).toEqual(
+    serverFieldNames.map(() => [true, false]),
+  );
   expect(FirebaseUserModel.toMap(FirebaseUserModel.fromMap({ life: 5000 }))).toMatchObject({ life: 5000 });
   expect(() => FirebaseUserModel.fromMap({ abroadStayIntervals: ["5"] })).toThrow("abroadStayIntervals");
 });

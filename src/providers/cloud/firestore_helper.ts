@@ -24,7 +24,7 @@ const playersCollection = "players";
 const maxDocumentAgeMs = 10_000;
 
 /** Store keys under which this device keeps data of the document. */
-const localCopyKeys = [
+const localCopyStorageKeys = [
   "_local_user_model_snapshot",
   "kuvo_activeRestocks",
   "kuvo_restocksEnabled",
@@ -33,7 +33,7 @@ const localCopyKeys = [
 ] as const;
 
 /** Fields that are only written if the document lacks them. Afterwards the server or the player changes them. */
-const initialFields = [
+const initialDocumentFields = [
   "energyLastCheckFull",
   "nerveLastCheckFull",
   "drugsInfluence",
@@ -83,14 +83,14 @@ const recoverableFields = [
 
 interface DocumentChange {
   /** Returns the fields to write, based on the document's current content. */
-  fields(user: FirebaseUserModel): CloudFields;
+  getFields(user: FirebaseUserModel): CloudFields;
   /** "entries" changes only the given entries of a map; "update" replaces the whole map. */
-  how: "update" | "entries";
+  writeMode: "update" | "entries";
 }
 
-function applyChange(user: FirebaseUserModel, { fields, how }: DocumentChange): FirebaseUserModel {
-  const newFields = fields(user);
-  if (how === "update") return { ...user, ...newFields };
+function applyDocumentChange(user: FirebaseUserModel, { getFields, writeMode }: DocumentChange): FirebaseUserModel {
+  const newFields = getFields(user);
+  if (writeMode === "update") return { ...user, ...newFields };
   const restockAlerts = { ...user.restockActiveAlerts, ...(newFields.restockActiveAlerts as CloudFields) };
   const remainingAlerts = Object.entries(restockAlerts).filter(([, since]) => since !== null);
   return { ...user, ...newFields, restockActiveAlerts: Object.fromEntries(remainingAlerts) as Record<string, number> };
@@ -123,13 +123,13 @@ async function getTokenForUpload(): Promise<string> {
  */
 export class FirestoreHelper {
   /** Whether `user` comes from the cloud. Before that, `user` is the last copy on this device. */
-  isFromCloud = false;
+  isUserFromCloud = false;
   /**
    * Why the last attempt to read the document failed: the cloud is switched off ("off") or can't be reached ("away").
    * Null: it didn't fail.
    */
   loadError: "off" | "away" | null = null;
-  private _readAt = 0;
+  private _documentReadAt = 0;
   private _document: FirebaseUserModel | null = null;
   /** Changes on their way to the cloud, in the order of the player's taps. The host keeps this order. */
   private _pendingChanges: readonly DocumentChange[] = [];
@@ -143,7 +143,7 @@ export class FirestoreHelper {
    * Set while the document is read for a change that depends on its content. Later changes wait as well, to keep their
    * order.
    */
-  private _requiredRead: Promise<unknown> | undefined;
+  private _requiredDocumentRead: Promise<unknown> | undefined;
   /**
    * Replaced when another player signs in. Work that was started for a previous player compares it and then changes
    * nothing.
@@ -153,16 +153,22 @@ export class FirestoreHelper {
   constructor() {
     makeAutoObservable<
       this,
-      "_readAt" | "_document" | "_pendingChanges" | "_uid" | "_playerUpload" | "_requiredRead" | "_playerSession"
+      | "_documentReadAt"
+      | "_document"
+      | "_pendingChanges"
+      | "_uid"
+      | "_playerUpload"
+      | "_requiredDocumentRead"
+      | "_playerSession"
     >(
       this,
       {
-        _readAt: false,
+        _documentReadAt: false,
         _document: observableRef,
         _pendingChanges: observableRef,
         _uid: false,
         _playerUpload: false,
-        _requiredRead: false,
+        _requiredDocumentRead: false,
         _playerSession: false,
       },
       { autoBind: true },
@@ -171,16 +177,16 @@ export class FirestoreHelper {
     // Finds out the cloud user's id early, so that changes can be sent without asking for it first. Skipped while lost
     // alerts are still being recovered.
     unawaited(async () => (await prefs.getAlertsToRecover()) || this.getUserId(), "cloud user");
-    onClientLeave(this._sendBeforeLeaving);
+    onClientLeave(this._sendPendingChangesOnLeave);
   }
 
   /** The document with all changes that are on their way. Null: nothing is known yet. */
   get user(): FirebaseUserModel | null {
-    return this._document && this._pendingChanges.reduce(applyChange, this._document);
+    return this._document && this._pendingChanges.reduce(applyDocumentChange, this._document);
   }
 
   /** Whether a change by the player hasn't reached the cloud yet. */
-  get isChanging(): boolean {
+  get hasPendingChanges(): boolean {
     return this._pendingChanges.length > 0;
   }
 
@@ -189,8 +195,8 @@ export class FirestoreHelper {
    * alerts.
    */
   private get _isReadyForChanges(): boolean {
-    const { isCreatingUser: isCreating, lacksAlerts } = the("AuthRecovery");
-    return this._uid !== "" && !isCreating && !lacksAlerts;
+    const { isCreatingUser, hasMissingAlerts } = the("AuthRecovery");
+    return this._uid !== "" && !isCreatingUser && !hasMissingAlerts;
   }
 
   /** Sets the id of the cloud user, which is also the name of the document. */
@@ -207,13 +213,13 @@ export class FirestoreHelper {
   }
 
   /** Discards everything about the previous player. */
-  reset() {
+  discardDocument() {
     this._playerSession = {};
-    this._requiredRead = undefined;
+    this._requiredDocumentRead = undefined;
     this._playerUpload = undefined;
     this._document = null;
     this._pendingChanges = [];
-    this.isFromCloud = false;
+    this.isUserFromCloud = false;
     this.loadError = null;
   }
 
@@ -221,28 +227,28 @@ export class FirestoreHelper {
    * Loads the alerts for a view: first from this device's copy, then from the cloud once there is a cloud user. Never
    * throws; `loadError` says why it failed.
    */
-  async refresh() {
+  async refreshUser() {
     const session = this._playerSession;
-    const read = the("AuthRecovery")
-      .userReady()
+    const documentRead = the("AuthRecovery")
+      .waitForCloudUser()
       .then(() => this._readDocument());
-    const errorKind = read.then(
+    const errorKind = documentRead.then(
       () => null,
       (error) => {
         log(`Alerts: ${errorText(error)}`);
         return isFailure(error, "notConfigured") ? "off" : "away";
       },
     );
-    const copy = this._document ?? (await this.loadLocalSnapshot());
-    const set = (values: Partial<Pick<this, "loadError">> & { _document?: FirebaseUserModel | null }) => {
+    const localCopy = this._document ?? (await this.loadLocalSnapshot());
+    const setIfSamePlayer = (values: Partial<Pick<this, "loadError">> & { _document?: FirebaseUserModel | null }) => {
       if (session === this._playerSession) runInAction(() => Object.assign(this, values));
     };
-    if (!this._document) set({ _document: copy });
-    set({ loadError: await errorKind });
+    if (!this._document) setIfSamePlayer({ _document: localCopy });
+    setIfSamePlayer({ loadError: await errorKind });
   }
 
   async getUserProfile({ force = false } = {}): Promise<FirebaseUserModel> {
-    if (!this.isFromCloud || force) await this._readDocument();
+    if (!this.isUserFromCloud || force) await this._readDocument();
     return this.user ?? FirebaseUserModel.empty();
   }
 
@@ -254,8 +260,8 @@ export class FirestoreHelper {
     if (session !== this._playerSession) return storedFields;
     runInAction(() => {
       this._document = user;
-      this._readAt = clock.now();
-      this.isFromCloud = true;
+      this._documentReadAt = clock.now();
+      this.isUserFromCloud = true;
       this.loadError = null;
     });
     if (storedFields) this._saveLocalCopy();
@@ -268,7 +274,8 @@ export class FirestoreHelper {
     const session = this._playerSession;
     const token = await getTokenForUpload();
     const storedFields = await this._readDocument();
-    // A document without `uid` was created by a recovery, and contains only the API key or the recovered alerts.
+    // Checks for `uid`, which is missing in a document that was created by a recovery. Such a document contains only
+    // the API key or the recovered alerts.
     const hasProfile = storedFields?.uid != null;
     const initialValues = FirebaseUserModel.toMap(
       hasProfile ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.empty(),
@@ -278,9 +285,11 @@ export class FirestoreHelper {
       uid: this._uid,
       ...profileFields,
       apiKey,
-      // Existing fields aren't written, as they may have changed since they were read.
+      // Writes only missing fields, as existing ones may have changed since they were read.
       ...Object.fromEntries(
-        initialFields.filter((key) => storedFields?.[key] == null).map((key) => [key, initialValues[key] ?? null]),
+        initialDocumentFields
+          .filter((key) => storedFields?.[key] == null)
+          .map((key) => [key, initialValues[key] ?? null]),
       ),
       platform: "android",
       version: platform().config.version,
@@ -288,7 +297,8 @@ export class FirestoreHelper {
       token,
       tokenErrors: 0,
     };
-    // If the player has deleted their API key meanwhile, a write would create the deleted document again.
+    // Skips the write if the player has deleted their API key meanwhile. Otherwise the deleted document would be
+    // created again.
     if (the("UserController").apiKey === apiKey) {
       await platform().cloud.writeDocument(playersCollection, this._uid, fields, "merge");
       runInAction(() => {
@@ -349,8 +359,8 @@ export class FirestoreHelper {
     const fields: CloudFields = Object.fromEntries(
       recoverableFields.filter((key) => key in payload).map((key) => [key, payload[key] ?? null]),
     );
-    const { restockActiveAlerts: watched } = payload;
-    const names = isPlainObject(watched) ? Object.keys(watched) : [];
+    const { restockActiveAlerts: watchedStocks } = payload;
+    const names = isPlainObject(watchedStocks) ? Object.keys(watchedStocks) : [];
     if (names.length > 0) fields.restockActiveAlerts = mapToCurrentTime(names);
     if (Object.keys(fields).length === 0) return false;
     await platform().cloud.writeDocument(playersCollection, this._uid, fields, "merge");
@@ -360,8 +370,8 @@ export class FirestoreHelper {
 
   /** Deletes the document in the cloud and this device's copy of it. */
   async deleteUserProfile() {
-    this.reset();
-    for (const key of localCopyKeys) unawaited(PrefsDatabase.remove(key), key);
+    this.discardDocument();
+    for (const key of localCopyStorageKeys) unawaited(PrefsDatabase.remove(key), key);
     await platform().cloud.deleteDocument(playersCollection, this._uid || (await this.getUserId()));
   }
 
@@ -369,100 +379,106 @@ export class FirestoreHelper {
    * Changes fields of the document. Returns false if the cloud refused, in which case the change is undone and the
    * player is told.
    */
-  private _change(fields: CloudFields, how: DocumentChange["how"] = "update") {
-    if (!this._isReadyForChanges) this._readBeforeChanges();
-    return this._sendChange({ fields: () => fields, how });
+  private _changeFields(fields: CloudFields, writeMode: DocumentChange["writeMode"] = "update") {
+    if (!this._isReadyForChanges) this._startRequiredDocumentRead();
+    return this._sendChange({ getFields: () => fields, writeMode });
   }
 
   /**
    * Changes values that are written as a whole, such as lists. Uses the cloud's latest version: this device's copy may
    * lack what the player chose on another device.
    */
-  private _changeLatest(fields: DocumentChange["fields"], how: DocumentChange["how"] = "update") {
-    const isFresh = this.isFromCloud && this._isReadyForChanges && clock.getElapsedMs(this._readAt) < maxDocumentAgeMs;
-    if (!isFresh) this._readBeforeChanges();
-    return this._sendChange({ fields, how });
+  private _changeLatestFields(
+    getFields: DocumentChange["getFields"],
+    writeMode: DocumentChange["writeMode"] = "update",
+  ) {
+    const isFresh =
+      this.isUserFromCloud && this._isReadyForChanges && clock.getElapsedMs(this._documentReadAt) < maxDocumentAgeMs;
+    if (!isFresh) this._startRequiredDocumentRead();
+    return this._sendChange({ getFields, writeMode });
   }
 
-  private _readBeforeChanges() {
-    if (this._requiredRead) return;
+  private _startRequiredDocumentRead() {
+    if (this._requiredDocumentRead) return;
     const read = async () => {
-      // Right after the API key was entered, the cloud user doesn't exist yet.
-      await the("AuthRecovery").userReady();
+      // Waits for the cloud user, who doesn't exist yet right after the API key was entered.
+      await the("AuthRecovery").waitForCloudUser();
       await this._readDocument();
     };
     const requiredRead = read().finally(() => {
-      if (this._requiredRead === requiredRead) this._requiredRead = undefined;
+      if (this._requiredDocumentRead === requiredRead) this._requiredDocumentRead = undefined;
     });
-    this._requiredRead = requiredRead;
+    this._requiredDocumentRead = requiredRead;
   }
 
   private async _sendChange(change: DocumentChange): Promise<boolean> {
     const session = this._playerSession;
     this._pendingChanges = [...this._pendingChanges, change];
-    let isDone = false;
+    let isChangeWritten = false;
     try {
-      if (this._requiredRead) await this._requiredRead;
+      if (this._requiredDocumentRead) await this._requiredDocumentRead;
       if (session !== this._playerSession) return false;
       const earlierChanges = this._pendingChanges.slice(0, this._pendingChanges.indexOf(change));
-      const fields = change.fields(earlierChanges.reduce(applyChange, this._document ?? FirebaseUserModel.empty()));
-      change.fields = () => fields;
-      await this._writeOnceKnown(fields, change.how);
-      isDone = true;
+      const fields = change.getFields(
+        earlierChanges.reduce(applyDocumentChange, this._document ?? FirebaseUserModel.empty()),
+      );
+      change.getFields = () => fields;
+      await this._writeOncePlayerIsKnown(fields, change.writeMode);
+      isChangeWritten = true;
     } catch (error) {
       log(`Alerts: ${errorText(error)}`);
-      if (session === this._playerSession) showRefusal(error);
+      if (session === this._playerSession) showChangeRefusedToast(error);
     }
     runInAction(() => {
       if (session !== this._playerSession) return;
       this._pendingChanges = this._pendingChanges.filter((one) => one !== change);
-      if (!isDone) return;
-      this._document = applyChange(this._document ?? FirebaseUserModel.empty(), change);
+      if (!isChangeWritten) return;
+      this._document = applyDocumentChange(this._document ?? FirebaseUserModel.empty(), change);
       this._saveLocalCopy();
-      // The cloud responds again, so its document replaces this device's copy.
-      if (this.loadError) unawaited(this.refresh(), "alerts");
+      // Replaces this device's copy by the cloud's document, as the cloud responds again.
+      if (this.loadError) unawaited(this.refreshUser(), "alerts");
     });
-    return isDone;
+    return isChangeWritten;
   }
 
   /**
    * Sends waiting changes when the page closes, based on the last known document. If the page stays open after all,
    * they are sent again based on the cloud's document.
    */
-  private _sendBeforeLeaving() {
+  private _sendPendingChangesOnLeave() {
     let user = this._document;
-    if (!(this._requiredRead || this._playerUpload) || !user) return;
+    if (!(this._requiredDocumentRead || this._playerUpload) || !user) return;
     for (const change of this._pendingChanges) {
-      const fields = change.fields(user);
+      const fields = change.getFields(user);
       if (this._isReadyForChanges)
-        unawaited(platform().cloud.writeDocument(playersCollection, this._uid, fields, change.how), "alerts");
+        unawaited(platform().cloud.writeDocument(playersCollection, this._uid, fields, change.writeMode), "alerts");
       // Keeps these fields for a later write. They are saved in this device's copy, which a recovery may upload first;
       // computed again, a list could get the same entry twice.
-      else change.fields = () => fields;
-      user = applyChange(user, change);
+      else change.getFields = () => fields;
+      user = applyDocumentChange(user, change);
     }
     if (!this._isReadyForChanges) this._saveLocalCopy(user);
   }
 
-  private async _writeOnceKnown(fields: CloudFields, how: DocumentChange["how"]) {
+  private async _writeOncePlayerIsKnown(fields: CloudFields, writeMode: DocumentChange["writeMode"]) {
     const session = this._playerSession;
-    // The alert server also needs the player's profile and push token. Without them, an alert that is switched on would
-    // never arrive.
+    // Uploads the player's profile and push token first if the alert server lacks them. Without them, an alert that is
+    // switched on would never arrive.
     if (this._playerUpload || !isKnownToAlertServer()) await this._uploadPlayer();
     if (session !== this._playerSession) throw new Error("Another player has signed in");
     try {
-      await this._writeDocument(fields, how);
+      await this._writeDocument(fields, writeMode);
     } catch (error) {
       if (!isFailure(error, "missing") || session !== this._playerSession) throw error;
       the("SettingsProvider").updateLastUsed(0);
       await this._uploadPlayer();
       if (session !== this._playerSession) throw error;
-      await this._writeDocument(fields, how);
+      await this._writeDocument(fields, writeMode);
     }
   }
 
-  private async _writeDocument(fields: CloudFields, how: DocumentChange["how"]) {
-    await platform().cloud.writeDocument(playersCollection, this._uid || (await this.getUserId()), fields, how);
+  private async _writeDocument(fields: CloudFields, writeMode: DocumentChange["writeMode"]) {
+    await platform().cloud.writeDocument(playersCollection, this._uid || (await this.getUserId()), fields, writeMode);
   }
 
   private _uploadPlayer(): Promise<unknown> {
@@ -474,15 +490,15 @@ export class FirestoreHelper {
     return upload;
   }
   private async _uploadPlayerNow() {
-    await the("AuthRecovery").userReady();
-    await find("DrawerPageState")?.reportUseToCloud();
+    await the("AuthRecovery").waitForCloudUser();
+    await find("DrawerPageState")?.reportUsageToCloud();
     if (!isKnownToAlertServer()) throw new Error("The alert server doesn't know yet who plays");
   }
 
   // The player's choices of alerts. Some methods also reset fields in which the server remembers what it has already
   // sent.
 
-  toggleDiscreet = (on: boolean) => this._change({ discrete: on });
+  toggleDiscreet = (on: boolean) => this._changeFields({ discrete: on });
   /**
    * Uploads the vibration setting, which is also stored on this device. A failure is therefore not shown to the player.
    */
@@ -492,62 +508,67 @@ export class FirestoreHelper {
       if (this._document) this._document = { ...this._document, vibration: name };
     });
   }
-  subscribeToTravelNotification = (on: boolean) => this._change({ travelNotification: on });
+  subscribeToTravelNotification = (on: boolean) => this._changeFields({ travelNotification: on });
   changeForeignRestockNotificationOnlyCurrentCountry = (on: boolean) =>
-    this._change({ foreignRestockNotificationOnlyCurrentCountry: on });
+    this._changeFields({ foreignRestockNotificationOnlyCurrentCountry: on });
   subscribeToAbroadStayNotification = (on: boolean) =>
-    this._change({ abroadStayNotification: on, ...(!on && { abroadLandingTs: 0, abroadIntervalsSent: [] }) });
+    this._changeFields({ abroadStayNotification: on, ...(!on && { abroadLandingTs: 0, abroadIntervalsSent: [] }) });
   /** `choose` receives the current intervals in minutes and returns the new ones. */
   setAbroadStayIntervals = (choose: (minutes: readonly number[]) => number[]) =>
-    this._changeLatest(({ abroadStayIntervals }) => ({
+    this._changeLatestFields(({ abroadStayIntervals }) => ({
       abroadStayIntervals: choose(abroadStayIntervals).sort((one, other) => one - other),
       abroadIntervalsSent: [],
     }));
-  setAbroadStayIncludeHospital = (on: boolean) => this._change({ abroadStayIncludeHospital: on });
-  subscribeToEnergyNotification = (on: boolean) => this._change({ energyNotification: on });
-  subscribeToNerveNotification = (on: boolean) => this._change({ nerveNotification: on, nerveLastCheckFull: true });
-  subscribeToLifeNotification = (on: boolean) => this._change({ lifeNotification: on, lifeLastCheckFull: true });
-  subscribeToHospitalNotification = (on: boolean) => this._change({ hospitalNotification: on });
-  subscribeToDrugsNotification = (on: boolean) => this._change({ drugsNotification: on, drugsInfluence: false });
-  subscribeToMedicalNotification = (on: boolean) => this._change({ medicalNotification: on, medicalInfluence: false });
-  subscribeToBoosterNotification = (on: boolean) => this._change({ boosterNotification: on, boosterInfluence: false });
-  subscribeToRacingNotification = (on: boolean) => this._change({ racingNotification: on, racingSent: true });
-  subscribeToMessagesNotification = (on: boolean) => this._change({ messagesNotification: on });
-  subscribeToEventsNotification = (on: boolean) => this._change({ eventsNotification: on });
+  setAbroadStayIncludeHospital = (on: boolean) => this._changeFields({ abroadStayIncludeHospital: on });
+  subscribeToEnergyNotification = (on: boolean) => this._changeFields({ energyNotification: on });
+  subscribeToNerveNotification = (on: boolean) =>
+    this._changeFields({ nerveNotification: on, nerveLastCheckFull: true });
+  subscribeToLifeNotification = (on: boolean) => this._changeFields({ lifeNotification: on, lifeLastCheckFull: true });
+  subscribeToHospitalNotification = (on: boolean) => this._changeFields({ hospitalNotification: on });
+  subscribeToDrugsNotification = (on: boolean) => this._changeFields({ drugsNotification: on, drugsInfluence: false });
+  subscribeToMedicalNotification = (on: boolean) =>
+    this._changeFields({ medicalNotification: on, medicalInfluence: false });
+  subscribeToBoosterNotification = (on: boolean) =>
+    this._changeFields({ boosterNotification: on, boosterInfluence: false });
+  subscribeToRacingNotification = (on: boolean) => this._changeFields({ racingNotification: on, racingSent: true });
+  subscribeToMessagesNotification = (on: boolean) => this._changeFields({ messagesNotification: on });
+  subscribeToEventsNotification = (on: boolean) => this._changeFields({ eventsNotification: on });
   subscribeToRefillsNotification = (on: boolean) =>
-    this._changeLatest(({ refillsTime }) => ({ refillsNotification: on, refillsTime }));
-  setRefillTime = (hour: number) => this._change({ refillsTime: hour });
-  subscribeToStockMarketNotification = (on: boolean) => this._change({ stockMarketNotification: on });
-  toggleFactionAssistMessage = (on: boolean) => this._change({ factionAssistMessage: on });
+    this._changeLatestFields(({ refillsTime }) => ({ refillsNotification: on, refillsTime }));
+  setRefillTime = (hour: number) => this._changeFields({ refillsTime: hour });
+  subscribeToStockMarketNotification = (on: boolean) => this._changeFields({ stockMarketNotification: on });
+  toggleFactionAssistMessage = (on: boolean) => this._changeFields({ factionAssistMessage: on });
   /** `host`: whether the player's API key may read the faction's attacks. */
   toggleRetaliationNotification = (on: boolean, { host = true } = {}) =>
-    this._change({ retalsNotification: on, retalsNotificationHost: on && host });
-  toggleRetaliationDonor = (on: boolean) => this._change({ retalsNotificationDonor: on });
+    this._changeFields({ retalsNotification: on, retalsNotificationHost: on && host });
+  toggleRetaliationDonor = (on: boolean) => this._changeFields({ retalsNotificationDonor: on });
   subscribeToForumsSubcriptionsNotification = (on: boolean) =>
-    this._change({ forumsSubscriptionsNotification: on, forumsSubscriptionsNotified: [] });
-  subscribeToLootRangersNotification = (on: boolean) => this._change({ lootRangersNotification: on });
-  setLootAlertAheadSeconds = (seconds: number) => this._change({ lootAlertAheadSeconds: seconds });
-  setLootRangersAheadSeconds = (seconds: number) => this._change({ lootRangersAheadSeconds: seconds });
+    this._changeFields({ forumsSubscriptionsNotification: on, forumsSubscriptionsNotified: [] });
+  subscribeToLootRangersNotification = (on: boolean) => this._changeFields({ lootRangersNotification: on });
+  setLootAlertAheadSeconds = (seconds: number) => this._changeFields({ lootAlertAheadSeconds: seconds });
+  setLootRangersAheadSeconds = (seconds: number) => this._changeFields({ lootRangersAheadSeconds: seconds });
 
   addToEventsFilter = (kind: string) =>
-    this._changeLatest(({ eventsFilter }) => ({ eventsFilter: [...eventsFilter, kind] }));
+    this._changeLatestFields(({ eventsFilter }) => ({ eventsFilter: [...eventsFilter, kind] }));
   removeFromEventsFilter = (kind: string) =>
-    this._changeLatest(({ eventsFilter }) => ({ eventsFilter: eventsFilter.filter((one) => one !== kind) }));
+    this._changeLatestFields(({ eventsFilter }) => ({ eventsFilter: eventsFilter.filter((one) => one !== kind) }));
   addToRefillsRequested = (kind: string) =>
-    this._changeLatest(({ refillsRequested }) => ({ refillsRequested: [...new Set([...refillsRequested, kind])] }));
+    this._changeLatestFields(({ refillsRequested }) => ({
+      refillsRequested: [...new Set([...refillsRequested, kind])],
+    }));
   removeFromRefillsRequested = (kind: string) =>
-    this._changeLatest(({ refillsRequested }) => ({
+    this._changeLatestFields(({ refillsRequested }) => ({
       refillsRequested: refillsRequested.filter((one) => one !== kind),
     }));
   toggleNpcAlert = (on: boolean, id: string, level: number) =>
-    this._changeLatest(({ lootAlerts }) => {
+    this._changeLatestFields(({ lootAlerts }) => {
       const others = lootAlerts.filter((one) => one !== `${id}:${level}`);
       return { lootAlerts: on ? [...others, `${id}:${level}`] : others };
     });
 
   /** Sets the alert for a stock. Each stock has at most one entry, and the newest is last; null removes it. */
   addStockMarketShare = (acronym: string, entry: string | null) =>
-    this._changeLatest(({ stockMarketShares }) => {
+    this._changeLatestFields(({ stockMarketShares }) => {
       const others = stockMarketShares.filter((one) => !one.startsWith(`${acronym}-`));
       return { stockMarketShares: entry === null ? others : [...others, entry] };
     });
@@ -556,7 +577,7 @@ export class FirestoreHelper {
    * Switches restock alerts on or off. All watched stocks are watched from now on, as an earlier restock is no news.
    */
   subscribeToForeignRestockNotification = (on: boolean) =>
-    this._changeLatest(({ restockActiveAlerts }) => {
+    this._changeLatestFields(({ restockActiveAlerts }) => {
       const watched = Object.keys(restockActiveAlerts);
       return {
         foreignRestockNotification: on,
@@ -568,11 +589,11 @@ export class FirestoreHelper {
    * milliseconds; null stops the watch. All other stocks stay unchanged.
    */
   updateActiveRestockAlerts = (entries: Record<string, number | null>) =>
-    this._change({ restockActiveAlerts: entries }, "entries");
+    this._changeFields({ restockActiveAlerts: entries }, "entries");
 }
 
 /** Alerts with a single switch, and the method that turns each on or off. */
-export const alertSwitches = {
+export const switchMethodByAlert = {
   energyNotification: "subscribeToEnergyNotification",
   nerveNotification: "subscribeToNerveNotification",
   lifeNotification: "subscribeToLifeNotification",
@@ -592,7 +613,7 @@ export const alertSwitches = {
   refillsNotification: "subscribeToRefillsNotification",
 } as const satisfies Partial<Record<keyof FirebaseUserModel, keyof FirestoreHelper>>;
 
-function showRefusal(error: unknown) {
+function showChangeRefusedToast(error: unknown) {
   const text = isFailure(error, "notConfigured")
     ? "This can't be changed: the cloud is switched off."
     : "This can't be changed now, please try again later!";

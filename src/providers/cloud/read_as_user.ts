@@ -9,12 +9,12 @@ const maxUserWaitMs = 15_000;
  * Reads data that only cloud users may read. If the cloud refuses, waits for the cloud user and tries again: right
  * after the API key was entered, that user doesn't exist yet.
  */
-export async function readAsUser<T>(read: () => Promise<T>): Promise<T> {
+export async function readAsUser<T>(readData: () => Promise<T>): Promise<T> {
   try {
-    return await read();
+    return await readData();
   } catch (error) {
     if (!isFailure(error, "refused")) throw error;
-    await withTimeout(the("AuthRecovery").userReady(), maxUserWaitMs, error as Error).catch(() => undefined);
-    return await read();
+    await withTimeout(the("AuthRecovery").waitForCloudUser(), maxUserWaitMs, error as Error).catch(() => undefined);
+    return await readData();
   }
 }

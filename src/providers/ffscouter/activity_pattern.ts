@@ -21,17 +21,17 @@ export class FFScouterActivityPattern {
   /** Averages the days of a response into one typical day. */
   static fold(
     { bucketSeconds, buckets }: FFScouterActivityResponse,
-    activityOf: (bucket: FFScouterActivityBucket) => number,
+    getActivity: (bucket: FFScouterActivityBucket) => number,
   ): FFScouterActivityPattern {
-    const length = bucketSeconds ?? 300;
-    // Slots that are longer than a day can't be averaged into one day.
-    if (length < 1 || length > daySeconds) return new FFScouterActivityPattern(daySeconds, []);
-    const slots = Array.from({ length: Math.floor(daySeconds / length) }, (): number[] => []);
+    const slotSeconds = bucketSeconds ?? 300;
+    // Returns an empty pattern for slots that are longer than a day, as they can't be averaged into one day.
+    if (slotSeconds < 1 || slotSeconds > daySeconds) return new FFScouterActivityPattern(daySeconds, []);
+    const slots = Array.from({ length: Math.floor(daySeconds / slotSeconds) }, (): number[] => []);
     for (const bucket of buckets) {
-      const time = ((bucket.ts % daySeconds) + daySeconds) % daySeconds;
-      slots[Math.floor(time / length) % slots.length]!.push(activityOf(bucket));
+      const secondOfDay = ((bucket.ts % daySeconds) + daySeconds) % daySeconds;
+      slots[Math.floor(secondOfDay / slotSeconds) % slots.length]!.push(getActivity(bucket));
     }
-    return new FFScouterActivityPattern(length, slots.map(getMean));
+    return new FFScouterActivityPattern(slotSeconds, slots.map(getMean));
   }
 
   get hasData() {

@@ -13,18 +13,20 @@ export function canUseFFScouter(): boolean {
     platform().config.services.ffscouter !== undefined &&
     settings.ffScouterEnabledStatusRemoteConfig &&
     settings.ffScouterEnabledStatus === 1 &&
-    // A separate API key for this service stays stored after a sign-out, but must not be used until the player returns.
+    // Requires a signed-in player. A separate API key for this service stays stored after a sign-out, but must not be
+    // used until the player returns.
     the("UserController").apiKey !== ""
   );
 }
 
-const registrationCount = observable.box(0);
+const keyRegistrationCount = observable.box(0);
 /** Call this after the service has registered an API key, as it may have refused that key before. */
-export const onKeyRegistered = () => runInAction(() => registrationCount.set(registrationCount.get() + 1));
+export const onFFScouterKeyRegistered = () =>
+  runInAction(() => keyRegistrationCount.set(keyRegistrationCount.get() + 1));
 
 /**
  * Returns a text that changes with the API key and its registration, so that an earlier refusal no longer counts.
  * Empty: no requests are allowed.
  */
 export const getFFScouterAccessId = (): string =>
-  canUseFFScouter() ? `${the("UserController").alternativeFFScouterKey} ${registrationCount.get()}` : "";
+  canUseFFScouter() ? `${the("UserController").alternativeFFScouterKey} ${keyRegistrationCount.get()}` : "";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { SettingsProvider } from "../settings_provider.ts";
@@ -17,19 +17,22 @@ let maxParallelRequests: number;
 let status: number;
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(1_900_000_000_000);
   requests = [];
   maxParallelRequests = 0;
   status = 200;
-  let running = 0;
+  let runningRequestCount = 0;
   const request = async ({ url }: { url: string }) => {
     requests.push(new URL(url).searchParams);
-    maxParallelRequests = Math.max(maxParallelRequests, ++running);
+    maxParallelRequests = Math.max(maxParallelRequests, ++runningRequestCount);
     await new Promise((done) => setTimeout(done, 1));
-    running--;
-    const day = { meta: { bucket_seconds: 3600 }, buckets: [{ ts: 0, activity_score: 1, active_ratio: 0.25 }] };
-    const reply = status === 401 ? { code: 6, error: "Unknown key" } : day;
+    runningRequestCount--;
+    const activityResponse = {
+      meta: { bucket_seconds: 3600 },
+      buckets: [{ ts: 0, activity_score: 1, active_ratio: 0.25 }],
+    };
+    const reply = status === 401 ? { code: 6, error: "Unknown key" } : activityResponse;
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(reply)) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
@@ -42,11 +45,11 @@ afterEach(() => platform.end());
 
 test("requests each player of a long list once, and only a few at a time", async () => {
   const ids = Array.from({ length: 50 }, (_, n) => n + 1);
-  const patterns = await Promise.all([...ids, ...ids].map((id) => controller.players.fetch(id)));
+  const patterns = await Promise.all([...ids, ...ids].map((id) => controller.playerActivity.fetchResponse(id)));
   expect(patterns.every((pattern) => pattern?.hasData)).toBe(true);
   expect([requests.length, maxParallelRequests]).toEqual([50, 4]);
-  const { start, end, ...rest } = Object.fromEntries(requests[0]!);
-  expect([rest, Number(end) - Number(start)]).toEqual([
+  const { start, end, ...otherParameters } = Object.fromEntries(requests[0]!);
+  expect([otherParameters, Number(end) - Number(start)]).toEqual([
     { key: "SecretKey1234567", target: "1", bucket: "900" },
     604_800,
   ]);
@@ -54,35 +57,35 @@ test("requests each player of a long list once, and only a few at a time", async
 
 test("caches a response for six hours, and never caches a failure", async () => {
   status = 500;
-  expect(await controller.factions.fetch(7)).toBeNull();
+  expect(await controller.factionActivity.fetchResponse(7)).toBeNull();
   status = 200;
-  expect((await controller.factions.fetch(7))?.values[0]).toBe(0.25);
+  expect((await controller.factionActivity.fetchResponse(7))?.values[0]).toBe(0.25);
   clock.step(21_600_000);
-  await controller.factions.fetch(7);
+  await controller.factionActivity.fetchResponse(7);
   expect(requests).toHaveLength(2);
   clock.step(1000);
-  expect(controller.factions.get(7)).toBeNull();
-  await controller.factions.fetch(7);
+  expect(controller.factionActivity.getCachedResponse(7)).toBeNull();
+  await controller.factionActivity.fetchResponse(7);
   expect(requests).toHaveLength(3);
 });
 
 test("stops requests with an unknown API key for a short time", async () => {
   status = 401;
-  await Promise.all(Array.from({ length: 50 }, (_, n) => controller.players.fetch(n + 1)));
+  await Promise.all(Array.from({ length: 50 }, (_, n) => controller.playerActivity.fetchResponse(n + 1)));
   expect(requests.length).toBeLessThan(10);
   status = 200;
-  expect(await controller.players.fetch(1)).toBeNull();
+  expect(await controller.playerActivity.fetchResponse(1)).toBeNull();
   clock.step(20_000);
-  expect(await controller.players.fetch(1)).not.toBeNull();
+  expect(await controller.playerActivity.fetchResponse(1)).not.toBeNull();
 });
 
 test("drops waiting requests when the player switches the service off", async () => {
-  const all = Array.from({ length: 20 }, (_, n) => controller.players.fetch(n + 1));
-  await all[0];
+  const allRequests = Array.from({ length: 20 }, (_, n) => controller.playerActivity.fetchResponse(n + 1));
+  await allRequests[0];
   settings.ffScouterEnabledStatus = 0;
-  await Promise.all(all);
+  await Promise.all(allRequests);
   expect(requests.length).toBeLessThan(10);
-  expect(controller.players.get(1)).toBeNull();
+  expect(controller.playerActivity.getCachedResponse(1)).toBeNull();
 });
 
 const createBucket = (ts: number, activityScore: number) => ({

@@ -14,15 +14,24 @@ type FetchActivity = (
   end: number,
 ) => Promise<FFScouterResult<FFScouterActivityResponse>>;
 
-const createPatternCache = (fetchActivity: FetchActivity, activityOf: (bucket: FFScouterActivityBucket) => number) =>
+const createActivityPatternCache = (
+  fetchActivity: FetchActivity,
+  getActivity: (bucket: FFScouterActivityBucket) => number,
+) =>
   new FFScouterRequestCache(maxCacheAgeSeconds, async (key, id) => {
     const now = clock.seconds();
     const result = await fetchActivity(key, id, now - weekSeconds, now);
-    return result.success ? { ...result, data: FFScouterActivityPattern.fold(result.data, activityOf) } : result;
+    return result.success ? { ...result, data: FFScouterActivityPattern.fold(result.data, getActivity) } : result;
   });
 
 /** Fetches when players and factions are usually active, based on their last seven days. */
 export class FFScouterActivityController {
-  readonly players = createPatternCache(FFScouterComm.getActivityPlayer, ({ activityScore }) => activityScore);
-  readonly factions = createPatternCache(FFScouterComm.getActivityFaction, ({ activeRatio }) => activeRatio ?? 0);
+  readonly playerActivity = createActivityPatternCache(
+    FFScouterComm.getActivityPlayer,
+    ({ activityScore }) => activityScore,
+  );
+  readonly factionActivity = createActivityPatternCache(
+    FFScouterComm.getActivityFaction,
+    ({ activeRatio }) => activeRatio ?? 0,
+  );
 }

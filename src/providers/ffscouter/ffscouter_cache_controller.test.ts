@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
@@ -12,7 +12,7 @@ import { SettingsProvider } from "../settings_provider.ts";
 import { UserController } from "../user_controller.ts";
 import { FFScouterCacheController, FFScouterCacheEntry } from "./ffscouter_cache_controller.ts";
 
-const pauseMs = 40;
+const requestPauseMs = 40;
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
@@ -21,7 +21,7 @@ let requests: { at: number; ids: number[] }[];
 let respond: (ids: number[]) => { status?: number; body: unknown } | Promise<{ status?: number; body: unknown }>;
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(1_900_000_000_000);
   requests = [];
   respond = (ids) => ({ body: ids.map((id) => ({ player_id: id, bs_estimate: id * 1000, fair_fight: 2 })) });
@@ -39,7 +39,8 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-const createCache = () => register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs }));
+const createCache = () =>
+  register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: requestPauseMs }));
 const createIds = (count: number, first = 1) => Array.from({ length: count }, (_, n) => first + n);
 const createEntry = (values: Partial<StoredEstimate>) =>
   new FFScouterCacheEntry({ ...StoredEstimate.empty(), ...values });
@@ -49,32 +50,36 @@ test.each([
   ["the player has switched it off", () => Object.assign(settings, { ffScouterEnabledStatus: 0 })],
   ["the server has switched it off", () => Object.assign(settings, { ffScouterEnabledStatusRemoteConfig: false })],
   ["nobody is signed in", () => user.removeUser()],
-])("sends no request and shows no estimate while %s", async (_, close) => {
+])("sends no request and shows no estimate while %s", async (_, disableService) => {
   user.alternativeFFScouterKeyEnabled = true;
   user.alternativeFFScouterKey = "OwnKey1234567890";
   const cache = createCache();
   await cache.ensureFresh([7]);
-  const seen: unknown[] = [];
-  const stop = autorun(() => seen.push(cache.get(7)?.displayText));
-  close();
+  const shownTexts: unknown[] = [];
+  const stop = autorun(() => shownTexts.push(cache.getPlayer(7)?.displayText));
+  disableService();
   stop();
-  expect(seen).toEqual(["7.0k", undefined]);
+  expect(shownTexts).toEqual(["7.0k", undefined]);
   expect([cache.hasFresh(7), await cache.ensureFresh([8]), requests.length]).toEqual([false, 0, 1]);
 });
 
 test("combines the needs of many cards into few requests, with pauses and without duplicates", async () => {
   const cache = createCache();
-  const cards = createIds(60).map((id) => cache.ensureFresh([id, id + 1]));
-  const roster = cache.ensureFresh([...createIds(400), 5, 0, -3]);
-  await cards[0];
-  const late = cache.ensureFresh([3, 900]);
-  expect([await roster, await late, ...(await Promise.all(cards))]).toEqual([400, 1, ...Array(60).fill(2)]);
+  const cardRequests = createIds(60).map((id) => cache.ensureFresh([id, id + 1]));
+  const rosterRequest = cache.ensureFresh([...createIds(400), 5, 0, -3]);
+  await cardRequests[0];
+  const lateRequest = cache.ensureFresh([3, 900]);
+  expect([await rosterRequest, await lateRequest, ...(await Promise.all(cardRequests))]).toEqual([
+    400,
+    1,
+    ...Array(60).fill(2),
+  ]);
   expect(requests.map(({ ids }) => ids.length)).toEqual([205, 196]);
   expect(new Set(requests.flatMap(({ ids }) => ids)).size).toBe(401);
-  // A request for a new player right afterwards has to wait for the pause, too.
+  // Expects a request for a new player right afterwards to wait for the pause, too.
   await cache.ensureFresh([901]);
   const gaps = requests.slice(1).map(({ at }, n) => at - requests[n]!.at);
-  expect(Math.min(...gaps)).toBeGreaterThan(pauseMs - 3);
+  expect(Math.min(...gaps)).toBeGreaterThan(requestPauseMs - 3);
 });
 
 test("requests unknown players again only after a day, and keeps an old estimate until there is a newer one", async () => {
@@ -89,7 +94,7 @@ test("requests unknown players again only after a day, and keeps an old estimate
   };
   expect(await cache.ensureFresh([1, 2, 3])).toBe(0);
   expect(requests).toHaveLength(2);
-  expect([1, 2, 3].map((id) => cache.get(id)?.estimate)).toEqual([50, undefined, undefined]);
+  expect([1, 2, 3].map((id) => cache.getPlayer(id)?.estimate)).toEqual([50, undefined, undefined]);
 });
 
 test("stops all requests if the service doesn't know the API key", async () => {
@@ -110,26 +115,26 @@ test("keeps estimates over a restart, but drops damaged ones and those of anothe
   expect(requests.at(-1)?.ids).toEqual([1]);
 
   addFeatures([ffscouter, { onAnotherPlayer: () => settings.resetPlayerSettings() }]);
-  const profile = (playerId: number, userApiKey: string) => ({ ...user.basic!, playerId, userApiKey }) as never;
-  user.setUserDetails(profile(7, "SecretKey1234567"));
-  expect([settings.ffScouterEnabledStatus, cache.get(2)?.estimate]).toEqual([1, 2000]);
+  const createProfile = (playerId: number, userApiKey: string) => ({ ...user.basic!, playerId, userApiKey }) as never;
+  user.setUserDetails(createProfile(7, "SecretKey1234567"));
+  expect([settings.ffScouterEnabledStatus, cache.getPlayer(2)?.estimate]).toEqual([1, 2000]);
   respond = (ids) => {
-    user.setUserDetails(profile(8, "AnotherKey123456"));
+    user.setUserDetails(createProfile(8, "AnotherKey123456"));
     return { body: ids.map((id) => ({ player_id: id, bs_estimate: 1 })) };
   };
   await cache.ensureFresh([3]);
   expect(settings.ffScouterEnabledStatus).toBe(-1);
   settings.ffScouterEnabledStatus = 1;
-  expect([2, 3].map((id) => cache.get(id))).toEqual([undefined, undefined]);
+  expect([2, 3].map((id) => cache.getPlayer(id))).toEqual([undefined, undefined]);
   await expect.poll(prefs.getFFScouterStatsCache).toBe("[]");
 });
 
 test("keeps only the newest 3,000 estimates", async () => {
-  const old = createIds(3_010).map((id) => ({ player_id: id, bs_estimate: 5, cached_at: id }));
-  await prefs.setFFScouterStatsCache(JSON.stringify(old));
+  const oldEstimates = createIds(3_010).map((id) => ({ player_id: id, bs_estimate: 5, cached_at: id }));
+  await prefs.setFFScouterStatsCache(JSON.stringify(oldEstimates));
   const cache = createCache();
   await cache.ensureFresh([9_000]);
-  expect([11, 12, 9_000].map((id) => cache.get(id) !== undefined)).toEqual([false, true, true]);
+  expect([11, 12, 9_000].map((id) => cache.getPlayer(id) !== undefined)).toEqual([false, true, true]);
 });
 
 test.each([

@@ -9,10 +9,10 @@ import { writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { canUseFFScouter } from "./ffscouter_access.ts";
-import { errorCodes, FFScouterComm, maxIdsPerRequest } from "./ffscouter_comm.ts";
+import { FFScouterComm, ffScouterErrorCodes, maxIdsPerRequest } from "./ffscouter_comm.ts";
 
 const daySeconds = 86_400;
-const maxEntries = 3_000;
+const maxCacheEntries = 3_000;
 
 const formatOneDecimal = (value: number, unit: string) => `${value.toFixed(1)}${unit}`;
 function formatBigNumber(value: number): string {
@@ -23,34 +23,34 @@ function formatBigNumber(value: number): string {
 
 /** The service's last response about a player, and when it was fetched. */
 export class FFScouterCacheEntry {
-  readonly stored: StoredEstimate;
-  private _json: string | undefined;
+  readonly storedEstimate: StoredEstimate;
+  private _cachedJson: string | undefined;
 
   constructor(stored: StoredEstimate) {
-    this.stored = stored;
+    this.storedEstimate = stored;
   }
 
   /** The entry as JSON. Cached, as all entries are written whenever one of them changes. */
   get json(): string {
-    this._json ??= writeJson(StoredEstimate.toJson(this.stored));
-    return this._json;
+    this._cachedJson ??= writeJson(StoredEstimate.toJson(this.storedEstimate));
+    return this._cachedJson;
   }
   get fairFight() {
-    return this.stored.fairFight;
+    return this.storedEstimate.fairFight;
   }
   /** Estimated total of the battle stats. */
   get estimate() {
-    return this.stored.bsEstimate;
+    return this.storedEstimate.bsEstimate;
   }
   get hasEstimate() {
-    return (this.stored.bsEstimate ?? 0) > 0;
+    return (this.storedEstimate.bsEstimate ?? 0) > 0;
   }
   get isFresh() {
-    return clock.getElapsedMs(this.stored.cachedAt * 1000) < daySeconds * 1000;
+    return clock.getElapsedMs(this.storedEstimate.cachedAt * 1000) < daySeconds * 1000;
   }
   /** The estimate as text, such as "12.5M". */
   get displayText(): string {
-    const { bsEstimate, bsEstimateHuman } = this.stored;
+    const { bsEstimate, bsEstimateHuman } = this.storedEstimate;
     return bsEstimateHuman || (bsEstimate === null ? "N/A" : formatBigNumber(bsEstimate));
   }
 
@@ -59,12 +59,14 @@ export class FFScouterCacheEntry {
    * about equal or unknown.
    */
   ffsColor(totalStats: number): StrengthTone {
-    return this.stored.bsEstimate === null ? "orange" : getTotalTone(this.stored.bsEstimate, totalStats);
+    return this.storedEstimate.bsEstimate === null
+      ? "orange"
+      : getTotalTone(this.storedEstimate.bsEstimate, totalStats);
   }
 }
 
 /**
- * Caches the estimated strength of every player whom a card has shown, also over restarts. Views that read `get` are
+ * Caches the estimated strength of every player whom a card has shown, also over restarts. Views that read `getPlayer` are
  * redrawn when a newer estimate arrives and when the player switches the service off.
  */
 export class FFScouterCacheController {
@@ -74,14 +76,14 @@ export class FFScouterCacheController {
   private readonly _requestedPlayers = new Map<number, PromiseWithResolvers<boolean>>();
   private _isRequesting = false;
   private _loading: Promise<void> | undefined;
-  private readonly _pace: { gatherMs: number; pauseMs: number };
+  private readonly _requestDelays: { gatherMs: number; pauseMs: number };
 
   /**
    * `pauseMs` is the pause between two requests that the service demands. Cards that appear within `gatherMs` share the
    * first request.
    */
   constructor(pace = { gatherMs: 50, pauseMs: 3000 }) {
-    this._pace = pace;
+    this._requestDelays = pace;
   }
 
   /**
@@ -93,7 +95,7 @@ export class FFScouterCacheController {
   }
 
   /** Returns the last estimate, however old. Undefined: there is none, or the service is switched off. */
-  get(playerId: number): FFScouterCacheEntry | undefined {
+  getPlayer(playerId: number): FFScouterCacheEntry | undefined {
     if (!this._canUseFFScouter.get()) return undefined;
     void this.whenLoaded;
     const entry = this._entries.get(playerId);
@@ -118,7 +120,7 @@ export class FFScouterCacheController {
       this._requestedPlayers.set(id, request);
       return request.promise;
     });
-    if (requests.length > 0 && !this._isRequesting) unawaited(this._requestAll(), "battle scores");
+    if (requests.length > 0 && !this._isRequesting) unawaited(this._requestPendingPlayers(), "battle scores");
     return (await Promise.all(requests)).filter((answered) => answered).length;
   }
 
@@ -128,16 +130,16 @@ export class FFScouterCacheController {
     await this._save();
   }
 
-  private async _requestAll() {
+  private async _requestPendingPlayers() {
     this._isRequesting = true;
     try {
-      await waitMs(this._pace.gatherMs);
+      await sleep(this._requestDelays.gatherMs);
       while (this._requestedPlayers.size > 0) {
         const ids = [...this._requestedPlayers.keys()].slice(0, maxIdsPerRequest);
-        const answered = canUseFFScouter() && (await this._request(ids));
-        this._resolveRequests(answered ? ids : [...this._requestedPlayers.keys()]);
+        const canContinue = canUseFFScouter() && (await this._requestPlayers(ids));
+        this._resolveRequests(canContinue ? ids : [...this._requestedPlayers.keys()]);
         if (this._requestedPlayers.size === 0) unawaited(this._save(), "battle scores");
-        await waitMs(this._pace.pauseMs);
+        await sleep(this._requestDelays.pauseMs);
       }
     } finally {
       this._isRequesting = false;
@@ -148,13 +150,12 @@ export class FFScouterCacheController {
   /**
    * Requests these players. Returns false if further requests are pointless, as the service doesn't know the API key.
    */
-  private async _request(ids: number[]): Promise<boolean> {
+  private async _requestPlayers(ids: number[]): Promise<boolean> {
     const user = the("UserController");
     const key = user.alternativeFFScouterKey;
     const response = await FFScouterComm.getStats(key, ids);
-    if (!response.success) return response.errorCode !== errorCodes.keyNotRegistered;
-    // Part of the estimate depends on the API key. If another player has signed in meanwhile, the response is
-    // discarded.
+    if (!response.success) return response.errorCode !== ffScouterErrorCodes.keyNotRegistered;
+    // Discards the response if another player has signed in meanwhile, as part of the estimate depends on the API key.
     if (key === user.alternativeFFScouterKey) this._storeResponse(ids, response.data);
     return true;
   }
@@ -167,10 +168,14 @@ export class FFScouterCacheController {
         this._setEntry({ ...row, playerId, lastUpdatedByFfscouter: lastUpdated, cachedAt });
       }
       // Marks players whom the service doesn't know, so that they aren't requested again today.
-      const answered = new Set(rows.map(({ playerId }) => playerId));
+      const knownPlayerIds = new Set(rows.map(({ playerId }) => playerId));
       for (const playerId of ids) {
-        if (answered.has(playerId)) continue;
-        this._setEntry({ ...(this._entries.get(playerId)?.stored ?? StoredEstimate.empty()), playerId, cachedAt });
+        if (knownPlayerIds.has(playerId)) continue;
+        this._setEntry({
+          ...(this._entries.get(playerId)?.storedEstimate ?? StoredEstimate.empty()),
+          playerId,
+          cachedAt,
+        });
       }
     });
   }
@@ -187,11 +192,14 @@ export class FFScouterCacheController {
   }
 
   private async _save() {
-    const surplus = this._entries.size - maxEntries;
-    if (surplus > 0) {
-      const byAge = [...this._entries.values()].sort((one, other) => one.stored.cachedAt - other.stored.cachedAt);
+    const surplusCount = this._entries.size - maxCacheEntries;
+    if (surplusCount > 0) {
+      const entriesByAge = [...this._entries.values()].sort(
+        (one, other) => one.storedEstimate.cachedAt - other.storedEstimate.cachedAt,
+      );
       runInAction(() => {
-        for (const { stored } of byAge.slice(0, surplus)) this._entries.delete(stored.playerId);
+        for (const { storedEstimate } of entriesByAge.slice(0, surplusCount))
+          this._entries.delete(storedEstimate.playerId);
       });
     }
     const entriesToStore = [...this._entries.values()].filter((entry) => entry.hasEstimate || entry.isFresh);
@@ -207,10 +215,10 @@ export class FFScouterCacheController {
     const entries = stored.map((one) => new FFScouterCacheEntry(one));
     runInAction(() => {
       for (const entry of entries) {
-        if (entry.hasEstimate || entry.isFresh) this._entries.set(entry.stored.playerId, entry);
+        if (entry.hasEstimate || entry.isFresh) this._entries.set(entry.storedEstimate.playerId, entry);
       }
     });
   }
 }
 
-const waitMs = (ms: number) => new Promise((done) => setTimeout(done, ms));
+const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { estimatedArrival } from "../../models/ffscouter/responses.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -22,7 +22,7 @@ beforeEach(async () => {
   stopLog = onLog(({ text }) => logLines.push(text));
   folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
   game = await startSandbox({ stateFolder: folder });
-  platform = await testPlatform({ game });
+  platform = await createTestPlatform({ localGame: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
 });
 afterEach(async () => {
@@ -33,33 +33,37 @@ afterEach(async () => {
   stopLog();
 });
 
-const callControl = async (path: string, sent?: object) => {
-  const post = { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(sent) };
-  return (await fetch(`http://127.0.0.1:${game.port}/control/${path}`, sent && post)).json();
+const callControl = async (path: string, requestBody?: object) => {
+  const postOptions = {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(requestBody),
+  };
+  return (await fetch(`http://127.0.0.1:${game.port}/control/${path}`, requestBody && postOptions)).json();
 };
 
 test("checks and registers an API key, and then gets a response to every request", async () => {
   const { key } = game;
   const { players } = await callControl("players");
-  const [me, other] = players.map(({ id }: { id: number }) => id);
-  await callControl("player", { player: other, travel: { to: "Mexico", seconds: 600 } });
+  const [ownId, otherId] = players.map(({ id }: { id: number }) => id);
+  await callControl("player", { player: otherId, travel: { to: "Mexico", seconds: 600 } });
 
-  expect(await FFScouterComm.getStats(key, [other])).toMatchObject({ success: false, errorCode: 6 });
+  expect(await FFScouterComm.getStats(key, [otherId])).toMatchObject({ success: false, errorCode: 6 });
   expect(await FFScouterComm.checkKey(key)).toMatchObject({ data: { isRegistered: false } });
   expect(await FFScouterComm.registerKey("Nobody1234567890")).toMatchObject({ errorCode: 6 });
   expect(await FFScouterComm.registerKey(key)).toMatchObject({ success: true });
   expect(await FFScouterComm.registerKey(key)).toMatchObject({ errorCode: 8 });
   expect(await FFScouterComm.checkKey(key)).toMatchObject({ data: { isRegistered: true } });
 
-  const stats = await FFScouterComm.getStats(key, [other, me]);
-  expect(stats).toMatchObject({ data: [{ playerId: other, fairFight: expect.any(Number) }, { playerId: me }] });
+  const stats = await FFScouterComm.getStats(key, [otherId, ownId]);
+  expect(stats).toMatchObject({ data: [{ playerId: otherId, fairFight: expect.any(Number) }, { playerId: ownId }] });
   const now = clock.seconds();
   const week = [now - 604_800, now] as const;
-  const day = await FFScouterComm.getActivityPlayer(key, other, ...week);
-  expect(day).toMatchObject({ data: { bucketSeconds: 900, buckets: { length: 672 } } });
-  const factionDay = await FFScouterComm.getActivityFaction(key, 41_207, ...week);
-  expect(factionDay).toMatchObject({ data: { bucketSeconds: 3600, buckets: { length: 168 } } });
-  const flights = await FFScouterComm.getPlayerFlights(key, other);
+  const playerActivity = await FFScouterComm.getActivityPlayer(key, otherId, ...week);
+  expect(playerActivity).toMatchObject({ data: { bucketSeconds: 900, buckets: { length: 672 } } });
+  const factionActivity = await FFScouterComm.getActivityFaction(key, 41_207, ...week);
+  expect(factionActivity).toMatchObject({ data: { bucketSeconds: 3600, buckets: { length: 168 } } });
+  const flights = await FFScouterComm.getPlayerFlights(key, otherId);
   expect(flights.success && estimatedArrival(flights.data.current!)).toBe(now + 600);
 
   const { visits } = await callControl("log");
@@ -68,20 +72,20 @@ test("checks and registers an API key, and then gets a response to every request
 
 test("never throws and never reveals the API key", async () => {
   const key = "Odd&Key#12345678";
-  const secret = new RegExp(`${key}|${encodeURIComponent(key)}`);
+  const keyPattern = new RegExp(`${key}|${encodeURIComponent(key)}`);
   runFlags.cloudServicesReady = true;
   const reports = vi.fn(async () => undefined);
   let url = "";
-  let answer: () => { status?: number; text: string };
+  let respond: () => { status?: number; text: string };
   const request = async (sent: { url: string }) => {
     url = sent.url;
-    const { status = 200, text } = answer();
+    const { status = 200, text } = respond();
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
   Object.defineProperty(platform, "telemetry", { value: { crashLine: reports, crashReport: reports } });
 
-  const cases: [answer: typeof answer, errorMessage: RegExp, errorCode: number | null][] = [
+  const cases: [answer: typeof respond, errorMessage: RegExp, errorCode: number | null][] = [
     [() => ({ status: 403, text: `{"code":3,"error":"no ${key} here"}` }), /^no \*\*\* here$/, 3],
     [() => ({ status: 404, text: "{}" }), /^Unknown error$/, null],
     [() => ({ status: 502, text: `<p>${url}` }), /^FFScouter gave no usable answer$/, null],
@@ -102,11 +106,11 @@ test("never throws and never reveals the API key", async () => {
       null,
     ],
   ];
-  for (const [fails, errorMessage, errorCode] of cases) {
-    answer = fails;
+  for (const [respondWithFailure, errorMessage, errorCode] of cases) {
+    respond = respondWithFailure;
     const result = await FFScouterComm.getStats(key, [1, 22]);
     expect(result).toEqual({ success: false, errorMessage: expect.stringMatching(errorMessage), errorCode });
-    expect(JSON.stringify([result, logLines, reports.mock.calls])).not.toMatch(secret);
+    expect(JSON.stringify([result, logLines, reports.mock.calls])).not.toMatch(keyPattern);
   }
   expect(new URL(url).searchParams.get("key")).toBe(key);
   expect(url).toMatch(/&targets=1,22$/);
@@ -125,13 +129,13 @@ test("treats an error with status 200 as a failure", async () => {
   const body = new TextEncoder().encode('{"code":7,"error":"Too many attempts"}');
   Object.defineProperty(platform, "http", { value: { request: async () => ({ status: 200, headers: {}, body }) } });
   const key = "SecretKey1234567";
-  const asked = [
+  const failingRequests = [
     FFScouterComm.registerKey(key),
     FFScouterComm.checkKey(key),
     FFScouterComm.getPlayerFlights(key, 5),
     FFScouterComm.getActivityPlayer(key, 5, 0, 1),
   ];
-  for (const result of await Promise.all(asked)) {
+  for (const result of await Promise.all(failingRequests)) {
     expect(result).toEqual({ success: false, errorMessage: "Too many attempts", errorCode: 7 });
   }
 });

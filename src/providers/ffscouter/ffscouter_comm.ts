@@ -21,13 +21,13 @@ export type FFScouterResult<T> =
  * Error codes of the service. In response to a registration, `keyNotRegistered` means that the game doesn't know the
  * API key.
  */
-export const errorCodes = { keyNotRegistered: 6, tooManyAttempts: 7, alreadyRegistered: 8 } as const;
+export const ffScouterErrorCodes = { keyNotRegistered: 6, tooManyAttempts: 7, alreadyRegistered: 8 } as const;
 export const maxIdsPerRequest = 205;
 
 const createFailure = (errorMessage: string, errorCode: number | null = null) =>
   ({ success: false, errorMessage, errorCode }) as const;
 
-interface Request<T> {
+interface FFScouterRequest<T> {
   key: string;
   path: string;
   /** Parameters of a GET request, besides the API key. */
@@ -41,7 +41,7 @@ interface Request<T> {
 
 const escapeParameter = (value: string | number) => encodeURIComponent(value).replaceAll("%2C", ",");
 
-function createPath({ key, path, query, body }: Request<unknown>): string {
+function createPath({ key, path, query, body }: FFScouterRequest<unknown>): string {
   const fields = Object.entries({ key, ...query }).map(([name, value]) => `${name}=${escapeParameter(value)}`);
   return `/api/v1${path}${body === undefined ? `?${fields.join("&")}` : ""}`;
 }
@@ -50,7 +50,7 @@ function createPath({ key, path, query, body }: Request<unknown>): string {
  * Sends a request once and never throws. API keys are removed from all error texts, even if the service itself repeats
  * them.
  */
-async function sendRequest<T>(name: string, request: Request<T>): Promise<FFScouterResult<T>> {
+async function sendRequest<T>(name: string, request: FFScouterRequest<T>): Promise<FFScouterResult<T>> {
   const { key, body, seconds = 20, read } = request;
   keepOutOfLogs(key);
   try {
@@ -60,10 +60,10 @@ async function sendRequest<T>(name: string, request: Request<T>): Promise<FFScou
       headers,
       totalMs: seconds * 1000,
     });
-    // The service sometimes sends errors with status 200. Parsed as data, they would mean that the service knows
+    // Detects errors that the service sends with status 200. Parsed as data, they would mean that the service knows
     // nothing or has accepted a key.
-    const isRefused = status !== 200 || asObject(readJson(text))?.get("error") != null;
-    if (!isRefused) return { success: true, data: read(text) };
+    const hasError = status !== 200 || asObject(readJson(text))?.get("error") != null;
+    if (!hasError) return { success: true, data: read(text) };
     const { error, code } = FFScouterErrorResponse.fromJson(readJsonObject(text));
     return createFailure(redactSecrets(error ?? "Unknown error"), code);
   } catch (error) {

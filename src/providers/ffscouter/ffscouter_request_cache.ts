@@ -2,7 +2,7 @@ import { computed, observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { canUseFFScouter, getFFScouterAccessId } from "./ffscouter_access.ts";
-import { errorCodes, type FFScouterResult } from "./ffscouter_comm.ts";
+import { type FFScouterResult, ffScouterErrorCodes } from "./ffscouter_comm.ts";
 
 /**
  * Maximum number of requests at the same time. Each card on the screen needs its own, and a long list must not send
@@ -27,16 +27,16 @@ export class FFScouterRequestCache<T> {
   private readonly _maxAgeSeconds: number;
   private readonly _sendRequest: (key: string, id: number) => Promise<FFScouterResult<T>>;
   private _lastRefusal = { asker: "", atMs: 0 };
-  private _runningCount = 0;
-  private readonly _startWaiting: (() => void)[] = [];
+  private _runningRequestCount = 0;
+  private readonly _waitingRequestStarters: (() => void)[] = [];
 
-  constructor(keepSeconds: number, ask: (key: string, id: number) => Promise<FFScouterResult<T>>) {
-    this._maxAgeSeconds = keepSeconds;
-    this._sendRequest = ask;
+  constructor(maxAgeSeconds: number, sendRequest: (key: string, id: number) => Promise<FFScouterResult<T>>) {
+    this._maxAgeSeconds = maxAgeSeconds;
+    this._sendRequest = sendRequest;
   }
 
   /** Returns the cached response. Null: there is none, it is too old, or the service is switched off. */
-  get(id: number): T | null {
+  getCachedResponse(id: number): T | null {
     if (!this._canUseFFScouter.get()) return null;
     const cachedEntry = this._responses.get(id);
     return cachedEntry && clock.getElapsedMs(cachedEntry.atMs) <= this._maxAgeSeconds * 1000
@@ -45,21 +45,23 @@ export class FFScouterRequestCache<T> {
   }
 
   /** Returns the cached response or fetches a new one. Null: the service sent none; the next call tries again. */
-  fetch(id: number): Promise<T | null> {
-    const known = this.get(id);
+  fetchResponse(id: number): Promise<T | null> {
+    const known = this.getCachedResponse(id);
     if (known !== null) return Promise.resolve(known);
     const requestKey = `${id} ${getFFScouterAccessId()}`;
     const pending =
-      this._runningRequests.get(requestKey) ?? this._fetch(id).finally(() => this._runningRequests.delete(requestKey));
+      this._runningRequests.get(requestKey) ??
+      this._requestResponse(id).finally(() => this._runningRequests.delete(requestKey));
     this._runningRequests.set(requestKey, pending);
     return pending;
   }
 
-  private async _fetch(id: number): Promise<T | null> {
-    if (this._runningCount < maxParallelRequests) this._runningCount++;
-    else await new Promise<void>((start) => this._startWaiting.push(start));
+  private async _requestResponse(id: number): Promise<T | null> {
+    if (this._runningRequestCount < maxParallelRequests) this._runningRequestCount++;
+    else await new Promise<void>((start) => this._waitingRequestStarters.push(start));
     try {
-      // The player may have switched the service off while this request was waiting.
+      // Sends no request if the player has switched the service off while this request was waiting, or right after a
+      // refusal.
       const accessId = getFFScouterAccessId();
       if (
         !accessId ||
@@ -68,16 +70,16 @@ export class FFScouterRequestCache<T> {
         return null;
       const result = await this._sendRequest(the("UserController").alternativeFFScouterKey, id);
       if (!result.success) {
-        if (result.errorCode === errorCodes.keyNotRegistered)
+        if (result.errorCode === ffScouterErrorCodes.keyNotRegistered)
           this._lastRefusal = { asker: accessId, atMs: clock.now() };
         return null;
       }
       runInAction(() => this._responses.set(id, { atMs: clock.now(), response: result.data }));
       return result.data;
     } finally {
-      const startNextRequest = this._startWaiting.shift();
+      const startNextRequest = this._waitingRequestStarters.shift();
       if (startNextRequest) startNextRequest();
-      else this._runningCount--;
+      else this._runningRequestCount--;
     }
   }
 }

@@ -10,22 +10,22 @@ import { readEntries } from "../../services/stored_list.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { onceLoaded } from "../once_loaded.ts";
+import { createChangeOnceLoaded } from "../change_once_loaded.ts";
 
 /** Kinds of items in the order in which their filters are stored. */
-const storedKinds = ["Flowers", "Plushies", "Drugs", "Others", "OC Items"] as const;
-export type StockKind = (typeof storedKinds)[number];
+const stockKindsInStorageOrder = ["Flowers", "Plushies", "Drugs", "Others", "OC Items"] as const;
+export type StockKind = (typeof stockKindsInStorageOrder)[number];
 /** Kinds of items in the order in which the app shows them. */
 export const stockKinds: readonly StockKind[] = ["Flowers", "Plushies", "Drugs", "OC Items", "Others"];
 
-const kindByItemType: Partial<Record<ItemType, StockKind>> = {
+const stockKindByItemType: Partial<Record<ItemType, StockKind>> = {
   FLOWER: "Flowers",
   PLUSHIE: "Plushies",
   DRUG: "Drugs",
   MATERIAL: "OC Items",
   TOOL: "OC Items",
 };
-export const getStockKind = (type: ItemType): StockKind => kindByItemType[type] ?? "Others";
+export const getStockKind = (type: ItemType): StockKind => stockKindByItemType[type] ?? "Others";
 
 const foreignCountries = countries.map(([country]) => country).filter((country) => country !== "ZENDRA");
 const getFlightMinutes = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay("standard", { countryCode });
@@ -34,9 +34,14 @@ const countriesByFlightTime = foreignCountries.toSorted(
   (one, other) => getFlightMinutes(one) - getFlightMinutes(other),
 );
 
-const shortNames: Record<string, string> = { CHINA: "CHN", JAPAN: "JPN", SOUTH_AFRICA: "AFR", UNITED_KINGDOM: "UK" };
+const shortCountryNames: Record<string, string> = {
+  CHINA: "CHN",
+  JAPAN: "JPN",
+  SOUTH_AFRICA: "AFR",
+  UNITED_KINGDOM: "UK",
+};
 /** Returns the short name that players use for a country, such as "JPN". Stock data has other codes. */
-export const getShortName = (country: CountryName): string => shortNames[country] ?? country.slice(0, 3);
+export const getShortCountryName = (country: CountryName): string => shortCountryNames[country] ?? country.slice(0, 3);
 
 const isSameStock = (one: Pick<ForeignStock, "id" | "countryCode">, other: typeof one) =>
   one.id === other.id && one.countryCode === other.countryCode;
@@ -46,7 +51,7 @@ const toStoredSwitches = (all: readonly string[], switchedOff: readonly string[]
   all.map((one) => (switchedOff.includes(one) ? "0" : "1"));
 
 /** The player's filters and sort order for the foreign stocks. Every change is stored. */
-export class StockChoices {
+export class ForeignStockChoices {
   sort: StockSortType = "profit";
   isAlphabetical = true;
   hiddenCountries: readonly CountryName[] = [];
@@ -56,10 +61,10 @@ export class StockChoices {
   /** Ids of items that are hidden in all countries. */
   hiddenItemIds: readonly number[] = [];
   readonly whenLoaded: Promise<void>;
-  private readonly _onceLoaded: (change: () => void) => void;
+  private readonly _changeOnceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<this, "_onceLoaded">(
+    makeAutoObservable<this, "_changeOnceLoaded">(
       this,
       {
         hiddenCountries: observableRef,
@@ -67,22 +72,22 @@ export class StockChoices {
         hiddenStocks: observableRef,
         hiddenItemIds: observableRef,
         whenLoaded: false,
-        _onceLoaded: false,
+        _changeOnceLoaded: false,
       },
       { autoBind: true },
     );
     this.whenLoaded = this._load();
-    this._onceLoaded = onceLoaded(this.whenLoaded, "choices of the foreign market");
+    this._changeOnceLoaded = createChangeOnceLoaded(this.whenLoaded, "choices of the foreign market");
   }
 
   get countries(): readonly CountryName[] {
     return this.isAlphabetical ? foreignCountries : countriesByFlightTime;
   }
-  get countriesText(): string {
+  get shownCountriesText(): string {
     const on = this.countries.filter((country) => !this.hiddenCountries.includes(country));
-    return formatSelection(on.map(getShortName), foreignCountries.length);
+    return formatSelection(on.map(getShortCountryName), foreignCountries.length);
   }
-  get kindsText(): string {
+  get shownKindsText(): string {
     return formatSelection(
       stockKinds.filter((kind) => !this.hiddenKinds.includes(kind)),
       stockKinds.length,
@@ -93,58 +98,59 @@ export class StockChoices {
    * Whether the stock passes the player's filters. With a destination, only that country's stocks do, even if the
    * player has filtered that country out.
    */
-  isShown(stock: ReportedStock & { itemType: ItemType }, destination?: CountryName): boolean {
+  isStockShown(stock: ReportedStock & { itemType: ItemType }, destination?: CountryName): boolean {
     const { country, itemType } = stock;
     const isInCountry = destination ? country === destination : !this.hiddenCountries.includes(country);
-    return isInCountry && !this.hiddenKinds.includes(getStockKind(itemType)) && !this.isHidden(stock);
+    return isInCountry && !this.hiddenKinds.includes(getStockKind(itemType)) && !this.isStockHidden(stock);
   }
   /** Whether the player has hidden this single stock or item. Filters don't matter here. */
-  isHidden(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
+  isStockHidden(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
     return this.hiddenItemIds.includes(stock.id) || this.hiddenStocks.some((one) => isSameStock(one, stock));
   }
 
-  sortBy(sort: StockSortType) {
-    this._onceLoaded(() => {
+  setSortOrder(sort: StockSortType) {
+    this._changeOnceLoaded(() => {
       this.sort = sort;
       unawaited(prefs.setStockSort(sort), "order of the foreign market");
     });
   }
 
   /** Shows or hides the stocks of a country. Null: of all countries. */
-  showCountry(country: CountryName | null, isShown: boolean) {
-    this._onceLoaded(() => {
+  setCountryShown(country: CountryName | null, isShown: boolean) {
+    this._changeOnceLoaded(() => {
       const all = isShown ? [] : foreignCountries;
       const others = this.hiddenCountries.filter((one) => one !== country);
       this._setCountries(country === null ? all : isShown ? others : [...others, country], this.isAlphabetical);
     });
   }
   toggleCountryOrder() {
-    this._onceLoaded(() => this._setCountries(this.hiddenCountries, !this.isAlphabetical));
+    this._changeOnceLoaded(() => this._setCountries(this.hiddenCountries, !this.isAlphabetical));
   }
 
-  showKind(kind: StockKind, isShown: boolean) {
-    this._onceLoaded(() => {
+  setKindShown(kind: StockKind, isShown: boolean) {
+    this._changeOnceLoaded(() => {
       const others = this.hiddenKinds.filter((one) => one !== kind);
       this._setKinds(isShown ? others : [...others, kind]);
     });
   }
   showAllKinds() {
-    this._onceLoaded(() => this._setKinds([]));
+    this._changeOnceLoaded(() => this._setKinds([]));
   }
 
   hideStock({ id, name, quantity, cost, countryCode }: ReportedStock) {
     const stock = { id, name, quantity, cost, countryCode };
-    this._onceLoaded(() => {
-      if (!this.hiddenStocks.some((one) => isSameStock(one, stock))) this._setHidden([...this.hiddenStocks, stock]);
+    this._changeOnceLoaded(() => {
+      if (!this.hiddenStocks.some((one) => isSameStock(one, stock)))
+        this._setHiddenStocks([...this.hiddenStocks, stock]);
     });
   }
   unhideStock(stock: ForeignStock) {
-    this._onceLoaded(() => this._setHidden(this.hiddenStocks.filter((one) => !isSameStock(one, stock))));
+    this._changeOnceLoaded(() => this._setHiddenStocks(this.hiddenStocks.filter((one) => !isSameStock(one, stock))));
   }
-  setItemHidden(id: number, isListed: boolean) {
-    this._onceLoaded(() => {
+  setItemHidden(id: number, isHidden: boolean) {
+    this._changeOnceLoaded(() => {
       const others = this.hiddenItemIds.filter((one) => one !== id);
-      this.hiddenItemIds = isListed ? [...others, id] : others;
+      this.hiddenItemIds = isHidden ? [...others, id] : others;
       unawaited(prefs.setBlacklistedForeignStockItems(this.hiddenItemIds.map(String)), "foreign blacklist");
     });
   }
@@ -164,9 +170,12 @@ export class StockChoices {
   }
   private _setKinds(hiddenKinds: readonly StockKind[]) {
     this.hiddenKinds = hiddenKinds;
-    unawaited(prefs.setStockTypeFilter(toStoredSwitches(storedKinds, hiddenKinds)), "kinds of the foreign market");
+    unawaited(
+      prefs.setStockTypeFilter(toStoredSwitches(stockKindsInStorageOrder, hiddenKinds)),
+      "kinds of the foreign market",
+    );
   }
-  private _setHidden(hidden: readonly ForeignStock[]) {
+  private _setHiddenStocks(hidden: readonly ForeignStock[]) {
     this.hiddenStocks = hidden;
     const texts = hidden.map((stock) => writeJson(ForeignStock.toJson(stock)));
     unawaited(prefs.setHiddenForeignStocks(texts), "hidden foreign stocks");
@@ -180,10 +189,10 @@ export class StockChoices {
     const isOff = (switches: string[]) => (_: unknown, place: number) => switches[place] === "0";
     const values = {
       isAlphabetical,
-      // Older versions stored "inventoryQuantity" for the sort by country.
+      // Converts "inventoryQuantity", which older versions stored for the sort by country.
       sort: sort === "inventoryQuantity" ? "country" : (stockSorts.find(([name]) => name === sort)?.[0] ?? "name"),
       hiddenCountries: (isAlphabetical ? foreignCountries : countriesByFlightTime).filter(isOff(countrySwitches)),
-      hiddenKinds: storedKinds.filter(isOff(kindSwitches)),
+      hiddenKinds: stockKindsInStorageOrder.filter(isOff(kindSwitches)),
       hiddenStocks: await readEntries("hidden_foreign_stocks", await prefs.getHiddenForeignStocks(), (text) =>
         ForeignStock.fromJson(readJsonObject(text)),
       ),
@@ -193,4 +202,4 @@ export class StockChoices {
   }
 }
 
-provideForPages("ForeignStockChoices", () => new StockChoices());
+provideForPages("ForeignStockChoices", () => new ForeignStockChoices());

@@ -20,10 +20,10 @@ const createResponse = (country: string, more: object = {}) =>
   JSON.stringify({ stocks: { [country]: { update: 900, stocks: [{ ...stock, ...more }] } }, timestamp: 1000 });
 
 /** Sets the response of each website. A number is an HTTP status. */
-function setResponses(sites: { ovik: string | number; prometheus: string | number }) {
+function setResponses(responseBySite: { ovik: string | number; prometheus: string | number }) {
   app.http.request = async ({ url }) => {
-    const told = url.includes("/ovik/") ? sites.ovik : sites.prometheus;
-    const [status, body] = typeof told === "number" ? [told, ""] : [200, told];
+    const siteResponse = url.includes("/ovik/") ? responseBySite.ovik : responseBySite.prometheus;
+    const [status, body] = typeof siteResponse === "number" ? [siteResponse, ""] : [200, siteResponse];
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(body) };
   };
 }
@@ -82,11 +82,11 @@ test("asks no further source and shows no message after the player has left", as
   setResponses({ ovik: 500, prometheus: 500 });
   const cancellation = new AbortController();
   const { request } = app.http;
-  let asked = 0;
+  let requestCount = 0;
   app.http.request = (one) => {
-    asked++;
+    requestCount++;
     cancellation.abort();
     return request(one);
   };
-  expect([await fetchStocks("ovik", cancellation.signal), asked, toasts]).toEqual([null, 1, []]);
+  expect([await fetchStocks("ovik", cancellation.signal), requestCount, toasts]).toEqual([null, 1, []]);
 });

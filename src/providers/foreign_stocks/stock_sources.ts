@@ -9,13 +9,13 @@ import { FirebaseRtdbHelper } from "../cloud/firebase_rtdb_helper.ts";
 
 /** Websites where players share what the foreign shops have in stock. */
 type StockProvider = "ovik" | "prometheus";
-export const providerNames: Record<StockProvider, string> = { ovik: "OVIK", prometheus: "Prometheus" };
-const sitePaths: Record<StockProvider, string> = {
+export const stockProviderNames: Record<StockProvider, string> = { ovik: "OVIK", prometheus: "Prometheus" };
+const stockApiPaths: Record<StockProvider, string> = {
   ovik: "/api/v1/travel/export/",
   prometheus: "/api/travel",
 };
 
-export interface StockData {
+export interface ForeignStockData {
   source: StockProvider | "cloud";
   /** Time of the data in epoch seconds. */
   timestamp: number;
@@ -40,27 +40,27 @@ const showSourceToast = (notice: ToastRequest) => {
  * shown. `isRetry`: the player has already seen that message.
  */
 export async function fetchStocks(
-  preferred: string,
+  preferredProvider: string,
   cancelled?: AbortSignal,
   isRetry = false,
-): Promise<StockData | null> {
-  const sites = preferred === "ovik" ? getConfiguredSites() : getConfiguredSites().reverse();
+): Promise<ForeignStockData | null> {
+  const sites = preferredProvider === "ovik" ? getConfiguredSites() : getConfiguredSites().reverse();
   for (const provider of sites) {
     const data = await fetchFromSite(provider);
     if (cancelled?.aborted) return null;
     if (!data) continue;
-    const [first] = sites;
+    const [preferredSite] = sites;
     closeLastToast();
-    if (provider !== first) {
+    if (provider !== preferredSite) {
       showSourceToast({
-        text: `${first!.toUpperCase()} API temporarily unavailable, using ${provider.toUpperCase()} API`,
+        text: `${preferredSite!.toUpperCase()} API temporarily unavailable, using ${provider.toUpperCase()} API`,
       });
     }
     return data;
   }
-  const copy = await fetchFromCloud();
+  const cloudData = await fetchFromCloud();
   if (cancelled?.aborted) return null;
-  if (copy) {
+  if (cloudData) {
     showSourceToast({
       title: "SHOWING CACHED DATA\n",
       text: `Main providers could not be reached. Showing cached data from Zendra Kuvo Database.
@@ -80,12 +80,12 @@ Please try again later.`,
       seconds: 8,
     });
   }
-  return copy;
+  return cloudData;
 }
 
-async function fetchFromSite(source: StockProvider): Promise<StockData | null> {
+async function fetchFromSite(source: StockProvider): Promise<ForeignStockData | null> {
   try {
-    const { status, text } = await requestService(source, sitePaths[source], { totalMs: maxResponseMs });
+    const { status, text } = await requestService(source, stockApiPaths[source], { totalMs: maxResponseMs });
     if (status !== 200) throw new Error(`Replied with status code ${status}`);
     const { stocks, timestamp } = foreignStockInModelFromJson(text);
     const reportedStocks = [...(stocks ?? [])].flatMap(([code, details]) =>
@@ -97,7 +97,7 @@ async function fetchFromSite(source: StockProvider): Promise<StockData | null> {
         return [{ id, name, quantity: quantity ?? 0, cost: cost ?? 1, countryCode, country, lastUpdated }];
       }),
     );
-    // An error may look like a normal response that contains no stock.
+    // Treats a response without any stock as an error, as an error may look like a normal response.
     if (reportedStocks.length === 0) throw new Error("There is no stock in the reply");
     return { source, timestamp: timestamp ?? getLatestUpdate(reportedStocks), stocks: reportedStocks };
   } catch (error) {
@@ -108,7 +108,7 @@ async function fetchFromSite(source: StockProvider): Promise<StockData | null> {
 }
 
 /** Fetches the copy in the app's cloud. It may be hours old, so each stock keeps its own time. */
-async function fetchFromCloud(): Promise<StockData | null> {
+async function fetchFromCloud(): Promise<ForeignStockData | null> {
   const response = (await FirebaseRtdbHelper.getZendraKuvoStocksData()) ?? {};
   const stocks = Object.values(response).flatMap((entry) => {
     const { country: place, name, quantity, id, cost, lastUpdated } = Object(entry) as Record<string, unknown>;

@@ -5,7 +5,7 @@ import { errorText } from "../../utils/log.ts";
 import { pause } from "../../utils/pause.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import type { FetchPlayer, KeptPlayers } from "../kept_players/kept_players.ts";
+import type { FetchPlayer, StoredPlayerList } from "../kept_players/stored_player_list.ts";
 import { tooManyRequestsErrorId } from "../refresh/paced_refresh.ts";
 
 export interface AddFriendsFromFactionResult {
@@ -40,18 +40,18 @@ export class FactionImport {
   errorCount = 0;
   /** Whether the import stops at its next step. */
   isCancelled = false;
-  private readonly _friends: KeptPlayers<FriendModel>;
+  private readonly _friends: StoredPlayerList<FriendModel>;
   private readonly _fetchFriend: FetchPlayer<FriendModel>;
-  private _wasRefused = false;
+  private _wasRequestRefused = false;
   /** An API error that every other request would get too, for example for a paused API key. */
-  private _generalError: ApiError | null = null;
+  private _errorForAllRequests: ApiError | null = null;
 
-  constructor(friends: KeptPlayers<FriendModel>, fetchFriend: FetchPlayer<FriendModel>) {
+  constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: FetchPlayer<FriendModel>) {
     this._friends = friends;
     this._fetchFriend = fetchFriend;
-    makeAutoObservable<this, "_friends" | "_fetchFriend" | "_wasRefused" | "_generalError">(
+    makeAutoObservable<this, "_friends" | "_fetchFriend" | "_wasRequestRefused" | "_errorForAllRequests">(
       this,
-      { _friends: false, _fetchFriend: false, _wasRefused: false, _generalError: false },
+      { _friends: false, _fetchFriend: false, _wasRequestRefused: false, _errorForAllRequests: false },
       { autoBind: true },
     );
   }
@@ -60,21 +60,21 @@ export class FactionImport {
     return this.addedCount + this.existingCount + this.errorCount;
   }
 
-  cancel() {
+  cancelImport() {
     this.isCancelled = true;
   }
 
   /** Runs the import. Never throws; the result contains any error. */
-  async start(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
+  async startImport(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
     try {
       const factionId = isPlayerId ? await fetchFactionId(id) : { id };
-      return "id" in factionId ? await this._addAll(factionId.id) : this._createResult(factionId.problem);
+      return "id" in factionId ? await this._addAllMembers(factionId.id) : this._createResult(factionId.problem);
     } catch (error) {
       return this._createResult(`Unexpected error while importing: ${errorText(error)}`);
     }
   }
 
-  private async _addAll(id: string): Promise<AddFriendsFromFactionResult> {
+  private async _addAllMembers(id: string): Promise<AddFriendsFromFactionResult> {
     const faction = await this._requestWithRetries(() => ApiCallsV1.getFaction(id));
     const noMembersMessage = "No members could be added.";
     if (this.isCancelled) return this._createResult(noMembersMessage, id);
@@ -87,46 +87,46 @@ export class FactionImport {
     this._setProgress({ memberCount: members.length });
     for (const member of members) {
       if (this.isCancelled) break;
-      await this._add(member);
+      await this._addMember(member);
     }
-    await this._friends.save();
+    await this._friends.saveList();
     return this._createResult(this.addedCount + this.existingCount > 0 ? "" : noMembersMessage, id, name);
   }
 
-  private async _add(member: string) {
-    if (this._friends.get(Number(member))) {
+  private async _addMember(member: string) {
+    if (this._friends.getPlayer(Number(member))) {
       this._setProgress({ message: "Skipping existing...", existingCount: this.existingCount + 1 });
       return;
     }
-    this._wasRefused = false;
+    this._wasRequestRefused = false;
     const fetchMember: FetchPlayer<FriendModel> = async (playerId) => {
-      const response = this._generalError ?? (await this._requestWithRetries(() => this._fetchFriend(playerId)));
-      if (response instanceof ApiError && response.affectsAllRequests) this._generalError = response;
+      const response = this._errorForAllRequests ?? (await this._requestWithRetries(() => this._fetchFriend(playerId)));
+      if (response instanceof ApiError && response.affectsAllRequests) this._errorForAllRequests = response;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : response;
     };
-    const added = await this._friends.add(member, fetchMember, { hasMoreToFollow: true });
-    if (added.success)
-      this._setProgress({ message: `Imported: ${added.name || "Unknown"}`, addedCount: this.addedCount + 1 });
+    const addResult = await this._friends.addPlayer(member, fetchMember, { hasMoreToFollow: true });
+    if (addResult.success)
+      this._setProgress({ message: `Imported: ${addResult.name || "Unknown"}`, addedCount: this.addedCount + 1 });
     else if (this.isCancelled) return;
     else this._setProgress({ message: "Error fetching...", errorCount: this.errorCount + 1 });
-    if (!this._generalError && (this._wasRefused || this.memberCount > maxUnpacedMembers)) await pause(1);
+    if (!this._errorForAllRequests && (this._wasRequestRefused || this.memberCount > maxUnpacedMembers)) await pause(1);
   }
 
   /**
    * Sends a request and repeats it after a pause if the game refuses it as one too many. Waits first if the remaining
    * calls are needed for what the player is looking at.
    */
-  private async _requestWithRetries<T>(ask: () => Promise<T | ApiError>): Promise<T | ApiError> {
+  private async _requestWithRetries<T>(sendRequest: () => Promise<T | ApiError>): Promise<T | ApiError> {
     while (!this.isCancelled && find("ApiCallerController")?.hasRoomForBulkCalls === false) {
       this._setProgress({ message: "API Limit: Waiting..." });
       await pause(1);
     }
-    let response = await ask();
+    let response = await sendRequest();
     for (let retry = 1; retry <= maxRetries && isTooManyRequests(response) && !this.isCancelled; retry++) {
-      this._wasRefused = true;
+      this._wasRequestRefused = true;
       this._setProgress({ message: `API Limit: Waiting... (Retry ${retry})`, memberCount: this.memberCount || 1 });
       await pause(retry * retrySeconds);
-      if (!this.isCancelled) response = await ask();
+      if (!this.isCancelled) response = await sendRequest();
     }
     return response;
   }

@@ -9,7 +9,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { exportPlayers, readBackup } from "../kept_players/players_backup.ts";
+import { exportPlayerList, readPlayerBackup } from "../kept_players/players_backup.ts";
 import type { AddFriendsFromFactionResult } from "./faction_import.ts";
 
 const createFriend = (id: number, more: Record<string, JsonWritable> = {}) =>
@@ -39,13 +39,13 @@ async function loadFriends(...texts: string[]) {
 }
 const getStoredIds = async () => (await prefs.getFriendsList()).map((text) => JSON.parse(text).player_id);
 const createFaction = (members: number) => {
-  const one = { status: {}, last_action: {} };
-  const all = Object.fromEntries(Array.from({ length: members }, (_, n) => [String(n + 1), one]));
+  const memberJson = { status: {}, last_action: {} };
+  const all = Object.fromEntries(Array.from({ length: members }, (_, n) => [String(n + 1), memberJson]));
   return FactionModel.fromJson(readJsonObject(writeJson({ ID: 20, name: "Crew", members: all })));
 };
 
-/** Lets time pass until `work` is done. Returns the second of each request for a player. */
-async function measureRequestTimes(work: Promise<unknown>, each: () => void = () => undefined) {
+/** Lets time pass until `operation` is done. Returns the second of each request for a player. */
+async function measureRequestTimes(operation: Promise<unknown>, onSecondPassed: () => void = () => undefined) {
   const start = clock.seconds();
   const seconds: number[] = [];
   const originalGetFriends = getFriends.getMockImplementation()!;
@@ -53,13 +53,13 @@ async function measureRequestTimes(work: Promise<unknown>, each: () => void = ()
     seconds.push(clock.seconds() - start);
     return originalGetFriends(id);
   });
-  let isOver = false;
-  void work.then(() => {
-    isOver = true;
+  let isOperationDone = false;
+  void operation.then(() => {
+    isOperationDone = true;
   });
-  while (!isOver) {
+  while (!isOperationDone) {
     for (let turn = 0; turn < 20; turn++) await new Promise((done) => setImmediate(done));
-    each();
+    onSecondPassed();
     clock.step(1000);
     ticker.tick();
   }
@@ -74,9 +74,11 @@ test("retries refused requests with growing pauses, and then continues with the 
     id === "1" ? tooManyRequestsError : id === "3" ? new ApiError() : createFriend(Number(id)),
   );
   const progressMessages = new Set<string>();
-  const run = friends.addFriendsFromFaction(false, "20");
-  const seconds = await measureRequestTimes(run, () => progressMessages.add(friends.factionImport?.message ?? ""));
-  expect(await run).toMatchObject({
+  const factionImport = friends.addFriendsFromFaction(false, "20");
+  const seconds = await measureRequestTimes(factionImport, () =>
+    progressMessages.add(friends.factionImport?.message ?? ""),
+  );
+  expect(await factionImport).toMatchObject({
     success: true,
     addedCount: 1,
     existingCount: 1,
@@ -95,13 +97,13 @@ test("adds nobody after the player has cancelled an import, and keeps those alre
   const friends = await loadFriends();
   getTarget.mockResolvedValue(targetModelFromJson('{"player_id":7,"faction":{"faction_id":20}}'));
   getFaction.mockResolvedValue(createFaction(5));
-  const third = Promise.withResolvers<FriendModel>();
-  getFriends.mockImplementation(async (id) => (id === "3" ? third.promise : createFriend(Number(id))));
-  const run = friends.addFriendsFromFaction(true, "7");
+  const thirdFriendResponse = Promise.withResolvers<FriendModel>();
+  getFriends.mockImplementation(async (id) => (id === "3" ? thirdFriendResponse.promise : createFriend(Number(id))));
+  const factionImport = friends.addFriendsFromFaction(true, "7");
   await vi.waitFor(() => expect(getFriends).toHaveBeenCalledTimes(3));
-  friends.factionImport!.cancel();
-  third.resolve(createFriend(3));
-  expect(await run).toMatchObject({ success: true, addedCount: 2, errorCount: 0 });
+  friends.factionImport!.cancelImport();
+  thirdFriendResponse.resolve(createFriend(3));
+  expect(await factionImport).toMatchObject({ success: true, addedCount: 2, errorCount: 0 });
   expect(getFaction.mock.calls).toEqual([["20"]]);
   expect([await getStoredIds(), friends.factionImport]).toEqual([[1, 2], null]);
 });
@@ -117,12 +119,12 @@ test("stops the import of a large faction at once if the API key is paused", asy
 test("sends one request per second for a large faction", async () => {
   const friends = await loadFriends();
   clock.stopAt(1_700_000_000_000);
-  const lastAskedAt = async (members: number) => {
-    await friends.list.wipe();
+  const getLastRequestSecond = async (members: number) => {
+    await friends.list.wipeList();
     getFaction.mockResolvedValue(createFaction(members));
     return (await measureRequestTimes(friends.addFriendsFromFaction(false, "20"))).at(-1);
   };
-  expect([await lastAskedAt(90), await lastAskedAt(91)]).toEqual([0, 90]);
+  expect([await getLastRequestSecond(90), await getLastRequestSecond(91)]).toEqual([0, 90]);
 });
 
 test.each<[string, () => void, boolean, Partial<AddFriendsFromFactionResult>]>([
@@ -172,12 +174,12 @@ test("changes the order only by sorting, and keeps friends without a faction las
     createStoredFriend(3, { name: "ann" }),
     createStoredFriend(2, faction("alpha")),
   );
-  const ids = () => friends.list.players.map(({ playerId }) => playerId);
-  expect([ids(), friends.currentSort]).toEqual([[1, 3, 2], "levelDes"]);
+  const getShownIds = () => friends.list.players.map(({ playerId }) => playerId);
+  expect([getShownIds(), friends.currentSort]).toEqual([[1, 3, 2], "levelDes"]);
   const orders = [];
   for (const sort of ["factionDes", "factionAsc", "nameAsc"] as const) {
     await friends.sortTargets(sort);
-    orders.push(ids());
+    orders.push(getShownIds());
   }
   expect(orders).toEqual([
     [2, 1, 3],
@@ -186,7 +188,7 @@ test("changes the order only by sorting, and keeps friends without a faction las
   ]);
   await friends.addFriend("0");
   await friends.addFriend("4");
-  await friends.list.updateAll();
+  await friends.list.updateAllPlayers();
   expect([await getStoredIds(), await prefs.getFriendsSort()]).toEqual([[3, 1, 2, 4], "nameAsc"]);
 });
 
@@ -195,23 +197,23 @@ test("restores notes and colours from a backup, and keeps friends whom the game 
   const friends = await loadFriends(createStoredFriend(1), createStoredFriend(2), createStoredFriend(3));
   await notes.setPlayerNote("1", "Pays", "orange");
   await notes.setPlayerNote("2", "", "green");
-  const backup = exportPlayers("friend_backup", friends.list);
+  const backup = exportPlayerList("friend_backup", friends.list);
   for (const id of ["1", "2"]) await notes.removePlayerNote(id);
-  const newcomers = readBackup("friend_backup", backup).map(({ id, notes, notesColor }) => ({
+  const importedFriends = readPlayerBackup("friend_backup", backup).map(({ id, notes, notesColor }) => ({
     id: id!,
     notes: notes!,
     notesColor,
   }));
 
-  // Existing friends aren't fetched.
-  expect(await friends.importFriends(newcomers, false)).toMatchObject({ updatedCount: 0, totalCount: 0 });
+  // Expects that existing friends aren't fetched.
+  expect(await friends.importFriends(importedFriends, false)).toMatchObject({ updatedCount: 0, totalCount: 0 });
   expect(getFriends).not.toHaveBeenCalled();
-  await friends.list.remove(1);
+  await friends.list.removePlayer(1);
   await friends.addFriend("9");
   getFriends.mockImplementation(async (id) =>
     id === "2" ? new ApiError() : createFriend(Number(id), { rank: "fresh" }),
   );
-  expect(await friends.importFriends(newcomers, true)).toMatchObject({ updatedCount: 2, failedCount: 1 });
+  expect(await friends.importFriends(importedFriends, true)).toMatchObject({ updatedCount: 2, failedCount: 1 });
   expect(friends.list.players.map(({ playerId, rank }) => [playerId, rank])).toEqual([
     [2, null],
     [3, "fresh"],
@@ -219,9 +221,9 @@ test("restores notes and colours from a backup, and keeps friends whom the game 
   ]);
   expect(notes.getNoteForPlayer("1")).toMatchObject({ note: "Pays", color: "orange" });
 
-  await friends.list.wipe();
+  await friends.list.wipeList();
   getFriends.mockImplementation(async (id) => createFriend(Number(id)));
-  await friends.importFriends(newcomers, false);
+  await friends.importFriends(importedFriends, false);
   expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "", color: "green" });
   expect(await getStoredIds()).toEqual([1, 2, 3]);
 });

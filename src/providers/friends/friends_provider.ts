@@ -6,7 +6,12 @@ import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { type AddResult, type CreateRecord, type ImportedPlayer, KeptPlayers } from "../kept_players/kept_players.ts";
+import {
+  type AddPlayerResult,
+  type CreatePlayerRecord,
+  type ImportedPlayer,
+  StoredPlayerList,
+} from "../kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../refresh/paced_refresh.ts";
 import { type AddFriendsFromFactionResult, FactionImport } from "./faction_import.ts";
 import { type FriendSortType, friendSorts, sortFriends } from "./sort_friends.ts";
@@ -21,7 +26,7 @@ export class FriendsProvider {
   filterText = "";
   /** The running import of a faction's members. */
   factionImport: FactionImport | null = null;
-  readonly list = new KeptPlayers<FriendModel>({
+  readonly list = new StoredPlayerList<FriendModel>({
     name: "friends",
     alreadyAddedError: "Friend already exists!",
     getId: ({ playerId }) => playerId,
@@ -31,7 +36,7 @@ export class FriendsProvider {
     saveJsonRecords: prefs.setFriendsList,
     startRefresh: () => fetchFriend,
     maxUnpacedPlayers: 90,
-    prepareLoaded: async (friends) => {
+    prepareLoadedPlayers: async (friends) => {
       const sort = (await prefs.getFriendsSort()) || defaultSort;
       runInAction(() => {
         this.currentSort = friendSorts.find(([name]) => name === sort)?.[0] ?? null;
@@ -53,23 +58,23 @@ export class FriendsProvider {
     this.filterText = text;
   }
 
-  addFriend(playerId: string): Promise<AddResult> {
-    return this.list.add(playerId, fetchFriend);
+  addFriend(playerId: string): Promise<AddPlayerResult> {
+    return this.list.addPlayer(playerId, fetchFriend);
   }
 
   /** Imports friends from a backup. Existing friends stay unchanged, unless the backup replaces the whole list. */
-  importFriends(newcomers: readonly ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError> {
-    return this.list.importAll(newcomers, async () => fetchFriend, { replacesAll, keepsKnown: !replacesAll });
+  importFriends(importedFriends: readonly ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError> {
+    return this.list.importPlayers(importedFriends, async () => fetchFriend, { replacesAll, keepsKnown: !replacesAll });
   }
 
   /**
    * Adds all members of a faction. `id` is the faction's id, or the id of one of its members if `isPlayerId` is true.
    */
   async addFriendsFromFaction(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
-    const run = new FactionImport(this.list, fetchFriend);
-    this._setImport(run);
+    const factionImport = new FactionImport(this.list, fetchFriend);
+    this._setImport(factionImport);
     try {
-      return await run.start(isPlayerId, id);
+      return await factionImport.startImport(isPlayerId, id);
     } finally {
       this._setImport(null);
     }
@@ -80,24 +85,24 @@ export class FriendsProvider {
     runInAction(() => {
       this.currentSort = sort;
     });
-    await Promise.all([prefs.setFriendsSort(sort), this.list.change((friends) => sortFriends(friends, sort))]);
+    await Promise.all([prefs.setFriendsSort(sort), this.list.changeList((friends) => sortFriends(friends, sort))]);
   }
 
   /** Stops a running import or refresh. */
   stopRefreshing() {
-    this.factionImport?.cancel();
+    this.factionImport?.cancelImport();
     this.list.stopRefreshing();
   }
 
-  private _setImport(run: FactionImport | null) {
-    this.factionImport = run;
+  private _setImport(factionImport: FactionImport | null) {
+    this.factionImport = factionImport;
   }
 }
 
-async function fetchFriend(playerId: number): Promise<CreateRecord<FriendModel> | ApiError> {
+async function fetchFriend(playerId: number): Promise<CreatePlayerRecord<FriendModel> | ApiError> {
   const response = await ApiCallsV1.getFriends(String(playerId));
   if (response instanceof ApiError) return response;
-  // The game sends this field for every player, even for those without a faction.
+  // Rejects a response without this field, which the game sends for every player, even for those without a faction.
   if (!response.faction) return new ApiError({ errorId: 101, kuvoErrorDetails: "A friend came without a faction" });
   const friend = { ...response, hasFaction: response.faction.factionId !== 0, lastUpdated: clock.date() };
   return () => friend;

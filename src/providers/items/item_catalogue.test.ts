@@ -10,22 +10,25 @@ afterEach(() => clock.reset());
 test("sends one request for many callers, repeats it after an hour, and keeps older items if it fails", async () => {
   clock.stopAt(0);
   const items = new Map([["1", { ...Item.empty(), name: "Teapot" }]]);
-  const ask = vi.spyOn(ApiCallsV1, "getItems").mockResolvedValueOnce(new ApiError()).mockResolvedValueOnce({ items });
+  const requestSpy = vi
+    .spyOn(ApiCallsV1, "getItems")
+    .mockResolvedValueOnce(new ApiError())
+    .mockResolvedValueOnce({ items });
   const catalogue = new ItemCatalogue();
-  expect(await catalogue.get()).toBeInstanceOf(ApiError);
-  expect(await Promise.all([catalogue.get(), catalogue.get()])).toEqual([items, items]);
+  expect(await catalogue.getItems()).toBeInstanceOf(ApiError);
+  expect(await Promise.all([catalogue.getItems(), catalogue.getItems()])).toEqual([items, items]);
   clock.step(3_599_000);
-  await catalogue.get();
-  expect(ask).toHaveBeenCalledTimes(2);
+  await catalogue.getItems();
+  expect(requestSpy).toHaveBeenCalledTimes(2);
   clock.step(1000);
-  ask.mockResolvedValueOnce(new ApiError());
-  expect(await catalogue.get()).toBe(items);
-  expect(ask).toHaveBeenCalledTimes(3);
-  ask.mockResolvedValueOnce({ items });
-  await catalogue.get();
-  // After the clock was set back, the last fetch seems to lie in the future. The items are then fetched again.
+  requestSpy.mockResolvedValueOnce(new ApiError());
+  expect(await catalogue.getItems()).toBe(items);
+  expect(requestSpy).toHaveBeenCalledTimes(3);
+  requestSpy.mockResolvedValueOnce({ items });
+  await catalogue.getItems();
+  // Sets the clock back, so that the last fetch seems to lie in the future. The items are then fetched again.
   clock.step(-86_400_000);
-  ask.mockResolvedValueOnce({ items });
-  await catalogue.get();
-  expect(ask).toHaveBeenCalledTimes(5);
+  requestSpy.mockResolvedValueOnce({ items });
+  await catalogue.getItems();
+  expect(requestSpy).toHaveBeenCalledTimes(5);
 });

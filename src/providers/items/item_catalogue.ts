@@ -12,23 +12,23 @@ const maxCacheAgeMs = 3_600_000;
 /** All items of the game with their market values. Fetched once for all callers and then cached. */
 export class ItemCatalogue {
   /** Error of the last request. The known items are older than usual then. */
-  lastError: ApiError | null = null;
+  lastRequestError: ApiError | null = null;
   private _items: ItemsById | null = null;
   private _fetchedAt = 0;
   private _runningRequest: Promise<ItemsById | ApiError> | null = null;
 
   /** Returns the items. If the request fails, returns the older ones if there are any. */
-  async get(): Promise<ItemsById | ApiError> {
+  async getItems(): Promise<ItemsById | ApiError> {
     if (this._items && clock.getElapsedMs(this._fetchedAt) < maxCacheAgeMs) return this._items;
-    this._runningRequest ??= this._fetch().finally(() => {
+    this._runningRequest ??= this._fetchItems().finally(() => {
       this._runningRequest = null;
     });
     const items = await this._runningRequest;
-    this.lastError = items instanceof ApiError ? items : null;
+    this.lastRequestError = items instanceof ApiError ? items : null;
     return items instanceof ApiError ? (this._items ?? items) : items;
   }
 
-  private async _fetch(): Promise<ItemsById | ApiError> {
+  private async _fetchItems(): Promise<ItemsById | ApiError> {
     const response = await ApiCallsV1.getItems();
     if (response instanceof ApiError) return response;
     if (!response.items?.size) return new ApiError({ errorId: 101 });

@@ -4,22 +4,22 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 /** Returns the stored ids of the players whom a running import is adding to this list. */
 export const getPendingImportIds = (listName: string) => createPendingIds(`kuvo_import_${listName}`);
 
-interface LoadedList {
+interface StoredList {
   readonly whenLoaded: Promise<void>;
-  get(playerId: number): unknown;
+  getPlayer(playerId: number): unknown;
 }
 
 /**
  * Tells the player how many players were added by an import that a reload has stopped. The import isn't resumed:
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
-export async function reportInterruptedImport(listName: string, getList: () => LoadedList) {
+export async function reportInterruptedImport(listName: string, getList: () => StoredList) {
   const ids = getPendingImportIds(listName).left();
   if (ids.length === 0) return;
   getPendingImportIds(listName).forget();
   const list = getList();
   await list.whenLoaded;
-  const added = ids.filter((id) => list.get(Number(id))).length;
+  const added = ids.filter((id) => list.getPlayer(Number(id))).length;
   showToast({
     text: `Import stopped because the app reloaded: ${added} of ${ids.length} ${listName} are in your list. Start the import again to finish it.`,
     color: toastColors.orange,

@@ -3,24 +3,24 @@ import { int, listOf, nullable, type RecordOf, record, required, text } from "..
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { getNoteColor } from "../notes/player_note.ts";
-import type { KeptPlayers } from "./kept_players.ts";
+import type { StoredPlayerList } from "./stored_player_list.ts";
 
 const PlayerBackup = record({ id: nullable(int), notes: nullable(text), notes_color: required(text) });
 export type PlayerBackup = RecordOf<typeof PlayerBackup>;
 const playerBackupList = listOf(PlayerBackup);
 
 /** The only key in the backup's JSON. Says which list the backup contains. */
-export type BackupKey = "target_backup" | "friend_backup";
+export type PlayerBackupKey = "target_backup" | "friend_backup";
 
 /** Returns players and their notes as JSON text, which the player can keep and share. */
-export const writeBackup = (key: BackupKey, players: PlayerBackup[]): string =>
+export const writePlayerBackup = (key: PlayerBackupKey, players: PlayerBackup[]): string =>
   writeJson({ [key]: playerBackupList.write(players) });
 
 /**
  * Returns the players in a backup. Empty: the text isn't a backup, or the backup has no players. Colours that notes
  * don't support are removed.
  */
-export function readBackup(key: BackupKey, json: string): PlayerBackup[] {
+export function readPlayerBackup(key: PlayerBackupKey, json: string): PlayerBackup[] {
   try {
     const players = playerBackupList.read(readJsonObject(json).get(key) ?? null) ?? [];
     return players.map((one) => ({ ...one, notesColor: getNoteColor(one.notesColor) ? one.notesColor : "" }));
@@ -38,19 +38,22 @@ export interface PlayerWithNoteBackup {
 }
 
 /** Returns the record with the user's current note. */
-export function withNote<P extends PlayerWithNoteBackup>(player: P): P {
-  const known = find("PlayerNotesController")?.getNoteForPlayer(String(player.playerId));
-  return { ...player, noteBackup: known?.note ?? "", colorBackup: known?.color ?? "" };
+export function addCurrentNote<P extends PlayerWithNoteBackup>(player: P): P {
+  const currentNote = find("PlayerNotesController")?.getNoteForPlayer(String(player.playerId));
+  return { ...player, noteBackup: currentNote?.note ?? "", colorBackup: currentNote?.color ?? "" };
 }
 
-export function exportPlayers<P extends PlayerWithNoteBackup>(key: BackupKey, list: KeptPlayers<P>): string {
+export function exportPlayerList<P extends PlayerWithNoteBackup>(
+  key: PlayerBackupKey,
+  list: StoredPlayerList<P>,
+): string {
   unawaited(
-    list.change((players) => players.map(withNote)),
+    list.changeList((players) => players.map(addCurrentNote)),
     list.name,
   );
-  return writeBackup(
+  return writePlayerBackup(
     key,
-    list.players.map(withNote).map(({ playerId: id, noteBackup: notes, colorBackup }) => ({
+    list.players.map(addCurrentNote).map(({ playerId: id, noteBackup: notes, colorBackup }) => ({
       id,
       notes,
       notesColor: colorBackup ?? "",

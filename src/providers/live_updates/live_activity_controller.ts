@@ -16,49 +16,49 @@ export type ChooseLiveUpdate = (status: StatusObservable, shown: LiveUpdate | nu
  */
 export class LiveActivityController {
   private readonly _kind: LiveUpdateKind;
-  private readonly _choose: ChooseLiveUpdate;
+  private readonly _chooseUpdate: ChooseLiveUpdate;
   private _currentUpdate: LiveUpdate | null = null;
-  private _stop: (() => void) | undefined;
+  private _stopMonitoring: (() => void) | undefined;
   /** Runs the steps one after the other, so that a late response can't bring back what was switched off. */
   private _lastStep: Promise<void> = Promise.resolve();
 
   constructor(kind: LiveUpdateKind, choose: ChooseLiveUpdate) {
     this._kind = kind;
-    this._choose = choose;
+    this._chooseUpdate = choose;
   }
 
   activate(): Promise<void> {
-    if (this._stop) return this._lastStep;
+    if (this._stopMonitoring) return this._lastStep;
     const status = the("OwnStatusController");
-    const stops = [
+    const stopFunctions = [
       status.startStatusColorRequests(),
       reaction(
         () => status.statusObservable,
-        () => this._runInOrder(this._updateFromStatus),
+        () => this._runStepsInOrder(this._updateFromStatus),
       ),
       platform().on("liveUpdate", ({ kind, update }) => {
         if (kind === this._kind && !update?.isTest) this._currentUpdate = update;
       }),
     ];
-    this._stop = () => {
-      for (const stop of stops) stop();
+    this._stopMonitoring = () => {
+      for (const stop of stopFunctions) stop();
     };
-    return this._runInOrder(async () => {
-      // The live update has continued while no page was open.
+    return this._runStepsInOrder(async () => {
+      // Loads the live update, which has continued while no page was open.
       this._currentUpdate = await platform().liveUpdates.shown(this._kind);
       await this._updateFromStatus();
     });
   }
 
   deactivate(): Promise<void> {
-    this._stop?.();
-    this._stop = undefined;
-    return this.end();
+    this._stopMonitoring?.();
+    this._stopMonitoring = undefined;
+    return this.endLiveUpdate();
   }
 
   /** Removes the live update if it is switched off or belongs to another player. */
-  end(): Promise<void> {
-    return this._runInOrder(async () => {
+  endLiveUpdate(): Promise<void> {
+    return this._runStepsInOrder(async () => {
       this._currentUpdate = null;
       await platform().liveUpdates.end(this._kind);
     });
@@ -66,17 +66,19 @@ export class LiveActivityController {
 
   private async _updateFromStatus() {
     const { statusObservable } = the("OwnStatusController");
-    if (!this._stop || !statusObservable) return;
-    const newUpdate = this._choose(statusObservable, this._currentUpdate);
+    if (!this._stopMonitoring || !statusObservable) return;
+    const newUpdate = this._chooseUpdate(statusObservable, this._currentUpdate);
     if (newUpdate === this._currentUpdate) return;
     const { liveUpdates } = platform();
     if (newUpdate === null) await liveUpdates.end(this._kind);
-    const isOver = newUpdate !== null && (await liveUpdates.show(this._kind, newUpdate)) === "over";
-    this._currentUpdate = isOver ? null : newUpdate;
+    const isUpdateOver = newUpdate !== null && (await liveUpdates.show(this._kind, newUpdate)) === "over";
+    this._currentUpdate = isUpdateOver ? null : newUpdate;
   }
 
-  /** A failed step is only logged, as the next change of the player's status repeats it. */
-  private _runInOrder(step: () => Promise<void>): Promise<void> {
+  /**
+   * Runs steps one after the other. A failed step is only logged, as the next change of the player's status repeats it.
+   */
+  private _runStepsInOrder(step: () => Promise<void>): Promise<void> {
     this._lastStep = this._lastStep
       .then(() => step.call(this))
       .catch((error) => log(`${this._kind} live update: ${errorText(error)}`));

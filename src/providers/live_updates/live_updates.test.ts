@@ -9,30 +9,30 @@ import { LiveActivityController } from "./live_activity_controller.ts";
 import { chooseRacingUpdate } from "./racing_update.ts";
 import { chooseTravelUpdate } from "./travel_update.ts";
 
-const now = 1_700_000_000;
+const nowSeconds = 1_700_000_000;
 let app: TestApp;
 beforeEach(async () => {
   app = await testApp();
-  clock.stopAt(now * 1000);
+  clock.stopAt(nowSeconds * 1000);
 });
 afterEach(() => app.end());
 
 function createStatus(statusColor: PlayerStatusColor, profile: object) {
   const cooldowns = { drug: 0, medical: 0, booster: 0 };
-  const json = readJsonObject(JSON.stringify({ server_time: now, cooldowns, ...profile }));
+  const json = readJsonObject(JSON.stringify({ server_time: nowSeconds, cooldowns, ...profile }));
   return { statusColor, barsAndStatusModel: BarsStatusCooldownsModel.fromJson(json) };
 }
 const createFlight = (destination: string, secondsLeft: number) => ({
   travel: {
     destination,
-    timestamp: now + secondsLeft,
-    departed: now + secondsLeft - 3600,
+    timestamp: nowSeconds + secondsLeft,
+    departed: nowSeconds + secondsLeft - 3600,
     time_left: Math.max(0, secondsLeft),
   },
 });
 const createRaceStatus = (icon17?: string, icon18?: string) => createStatus("ok", { icons: { icon17, icon18 } });
 
-const inHospital = { status: { state: "Hospital", until: now + 99, color: "red", description: "" } };
+const inHospital = { status: { state: "Hospital", until: nowSeconds + 99, color: "red", description: "" } };
 
 test.each<[string, PlayerStatusColor, object, string | undefined]>([
   ["abroad", "travel", createFlight("United Arab Emirates", 60), "Traveling to United Arab Emirates"],
@@ -56,7 +56,7 @@ test("keeps a flight's live update until the landing time or the player's clock 
   expect(shown).toMatchObject({ subject: "JAPAN", afterwards: { title: "Arrived in Japan" } });
   expect(chooseTravelUpdate(createStatus("travel", createFlight("Japan", 60)), shown)).toBe(shown);
   expect(chooseTravelUpdate(createStatus("travel", createFlight("Japan", 70)), shown)).toMatchObject({
-    to: (now + 70) * 1000,
+    to: (nowSeconds + 70) * 1000,
   });
   the("SettingsProvider").changeTimeZone("zendraTime");
   expect(chooseTravelUpdate(createStatus("travel", createFlight("Japan", 60)), shown)?.body).toContain("ZCT");
@@ -70,12 +70,12 @@ test("shows a race from its waiting time to its result", () => {
     createRaceStatus("Racing - Waiting for a race to start - 0 hours, 5 minutes and 4 seconds"),
     null,
   );
-  expect(waiting).toMatchObject({ title: "Waiting to race", to: (now + 304) * 1000 });
+  expect(waiting).toMatchObject({ title: "Waiting to race", to: (nowSeconds + 304) * 1000 });
   const running = chooseRacingUpdate(
     createRaceStatus("Racing - Currently racing - 0 hours, 2 minutes and 5 seconds"),
     waiting,
   );
-  expect(running).toMatchObject({ title: "Currently racing", from: now * 1000, to: (now + 125) * 1000 });
+  expect(running).toMatchObject({ title: "Currently racing", from: nowSeconds * 1000, to: (nowSeconds + 125) * 1000 });
   expect(chooseRacingUpdate(createRaceStatus("Racing - Currently racing - 2 minutes"), running)).toBe(running);
   const result = createRaceStatus("Racing - Currently racing - 0 seconds", "Racing - You came 3rd of 6 racers");
   expect(chooseRacingUpdate(result, running)).toMatchObject({
@@ -91,22 +91,22 @@ test("doesn't bring back a live update that was switched off, and takes over a r
   the("OwnStatusController").statusObservable = createStatus("travel", createFlight("Japan", 600));
   const { show } = app.liveUpdates;
   const delayedShow = Promise.withResolvers<void>();
-  const asked = vi.fn();
+  const onShowRequested = vi.fn();
   app.liveUpdates.show = async (...given) => {
-    asked();
+    onShowRequested();
     await delayedShow.promise;
     return show.apply(app.liveUpdates, given);
   };
-  const started = controller.activate();
-  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
-  const off = controller.deactivate();
+  const activation = controller.activate();
+  await vi.waitFor(() => expect(onShowRequested).toHaveBeenCalled());
+  const deactivation = controller.deactivate();
   delayedShow.resolve();
-  await Promise.all([started, off]);
+  await Promise.all([activation, deactivation]);
   expect(await app.liveUpdates.shown("travel")).toBeNull();
 
   await controller.activate();
   expect(await app.liveUpdates.shown("travel")).toMatchObject({ title: "Traveling to Japan" });
-  asked.mockClear();
+  onShowRequested.mockClear();
   await new LiveActivityController("travel", chooseTravelUpdate).activate();
-  expect(asked).not.toHaveBeenCalled();
+  expect(onShowRequested).not.toHaveBeenCalled();
 });

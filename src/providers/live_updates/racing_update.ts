@@ -5,21 +5,21 @@ import { clock } from "../../utils/clock.ts";
 import { createTimeFormatter } from "../create_time_formatter.ts";
 
 /** Times that differ by less than this belong to the same race, as the game's responses may be some seconds old. */
-const maxTimeDifferenceMs = 120_000;
+const maxSameRaceTimeDifferenceMs = 120_000;
 /** How long a live update stays without news: `soon` after a known start or end, `unknown` without a known time. */
-const staleMs = { soon: 60_000, unknown: 3_600_000 };
-const resultShownMs = 15_000;
+const maxAgeWithoutNewsMs = { soon: 60_000, unknown: 3_600_000 };
+const raceResultShownMs = 15_000;
 
 /** Returns the live update for a state of the race. `fetchedAt` is the time of the game's response. */
 export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivityState, fetchedAt: number): LiveUpdate {
   if (phase === "finished") {
-    return { subject: phase, title: "Race finished", body: result, until: clock.now() + resultShownMs };
+    return { subject: phase, title: "Race finished", body: result, until: clock.now() + raceResultShownMs };
   }
   const isWaiting = phase === "waiting";
   const title = isWaiting ? "Waiting to race" : "Currently racing";
   if (seconds === null) {
     const body = isWaiting ? "Start time pending" : "";
-    return { subject: phase, title, body, until: clock.now() + staleMs.unknown };
+    return { subject: phase, title, body, until: clock.now() + maxAgeWithoutNewsMs.unknown };
   }
   const to = fetchedAt + seconds * 1000;
   return {
@@ -28,17 +28,18 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
     body: `Race ${isWaiting ? "starts" : "ends"} at ${createTimeFormatter(to).formatHour}`,
     from: isWaiting ? undefined : fetchedAt,
     to,
-    until: to + staleMs.soon,
+    until: to + maxAgeWithoutNewsMs.soon,
   };
 }
 
 export function chooseRacingUpdate({ barsAndStatusModel: model }: StatusObservable, shown: LiveUpdate | null) {
   if (!model?.icons) return shown;
   const race = getRaceState(model.icons);
-  // A result without a live update of the race is outdated.
+  // Ignores a result without a live update of the race, as such a result is outdated.
   if (!race || (race.phase === "finished" && !shown)) return null;
   const newUpdate = createRacingUpdate(race, (model.serverTime ?? clock.seconds()) * 1000);
   const isSameRace =
-    shown?.subject === newUpdate.subject && Math.abs((shown.to ?? 0) - (newUpdate.to ?? 0)) < maxTimeDifferenceMs;
+    shown?.subject === newUpdate.subject &&
+    Math.abs((shown.to ?? 0) - (newUpdate.to ?? 0)) < maxSameRaceTimeDifferenceMs;
   return isSameRace ? shown : newUpdate;
 }

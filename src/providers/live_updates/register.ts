@@ -13,14 +13,17 @@ declare module "../../config/registry.ts" {
   }
 }
 
-async function endBoth() {
-  await Promise.all([the("LiveActivityTravelController").end(), the("LiveActivityRacingController").end()]);
+async function endBothLiveUpdates() {
+  await Promise.all([
+    the("LiveActivityTravelController").endLiveUpdate(),
+    the("LiveActivityRacingController").endLiveUpdate(),
+  ]);
 }
 
-function followSetting(isOn: () => boolean, controller: LiveActivityController) {
+function followLiveUpdateSetting(isSettingEnabled: () => boolean, controller: LiveActivityController) {
   const setActive = (on: boolean) =>
     unawaited(async () => (on ? controller.activate() : controller.deactivate()), "live update");
-  reaction(isOn, setActive, { fireImmediately: true });
+  reaction(isSettingEnabled, setActive, { fireImmediately: true });
 }
 
 /** Live updates: quiet notifications that count down a flight or a race while the app is closed. */
@@ -31,9 +34,9 @@ export const liveUpdates: Feature = {
   },
   onStarted() {
     const settings = the("SettingsProvider");
-    followSetting(() => settings.androidLiveActivitiesTravelEnabled, the("LiveActivityTravelController"));
-    followSetting(() => settings.androidLiveActivitiesRacingEnabled, the("LiveActivityRacingController"));
+    followLiveUpdateSetting(() => settings.androidLiveActivitiesTravelEnabled, the("LiveActivityTravelController"));
+    followLiveUpdateSetting(() => settings.androidLiveActivitiesRacingEnabled, the("LiveActivityRacingController"));
   },
-  onPlayerChanged: endBoth,
-  onKeyRemoved: endBoth,
+  onPlayerChanged: endBothLiveUpdates,
+  onKeyRemoved: endBothLiveUpdates,
 };

@@ -8,15 +8,15 @@ import { createTimeFormatter } from "../create_time_formatter.ts";
 /** How long a landing is shown. */
 const landingShownMs = 900_000;
 
-const directions = {
+const titlesByDirection = {
   outbound: ["Traveling to", "Arrived in"],
   returnToZendra: ["Returning to", "Returned to"],
   repatriation: ["Repatriating to", "Repatriated to"],
 } as const;
-export type Direction = keyof typeof directions;
+export type TripDirection = keyof typeof titlesByDirection;
 
 interface Trip {
-  direction: Direction;
+  direction: TripDirection;
   destination: string;
   /** The foreign country of the trip: its destination, or for a flight home its start. */
   abroad: string;
@@ -27,7 +27,7 @@ interface Trip {
 
 /** Returns the live update for a trip, from the departure until some time after the landing. */
 export function createTravelUpdate({ direction, destination, abroad, departed, timestamp }: Trip): LiveUpdate {
-  const [flying, landed] = directions[direction];
+  const [flying, landed] = titlesByDirection[direction];
   const to = getLandingTime({ timestamp });
   const arrived = { title: `${landed} ${destination}`, body: `At ${createTimeFormatter(to).formatHour}` };
   const trip = {
@@ -50,7 +50,7 @@ export function createTravelUpdate({ direction, destination, abroad, departed, t
 function isFlownHomeAsPatient({ statusColor, barsAndStatusModel: model }: StatusObservable): boolean {
   const { status, travel } = model ?? {};
   const isPatient = statusColor === "hospital" && (status?.until ?? 0) * 1000 > clock.now();
-  // A player who is taken to hospital at home has already landed.
+  // Excludes players who were taken to hospital at home, as they have already landed.
   const isInTheAir = getLandingTime({ timestamp: travel?.timestamp ?? null }) > clock.now();
   return isPatient && isInTheAir && CountryHelper.fromName(travel?.destination ?? null) === "ZENDRA";
 }
@@ -62,7 +62,7 @@ export function chooseTravelUpdate(status: StatusObservable, shown: LiveUpdate |
   const country = CountryHelper.fromName(destination);
   const landing = getLandingTime({ timestamp });
   const isSameTrip = shown?.subject === country && shown.to === landing;
-  // The host shows the landing and later removes the live update by itself.
+  // Keeps the live update after the landing, as the host shows the landing and later removes the live update by itself.
   if (isSameTrip && clock.now() >= landing) return shown;
   const isPatient = isFlownHomeAsPatient(status);
   if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landing + landingShownMs) return null;

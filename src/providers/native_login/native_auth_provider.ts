@@ -7,7 +7,7 @@ import { playerSettings } from "../../services/prefs_table.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
-import { createHolderClass, storedField } from "../settings_holder.ts";
+import { createSettingsHolderClass, createStoredField } from "../settings_holder.ts";
 
 /** The result of requesting an address that logs the browser in to the game. */
 export interface LoginRenewal {
@@ -23,16 +23,16 @@ export interface LoginRenewal {
 
 const loginSettingFields = {
   /** Time of the last login by such an address, in epoch milliseconds; 0: the next page of the game logs in again. */
-  lastAuthRedirect: storedField("kuvo_lastAuthRedirect"),
+  lastAuthRedirect: createStoredField("kuvo_lastAuthRedirect"),
   /** Whether the browser logs the player in again when the game shows its login form. */
-  tryAutomaticLogins: storedField("kuvo_tryAutomaticLogins"),
+  tryAutomaticLogins: createStoredField("kuvo_tryAutomaticLogins"),
 };
 
 const isTransientError = (error: unknown) =>
   error instanceof PlatformError && ["timeout", "network", "gone", "cancelled"].includes(error.kind);
 
 /** Logs the current player in to the game's website. */
-export class NativeAuthProvider extends createHolderClass(loginSettingFields) {
+export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFields) {
   /** Number of refused logins in a row. */
   authErrorCount = 0;
   readonly whenLoaded = this._load();
@@ -48,11 +48,11 @@ export class NativeAuthProvider extends createHolderClass(loginSettingFields) {
 
   private async _logIn(logIn: (playerId: number) => Promise<KnownLogin | LoginRefusal>): Promise<LoginRefusal | null> {
     const isSamePlayer = createSamePlayerCheck();
-    const reply = await logIn(the("UserController").playerId);
-    // Refusals are ignored as well: the new player may have a login of their own, to which the refusal doesn't apply.
+    const loginResult = await logIn(the("UserController").playerId);
+    // Ignores the response if the player has changed, even a refusal: the new player may have a login of their own.
     if (!isSamePlayer()) throw new PlatformError("cancelled", "The player has changed");
-    if ("refusal" in reply) return reply;
-    the("NativeUserProvider").setLogin(reply);
+    if ("refusal" in loginResult) return loginResult;
+    the("NativeUserProvider").setLogin(loginResult);
     this.authErrorCount = 0;
     return null;
   }
@@ -61,7 +61,7 @@ export class NativeAuthProvider extends createHolderClass(loginSettingFields) {
     const failure = { success: false, message: "", retryable: false, statusCode: null, authUrl: "" };
     try {
       const authUrl = await platform().gameLogin.renew(the("UserController").playerId);
-      // After success and refusal alike, the host has updated the login data, so they are loaded again.
+      // Loads the login data again, which the host has updated after success and refusal alike.
       unawaited(the("NativeUserProvider").loadPreferences(), "game login");
       if (authUrl === null) return failure;
       keepOutOfLogs(authUrl);

@@ -33,8 +33,8 @@ export async function assessNativeAuth(url: string) {
   log("Entering auth process!");
   const now = clock.now();
   auth.lastAuthRedirect = now;
-  const reply = await auth.requestZendraRecurrentInitData();
-  if (reply.success) {
+  const loginRenewal = await auth.requestZendraRecurrentInitData();
+  if (loginRenewal.success) {
     auth.authErrorCount = 0;
     return;
   }
@@ -42,9 +42,10 @@ export async function assessNativeAuth(url: string) {
   setTimeout(() => {
     if (auth.lastAuthRedirect === now) auth.lastAuthRedirect = lastLoginAt;
   }, 2000);
-  // With an untrusted certificate, as in a hotel's network, the response didn't come from the game.
-  if (reply.retryable || reply.message === "certificate") {
-    const line = `Transient native auth error: ${reply.message} (status: ${reply.statusCode ?? "n/a"})`;
+  // Keeps the login after a transient error or with an untrusted certificate, as in a hotel's network, because the
+  // response didn't come from the game.
+  if (loginRenewal.retryable || loginRenewal.message === "certificate") {
+    const line = `Transient native auth error: ${loginRenewal.message} (status: ${loginRenewal.statusCode ?? "n/a"})`;
     if (runFlags.cloudServicesReady) unawaited(platform().telemetry.crashLine(redactSecrets(line)), "crash line");
     return;
   }

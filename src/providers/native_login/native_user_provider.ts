@@ -8,14 +8,18 @@ export class NativeUserProvider {
   playerEmail = "";
   playerLastLoginMethod: LoginMethod | "none" = "none";
   /** Whether the game's website refused this login when it was last used. */
-  isRefused = false;
+  isLoginRefused = false;
   /** Resolves once the host has sent the login data. */
   whenLoaded: Promise<void> = Promise.resolve();
   /** Number of changes. A response that was requested before the latest change is ignored. */
-  private _changeCount = 0;
+  private _loginChangeCount = 0;
 
   constructor() {
-    makeAutoObservable<this, "_changeCount">(this, { whenLoaded: false, _changeCount: false }, { autoBind: true });
+    makeAutoObservable<this, "_loginChangeCount">(
+      this,
+      { whenLoaded: false, _loginChangeCount: false },
+      { autoBind: true },
+    );
   }
 
   get isLoggedIn() {
@@ -23,23 +27,23 @@ export class NativeUserProvider {
   }
 
   loadPreferences(): Promise<void> {
-    this.whenLoaded = this._load();
+    this.whenLoaded = this._loadLogin();
     return this.whenLoaded;
   }
 
-  private async _load() {
-    const changes = this._changeCount;
+  private async _loadLogin() {
+    const changes = this._loginChangeCount;
     const storedLogin = await platform().gameLogin.known(the("UserController").playerId);
-    if (changes === this._changeCount) this.setLogin(storedLogin);
+    if (changes === this._loginChangeCount) this.setLogin(storedLogin);
   }
 
   /** Takes over the login data from the host. Null: the player has no stored login. */
   setLogin(login: KnownLogin | null) {
     runInAction(() => {
-      this._changeCount++;
+      this._loginChangeCount++;
       this.playerEmail = login?.email ?? "";
       this.playerLastLoginMethod = login?.method ?? "none";
-      this.isRefused = login?.isRefused === true;
+      this.isLoginRefused = login?.isRefused === true;
     });
   }
 

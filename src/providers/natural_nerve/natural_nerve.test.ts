@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
@@ -28,7 +28,7 @@ async function signInAs(playerId: number, factionId = 5) {
 }
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   addFeatures([{ onAnotherFaction: core.onAnotherFaction }]);
   user = register("UserController", new UserController());
   await signInAs(7);

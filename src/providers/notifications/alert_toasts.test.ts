@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { provide } from "../../config/registry.ts";
 import type { DeviceNotifications, DeviceNotificationsState } from "../../platform/device_notifications.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -12,7 +12,7 @@ let toasts: ToastRequest[];
 let permissionState: ValueStream<DeviceNotificationsState>;
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   toasts = recordToasts((toast) => toast);
 });
 afterEach(async () => {

@@ -25,13 +25,13 @@ test.each([
     const done = async () => true;
     standIn("FirestoreHelper", {
       user: { factionAssistMessage: false, stockMarketNotification: false, stockMarketShares: [] },
-      refresh: async () => undefined,
+      refreshUser: async () => undefined,
       toggleFactionAssistMessage: done,
       subscribeToStockMarketNotification: done,
       addStockMarketShare: done,
     });
     standIn("UserController", { apiKey: app.game.key, playerId: 1 });
-    standIn("DrawerPageState", { section: "stockMarket" });
+    standIn("DrawerPageState", { currentSection: "stockMarket" });
     render(<View />);
     fireEvent.click(await screen.findByRole(role, { name: new RegExp(name) }));
     expect(requestPermissionOnce).toHaveBeenCalledOnce();

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { find, provide } from "../../config/registry.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
@@ -26,7 +26,7 @@ const device = {
 let platform: TestPlatform;
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(startTime);
   Object.assign(device, { isOn: false, isClientHidden: false });
   vi.clearAllMocks();
@@ -158,7 +158,7 @@ test.each([
     Object.assign(device, deviceState);
     platform.clientDevice.canPlaySound = () => canPlaySound;
     showNewNotification(createNotification(channelOptions as Partial<Channel>));
-    expect(platform.deviceCalls).toMatchObject({ played: playedSounds, vibrated: vibrations });
+    expect(platform.deviceCalls).toMatchObject({ playedSounds, vibrationPatterns: vibrations });
     expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(
       isDeviceSilent === undefined ? [] : [isDeviceSilent],
     );
@@ -178,7 +178,7 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
   showNewNotification(createNotification());
   showNewNotification(createNotification());
   expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
-  expect(platform.deviceCalls.played).toEqual(["alerts/car_start.wav"]);
+  expect(platform.deviceCalls.playedSounds).toEqual(["alerts/car_start.wav"]);
   platform.clientDevice.canPlaySound = () => true;
   clock.step(1000);
   ticker.tick();
@@ -261,10 +261,10 @@ test("keeps an alert that arrives while the user dismisses all others", async ()
 const setAlarm = (id: string, more: Partial<Alarm> = {}) =>
   platform.alarms.set({ id, kind: "alarm", at: clock.now(), message: id, vibrate: true, silent: false, ...more });
 const countSoundsInTwoSeconds = () => {
-  platform.deviceCalls.played.length = 0;
+  platform.deviceCalls.playedSounds.length = 0;
   clock.step(2000);
   ticker.tick();
-  return platform.deviceCalls.played.length;
+  return platform.deviceCalls.playedSounds.length;
 };
 
 test("rings alarms until they are stopped or their notification is gone", async () => {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -23,7 +23,7 @@ let releaseTimes: Map<number, number | null>;
 let reminders: Reminders;
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   startTime = Date.UTC(2026, 0, 5, 12);
   clock.stopAt(startTime);
   toasts = recordToasts(({ text }) => text);

@@ -67,7 +67,7 @@ export class OwnStatusController {
       | "_lastRequestAt"
       | "_subscriberCount"
       | "_stopPolling"
-      | "_isPaused"
+      | "_isFetchingPaused"
       | "_otherEventData";
     makeAutoObservable<this, PrivateFields>(
       this,

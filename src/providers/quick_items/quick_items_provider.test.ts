@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -24,9 +24,9 @@ let stopLog: () => void;
 let catalogueResult: ItemsById | ApiError;
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   catalogueResult = catalogue;
-  register("ItemCatalogue", { get: async () => catalogueResult } as ItemCatalogue);
+  register("ItemCatalogue", { getItems: async () => catalogueResult } as ItemCatalogue);
 });
 afterEach(async () => {
   await platform.end();

@@ -82,7 +82,7 @@ export class QuickItemsProvider {
 
   async addPickedItem(pickedItem: PickedItem): Promise<"added" | "duplicate" | "missing" | ApiError> {
     await this.whenLoaded;
-    const items = await the("ItemCatalogue").get();
+    const items = await the("ItemCatalogue").getItems();
     if (items instanceof ApiError) return items;
     const id = String(pickedItem.number);
     const catalogueItem = toQuickItem(this.owner, id, items.get(id));

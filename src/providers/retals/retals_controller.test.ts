@@ -1,6 +1,6 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { FactionAttacksModel } from "../../models/faction/faction_attacks_model.ts";
@@ -66,7 +66,7 @@ const getFactionAttacks = vi.spyOn(ApiCallsV1, "getFactionAttacks");
 const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(now * 1000);
   register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
@@ -22,10 +22,10 @@ let stopLog: () => void;
 beforeEach(async () => {
   loggedTexts = [];
   stopLog = onLog(({ text }) => loggedTexts.push(text));
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   game = await startSandbox({ stateFolder: platform.folder });
   await platform.end();
-  platform = await testPlatform({ game });
+  platform = await createTestPlatform({ localGame: game });
   settings = register("SettingsProvider", new SettingsProvider());
   user = register("UserController", new UserController());
   user.apiKey = game.key;

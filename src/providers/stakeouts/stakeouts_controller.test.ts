@@ -180,19 +180,19 @@ test("drops a response that arrives after a newer one", async () => {
   const lateResponse = Promise.withResolvers<BasicProfileModel>();
   getProfile.mockReturnValueOnce(lateResponse.promise);
   await passSeconds(2);
-  await stakeouts.stakeoutList.remove(1);
+  await stakeouts.stakeoutList.removePlayer(1);
   expect(await stakeouts.addStakeout("1")).toMatchObject({ success: true });
-  await stakeouts.setAlertEnabled(stakeouts.stakeoutList.get(1)!, stakeoutKinds[0]!, true);
+  await stakeouts.setAlertEnabled(stakeouts.stakeoutList.getPlayer(1)!, stakeoutKinds[0]!, true);
   lateResponse.resolve(createProfile("1", "Hospital"));
   await waitForPromises();
-  expect(stakeouts.stakeoutList.get(1)).toMatchObject({ okayLast: true, status: { state: "Okay" } });
+  expect(stakeouts.stakeoutList.getPlayer(1)).toMatchObject({ okayLast: true, status: { state: "Okay" } });
   await passSeconds(60);
   expect(shownAlerts).toEqual([]);
 });
 
 test("gives no alert for a player's first known state, even if fetching it succeeds only later", async () => {
   const stakeouts = await startController(createStoredStakeout("1", { okayEnabled: false }));
-  const enableAlert = () => stakeouts.setAlertEnabled(stakeouts.stakeoutList.get(1)!, stakeoutKinds[0]!, true);
+  const enableAlert = () => stakeouts.setAlertEnabled(stakeouts.stakeoutList.getPlayer(1)!, stakeoutKinds[0]!, true);
   getProfile.mockResolvedValueOnce(new ApiError());
   await enableAlert();
   await waitForPromises();

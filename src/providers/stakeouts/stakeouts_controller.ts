@@ -11,7 +11,12 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { type AddOptions, type AddResult, type CreateRecord, KeptPlayers } from "../kept_players/kept_players.ts";
+import {
+  type AddPlayerOptions,
+  type AddPlayerResult,
+  type CreatePlayerRecord,
+  StoredPlayerList,
+} from "../kept_players/stored_player_list.ts";
 import { chooseNextStakeout, minRefetchMs } from "./choose_next_stakeout.ts";
 import { findNewEvents, getEnabledKinds, type StakeoutKind, stakeoutKinds } from "./stakeout_kinds.ts";
 
@@ -33,7 +38,7 @@ export class StakeoutsController {
    * Whether stakeouts are being enabled: the players are updated first, so that alerts don't start with old changes.
    */
   isEnabling = false;
-  readonly stakeoutList = new KeptPlayers<Stakeout>({
+  readonly stakeoutList = new StoredPlayerList<Stakeout>({
     name: "stakeouts",
     alreadyAddedError: "already exists!",
     getId: ({ id }) => Number(id),
@@ -84,8 +89,8 @@ export class StakeoutsController {
     return the("SettingsProvider").stakeoutsEnabled && !this.isEnabling;
   }
 
-  addStakeout(playerId: string, options?: AddOptions): Promise<AddResult> {
-    return this.stakeoutList.add(playerId, this._fetchPlayer, options);
+  addStakeout(playerId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
+    return this.stakeoutList.addPlayer(playerId, this._fetchPlayer, options);
   }
 
   /**
@@ -102,7 +107,7 @@ export class StakeoutsController {
         (stakeout) =>
           getEnabledKinds(stakeout).length > 0 && clock.getElapsedMs(stakeout.lastFetch ?? 0) > maxDataAgeMs,
       );
-      const refreshRun = this.stakeoutList.updateSome(
+      const refreshRun = this.stakeoutList.updatePlayers(
         outdatedStakeouts.map(({ id }) => Number(id)),
         outdatedStakeouts.length,
       );
@@ -144,14 +149,14 @@ export class StakeoutsController {
   }
 
   private _changeStakeout({ id }: Stakeout, change: Partial<Stakeout>) {
-    return this.stakeoutList.change((players) =>
+    return this.stakeoutList.changeList((players) =>
       players.map((stakeout) => (stakeout.id === id ? { ...stakeout, ...change } : stakeout)),
     );
   }
 
   private async _startWatching({ id }: Stakeout) {
     this._newlyWatchedIds.add(id);
-    if (await this.stakeoutList.update(Number(id))) this._newlyWatchedIds.delete(id);
+    if (await this.stakeoutList.updatePlayer(Number(id))) this._newlyWatchedIds.delete(id);
   }
 
   private _setIsEnabling(isEnabling: boolean) {
@@ -178,11 +183,13 @@ export class StakeoutsController {
     // Skips a player whose last request is still running, e.g. because the connection is lost.
     if (this._runningRequestIds.has(id)) return;
     this._runningRequestIds.add(id);
-    const update = await this.stakeoutList.fetchAndUpdate(Number(id)).finally(() => this._runningRequestIds.delete(id));
+    const update = await this.stakeoutList
+      .fetchAndUpdatePlayer(Number(id))
+      .finally(() => this._runningRequestIds.delete(id));
     if (!update || update instanceof ApiError || this._newlyWatchedIds.delete(id) || !this._shouldCheckPlayers) return;
     const { stakeoutsSleepTime, stakeoutsFetchDelayLimit } = the("SettingsProvider");
     if (stakeoutsSleepTime >= clock.now()) return;
-    const { before, now } = update;
+    const { previousRecord: before, newRecord: now } = update;
     if (clock.getElapsedMs(before.lastFetch ?? 0) > stakeoutsFetchDelayLimit * 60_000) {
       log(`Stakeouts: skipping ${now.name} alert due > ${stakeoutsFetchDelayLimit} minutes delay`);
       return;
@@ -192,10 +199,10 @@ export class StakeoutsController {
     log(`[${newEvents.map((kind) => `${now.name} ${kind.getAlertText(now)}`).join(", ")}]`);
     this._showAlert(now, newEvents);
     // Saves the new state, so that another client doesn't show the same alert again.
-    unawaited(this.stakeoutList.save(), "stakeouts");
+    unawaited(this.stakeoutList.saveList(), "stakeouts");
   }
 
-  private async _fetchPlayer(playerId: number): Promise<CreateRecord<Stakeout> | ApiError> {
+  private async _fetchPlayer(playerId: number): Promise<CreatePlayerRecord<Stakeout> | ApiError> {
     const id = String(playerId);
     const requestNumber = ++this._requestCount;
     this._lastTurns.set(id, clock.now());

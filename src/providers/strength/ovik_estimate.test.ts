@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -8,7 +8,7 @@ import { fetchOvikEstimate } from "./ovik_estimate.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   const userApiKey = "SecretKey1234567";
   register("UserController", new UserController()).setUserDetails({ ...OwnProfileBasic.empty(), userApiKey });
 });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -70,7 +70,7 @@ test.each<[string, object, number, number]>([
 let platform: TestPlatform;
 const getAttacks = vi.spyOn(ApiCallsV1, "getAttacks");
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   register("UserController", new UserController()).playerId = 1;
 });
 afterEach(() => platform.end());

@@ -1,6 +1,6 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { UserListResponse } from "../../models/api_v2/user_responses.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
@@ -8,7 +8,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
-import { readBackup } from "../kept_players/players_backup.ts";
+import { readPlayerBackup } from "../kept_players/players_backup.ts";
 import { PlayerNotesController } from "../notes/player_notes_controller.ts";
 import { UserController } from "../user_controller.ts";
 import { fetchGameTargetList, mergeGameTargetList } from "./game_target_list.ts";
@@ -22,7 +22,7 @@ const sendHttpRequest = vi.fn();
 const getAttacks = vi.spyOn(ApiCallsV1, "getAttacks");
 const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   platform.http.request = sendHttpRequest;
   register("UserController", new UserController()).apiKey = "a+b";
   notes = register("PlayerNotesController", new PlayerNotesController());
@@ -124,7 +124,9 @@ test.each([
   ['{"target_backup":[{"id":"7","notes":"","notes_color":""}]}', 0],
   ['{"target_backup":[{"id":7,"notes":""}]}', 0],
   ['{"target_backup":[{"id":7,"notes":null,"notes_color":"pink"}]}', 1],
-])("reads the backup %s as %d targets", (text, count) => expect(readBackup("target_backup", text)).toHaveLength(count));
+])("reads the backup %s as %d targets", (text, count) =>
+  expect(readPlayerBackup("target_backup", text)).toHaveLength(count),
+);
 
 const createListEntry = (id: number, faction: number, state = "Okay") => ({
   id,

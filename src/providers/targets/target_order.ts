@@ -47,10 +47,10 @@ export function sortTargets(
   const { getNote, getFairFight, okayAtTop, okayOrder } = context;
   const getNoteText = (target: TargetModel) => getNote(target)?.note.toLowerCase() ?? "";
   return sortPlayers(targets, sort, {
-    okayAtTop,
-    okayOrder,
+    showsOkayPlayersFirst: okayAtTop,
+    okayPlayersSort: okayOrder,
     name: ({ name }) => name,
-    isOkay: ({ status }) => (status?.state ?? "Okay") === "Okay",
+    isPlayerOkay: ({ status }) => (status?.state ?? "Okay") === "Okay",
     criterionBySort: {
       level: { value: ({ level }) => level ?? 0 },
       respect: { value: ({ respectGain }) => respectGain },

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
@@ -28,7 +28,7 @@ let platform: TestPlatform;
 let notes: PlayerNotesController;
 const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   notes = register("PlayerNotesController", new PlayerNotesController());
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(noAttacks);
   getTarget.mockReset().mockImplementation(async (id) => createTarget(Number(id), { rank: "fresh" }));

@@ -13,12 +13,12 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { getFFScouterAccessId } from "../ffscouter/ffscouter_access.ts";
 import {
-  type AddOptions,
-  type AddResult,
+  type AddPlayerOptions,
+  type AddPlayerResult,
   type FetchPlayer,
   type ImportedPlayer,
-  KeptPlayers,
-} from "../kept_players/kept_players.ts";
+  StoredPlayerList,
+} from "../kept_players/stored_player_list.ts";
 import { noColorCode } from "../notes/player_note.ts";
 import type { RefreshRun } from "../refresh/paced_refresh.ts";
 import { getHospitalEndSeconds, isHospitalSort } from "../sort_players.ts";
@@ -40,7 +40,7 @@ export const pendingAttackedTargetIds = createPendingIds("kuvo_attackedTargets")
 export class TargetsProvider {
   readonly listSettings = new TargetListSettings();
   /** The targets in the order that the user has chosen. */
-  readonly list = new KeptPlayers<TargetModel>({
+  readonly list = new StoredPlayerList<TargetModel>({
     name: "targets",
     alreadyAddedError: "Target already exists!",
     getId: ({ playerId }) => playerId,
@@ -54,8 +54,8 @@ export class TargetsProvider {
       return (playerId) => fetchTarget(playerId, attacks);
     },
     maxUnpacedPlayers: 75,
-    prepareLoaded: (targets) => this._sortLoadedTargets(targets),
-    sort: (targets) => this._sortTargets(targets),
+    prepareLoadedPlayers: (targets) => this._sortLoadedTargets(targets),
+    sortPlayers: (targets) => this._sortTargets(targets),
   });
   readonly pacedRefresh = this.list.pacedRefresh;
   readonly whenLoaded = this.list.whenLoaded;
@@ -78,7 +78,7 @@ export class TargetsProvider {
   }
 
   findTarget(playerId: number): TargetModel | undefined {
-    return this.list.get(playerId);
+    return this.list.getPlayer(playerId);
   }
 
   /**
@@ -87,7 +87,7 @@ export class TargetsProvider {
    */
   getEffectiveFairFight(target: TargetModel): number {
     if (target.fairFight !== -1 || !find("SettingsProvider")?.preferFFScouterOverEstimated) return target.fairFight;
-    return find("FFScouterCacheController")?.get(target.playerId ?? 0)?.fairFight ?? -1;
+    return find("FFScouterCacheController")?.getPlayer(target.playerId ?? 0)?.fairFight ?? -1;
   }
 
   /** Returns the targets that pass the user's filters and search. */
@@ -106,8 +106,8 @@ export class TargetsProvider {
     return ApiCallsV1.getAttacks();
   }
 
-  async addTarget(attacks: AttacksResult, targetId: string, options?: AddOptions): Promise<AddResult> {
-    const added = await this.list.add(targetId, createTargetFetcher(attacks), options);
+  async addTarget(attacks: AttacksResult, targetId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
+    const added = await this.list.addPlayer(targetId, createTargetFetcher(attacks), options);
     if (added.success) this._fetchScores([Number(targetId)]);
     return added;
   }
@@ -118,7 +118,7 @@ export class TargetsProvider {
       const attacks = await this.getAttacks();
       return attacks instanceof ApiError ? attacks : createTargetFetcher(attacks);
     };
-    const refreshRun = await this.list.importAll(newcomers, startFetching, { replacesAll });
+    const refreshRun = await this.list.importPlayers(newcomers, startFetching, { replacesAll });
     if (!(refreshRun instanceof ApiError)) this._fetchScores(newcomers.map(({ id }) => id));
     return refreshRun;
   }
@@ -128,7 +128,7 @@ export class TargetsProvider {
   }
 
   deleteTargetById(targetId: string): Promise<void> {
-    return this.list.remove(Number(targetId));
+    return this.list.removePlayer(Number(targetId));
   }
 
   /** Stops running refreshes and imports. */
@@ -138,25 +138,25 @@ export class TargetsProvider {
 
   /** Removes the fight results, because they belong to the former user. The targets stay. */
   clearFightResults(): Promise<void> {
-    return this.list.change((targets) => targets.map(removeFightResults));
+    return this.list.changeList((targets) => targets.map(removeFightResults));
   }
 
   wipeAllTargets(): Promise<void> {
-    return this.list.wipe();
+    return this.list.wipeList();
   }
 
   async sortTargets(sort: TargetSortType) {
     await this.whenLoaded;
     this.listSettings.setCurrentSort(sort);
-    await this.list.sortAgain();
+    await this.list.sortList();
   }
 
   updateTarget(playerId: number): Promise<boolean> {
-    return this.list.update(playerId);
+    return this.list.updatePlayer(playerId);
   }
 
   updateAllTargets(): Promise<RefreshRun> {
-    return this.list.updateAll();
+    return this.list.updateAllPlayers();
   }
 
   /**
@@ -169,7 +169,7 @@ export class TargetsProvider {
       await pause(attackRefreshDelaySeconds);
       await this.whenLoaded;
       const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));
-      if (ids.length > 0) await this.list.updateSome(ids, maxUnpacedTargetsAfterAttacks).whenFinished;
+      if (ids.length > 0) await this.list.updatePlayers(ids, maxUnpacedTargetsAfterAttacks).whenFinished;
     });
   }
 
@@ -178,13 +178,13 @@ export class TargetsProvider {
    * `isFromOtherPlayer` means that the backup is another player's, so its fight results are removed.
    */
   async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean, isFromOtherPlayer = false) {
-    const parsedTargets = await this.list.parseStored(texts, "targets_backup_unreadable");
+    const parsedTargets = await this.list.parseStoredPlayers(texts, "targets_backup_unreadable");
     const restoredTargets = isFromOtherPlayer ? parsedTargets.map(removeFightResults) : parsedTargets;
     if (restoredTargets.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
     if (restoredTargets.length === 0) return;
     await this.whenLoaded;
     const addedTargets = wipe ? restoredTargets : restoredTargets.filter(({ playerId }) => !this.findTarget(playerId!));
-    await this.list.change((targets) => (wipe ? addedTargets : [...targets, ...addedTargets]));
+    await this.list.changeList((targets) => (wipe ? addedTargets : [...targets, ...addedTargets]));
     const notes = the("PlayerNotesController");
     await notes.whenLoaded;
     // Keeps notes that the app already has, because they may be newer.
@@ -200,12 +200,12 @@ export class TargetsProvider {
         playerName: name ?? "",
       })),
     );
-    if (this.listSettings.currentSort) await this.list.sortAgain();
+    if (this.listSettings.currentSort) await this.list.sortList();
   }
 
   /** Replaces the list with the result of `mergeTargets`, e.g. to merge the game's own list. */
   async replaceTargets(mergeTargets: (targets: readonly TargetModel[]) => TargetModel[]) {
-    await this.list.change((targets) => this._sortTargets(mergeTargets(targets)));
+    await this.list.changeList((targets) => this._sortTargets(mergeTargets(targets)));
     this._fetchScores(this.targets.map(({ playerId }) => playerId!));
   }
 
@@ -228,7 +228,7 @@ export class TargetsProvider {
     if (!find("SettingsProvider")?.preferFFScouterOverEstimated) return;
     unawaited(async () => {
       const newScoreCount = await find("FFScouterCacheController")?.ensureFresh([...playerIds]);
-      if (newScoreCount && this._isSortedByFairFight) await this.list.sortAgain();
+      if (newScoreCount && this._isSortedByFairFight) await this.list.sortList();
     }, "battle scores of targets");
   }
   /**

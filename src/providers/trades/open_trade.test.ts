@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -15,7 +15,7 @@ const sendHttpRequest = vi.fn();
 const getItems = vi.fn();
 const catalogue = new Map([["1", { ...Item.empty(), name: "Teapot", marketValue: 250 }]]);
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   platform.http.request = sendHttpRequest;
   Object.assign(platform.config.services, { zendraexchange: "https://ze.test", zendraw3b: "https://w3b.test" });
   register("UserController", new UserController()).playerId = 7;

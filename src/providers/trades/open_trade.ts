@@ -158,7 +158,7 @@ export class OpenTrade {
 
   /** Fetches the market values of all items. The last error message stays until the response arrives. */
   async fetchMarketValues() {
-    const items = await the("ItemCatalogue").get();
+    const items = await the("ItemCatalogue").getItems();
     runInAction(() => {
       const hasFailed = items instanceof ApiError;
       this._marketValuesError = hasFailed ? `Market values are missing: ${items.zendraErrorDetails}` : "";
@@ -349,7 +349,7 @@ export class OpenTrade {
     savedPrices: Omit<SitePrices, "market"> | null,
   ) {
     const prices = savedPrices ?? (await site.fetchPrices(request));
-    const changedUserPrices = [...(await this._getUserPrices(request))].filter(([id, own]) =>
+    const changedUserPrices = [...(await this._getUserPrices(request))].filter(([id, userPrice]) =>
       prices.items.some(({ itemId, price }) => itemId === id && price !== own),
     );
     return site.editPrices && changedUserPrices.length > 0

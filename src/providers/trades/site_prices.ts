@@ -133,7 +133,7 @@ export function matchPrices(tradeItems: readonly TradeItem[], prices: Pick<SiteP
         : takeItems((line) => isSameItem(pricedItem, line), pricedItem.quantity);
       const setMarketPrice = set && prices.market.get(set.id);
       return {
-        priced: pricedItem,
+        pricedItem,
         marketValue:
           setMarketPrice && marketValue !== undefined
             ? requireExactAmount(setMarketPrice * pricedItem.quantity)
@@ -147,9 +147,9 @@ export function matchPrices(tradeItems: readonly TradeItem[], prices: Pick<SiteP
     throw new Error("It has priced what isn't in the trade");
   }
   const matchedItems = valuedItems.map(
-    ({ priced, marketValue }): MatchedItem => ({
-      pricedItem: priced,
-      marketProfit: marketValue == null ? null : requireExactAmount(marketValue - priced.total),
+    ({ pricedItem, marketValue }): MatchedItem => ({
+      pricedItem,
+      marketProfit: marketValue == null ? null : requireExactAmount(marketValue - pricedItem.total),
     }),
   );
   return { matchedItems, unpricedItems };

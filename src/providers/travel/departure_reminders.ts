@@ -70,6 +70,6 @@ export class DepartureReminders {
 }
 
 async function getItemName(itemId: string): Promise<string> {
-  const items = await the("ItemCatalogue").get();
+  const items = await the("ItemCatalogue").getItems();
   return (items instanceof ApiError ? null : items.get(itemId)?.name) ?? "item";
 }

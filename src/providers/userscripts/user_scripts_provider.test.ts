@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { getRunnableText } from "../../../host/web_view/page_scripts.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
@@ -31,7 +31,7 @@ let stopLog: () => void;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
-  platform = await testPlatform({ folder });
+  platform = await createTestPlatform({ folder });
   logLines = [];
   stopLog = onLog(({ text }) => logLines.push(text));
   toasts = recordToasts(({ title = "", text }) => title + text);
@@ -48,7 +48,7 @@ afterEach(async () => {
 /** Restarts the host and the client with the same data folder. */
 async function restart(options: { settleMs?: number } = {}) {
   await platform.end();
-  platform = await testPlatform({ folder, game });
+  platform = await createTestPlatform({ folder, localGame: game });
   return createLoadedProvider(options);
 }
 async function createLoadedProvider(options: { settleMs?: number } = {}) {
@@ -351,7 +351,7 @@ test.each([
 test("loads the examples at the first start, finds updates, and keeps scripts whose download fails", async () => {
   await platform.end();
   game = await startSandbox({ stateFolder: join(folder, "game") });
-  platform = await testPlatform({ folder, game });
+  platform = await createTestPlatform({ folder, localGame: game });
   runFlags.firstRunThisInstall = true;
   // Simulates a first start at which the app closes before the examples are loaded.
   await createLoadedProvider({ settleMs: 60_000 });

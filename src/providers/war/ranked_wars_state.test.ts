@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { RankedWarsModel } from "../../models/chaining/ranked_wars_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -9,7 +9,7 @@ import { parseSorts, RankedWarsState, type WarStatus } from "./ranked_wars_state
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
 });
 afterEach(async () => {
   vi.restoreAllMocks();

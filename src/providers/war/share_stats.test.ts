@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
 import { standIn } from "../../testing.ts";
@@ -13,7 +13,7 @@ import { createStatsTable, createStatsText, getSharedMembers } from "./share_sta
 const daySeconds = 86_400;
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(1_900_000_000_000);
   const seenAt = clock.seconds() - 40 * daySeconds;
   const createSpiedValue = (value: number) => ({ value, seenAt });
@@ -29,7 +29,7 @@ beforeEach(async () => {
   const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.seconds() };
   const score = new FFScouterCacheEntry({ ...StoredEstimate.empty(), ...estimate });
   standIn("SpiesController", { findSpy: (id: string) => (id === "1" ? spy : undefined) });
-  standIn("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) });
+  standIn("FFScouterCacheController", { getPlayer: (id: number) => (id === 3 ? score : undefined) });
 });
 afterEach(async () => {
   clock.reset();

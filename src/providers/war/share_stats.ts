@@ -42,7 +42,7 @@ function toSharedMember({ member, spy }: MemberData, choices: ShareSettings): Sh
     factionName: HtmlParser.fix(member.factionName),
     spy: hasSpiedStats ? spy : undefined,
     estimate: choices.statsShareShowEstimatesIfNoSpyAvailable ? member.statsEstimated : "",
-    battleScore: find("FFScouterCacheController")?.get(member.memberId),
+    battleScore: find("FFScouterCacheController")?.getPlayer(member.memberId),
   };
 }
 const hasStats = ({ spy, estimate, battleScore }: SharedMember) =>
@@ -88,7 +88,7 @@ function formatMemberLines(sharedMember: SharedMember, choices: ShareSettings): 
   }
   if (battleScore) {
     lines.push(
-      `FFScouter battle score: ~${battleScore.displayText}${formatAgeSuffix(battleScore.stored.lastUpdatedByFfscouter || null)}`,
+      `FFScouter battle score: ~${battleScore.displayText}${formatAgeSuffix(battleScore.storedEstimate.lastUpdatedByFfscouter || null)}`,
     );
     if (choices.statsShareIncludeFFScouterFairFight && formatFairFight(sharedMember))
       lines.push(`FFScouter fair fight: ${formatFairFight(sharedMember)}`);
@@ -145,7 +145,7 @@ const usageColumns: StatsColumn[] = [
 ];
 const scoreColumns: StatsColumn[] = [
   ["FFScouter Battle Score", ({ battleScore }) => (battleScore ? `~${battleScore.displayText}` : "")],
-  ["FFScouter Updated", ({ battleScore }) => formatAge(battleScore?.stored.lastUpdatedByFfscouter)],
+  ["FFScouter Updated", ({ battleScore }) => formatAge(battleScore?.storedEstimate.lastUpdatedByFfscouter)],
 ];
 
 /** Returns the shared table: a row of titles, then one row for each member. */

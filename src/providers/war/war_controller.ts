@@ -13,7 +13,7 @@ import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { onceLoaded } from "../once_loaded.ts";
+import { createChangeOnceLoaded } from "../change_once_loaded.ts";
 import { PacedRefresh } from "../refresh/paced_refresh.ts";
 import { getStrengthContext } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
@@ -98,7 +98,7 @@ export class WarController {
       { autoBind: true },
     );
     this.whenLoaded = this._loadRoster();
-    this._runOnceLoaded = onceLoaded(this.whenLoaded, "war settings");
+    this._runOnceLoaded = createChangeOnceLoaded(this.whenLoaded, "war settings");
     ticker.every(1, this._updateCurrentTime);
   }
 

@@ -40,10 +40,10 @@ export function sortMembers(
   { score, now }: { score(member: MemberData): number; now: number },
 ): MemberData[] {
   return sortPlayers(members, sort, {
-    okayAtTop,
-    okayOrder,
+    showsOkayPlayersFirst: okayAtTop,
+    okayPlayersSort: okayOrder,
     name: ({ member }) => member.name,
-    isOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay" || isReleased(member, now),
+    isPlayerOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay" || isReleased(member, now),
     criterionBySort: {
       level: { value: ({ member }) => member.level ?? 0 },
       respect: { value: ({ member }) => member.respectGain },

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { WarSettings, type WarSortType } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
@@ -12,7 +12,7 @@ import { sortMembers } from "./war_order.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
 });
 afterEach(() => platform.end());
 

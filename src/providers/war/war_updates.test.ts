@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import type { LoggedRequest } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";
@@ -30,7 +30,7 @@ let war: WarController;
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-war-"));
   game = await startSandbox({ stateFolder: folder });
-  platform = await testPlatform({ game });
+  platform = await createTestPlatform({ localGame: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
   standIn("UserController", { apiKey: game.key, playerId: 7 });
   register("SettingsProvider", new SettingsProvider());

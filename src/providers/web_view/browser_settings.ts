@@ -2,7 +2,13 @@ import { the } from "../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
 import { type WebviewFabAction, webviewFabActions } from "../../models/browser/webview_fab_action.ts";
 import { prefs } from "../../services/prefs.ts";
-import { type BooleanFieldOf, choiceField, createHolderClass, customField, storedField } from "../settings_holder.ts";
+import {
+  type BooleanFieldName,
+  createChoiceField,
+  createCustomField,
+  createSettingsHolderClass,
+  createStoredField,
+} from "../settings_holder.ts";
 
 /** Side of the app on which the browser appears when the window is wide enough for both. */
 export type WebViewSplitPosition = "right" | "left" | "off";
@@ -13,9 +19,9 @@ const wipeRanges = Object.keys(tabsWipeDays) as TabsWipeTimeRange[];
 
 const settingFields = {
   /** Whether tabs that haven't been used for some time are removed, checked daily. */
-  removeUnusedTabs: storedField("kuvo_removeUnusedTabs"),
-  removeUnusedTabsIncludesLocked: storedField("kuvo_removeUnusedTabsIncludesLocked"),
-  removeUnusedTabsRangeDays: customField<TabsWipeTimeRange>(
+  removeUnusedTabs: createStoredField("kuvo_removeUnusedTabs"),
+  removeUnusedTabsIncludesLocked: createStoredField("kuvo_removeUnusedTabsIncludesLocked"),
+  removeUnusedTabsRangeDays: createCustomField<TabsWipeTimeRange>(
     "sevenDays",
     async () => {
       const days = await prefs.getRemoveUnusedTabsRangeDays();
@@ -27,23 +33,23 @@ const settingFields = {
   /**
    * Whether restored tabs load only when the user opens them, and whether tabs are unloaded after a day without use.
    */
-  onlyLoadTabsWhenUsed: storedField("kuvo_onlyLoadTabsWhenUsed"),
+  onlyLoadTabsWhenUsed: createStoredField("kuvo_onlyLoadTabsWhenUsed"),
   /** Whether the browser switches to a new tab when a link opens one. */
-  automaticChangeToNewTabFromURL: storedField("kuvo_automaticChangeToNewTabFromURL"),
+  automaticChangeToNewTabFromURL: createStoredField("kuvo_automaticChangeToNewTabFromURL"),
 
-  fabEnabled: storedField("kuvo_webviewFabEnabled"),
-  fabShownNow: storedField("kuvo_webviewFabShownNow"),
+  fabEnabled: createStoredField("kuvo_webviewFabEnabled"),
+  fabShownNow: createStoredField("kuvo_webviewFabShownNow"),
   /** Direction in which the floating button's actions appear: "center" (upwards), "left" or "right". */
-  fabDirection: storedField("kuvo_webviewFabDirection"),
-  fabSavedPositionXY: customField([100, 100], prefs.getWebviewFabPositionXY, prefs.setWebviewFabPositionXY),
-  fabOnlyFullScreen: storedField("kuvo_webviewFabOnlyFullScreen"),
+  fabDirection: createStoredField("kuvo_webviewFabDirection"),
+  fabSavedPositionXY: createCustomField([100, 100], prefs.getWebviewFabPositionXY, prefs.setWebviewFabPositionXY),
+  fabOnlyFullScreen: createStoredField("kuvo_webviewFabOnlyFullScreen"),
   /** Number of actions of the floating button, from 2 to 6. Other numbers are ignored. */
-  fabButtonCount: customField(
+  fabButtonCount: createCustomField(
     4,
     async () => clampFabButtonCount(await prefs.getFabButtonCount()),
     prefs.setFabButtonCount,
   ),
-  fabButtonActions: customField<readonly WebviewFabAction[]>(
+  fabButtonActions: createCustomField<readonly WebviewFabAction[]>(
     webviewFabActions.slice(0, maxFabButtons),
     async () => {
       const actions = await prefs.getFabButtonActions();
@@ -52,51 +58,51 @@ const settingFields = {
     },
     prefs.setFabButtonActions,
   ),
-  fabDoubleTapAction: customField<WebviewFabAction>(
+  fabDoubleTapAction: createCustomField<WebviewFabAction>(
     "openTabsMenu",
     prefs.getFabDoubleTapAction,
     prefs.setFabDoubleTapAction,
   ),
-  fabTripleTapAction: customField<WebviewFabAction>(
+  fabTripleTapAction: createCustomField<WebviewFabAction>(
     "closeCurrentTab",
     prefs.getFabTripleTapAction,
     prefs.setFabTripleTapAction,
   ),
 
   /** Whether web pages in the background keep running. */
-  browserDoNotPauseWebview: storedField("kuvo_browserDoNotPauseWebviews"),
-  dismissKeyboardOnBrowserClose: storedField("kuvo_dismissKeyboardOnBrowserClose"),
-  splitScreenPosition: choiceField<WebViewSplitPosition>(
+  browserDoNotPauseWebview: createStoredField("kuvo_browserDoNotPauseWebviews"),
+  dismissKeyboardOnBrowserClose: createStoredField("kuvo_dismissKeyboardOnBrowserClose"),
+  splitScreenPosition: createChoiceField<WebViewSplitPosition>(
     "off",
     ["right", "left", "off"],
     prefs.getSplitScreenWebview,
     prefs.setSplitScreenWebview,
   ),
   /** The side on which the user last had the browser. */
-  splitScreenSide: choiceField<Exclude<WebViewSplitPosition, "off">>(
+  splitScreenSide: createChoiceField<Exclude<WebViewSplitPosition, "off">>(
     "left",
     ["right", "left"],
     prefs.getSplitScreenSide,
     prefs.setSplitScreenSide,
   ),
   /** Whether the app instead of the browser is shown when the window is too narrow for both. */
-  splitScreenRevertsToApp: storedField("kuvo_splitScreenRevertsToApp"),
+  splitScreenRevertsToApp: createStoredField("kuvo_splitScreenRevertsToApp"),
 
-  bottomBarStyleEnabled: storedField("kuvo_browserStyleAlternativeEnabled"),
+  bottomBarStyleEnabled: createStoredField("kuvo_browserStyleAlternativeEnabled"),
   /** Style of the browser's controls: 1 for a bottom bar, 2 for a dialog. */
-  bottomBarStyleType: storedField("kuvo_browserStyleAlternativeType"),
-  browserBottomBarStylePlaceTabsAtBottom: storedField("kuvo_browserBottomBarStylePlaceTabsAtBottom"),
+  bottomBarStyleType: createStoredField("kuvo_browserStyleAlternativeType"),
+  browserBottomBarStylePlaceTabsAtBottom: createStoredField("kuvo_browserBottomBarStylePlaceTabsAtBottom"),
   /** Whether new tabs hide the game's chat. */
-  chatRemovalActiveGlobal: storedField("kuvo_chatRemovalActive"),
-  useTabIcons: storedField("kuvo_useTabsIcons"),
+  chatRemovalActiveGlobal: createStoredField("kuvo_chatRemovalActive"),
+  useTabIcons: createStoredField("kuvo_useTabsIcons"),
   /** Whether the tab strip is hidden. */
-  hideTabs: storedField("kuvo_hideTabs"),
+  hideTabs: createStoredField("kuvo_hideTabs"),
 };
 
-export type BrowserSwitchField = BooleanFieldOf<typeof settingFields>;
+export type BrowserSwitchField = BooleanFieldName<typeof settingFields>;
 
 /** The settings of the in-app browser. Each one is saved when it is set. */
-export class BrowserSettings extends createHolderClass(settingFields) {
+export class BrowserSettings extends createSettingsHolderClass(settingFields) {
   restorePreferences() {
     return this._load();
   }

@@ -1,6 +1,6 @@
 import * as mdi from "@mdi/js";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
@@ -9,8 +9,8 @@ import { getDeveloperColor, getTabIcon } from "./tab_icon.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
-  platform = await testPlatform({
-    config: (config) => ({ ...config, client: { ...config.client, makers: [665, 8] } }),
+  platform = await createTestPlatform({
+    changeConfig: (config) => ({ ...config, client: { ...config.client, makers: [665, 8] } }),
   });
   const allShortcuts = [
     { originalName: "New", url: "", iconUrl: "new.png" },

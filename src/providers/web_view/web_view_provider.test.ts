@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
@@ -74,7 +74,7 @@ let engine: ReturnType<typeof createFakeEngine>;
 
 /** Starts the app. With the folder of an earlier run, the app uses its data. */
 async function startApp(folder?: string) {
-  platform = await testPlatform(folder === undefined ? {} : { folder });
+  platform = await createTestPlatform(folder === undefined ? {} : { folder });
   clock.stopAt(startTime);
   pages = [];
   toasts = recordToasts((toast) => toast);
@@ -483,7 +483,7 @@ test("opens links in another browser if the user has chosen that", async () => {
   await browser.openBrowserPreference("long", "https://example.com/");
   clock.step(1500);
   await browser.openBrowserPreference("short", "strange:thing");
-  expect([platform.deviceCalls.opened, browser.browserShowInForeground]).toEqual([["https://example.com/"], false]);
+  expect([platform.deviceCalls.openedUrls, browser.browserShowInForeground]).toEqual([["https://example.com/"], false]);
   expect(browser.currentUiMode).toBe("window");
 });
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { prefs } from "../prefs.ts";
@@ -16,7 +16,7 @@ const settingsBefore = {
   kuvo_showWikiInDrawer: false,
 };
 async function scheduleTestImport(text: string, key = "") {
-  testDevice = await testPlatform();
+  testDevice = await createTestPlatform();
   await testDevice.settings.putAll(Object.entries(settingsBefore));
   await prefs.syncBackgroundPrefs();
   await PrefsBackupService.scheduleImport(text, key);
@@ -144,7 +144,7 @@ test("signs out the previous player when another player's backup is restored", a
 });
 
 test("throws instead of exporting an empty backup when the settings can't be read", async () => {
-  testDevice = await testPlatform();
+  testDevice = await createTestPlatform();
   vi.spyOn(testDevice.settings, "all").mockRejectedValue(new Error("broken"));
   await expect(PrefsBackupService.exportPrefs("key", "private")).rejects.toThrow("Your settings can't be read");
 });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import type { HttpRequest } from "../../platform/http.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -18,7 +18,7 @@ const getUnknownError = (name: string) =>
 let platform: TestPlatform;
 const httpMock = vi.fn();
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   platform.http.request = httpMock;
   httpMock.mockReset();
 });

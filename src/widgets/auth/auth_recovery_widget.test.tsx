@@ -12,12 +12,12 @@ test.each([
   [9, false, "Still trying..."],
   [7, true, "Creating new session"],
   [1, true, "Creating new session"],
-])("shows the current step with %i seconds left (creating a user: %s): %s", (remaining, isCreating, phase) => {
-  render(<AuthenticationLoadingWidget secondsLeft={remaining} isCreatingUser={isCreating} />);
-  const active = screen.getAllByRole("listitem").filter(({ className }) => className === "active");
-  expect(active.map(({ textContent }) => textContent)).toEqual([phase]);
-  expect(screen.getByRole("status").textContent).toBe(phase);
-  expect(screen.getByText(`Please keep the app open (${remaining}s)`)).toBeTruthy();
+])("shows the current step with %i seconds left (creating a user: %s): %s", (secondsLeft, isCreating, stepLabel) => {
+  render(<AuthenticationLoadingWidget secondsLeft={secondsLeft} isCreatingUser={isCreating} />);
+  const activeItems = screen.getAllByRole("listitem").filter(({ className }) => className === "active");
+  expect(activeItems.map(({ textContent }) => textContent)).toEqual([stepLabel]);
+  expect(screen.getByRole("status").textContent).toBe(stepLabel);
+  expect(screen.getByText(`Please keep the app open (${secondsLeft}s)`)).toBeTruthy();
 });
 
 test("focuses the message that the session couldn't be restored", () => {

@@ -7,7 +7,12 @@ const AuthenticationTimeoutWidget = lazyView(() => import("./authentication_time
 
 /** Covers the app while the user's cloud account is being restored, which is rarely necessary. */
 export const AuthRecoveryWidget = observer(() => {
-  const { view, remainingSeconds, isCreatingUser, acknowledge } = the("AuthRecovery");
+  const {
+    recoveryScreen: view,
+    remainingSeconds,
+    isCreatingUser,
+    closeRecoveryScreen: acknowledge,
+  } = the("AuthRecovery");
   if (!view) return null;
   return (
     <div style={{ position: "absolute", inset: 0, zIndex: 1, overflow: "auto", background: "var(--canvas)" }}>

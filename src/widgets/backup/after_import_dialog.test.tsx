@@ -17,14 +17,14 @@ test("can't be closed before the user can have read it", () => {
     </OpenPageContext.Provider>,
   );
   const dialog = screen.getByRole("dialog");
-  const shown = [];
+  const buttonTexts = [];
   for (let second = 0; second < 7; second++) {
-    shown.push(screen.getByRole("button").textContent);
+    buttonTexts.push(screen.getByRole("button").textContent);
     fireEvent.keyDown(dialog, { key: "Escape" });
     fireEvent.click(screen.getByRole("button"));
     act(() => vi.advanceTimersByTime(1000));
   }
-  expect(shown).toEqual([6, 5, 4, 3, 2, 1, 0].map((left) => `Great! (${left})`));
+  expect(buttonTexts).toEqual([6, 5, 4, 3, 2, 1, 0].map((left) => `Great! (${left})`));
   expect(close).not.toHaveBeenCalled();
   fireEvent.click(screen.getByRole("button", { name: "Great!" }));
   expect(close).toHaveBeenCalledOnce();

@@ -11,12 +11,12 @@ test.each([
   ["settings.kuvo.txt", true],
   ["settings.kuvo (1).txt", true],
   ["letter.txt", false],
-])("recognizes a backup file by its name: %s (%s)", async (name, isKnown) => {
+])("recognizes a backup file by its name: %s (%s)", async (name, isBackupName) => {
   app = await testApp();
-  const told = recordToasts(({ text }) => text);
-  const ask = vi.fn(async () => undefined);
-  standIn("Navigation", { openDialog: ask as never });
+  const toasts = recordToasts(({ text }) => text);
+  const openDialog = vi.fn(async () => undefined);
+  standIn("Navigation", { openDialog: openDialog as never });
   vi.spyOn(app.clientDevice, "pickFiles").mockResolvedValue([{ name, bytes: new TextEncoder().encode("c29tZQ==") }]);
   await restoreFromFile();
-  expect([ask.mock.calls.length, told.length]).toEqual(isKnown ? [1, 0] : [0, 1]);
+  expect([openDialog.mock.calls.length, toasts.length]).toEqual(isBackupName ? [1, 0] : [0, 1]);
 });

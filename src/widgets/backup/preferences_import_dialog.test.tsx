@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { testPlatform } from "../../../host/testing.ts";
+import { createTestPlatform } from "../../../host/testing.ts";
 import { writeBackup } from "../../services/backup/backup_format.ts";
 import { standIn } from "../../testing.ts";
 import { OpenPageContext } from "../common/open_page.ts";
@@ -10,13 +10,13 @@ import PreferencesImportDialog from "./preferences_import_dialog.tsx";
 
 afterEach(cleanup);
 
-const scripts = { kuvo_userScriptsList: '[{"name":"Theirs"}]' };
+const scriptSettings = { kuvo_userScriptsList: '[{"name":"Theirs"}]' };
 
 test.each([
   ["a private backup", "c29tZSBieXRlcw==", true, false],
   [
     "an unencrypted backup with scripts that claims to be private",
-    { ...scripts, _backup_protection: "none" },
+    { ...scriptSettings, _backup_protection: "none" },
     true,
     true,
   ],
@@ -30,27 +30,27 @@ test.each([
 });
 
 test("warns about scripts in an encrypted backup after decrypting it, before anything is restored", async () => {
-  const platform = await testPlatform();
-  const ask = vi.fn(async () => false);
-  standIn("Navigation", { openDialog: ask as never });
-  const set = vi.spyOn(platform.keyValue, "set");
+  const platform = await createTestPlatform();
+  const openDialog = vi.fn(async () => false);
+  standIn("Navigation", { openDialog: openDialog as never });
+  const setValue = vi.spyOn(platform.keyValue, "set");
   const stored = new Map([["kuvo_userScriptsList", '[{"name":"Theirs","enabled":true}]']]);
   const bytes = new TextEncoder().encode(writeBackup(stored, "key", "private", 5));
   render(<PreferencesImportDialog bytes={bytes} />);
   fireEvent.change(screen.getByLabelText("Decryption key"), { target: { value: "key" } });
   fireEvent.click(screen.getByRole("button", { name: "Import" }));
-  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
-  const [, opened] = ask.mock.calls[0] as unknown as [string, BackupSummary];
+  await vi.waitFor(() => expect(openDialog).toHaveBeenCalledOnce());
+  const [, backupSummary] = openDialog.mock.calls[0] as unknown as [string, BackupSummary];
   cleanup();
-  render(<ConfirmRestoreDialog {...opened} />);
+  render(<ConfirmRestoreDialog {...backupSummary} />);
   expect(screen.getByText(/^1 user script in it will run/)).toBeTruthy();
-  expect(set).not.toHaveBeenCalled();
+  expect(setValue).not.toHaveBeenCalled();
   await platform.end();
 });
 
 test("can't be cancelled or started twice while the host is receiving the import", async () => {
-  const platform = await testPlatform();
-  const set = vi.spyOn(platform.keyValue, "set").mockReturnValue(new Promise(() => undefined));
+  const platform = await createTestPlatform();
+  const setValue = vi.spyOn(platform.keyValue, "set").mockReturnValue(new Promise(() => undefined));
   const close = vi.fn();
   const bytes = new TextEncoder().encode('{"kuvo_defaultTimeFormat":"12","_backup_protection":"none"}');
   render(
@@ -61,6 +61,6 @@ test("can't be cancelled or started twice while the host is receiving the import
   fireEvent.click(screen.getByRole("button", { name: "Import" }));
   fireEvent.click(screen.getByRole("button", { name: "Cancel" }));
   fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" });
-  expect([set.mock.calls.length, close.mock.calls.length]).toEqual([1, 0]);
+  expect([setValue.mock.calls.length, close.mock.calls.length]).toEqual([1, 0]);
   await platform.end();
 });

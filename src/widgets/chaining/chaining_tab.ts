@@ -10,7 +10,7 @@ export const IsSelectedTabContext = createContext(true);
  * example by the browser, doesn't count as leaving. Only for `observer` components.
  */
 export function useOnLeaveTab(onLeave: () => void) {
-  const isTabSelected = useContext(IsSelectedTabContext) && the("DrawerPageState").section === "chaining";
+  const isTabSelected = useContext(IsSelectedTabContext) && the("DrawerPageState").currentSection === "chaining";
   useEffect(() => (isTabSelected ? onLeave : undefined), [isTabSelected, onLeave]);
 }
 

@@ -1,10 +1,10 @@
 import { observer } from "mobx-react-lite";
 import type { ComponentProps } from "react";
 import { the } from "../../config/registry.ts";
-import type { AppSwitchField } from "../../providers/settings_provider.ts";
+import type { BooleanSettingName } from "../../providers/settings_provider.ts";
 import { SwitchRow } from "./form.tsx";
 
-type Props = Omit<ComponentProps<typeof SwitchRow>, "value" | "onChange"> & { field: AppSwitchField };
+type Props = Omit<ComponentProps<typeof SwitchRow>, "value" | "onChange"> & { field: BooleanSettingName };
 
 /**
  * A switch row for one of the app's settings. Each row observes its own setting, so that a change doesn't render the

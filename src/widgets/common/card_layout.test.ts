@@ -1,26 +1,35 @@
 import { expect, test } from "vitest";
 import { CardLayout, dividerId, getScrollShift } from "./card_layout.ts";
 
-const phone = { width: 412, minCardWidth: 352 };
-const desk = { width: 800, minCardWidth: 352 };
-const closed = 92;
+const phoneSize = { width: 412, minCardWidth: 352 };
+const desktopSize = { width: 800, minCardWidth: 352 };
+const closedCardHeight = 92;
 
 /** Makes a layout with one card for each letter. A capital letter is an open card. */
-function makeLayout(cards: string, size = phone, apart?: number, line = 44) {
-  const getHeight = (id: string) => (id === dividerId ? line : id === id.toUpperCase() ? closed + 200 : closed);
-  return new CardLayout([...cards], { ...size, getHeight }, apart);
+function makeLayout(cards: string, size = phoneSize, topGroupSize?: number, dividerHeight = 44) {
+  const getHeight = (id: string) =>
+    id === dividerId ? dividerHeight : id === id.toUpperCase() ? closedCardHeight + 200 : closedCardHeight;
+  return new CardLayout([...cards], { ...size, getHeight }, topGroupSize);
 }
 
 test.each([
   ["below each other on a phone", makeLayout("abc"), [0, 100, 200], 300],
-  ["side by side in a wide window", makeLayout("abc", desk), [0, 0, 100], 200],
-  ["in one column when large text needs the width", makeLayout("ab", { ...desk, minCardWidth: 458 }), [0, 100], 200],
-  ["so that an open card moves only its own column", makeLayout("Abcde", desk), [0, 0, 300, 100, 400], 500],
+  ["side by side in a wide window", makeLayout("abc", desktopSize), [0, 0, 100], 200],
+  [
+    "in one column when large text needs the width",
+    makeLayout("ab", { ...desktopSize, minCardWidth: 458 }),
+    [0, 100],
+    200,
+  ],
+  ["so that an open card moves only its own column", makeLayout("Abcde", desktopSize), [0, 0, 300, 100, 400], 500],
   // The second row begins below the divider, although the first row has a free column.
-  ["with a top group above the divider", makeLayout("abcd", desk, 1, 20), [0, 128, 128, 228], 328],
-  ["all below the divider when the top group is empty", makeLayout("ab", phone, 0), [52, 152], 252],
-])("positions cards %s", (_, places, tops, total) => {
-  expect([places.ids.map((_, index) => places.getPositionAt(index).top), places.totalHeight]).toEqual([tops, total]);
+  ["with a top group above the divider", makeLayout("abcd", desktopSize, 1, 20), [0, 128, 128, 228], 328],
+  ["all below the divider when the top group is empty", makeLayout("ab", phoneSize, 0), [52, 152], 252],
+])("positions cards %s", (_, layout, tops, totalHeight) => {
+  expect([layout.ids.map((_, index) => layout.getPositionAt(index).top), layout.totalHeight]).toEqual([
+    tops,
+    totalHeight,
+  ]);
 });
 
 test("includes a tall card that begins far above the range", () => {
@@ -29,29 +38,35 @@ test("includes a tall card that begins far above the range", () => {
 
 const ids = [..."abcdefgh"];
 /** Returns the same list of cards with one card opened. */
-const opened = (open: string, size = phone) =>
-  new CardLayout(ids, { ...size, getHeight: (id) => (id === open ? closed + 200 : closed) });
-const same = opened("");
+const createLayoutWithOpenCard = (open: string, size = phoneSize) =>
+  new CardLayout(ids, { ...size, getHeight: (id) => (id === open ? closedCardHeight + 200 : closedCardHeight) });
+const layoutWithoutOpenCard = createLayoutWithOpenCard("");
 
 test.each([
-  ["a card opens above the screen", same, opened("a"), 250, 200],
-  ["a card opens at the screen's upper edge", same, opened("c"), 250, 0],
-  ["a card opens on the screen", same, opened("d"), 250, 0],
-  ["a card opens above the screen in another column", opened("", desk), opened("a", desk), 250, 0],
+  ["a card opens above the screen", layoutWithoutOpenCard, createLayoutWithOpenCard("a"), 250, 200],
+  ["a card opens at the screen's upper edge", layoutWithoutOpenCard, createLayoutWithOpenCard("c"), 250, 0],
+  ["a card opens on the screen", layoutWithoutOpenCard, createLayoutWithOpenCard("d"), 250, 0],
+  [
+    "a card opens above the screen in another column",
+    createLayoutWithOpenCard("", desktopSize),
+    createLayoutWithOpenCard("a", desktopSize),
+    250,
+    0,
+  ],
   ["two cards above the screen are removed", makeLayout("abcdefgh"), makeLayout("cdefgh"), 250, -200],
   ["the order is reversed (no common shift)", makeLayout("abcdefgh"), makeLayout("hgfedcba"), 250, 0],
   ["new cards come first while the list is at its top (doesn't scroll)", makeLayout("cd"), makeLayout("abcd"), 0, 0],
   [
     "a search removes cards while the divider is visible",
-    makeLayout("abcdefgh", phone, 2),
-    makeLayout("abg", phone, 2),
+    makeLayout("abcdefgh", phoneSize, 2),
+    makeLayout("abg", phoneSize, 2),
     150,
     0,
   ],
   [
     "a card moves above the visible divider",
-    makeLayout("abcdefgh", phone, 2),
-    makeLayout("abecdfgh", phone, 3),
+    makeLayout("abcdefgh", phoneSize, 2),
+    makeLayout("abecdfgh", phoneSize, 3),
     150,
     100,
   ],

@@ -16,7 +16,7 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
   clock.stopAt(0);
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   const hostConnection = { state: new ValueStream("restarted") } as unknown as HostConnection;
-  const later = () =>
+  const advanceOneSecond = () =>
     act(() => {
       clock.step(1000);
       ticker.tick();
@@ -34,11 +34,11 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
     </>,
   );
   render(<ConnectionNotice link={hostConnection} />);
-  later();
+  advanceOneSecond();
   expect(reload).not.toHaveBeenCalled();
   expect(screen.getByRole("status").textContent).toContain("when you are done writing");
   (screen.getByLabelText("note") as HTMLTextAreaElement).value = "";
-  later();
+  advanceOneSecond();
   expect(reload).toHaveBeenCalledTimes(1);
 });
 
@@ -63,12 +63,12 @@ test("shows text that the user was typing on a web page when the host ended, so 
   reload.mockClear();
   const typing = new Typing(document.body, () => undefined);
   onTestFinished(() => typing.dispose());
-  const kind = { inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
-  const place = { x: 20, y: 100, width: 300, height: 90 };
-  const writeIn = (type: string, value: string) =>
+  const keyboardOptions = { inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
+  const fieldRect = { x: 20, y: 100, width: 300, height: 90 };
+  const typeInPageField = (type: string, value: string) =>
     typing.followPageField({
-      ...kind,
-      ...place,
+      ...keyboardOptions,
+      ...fieldRect,
       type,
       focus: 1,
       value,
@@ -77,14 +77,14 @@ test("shows text that the user was typing on a web page when the host ended, so 
       maxLength: null,
       readOnly: false,
     });
-  const restart = () => {
+  const renderAfterRestart = () => {
     const link = { state: new ValueStream("restarted") } as unknown as HostConnection;
     return render(<ConnectionNotice link={link} />);
   };
-  writeIn("textarea", "Dear Odette, bring the long ladder");
-  const notice = restart();
-  const text = within(screen.getByRole("alertdialog")).getByRole<HTMLTextAreaElement>("textbox");
-  expect(text.value).toBe("Dear Odette, bring the long ladder");
+  typeInPageField("textarea", "Dear Odette, bring the long ladder");
+  const notice = renderAfterRestart();
+  const copyField = within(screen.getByRole("alertdialog")).getByRole<HTMLTextAreaElement>("textbox");
+  expect(copyField.value).toBe("Dear Odette, bring the long ladder");
   expect(reload).not.toHaveBeenCalled();
   fireEvent.click(screen.getByRole("button", { name: "Reload the app" }));
   expect(reload).toHaveBeenCalledTimes(1);
@@ -92,8 +92,8 @@ test("shows text that the user was typing on a web page when the host ended, so 
   // Reloads despite a short unsubmitted value such as an amount, because that is quickly typed again.
   notice.unmount();
   typing.followPageField(null);
-  writeIn("text", "250");
-  restart();
+  typeInPageField("text", "250");
+  renderAfterRestart();
   expect(reload).toHaveBeenCalledTimes(2);
 });
 

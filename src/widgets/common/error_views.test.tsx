@@ -5,21 +5,21 @@ import { ErrorBoundary } from "./error_boundary.tsx";
 import { ErrorNote } from "./error_views.tsx";
 import { lazyView } from "./lazy_view.tsx";
 
-let hostIsThere: boolean;
-let logged: string[];
+let isHostUp: boolean;
+let logLines: string[];
 let stopLog: () => void;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  hostIsThere = true;
+  isHostUp = true;
   vi.stubGlobal("fetch", async () => {
-    if (!hostIsThere) throw new TypeError("Failed to fetch");
+    if (!isHostUp) throw new TypeError("Failed to fetch");
     return new Response();
   });
   // React also prints errors to the console that an error boundary has caught.
   vi.spyOn(console, "error").mockImplementation(() => undefined);
-  logged = [];
-  stopLog = onLog(({ text }) => logged.push(text));
+  logLines = [];
+  stopLog = onLog(({ text }) => logLines.push(text));
 });
 
 afterEach(() => {
@@ -30,17 +30,17 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-const Broken = () => {
+const BrokenView = () => {
   throw new Error("no such member");
 };
 
 const advanceTime = (ms = 0) => act(() => vi.advanceTimersByTimeAsync(ms));
 
 /** Renders a view whose file fails to load `failures` times, beside a view that works. */
-async function open(failures: number) {
-  let left = failures;
+async function renderFailingView(failures: number) {
+  let failuresLeft = failures;
   const View = lazyView(async () => {
-    if (left-- > 0) throw new TypeError("Failed to fetch dynamically imported module");
+    if (failuresLeft-- > 0) throw new TypeError("Failed to fetch dynamically imported module");
     return { default: () => <p>The part</p> };
   });
   render(
@@ -55,15 +55,15 @@ async function open(failures: number) {
 }
 
 test("loads a file again after one failure", async () => {
-  await open(1);
+  await renderFailingView(1);
   screen.getByText("The part");
 });
 
 test("keeps the rest of the app when a file is missing, and offers a retry and a reload", async () => {
-  await open(2);
+  await renderFailingView(2);
   screen.getByText("The rest");
   screen.getByRole("button", { name: "Reload the app" });
-  expect(logged.join()).toContain("KUVO Crash at part: Failed to fetch");
+  expect(logLines.join()).toContain("KUVO Crash at part: Failed to fetch");
 
   fireEvent.click(screen.getByRole("button", { name: "Try again" }));
   await advanceTime();
@@ -71,10 +71,10 @@ test("keeps the rest of the app when a file is missing, and offers a retry and a
 });
 
 test("loads a file by itself once the host can be reached again", async () => {
-  hostIsThere = false;
-  await open(1);
+  isHostUp = false;
+  await renderFailingView(1);
   expect(screen.queryByText("Reload the app")).toBeNull();
-  hostIsThere = true;
+  isHostUp = true;
   await advanceTime(2000);
   screen.getByText("The part");
 });
@@ -82,7 +82,7 @@ test("loads a file by itself once the host can be reached again", async () => {
 test("offers a reload when a view fails again after a retry", async () => {
   render(
     <ErrorBoundary name="part" fallback={(fault) => <ErrorNote viewError={fault} />}>
-      <Broken />
+      <BrokenView />
     </ErrorBoundary>,
   );
   screen.getByText("There was an error: no such member");

@@ -13,48 +13,48 @@ test("starts a tour only when nothing covers its target any more", async () => {
   const addShowCase = vi.fn();
   standIn("SettingsProvider", { showCases: [], addShowCase });
   standIn("Navigation", { dialogs: [] });
-  const recovery = standIn("AuthRecovery", observable({ view: "waiting" as const }));
+  const recovery = standIn("AuthRecovery", observable({ recoveryScreen: "waiting" as const }));
   startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
   await new Promise((done) => setTimeout(done, 200));
   expect(addShowCase).not.toHaveBeenCalled();
   runInAction(() => {
-    recovery.view = null;
+    recovery.recoveryScreen = null;
   });
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
   expect(addShowCase).toHaveBeenCalledWith("bars");
 });
 
 test("continues a tour when its target is rendered again, and ends it when the target disappears", async () => {
-  let resized = (_: { target: Element }[]) => {};
+  let notifyResize = (_: { target: Element }[]) => {};
   vi.stubGlobal(
     "ResizeObserver",
     class {
-      constructor(tell: typeof resized) {
-        resized = tell;
+      constructor(tell: typeof notifyResize) {
+        notifyResize = tell;
       }
       observe() {}
       disconnect() {}
     },
   );
-  const draw = () => {
+  const renderTarget = () => {
     document.querySelector("main")?.remove();
     document.body.insertAdjacentHTML("afterbegin", "<main><button>Bars</button></main>");
     return document.querySelector("main button")!;
   };
-  const hide = (target: Element) => {
+  const hideTarget = (target: Element) => {
     target.getClientRects = () => [] as unknown as DOMRectList;
-    resized([{ target }]);
+    notifyResize([{ target }]);
   };
   standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
   standIn("Navigation", { dialogs: [] });
-  const former = draw();
+  const formerTarget = renderTarget();
   startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
-  const present = draw();
-  hide(former);
+  const newTarget = renderTarget();
+  hideTarget(formerTarget);
   expect(document.body.textContent).toContain("Did you know?");
-  await vi.waitFor(() => expect(present.classList).toContain("driver-active-element"));
-  hide(present);
+  await vi.waitFor(() => expect(newTarget.classList).toContain("driver-active-element"));
+  hideTarget(newTarget);
   await vi.waitFor(() => expect(document.body.textContent).not.toContain("Did you know?"));
 });
 
@@ -78,31 +78,31 @@ test("moves a tour's highlight when its target moves", async () => {
 
 test("repeats a tour that was interrupted by a dialog, from the step where it stopped", async () => {
   document.body.innerHTML = "<main><button>Bars</button><button>Clock</button></main>";
-  const shown = new Set<string>();
+  const shownStepIds = new Set<string>();
   standIn("SettingsProvider", {
     get showCases() {
-      return [...shown];
+      return [...shownStepIds];
     },
-    addShowCase: (id) => void shown.add(id),
-    removeShowCase: (id) => void shown.delete(id),
+    addShowCase: (id) => void shownStepIds.add(id),
+    removeShowCase: (id) => void shownStepIds.delete(id),
   });
   const navigation = standIn("Navigation", observable({ dialogs: [] as never[] }));
-  const say = (dialogs: unknown[]) => runInAction(() => Object.assign(navigation, { dialogs }));
-  const cases = ["Bars", "Clock"].map((id, at) => ({
+  const setOpenDialogs = (dialogs: unknown[]) => runInAction(() => Object.assign(navigation, { dialogs }));
+  const tourSteps = ["Bars", "Clock"].map((id, at) => ({
     id,
     target: `main button:nth-child(${at + 1})`,
     title: `About ${id}`,
     text: "Tap",
   }));
-  startGuidedTour(cases);
+  startGuidedTour(tourSteps);
   await vi.waitFor(() => expect(document.body.textContent).toContain("About Bars"));
   document.querySelector<HTMLElement>(".driver-popover-next-btn")!.click();
   await vi.waitFor(() => expect(document.body.textContent).toContain("About Clock"));
-  say([{}]);
+  setOpenDialogs([{}]);
   expect(document.body.textContent).not.toContain("About Clock");
-  expect([...shown]).toEqual(["Bars"]);
-  say([]);
-  startGuidedTour(cases);
+  expect([...shownStepIds]).toEqual(["Bars"]);
+  setOpenDialogs([]);
+  startGuidedTour(tourSteps);
   await vi.waitFor(() => expect(document.body.textContent).toContain("About Clock"));
 });
 
@@ -110,21 +110,21 @@ test("ignores a tap outside that began before the tour appeared, and ends the to
   document.body.innerHTML = "<main><button>Bars</button></main>";
   standIn("SettingsProvider", { showCases: [], addShowCase: () => {} });
   standIn("Navigation", { dialogs: [] });
-  const now = vi.spyOn(performance, "now").mockReturnValue(5000);
-  onTestFinished(() => now.mockRestore());
+  const performanceNow = vi.spyOn(performance, "now").mockReturnValue(5000);
+  onTestFinished(() => performanceNow.mockRestore());
   startGuidedTour([{ id: "bars", target: "main button", title: "Did you know?", text: "Tap them" }]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
-  const tapBeside = (at: number) => {
+  const tapOutside = (at: number) => {
     const tap = new MouseEvent("click", { bubbles: true });
     vi.stubGlobal("event", { timeStamp: at });
     document.querySelector(".driver-overlay path")!.dispatchEvent(tap);
   };
-  now.mockReturnValue(8000);
-  tapBeside(5100);
+  performanceNow.mockReturnValue(8000);
+  tapOutside(5100);
   expect(document.body.textContent).toContain("Did you know?");
   await vi.waitFor(() => {
-    now.mockReturnValue(performance.now() + 1000);
-    tapBeside(performance.now());
+    performanceNow.mockReturnValue(performance.now() + 1000);
+    tapOutside(performance.now());
     expect(document.body.textContent).not.toContain("Did you know?");
   });
 });

@@ -34,7 +34,7 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
   if (getUnseenSteps().length === 0) return;
   unawaited(async () => {
     // While the app restores the user's session, that view covers the targets.
-    await when(() => !find("AuthRecovery")?.view);
+    await when(() => !find("AuthRecovery")?.recoveryScreen);
     const [{ driver }] = await loadFile(() => Promise.all([import("driver.js"), import("./guided_tour.css")]));
     const unseenSteps = getUnseenSteps();
     if (unseenSteps.length === 0) return;

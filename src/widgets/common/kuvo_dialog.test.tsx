@@ -5,19 +5,19 @@ import { KuvoDialog } from "./kuvo_dialog.tsx";
 
 afterEach(cleanup);
 
-const beside = () => {
-  const place = document.querySelector(".MuiDialog-container")!;
-  fireEvent.mouseDown(place);
-  fireEvent.click(place);
+const tapOutside = () => {
+  const dialogContainer = document.querySelector(".MuiDialog-container")!;
+  fireEvent.mouseDown(dialogContainer);
+  fireEvent.click(dialogContainer);
 };
 const pressEscape = () => fireEvent.keyDown(screen.getByRole("dialog"), { key: "Escape" });
 
 test.each([
-  ["a tap outside", beside, true, 1],
-  ["a tap outside", beside, false, 0],
+  ["a tap outside", tapOutside, true, 1],
+  ["a tap outside", tapOutside, false, 0],
   ["Escape", pressEscape, true, 1],
   ["Escape", pressEscape, false, 1],
-])("closes on %s as set (dismissible: %s)", (_, act, dismissible, closed) => {
+])("closes on %s as set (dismissible: %s)", (_, act, dismissible, closeCount) => {
   const onClose = vi.fn();
   render(
     <KuvoDialog name="Dialog" onClose={onClose} dismissible={dismissible}>
@@ -25,7 +25,7 @@ test.each([
     </KuvoDialog>,
   );
   act();
-  expect(onClose).toHaveBeenCalledTimes(closed);
+  expect(onClose).toHaveBeenCalledTimes(closeCount);
 });
 
 test.each([{ title: "Wipe the list" }, { name: "Wipe the list" }, { title: undefined, children: "Wipe the list" }])(
@@ -37,7 +37,7 @@ test.each([{ title: "Wipe the list" }, { name: "Wipe the list" }, { title: undef
 );
 
 test("focuses the dialog's text, so that the keyboard scrolls it, unless a field in the dialog has the focus", () => {
-  const focused = (content: ReactNode) => {
+  const getFocusedElement = (content: ReactNode) => {
     render(
       <KuvoDialog name="Dialog" onClose={vi.fn()} actions={<button type="button">Close</button>}>
         {content}
@@ -47,7 +47,7 @@ test("focuses the dialog's text, so that the keyboard scrolls it, unless a field
     cleanup();
     return activeElement;
   };
-  expect(focused("Long text")?.textContent).toBe("Long text");
+  expect(getFocusedElement("Long text")?.textContent).toBe("Long text");
   // biome-ignore lint/a11y/noAutofocus: dialogs with a single field do the same
-  expect(focused(<input autoFocus />)?.tagName).toBe("INPUT");
+  expect(getFocusedElement(<input autoFocus />)?.tagName).toBe("INPUT");
 });

@@ -33,12 +33,12 @@ test("finds a page's component only while it is registered, also after a new sta
 test(`shows that a section and a page over it are loading; "back" closes the page that is still loading`, async () => {
   const goBackRequests = createRegistry();
   let deliverFile = () => {};
-  const files = new Promise<void>((done) => {
+  const fileRequest = new Promise<void>((done) => {
     deliverFile = done;
   });
   for (const name of ["section:about", "AlternativeKeysPage"] as const) {
     registerPage(name, async () => {
-      await files;
+      await fileRequest;
       return { default: () => <p>The page</p> };
     });
   }
@@ -64,16 +64,16 @@ test("moves the focus into an opened page and back to where it was, unless anoth
   createRegistry();
   registerPage("AlternativeKeysPage", async () => ({ default: () => <p>The page</p> }));
   const navigation = register("Navigation", new Navigation());
-  const run = () => void navigation.open("AlternativeKeysPage", {});
+  const openPage = () => void navigation.open("AlternativeKeysPage", {});
   render(
     <>
-      <MenuButton path="" label="Opener" actions={[{ label: "Keys", run }]} />
+      <MenuButton path="" label="Opener" actions={[{ label: "Keys", run: openPage }]} />
       <input />
       <OpenPages />
     </>,
   );
   const opener = screen.getByRole("button");
-  const open = async () => {
+  const openPageFromMenu = async () => {
     opener.focus();
     fireEvent.click(opener);
     fireEvent.click(screen.getByRole("menuitem"));
@@ -81,11 +81,11 @@ test("moves the focus into an opened page and back to where it was, unless anoth
     expect(document.activeElement?.contains(text)).toBe(true);
     expect(document.activeElement).not.toBe(document.body);
   };
-  await open();
+  await openPageFromMenu();
   act(() => navigation.close());
   await vi.waitFor(() => expect(document.activeElement).toBe(opener));
 
-  await open();
+  await openPageFromMenu();
   screen.getByRole("textbox").focus();
   act(() => navigation.close());
   expect(document.activeElement).toBe(screen.getByRole("textbox"));

@@ -1,12 +1,12 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { standIn } from "../../testing.ts";
 import { PageDialog } from "./page_dialog.tsx";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
 });
 afterEach(async () => {
   cleanup();
@@ -15,8 +15,8 @@ afterEach(async () => {
 });
 
 test("shows a full disk on a page dialog that covers the whole phone", () => {
-  const phone = { matches: true, addEventListener: () => undefined, removeEventListener: () => undefined };
-  vi.spyOn(window, "matchMedia").mockReturnValue(phone as never);
+  const phoneMediaQuery = { matches: true, addEventListener: () => undefined, removeEventListener: () => undefined };
+  vi.spyOn(window, "matchMedia").mockReturnValue(phoneMediaQuery as never);
   standIn("SettingsProvider", { appBarTop: true });
   render(<PageDialog title="Quick items">...</PageDialog>);
   act(() => platform.context.emit("storage", { trouble: "full", unreadable: [] }));

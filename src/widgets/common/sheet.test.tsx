@@ -12,6 +12,6 @@ test("renders a sheet inside its page even if it is open from the start", async 
       </Sheet>
     </main>,
   );
-  const all = await screen.findByText("All");
-  expect(all.closest("main")).not.toBeNull();
+  const sheetText = await screen.findByText("All");
+  expect(sheetText.closest("main")).not.toBeNull();
 });

@@ -13,69 +13,69 @@ beforeEach(() => {
 });
 afterEach(() => {
   act(dismissToasts);
-  later(1000);
+  advanceTime(1000);
   vi.useRealTimers();
   vi.restoreAllMocks();
   cleanup();
 });
 
-const later = (ms: number) => act(() => vi.advanceTimersByTime(ms));
-const say = (text: string, more = {}) => act(() => addToast({ text, ...more }));
-const shown = () => screen.queryAllByRole("status").map(({ textContent }) => textContent);
+const advanceTime = (ms: number) => act(() => vi.advanceTimersByTime(ms));
+const addTestToast = (text: string, options = {}) => act(() => addToast({ text, ...options }));
+const getToastTexts = () => screen.queryAllByRole("status").map(({ textContent }) => textContent);
 
 test("adds toasts to a live region that screen readers know already", () => {
-  const known = document.querySelector("[aria-live=polite]");
-  say("Added Ann");
-  expect(known?.contains(screen.getByRole("status"))).toBe(true);
+  const liveRegion = document.querySelector("[aria-live=polite]");
+  addTestToast("Added Ann");
+  expect(liveRegion?.contains(screen.getByRole("status"))).toBe(true);
 });
 
 test("a swipe closes a toast, unless the finger was down before the toast appeared", () => {
-  say("Off", { seconds: 9, action: { text: "Undo", run: () => undefined } });
+  addTestToast("Off", { seconds: 9, action: { text: "Undo", run: () => undefined } });
   const toast = screen.getByRole("status");
   fireEvent.pointerUp(toast, { clientX: 200, clientY: 800 });
-  later(300);
-  expect(shown()).toEqual(["OffUndo"]);
+  advanceTime(300);
+  expect(getToastTexts()).toEqual(["OffUndo"]);
   fireEvent.pointerDown(toast, { clientX: 200, clientY: 800 });
   fireEvent.pointerUp(toast, { clientX: 300, clientY: 800 });
-  later(300);
-  expect(shown()).toEqual([]);
+  advanceTime(300);
+  expect(getToastTexts()).toEqual([]);
 });
 
 test("limits the number of short messages and shows each once; toasts with a button or without a time limit stay", () => {
-  say("Requesting", { seconds: null });
-  say("A waste", { seconds: 9, content: <p role="status">A waste</p> });
-  say("Hidden", { seconds: 9, action: { text: "Undo", run: () => undefined } });
-  for (const text of ["Back", "Added Ann", "Back", "Added Bob", "Added Cem"]) say(text);
-  later(300);
-  expect(shown()).toEqual(["Requesting", "A waste", "HiddenUndo", "Back", "Added Bob", "Added Cem"]);
-  later(3000);
-  expect(shown()).toEqual(["Requesting", "A waste", "HiddenUndo"]);
+  addTestToast("Requesting", { seconds: null });
+  addTestToast("A waste", { seconds: 9, content: <p role="status">A waste</p> });
+  addTestToast("Hidden", { seconds: 9, action: { text: "Undo", run: () => undefined } });
+  for (const text of ["Back", "Added Ann", "Back", "Added Bob", "Added Cem"]) addTestToast(text);
+  advanceTime(300);
+  expect(getToastTexts()).toEqual(["Requesting", "A waste", "HiddenUndo", "Back", "Added Bob", "Added Cem"]);
+  advanceTime(3000);
+  expect(getToastTexts()).toEqual(["Requesting", "A waste", "HiddenUndo"]);
   act(() => screen.getByText("Undo").click());
-  later(300);
-  expect(shown()).toEqual(["Requesting", "A waste"]);
+  advanceTime(300);
+  expect(getToastTexts()).toEqual(["Requesting", "A waste"]);
   act(dismissTimedToasts);
-  later(300);
-  expect(shown()).toEqual(["Requesting"]);
+  advanceTime(300);
+  expect(getToastTexts()).toEqual(["Requesting"]);
 });
 
 test("a toast replaces an earlier one about the same subject", () => {
-  say("Drugs notification set", { subject: "drugs" });
-  say("Energy notification set", { subject: "energy" });
-  say("Drugs notification cancelled!", { subject: "drugs" });
-  expect(shown()).toEqual(["Energy notification set", "Drugs notification cancelled!"]);
+  addTestToast("Drugs notification set", { subject: "drugs" });
+  addTestToast("Energy notification set", { subject: "energy" });
+  addTestToast("Drugs notification cancelled!", { subject: "drugs" });
+  expect(getToastTexts()).toEqual(["Energy notification set", "Drugs notification cancelled!"]);
 });
 
 test("a toast that appears while the app is hidden stays until the user has returned", () => {
-  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
-  say("The chain is about to end");
-  later(60_000);
-  expect(shown()).toHaveLength(1);
-  hidden.mockReturnValue(false);
+  const documentHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  addTestToast("The chain is about to end");
+  advanceTime(60_000);
+  expect(getToastTexts()).toHaveLength(1);
+  documentHidden.mockReturnValue(false);
   act(() => void document.dispatchEvent(new Event("visibilitychange")));
-  later(2900);
-  expect(shown()).toHaveLength(1);
-  later(400);
-  expect(shown()).toHaveLength(0);
+  advanceTime(2900);
+  expect(getToastTexts()).toHaveLength(1);
+  advanceTime(400);
+  expect(getToastTexts()).toHaveLength(0);
 });
 
 test("screen readers reach a toast over a dialog, but not the app below", () => {
@@ -90,9 +90,9 @@ test("screen readers reach a toast over a dialog, but not the app below", () => 
     </ThemeProvider>,
     { container: app },
   );
-  say("Hidden", { action: { text: "Undo", run: () => undefined } });
-  const inReach = screen.getAllByRole("button").map(({ textContent }) => textContent);
+  addTestToast("Hidden", { action: { text: "Undo", run: () => undefined } });
+  const reachableButtons = screen.getAllByRole("button").map(({ textContent }) => textContent);
   cleanup();
   app.remove();
-  expect(inReach).toEqual(["Undo"]);
+  expect(reachableButtons).toEqual(["Undo"]);
 });

@@ -21,5 +21,5 @@ export function useIsPageVisible(section: DrawerSection): boolean {
   const browser = find("WebViewProvider");
   const isCovered = browser?.browserShowInForeground === true && !browser.webViewSplitActive;
   const isOnTop = the("Navigation").pages.at(-1)?.id === id;
-  return !isHidden && !isCovered && isOnTop && (id !== undefined || the("DrawerPageState").section === section);
+  return !isHidden && !isCovered && isOnTop && (id !== undefined || the("DrawerPageState").currentSection === section);
 }

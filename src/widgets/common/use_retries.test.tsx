@@ -31,9 +31,9 @@ afterEach(async () => {
 });
 
 /** Makes the game and all services answer, or fail with status 502. */
-async function answers(on: boolean) {
+async function setServicesWorking(isWorking: boolean) {
   for (const name of ["api/", "services/", "cloud/"]) {
-    const body = JSON.stringify({ on: name, times: on ? 0 : 1000, answer: "502" });
+    const body = JSON.stringify({ on: name, times: isWorking ? 0 : 1000, answer: "502" });
     const url = `http://127.0.0.1:${app.game.port}/control/fault`;
     await app.http.request({ method: "POST", url, headers: { "content-type": "application/json" }, body });
   }
@@ -47,11 +47,11 @@ test.each<[DrawerSection, ComponentType]>([
   ["stockMarket", StockMarketAlertsPage],
   ["alerts", AlertsSettings],
 ])("loads the %s page by itself once the services answer again", async (section, Page) => {
-  await answers(false);
+  await setServicesWorking(false);
   act(() => the("DrawerPageState").openSection(section));
   render(<Page />);
   await screen.findByRole("button", { name: "Try again" });
-  await answers(true);
+  await setServicesWorking(true);
   clock.step(31_000);
   act(() => ticker.tick());
   await vi.waitFor(() => expect(screen.queryByRole("button", { name: /Try again|Loading/ })).toBeNull());

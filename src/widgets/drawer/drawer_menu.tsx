@@ -22,8 +22,8 @@ export const DrawerMenu = observer(() => {
             <a
               key={section}
               href={`#${section}`}
-              className={section === drawerState.section ? "on" : ""}
-              aria-current={section === drawerState.section ? "page" : undefined}
+              className={section === drawerState.currentSection ? "on" : ""}
+              aria-current={section === drawerState.currentSection ? "page" : undefined}
               onClick={(event) => {
                 event.preventDefault();
                 drawerState.openSection(section);

@@ -6,7 +6,10 @@ import { useFFScouterData } from "./use_ffscouter_data.ts";
 
 /** Shows at which hours a faction is usually active. */
 export const FactionActivity = observer(({ factionId }: { factionId: number }) => {
-  const { isLoading, data: pattern } = useFFScouterData(find("FFScouterActivityController")?.factions, factionId);
+  const { isLoading, data: pattern } = useFFScouterData(
+    find("FFScouterActivityController")?.factionActivity,
+    factionId,
+  );
   if (isLoading) return <Skeleton rows={1} />;
   if (pattern?.hasData) return <ActivityHeatmap hours={pattern.hourly()} />;
   return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter sent no data"}</p>;

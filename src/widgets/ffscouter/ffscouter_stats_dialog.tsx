@@ -7,7 +7,7 @@ import {
   type FFScouterPlayerStats,
   hasDistribution,
 } from "../../models/ffscouter/player_stats.ts";
-import { errorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
@@ -83,7 +83,7 @@ const RequestErrorMessage = ({
   message: string;
   code: number | null;
 }) => {
-  const isUnregistered = code === errorCodes.keyNotRegistered;
+  const isUnregistered = code === ffScouterErrorCodes.keyNotRegistered;
   const openSetup = () => unawaited(state.openInfoDialog({ openKeySetup: true, isUnregistered }), "FFScouter");
   return (
     <div className="k-none">

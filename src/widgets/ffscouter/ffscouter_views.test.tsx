@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
-import { onKeyRegistered } from "../../providers/ffscouter/ffscouter_access.ts";
+import { onFFScouterKeyRegistered } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -19,19 +19,19 @@ const midnight = Date.UTC(2026, 4, 4);
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
-let reply: { status?: number; body: unknown };
-let asked: number;
+let response: { status?: number; body: unknown };
+let requestCount: number;
 let stopLog: () => void;
-const ask = vi.fn();
+const openDialog = vi.fn();
 
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(midnight);
-  asked = 0;
+  requestCount = 0;
   const request = async () => {
-    asked++;
-    const { status = 200, body } = reply;
+    requestCount++;
+    const { status = 200, body } = response;
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
   };
   Object.defineProperty(platform, "http", { value: { request } });
@@ -41,8 +41,8 @@ beforeEach(async () => {
   user.setUserDetails({ ...user.basic!, playerId: 7, userApiKey: "SecretKey1234567" } as never);
   register("FFScouterActivityController", new FFScouterActivityController());
   register("FFScouterFlightsController", new FFScouterFlightsController());
-  standIn("Navigation", { openDialog: ask });
-  ask.mockReset();
+  standIn("Navigation", { openDialog });
+  openDialog.mockReset();
 });
 afterEach(async () => {
   cleanup();
@@ -52,21 +52,21 @@ afterEach(async () => {
 });
 
 const onDisable = vi.fn();
-const text = () => document.body.textContent;
-const showStats = async () => {
+const getPageText = () => document.body.textContent;
+const renderStatsDialog = async () => {
   render(<FFScouterStatsDialog payload={{ playerId: 5 }} onDisable={onDisable} />);
-  await vi.waitFor(() => expect(text()).not.toContain("Fetching"));
+  await vi.waitFor(() => expect(getPageText()).not.toContain("Fetching"));
 };
 
 test("sends no request before the user has agreed to use the service", async () => {
   settings.ffScouterEnabledStatus = -1;
-  reply = { body: [{ player_id: 5, bs_estimate: 1_234_567 }] };
-  await showStats();
+  response = { body: [{ player_id: 5, bs_estimate: 1_234_567 }] };
+  await renderStatsDialog();
   const review = screen.getByRole("button", { name: "Review & Enable" });
-  ask.mockResolvedValueOnce(undefined);
+  openDialog.mockResolvedValueOnce(undefined);
   await act(async () => fireEvent.click(review));
-  expect([asked, text()]).toEqual([0, expect.stringContaining("requires your consent")]);
-  ask.mockImplementationOnce(async () => {
+  expect([requestCount, getPageText()]).toEqual([0, expect.stringContaining("requires your consent")]);
+  openDialog.mockImplementationOnce(async () => {
     settings.ffScouterEnabledStatus = 1;
   });
   await act(async () => fireEvent.click(review));
@@ -74,9 +74,9 @@ test("sends no request before the user has agreed to use the service", async () 
   cleanup();
 
   settings.ffScouterEnabledStatus = -1;
-  await showStats();
+  await renderStatsDialog();
   fireEvent.click(screen.getByRole("button", { name: "Disable" }));
-  expect([settings.ffScouterEnabledStatus, onDisable.mock.calls.length, asked]).toEqual([0, 1, 1]);
+  expect([settings.ffScouterEnabledStatus, onDisable.mock.calls.length, requestCount]).toEqual([0, 1, 1]);
 });
 
 test.each([
@@ -97,12 +97,12 @@ test.each([
     ["12.5mFair Fight: 2.00", "2026", "1 days ago", "Defense120%Luck5%"],
   ],
 ])("shows the response or an error in the stats dialog: case %#", async (given, texts) => {
-  reply = given;
-  await showStats();
-  for (const one of texts) expect(text()).toContain(one);
+  response = given;
+  await renderStatsDialog();
+  for (const one of texts) expect(getPageText()).toContain(one);
 });
 
-const day = (activity: number[]) => ({
+const createActivityResponse = (activity: number[]) => ({
   body: {
     meta: { bucket_seconds: 3600 },
     buckets: activity.map((activity_score, n) => ({ ts: n * 86_400, activity_score })),
@@ -114,10 +114,10 @@ test.each([
   ["Sometimes online at this hour", [1, 1, 1, 0, 0, 0, 0]],
   ["Rarely online at this hour", [1, 0, 0, 0]],
 ])("shows the badge '%s', and hides it when the service is disabled", async (label, activity) => {
-  reply = day(activity);
+  response = createActivityResponse(activity);
   render(<FFScouterActivityBadge playerId={5} name="Otter" />);
   fireEvent.click(await screen.findByRole("button", { name: label }));
-  expect(ask.mock.calls[0]).toMatchObject(["FFScouterActivityDialog", { name: "Otter" }]);
+  expect(openDialog.mock.calls[0]).toMatchObject(["FFScouterActivityDialog", { name: "Otter" }]);
   act(() => {
     settings.ffScouterEnabledStatus = 0;
   });
@@ -125,49 +125,51 @@ test.each([
 });
 
 test("shows a badge after the user's key was registered, although the first request was refused", async () => {
-  reply = { status: 401, body: { code: 6, error: "Unknown key" } };
+  response = { status: 401, body: { code: 6, error: "Unknown key" } };
   render(<FFScouterActivityBadge playerId={5} />);
-  await vi.waitFor(() => expect(asked).toBe(1));
-  reply = day([1]);
-  await act(async () => onKeyRegistered());
+  await vi.waitFor(() => expect(requestCount).toBe(1));
+  response = createActivityResponse([1]);
+  await act(async () => onFFScouterKeyRegistered());
   await screen.findByRole("button", { name: "Usually online at this hour" });
 });
 
 test("repeats a failed request when the user returns to the tab", async () => {
-  const tab = (isChosen: boolean) => (
+  const renderTab = (isChosen: boolean) => (
     <IsSelectedTabContext value={isChosen}>
       <FFScouterActivityBadge playerId={5} />
     </IsSelectedTabContext>
   );
-  reply = { status: 500, body: {} };
-  const { rerender } = render(tab(true));
-  await vi.waitFor(() => expect(asked).toBe(1));
+  response = { status: 500, body: {} };
+  const { rerender } = render(renderTab(true));
+  await vi.waitFor(() => expect(requestCount).toBe(1));
   await act(async () => undefined);
-  reply = day([1]);
-  rerender(tab(false));
-  expect(asked).toBe(1);
-  rerender(tab(true));
+  response = createActivityResponse([1]);
+  rerender(renderTab(false));
+  expect(requestCount).toBe(1);
+  rerender(renderTab(true));
   await screen.findByRole("button", { name: "Usually online at this hour" });
 });
 
 test("shows no badge for an inactive player, and sends no request for a player who isn't flying", async () => {
-  reply = day([0, 0]);
+  response = createActivityResponse([0, 0]);
   render(<FFScouterActivityBadge playerId={5} />);
   render(<FFScouterFlightInfo playerId={5} status={{ state: "Okay", description: null }} />);
-  await vi.waitFor(() => expect(asked).toBe(1));
+  await vi.waitFor(() => expect(requestCount).toBe(1));
   await act(async () => undefined);
-  expect(text()).toBe("");
+  expect(getPageText()).toBe("");
 });
 
 test("counts down to a flight's landing", async () => {
-  const lands = midnight / 1000 + 3900;
-  reply = { body: { current: { earliest_arrival_time: lands - 10, latest_arrival_time: lands + 9 } } };
+  const landingSeconds = midnight / 1000 + 3900;
+  response = {
+    body: { current: { earliest_arrival_time: landingSeconds - 10, latest_arrival_time: landingSeconds + 9 } },
+  };
   render(<FFScouterFlightInfo playerId={5} status={{ state: "Traveling", description: null }} />);
   await screen.findByText("1h 5m");
-  const seen = [300, 3540, 1, 59].map((seconds) => {
+  const countdownTexts = [300, 3540, 1, 59].map((seconds) => {
     clock.step(seconds * 1000);
     act(() => ticker.tick());
-    return text();
+    return getPageText();
   });
-  expect(seen).toEqual(["1h 0m", "1m", "<1m", "now"]);
+  expect(countdownTexts).toEqual(["1h 0m", "1m", "<1m", "now"]);
 });

@@ -20,7 +20,7 @@ export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined,
   useEffect(() => {
     if (!accessId) return;
     let isMounted = true;
-    cache!.fetch(id).then(
+    cache!.fetchResponse(id).then(
       (answer) => isMounted && setLoadedData({ id, answer }),
       () => isMounted && setLoadedData({ id, answer: null }),
     );
@@ -32,6 +32,6 @@ export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined,
   if (!accessId) return { isLoading: false, data: null };
   if (loadedData?.id === id) return { isLoading: false, data: loadedData.answer };
   // Shows cached data at once, for example after scrolling back.
-  const answer = cache.get(id);
+  const answer = cache.getCachedResponse(id);
   return { isLoading: answer === null, data: answer };
 }

@@ -22,10 +22,10 @@ test("doesn't stop the refresh of a list on a double tap, but on a later tap", a
   await list.whenLoaded;
   render(<ListActions list={list} pastVerb="updated" onAdd={() => undefined} />);
   fireEvent.click(screen.getByRole("button", { name: "Refresh all" }));
-  const stop = await screen.findByRole("button", { name: "Stop refreshing" });
-  fireEvent.click(stop);
-  expect(list.runningUpdate?.isStopped).toBe(false);
+  const stopButton = await screen.findByRole("button", { name: "Stop refreshing" });
+  fireEvent.click(stopButton);
+  expect(list.runningRefresh?.isStopped).toBe(false);
   await act(pauseUntilNoticed);
-  fireEvent.click(stop);
+  fireEvent.click(stopButton);
   await screen.findByRole("button", { name: "Refresh all" });
 });

@@ -2,7 +2,7 @@ import "../player_card/player_card.css";
 import { mdiPlus, mdiRefresh, mdiStop } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import type { KeptPlayers } from "../../providers/kept_players/kept_players.ts";
+import type { StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -10,7 +10,7 @@ import { Icon } from "../common/icon.tsx";
 import { useCanCancel } from "../common/use_can_cancel.ts";
 
 interface ListRefreshProps {
-  list: Pick<KeptPlayers<{ name: string | null }>, "name" | "runningUpdate" | "updateAll">;
+  list: Pick<StoredPlayerList<{ name: string | null }>, "name" | "runningRefresh" | "updateAllPlayers">;
   /** Verb for the success message, such as "updated". */
   pastVerb: string;
 }
@@ -43,7 +43,7 @@ export const ListActions = ({ onAdd, ...refresh }: ListRefreshProps & { onAdd():
 /** While the refresh is running, the button shows its progress, and a tap stops it. */
 const RefreshAllButton = observer((props: ListRefreshProps) => {
   const { list } = props;
-  const runningUpdate = list.runningUpdate;
+  const runningUpdate = list.runningRefresh;
   const canStop = useCanCancel(runningUpdate);
   if (runningUpdate) {
     const stopRefresh = () => canStop && runningUpdate.stop();
@@ -54,7 +54,7 @@ const RefreshAllButton = observer((props: ListRefreshProps) => {
       </Button>
     );
   }
-  const refreshAll = async () => showRefreshOutcome(await list.updateAll(), props);
+  const refreshAll = async () => showRefreshOutcome(await list.updateAllPlayers(), props);
   return (
     <Button variant="outlined" startIcon={<Icon path={mdiRefresh} />} onClick={() => unawaited(refreshAll, list.name)}>
       Refresh all

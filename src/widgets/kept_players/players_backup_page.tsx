@@ -6,14 +6,14 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { ImportedPlayer, KeptPlayers } from "../../providers/kept_players/kept_players.ts";
 import {
-  type BackupKey,
-  exportPlayers,
+  exportPlayerList,
   type PlayerBackup,
+  type PlayerBackupKey,
   type PlayerWithNoteBackup,
-  readBackup,
+  readPlayerBackup,
 } from "../../providers/kept_players/players_backup.ts";
+import type { ImportedPlayer, StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../../providers/refresh/paced_refresh.ts";
 import { copyText } from "../../services/copy_text.ts";
 import { createTabValue } from "../../utils/tab_value.ts";
@@ -26,9 +26,9 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { PageFrame } from "../common/page_frame.tsx";
 
 interface Props<P extends PlayerWithNoteBackup> {
-  list: KeptPlayers<P>;
+  list: StoredPlayerList<P>;
   /** Key in the exported text that tells this list's backups from those of other lists. */
-  backupKey: BackupKey;
+  backupKey: PlayerBackupKey;
   /**
    * Loads the players from the game and adds them to the list. With `replacesAll`, everybody else is removed from the
    * list.
@@ -46,7 +46,7 @@ async function exportList<P extends PlayerWithNoteBackup>(
   onExported: (text: string) => Promise<unknown>,
 ) {
   await list.whenLoaded;
-  if (list.players.length > 0) await onExported(exportPlayers(backupKey, list));
+  if (list.players.length > 0) await onExported(exportPlayerList(backupKey, list));
   else showToast({ text: `No ${list.name} to export!`, color: toastColors.red });
 }
 
@@ -153,7 +153,7 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
       setError("Cannot be empty!");
       return;
     }
-    const backup = readBackup(backupKey, text);
+    const backup = readPlayerBackup(backupKey, text);
     if (backup.length > 0) setFoundPlayers(backup);
     else showToast({ text: `No ${name} to import! Is the file structure correct?`, color: toastColors.red });
   };

@@ -10,21 +10,21 @@ test("keeps the note of a player who is restored before their removal is stored"
   const app = await testApp();
   const toasts = recordToasts((toast) => toast);
   try {
-    const store = vi.spyOn(prefs, "setTargetsList");
+    const storeTargets = vi.spyOn(prefs, "setTargetsList");
     const { list } = the("TargetsProvider");
     const notes = the("PlayerNotesController");
     const bob = { ...TargetModel.empty(), playerId: 7, name: "Bob" };
     await list.restorePlayer(bob);
     await notes.setPlayerNote("7", "Hits hard", "red");
-    const written = Promise.withResolvers<void>();
-    store.mockClear().mockReturnValue(written.promise);
+    const storeRequest = Promise.withResolvers<void>();
+    storeTargets.mockClear().mockReturnValue(storeRequest.promise);
     removePlayer(list, bob, true);
-    await vi.waitFor(() => expect(store).toHaveBeenCalled());
+    await vi.waitFor(() => expect(storeTargets).toHaveBeenCalled());
     expect([list.players, notes.getNoteForPlayer("7")]).toEqual([[], undefined]);
     toasts[0]!.action!.run();
-    await vi.waitFor(() => expect(list.get(7)).toBeDefined());
-    written.resolve();
-    await list.save();
+    await vi.waitFor(() => expect(list.getPlayer(7)).toBeDefined());
+    storeRequest.resolve();
+    await list.saveList();
     expect(notes.getNoteForPlayer("7")).toMatchObject({ note: "Hits hard", color: "red" });
   } finally {
     vi.restoreAllMocks();

@@ -1,5 +1,5 @@
 import { the } from "../../config/registry.ts";
-import type { KeptPlayers } from "../../providers/kept_players/kept_players.ts";
+import type { StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -7,7 +7,11 @@ import { unawaited } from "../../utils/unawaited.ts";
  * Removes a player from a list at once. The toast has an "Undo" button, which restores the player in their former
  * place, with their note.
  */
-export function removePlayer<P extends { name: string | null }>(list: KeptPlayers<P>, player: P, withNote = false) {
+export function removePlayer<P extends { name: string | null }>(
+  list: StoredPlayerList<P>,
+  player: P,
+  withNote = false,
+) {
   const { name } = player;
   const playerId = list.getId(player);
   const id = String(playerId);
@@ -18,7 +22,7 @@ export function removePlayer<P extends { name: string | null }>(list: KeptPlayer
     if (note) await notes.restoreNote(note);
     await list.restorePlayer(player, formerIndex);
   };
-  unawaited(list.remove(playerId), `remove from ${list.name}`);
+  unawaited(list.removePlayer(playerId), `remove from ${list.name}`);
   // Doesn't wait until the list is stored: the user may have undone the removal by then, and the restored note would be
   // deleted.
   if (note) unawaited(notes.removePlayerNote(id), "remove note");

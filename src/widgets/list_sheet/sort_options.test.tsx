@@ -28,12 +28,12 @@ test("shows both directions of a sort order side by side in wide windows, except
       onFavorite={() => undefined}
     />,
   );
-  const shared = [...container.querySelectorAll(".ls-two")];
-  expect(shared.map(({ textContent }) => textContent)).toEqual([
+  const sharedRows = [...container.querySelectorAll(".ls-two")];
+  expect(sharedRows.map(({ textContent }) => textContent)).toEqual([
     "By level (des)By level (asc)",
     "By time (des)By time (asc)",
   ]);
   // The hospital options stand below the row, whichever direction is selected.
-  expect(shared[1]!.nextElementSibling).toBe(screen.getByText("Options"));
+  expect(sharedRows[1]!.nextElementSibling).toBe(screen.getByText("Options"));
   expect(screen.getAllByRole("radio")).toHaveLength(sorts.length);
 });

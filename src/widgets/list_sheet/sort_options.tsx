@@ -3,7 +3,7 @@ import FormControlLabel from "@mui/material/FormControlLabel";
 import Radio from "@mui/material/Radio";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { Fragment, type ReactNode } from "react";
-import { getSortAmongOkay, isHospitalSort } from "../../providers/sort_players.ts";
+import { getSortForOkayPlayers, isHospitalSort } from "../../providers/sort_players.ts";
 import { SelectRow, SwitchRow } from "../common/form.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 
@@ -123,7 +123,7 @@ export function OkayPlayersOptions<T extends string>(props: OkayPlayersProps<T>)
         <SelectRow
           label={orderLabel}
           help={orderHelp}
-          value={getSortAmongOkay(order) as T}
+          value={getSortForOkayPlayers(order) as T}
           options={sorts.filter(([sort]) => !isHospitalSort(sort))}
           onChange={onOrderChange}
         />

@@ -1,13 +1,13 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import PlayerNotesDialog from "./player_notes_dialog.tsx";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   await register("PlayerNotesController", new PlayerNotesController()).whenLoaded;
 });
 afterEach(async () => {
@@ -16,24 +16,24 @@ afterEach(async () => {
 });
 
 /** Opens the dialog as after a reload of the app. */
-function open(playerId: string): HTMLTextAreaElement {
+function openNoteField(playerId: string): HTMLTextAreaElement {
   cleanup();
   render(<PlayerNotesDialog playerId={playerId} playerName="Otter" />);
   return screen.getByLabelText("Insert note");
 }
-const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const tapButton = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 
 test("restores an unsaved note after a reload, until it is saved or cancelled", async () => {
-  fireEvent.change(open("7"), { target: { value: "Hits back" } });
-  tap("red");
-  expect(open("8").value).toBe("");
-  tap("Cancel");
-  expect(open("7").value).toBe("Hits back");
-  tap("Save");
+  fireEvent.change(openNoteField("7"), { target: { value: "Hits back" } });
+  tapButton("red");
+  expect(openNoteField("8").value).toBe("");
+  tapButton("Cancel");
+  expect(openNoteField("7").value).toBe("Hits back");
+  tapButton("Save");
   await vi.waitFor(() =>
     expect(the("PlayerNotesController").getNoteForPlayer("7")).toMatchObject({ note: "Hits back", color: "red" }),
   );
-  fireEvent.change(open("7"), { target: { value: "Never mind" } });
-  tap("Cancel");
-  expect(open("7").value).toBe("Hits back");
+  fireEvent.change(openNoteField("7"), { target: { value: "Never mind" } });
+  tapButton("Cancel");
+  expect(openNoteField("7").value).toBe("Hits back");
 });

@@ -6,11 +6,11 @@ import { type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { LiveNotificationText } from "./live_notification_text.tsx";
 
-const now = 1_700_000_000;
+const nowSeconds = 1_700_000_000;
 let app: TestApp;
 beforeEach(async () => {
   app = await testApp();
-  clock.stopAt(now * 1000);
+  clock.stopAt(nowSeconds * 1000);
 });
 afterEach(async () => {
   cleanup();
@@ -20,17 +20,17 @@ afterEach(async () => {
 
 test("computes a flight's earliest return from its own duration, not from the ticket type in the settings", () => {
   the("SettingsProvider").changeTravelTicket("standard");
-  const times = { timestamp: now + 4500, departed: now - 900 };
-  const draw = (destination: string) =>
+  const flightTimes = { timestamp: nowSeconds + 4500, departed: nowSeconds - 900 };
+  const renderFlight = (destination: string) =>
     render(
       <LiveNotificationText
         body=""
-        live={{ to: times.timestamp * 1000, flight: { ...times, destination, abroad: "Japan" } }}
+        live={{ to: flightTimes.timestamp * 1000, flight: { ...flightTimes, destination, abroad: "Japan" } }}
       />,
     );
-  draw("Japan");
-  screen.getByText(`(earliest return ~${createTimeFormatter((now + 9900) * 1000).formatHour})`);
+  renderFlight("Japan");
+  screen.getByText(`(earliest return ~${createTimeFormatter((nowSeconds + 9900) * 1000).formatHour})`);
   cleanup();
-  draw("Zendra");
+  renderFlight("Zendra");
   expect(screen.queryByText(/earliest return/)).toBeNull();
 });

@@ -16,10 +16,10 @@ beforeEach(async () => {
 });
 afterEach(() => app.end());
 
-/** Calls `ask` while the game never responds, as if the app was reloaded before the response. */
-function callWithoutResponse(ask: () => Promise<unknown>) {
+/** Calls `sendRequest` while the game never responds, as if the app was reloaded before the response. */
+function callWithoutResponse(sendRequest: () => Promise<unknown>) {
   const request = vi.spyOn(app.http, "request").mockReturnValue(new Promise(() => undefined));
-  void ask();
+  void sendRequest();
   return vi.waitFor(() => expect(request).toHaveBeenCalled()).finally(() => request.mockRestore());
 }
 const addWithoutResponse = (...question: Parameters<typeof addById>) => callWithoutResponse(() => addById(...question));
@@ -32,11 +32,11 @@ test.each([
   ["war", "9533", () => the("WarController").factions],
   ["warByPlayer", "2423757", () => the("WarController").factions],
   ["allies", "9533", () => the("SettingsProvider").friendlyFactions],
-] as const)("adds an id to %s once after a reload, if it was still pending", async (list, id, all) => {
+] as const)("adds an id to %s once after a reload, if it was still pending", async (list, id, getEntries) => {
   await addWithoutResponse(list, id);
-  expect(all()).toEqual([]);
+  expect(getEntries()).toEqual([]);
   await addPendingIds();
-  await vi.waitFor(() => expect(all()).toHaveLength(1));
+  await vi.waitFor(() => expect(getEntries()).toHaveLength(1));
   expect(toasts).toEqual([expect.stringMatching(/^Added /)]);
   await addPendingIds();
   expect(toasts).toHaveLength(1);
@@ -46,21 +46,21 @@ test.each(["targets", "friends", "stakeouts", "panic"] as const)(
   "replaces the message about a failure when an id is added to %s",
   async (list) => {
     const request = vi.spyOn(app.http, "request").mockRejectedValue(new Error("no line"));
-    const failure = await addById(list, "2431676");
+    const failureToast = await addById(list, "2431676");
     request.mockRestore();
-    const success = await addById(list, "2431676");
-    expect([failure.text, success.text]).toEqual([
+    const successToast = await addById(list, "2431676");
+    expect([failureToast.text, successToast.text]).toEqual([
       expect.not.stringMatching(/^Added/),
       expect.stringMatching(/^Added/),
     ]);
-    expect(isReplacedBy(success, failure)).toBe(true);
+    expect(isReplacedBy(successToast, failureToast)).toBe(true);
   },
 );
 
 test("doesn't add ids after a reload if they were cancelled or the user has signed out", async () => {
-  const cancelling = new AbortController();
-  await addWithoutResponse("targets", "2431676", cancelling.signal);
-  cancelling.abort();
+  const abortController = new AbortController();
+  await addWithoutResponse("targets", "2431676", abortController.signal);
+  abortController.abort();
   await addWithoutResponse("targets", "2431676");
   discardPendingIds();
   await addPendingIds();
@@ -68,11 +68,11 @@ test("doesn't add ids after a reload if they were cancelled or the user has sign
 });
 
 test("adds a player to all lists after a reload, if the ids were still pending", async () => {
-  const places = () => getListsForPlayer({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
-  for (const list of places()) await callWithoutResponse(list.addPlayer);
-  expect(places().map(({ isListed }) => isListed)).toEqual([false, false, false, false]);
+  const getLists = () => getListsForPlayer({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
+  for (const list of getLists()) await callWithoutResponse(list.addPlayer);
+  expect(getLists().map(({ isListed }) => isListed)).toEqual([false, false, false, false]);
   await addPendingIds();
-  await vi.waitFor(() => expect(places().map(({ isListed }) => isListed)).toEqual([true, true, true, true]));
+  await vi.waitFor(() => expect(getLists().map(({ isListed }) => isListed)).toEqual([true, true, true, true]));
 });
 
 test("imports a faction into the friends after a reload, unless the import was cancelled", async () => {

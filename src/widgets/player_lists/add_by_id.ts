@@ -68,7 +68,7 @@ export const addById = async (list: ListKey, id: string, cancelled?: AbortSignal
 
 /** Cancels a running import of a faction into the friends. The import doesn't continue after a reload either. */
 export function cancelFriendsImport() {
-  the("FriendsProvider").factionImport?.cancel();
+  the("FriendsProvider").factionImport?.cancelImport();
   getPendingIds("friendsByFaction").forget();
   getPendingIds("friendsByMember").forget();
 }

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { targetModelFromJson } from "../../models/chaining/target_model.ts";
 import { BasicProfileModel } from "../../models/profile/basic_profile_model.ts";
@@ -21,7 +21,7 @@ let platform: TestPlatform;
 let toasts: ToastRequest[];
 const otter = { playerId: 7, playerName: "Otter" };
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   register("TargetsProvider", new TargetsProvider());
   register("UserController", new UserController());
   register("ChainStatusController", new ChainStatusController());
@@ -45,27 +45,27 @@ afterEach(async () => {
 });
 
 /** Finds a button even if a dialog hides it from screen readers. */
-const button = (name: string) => screen.findByRole("button", { name, hidden: true });
+const findButton = (name: string) => screen.findByRole("button", { name, hidden: true });
 /** Presses a button once it is enabled: it is disabled while its last action is still running. */
-async function press(name: string) {
-  const found = await button(name);
-  await waitFor(() => expect(found).toHaveProperty("disabled", false));
-  fireEvent.click(found);
+async function pressWhenEnabled(name: string) {
+  const buttonElement = await findButton(name);
+  await waitFor(() => expect(buttonElement).toHaveProperty("disabled", false));
+  fireEvent.click(buttonElement);
 }
 
 test(`adds a player to a list and removes them again, with "Undo", and updates the button on their card`, async () => {
   render(<ProfileCheckAddButton {...otter} />);
   render(<ProfileCheckAddDialog {...otter} />);
-  await button("Add Otter to a list");
+  await findButton("Add Otter to a list");
   for (const list of ["target", "stakeout", "panic target"]) {
-    await press(`Add ${list}`);
-    await button("Otter is in your lists");
-    await press(`Remove ${list}`);
-    await button("Add Otter to a list");
+    await pressWhenEnabled(`Add ${list}`);
+    await findButton("Otter is in your lists");
+    await pressWhenEnabled(`Remove ${list}`);
+    await findButton("Add Otter to a list");
   }
-  const undo = await waitFor(() => toasts.find(({ action }) => action)!.action!);
-  undo.run();
-  await button("Remove target");
+  const undoAction = await waitFor(() => toasts.find(({ action }) => action)!.action!);
+  undoAction.run();
+  await findButton("Remove target");
 });
 
 test("offers the war list only for players with a faction, and reports a faction that the game doesn't know", async () => {
@@ -73,7 +73,7 @@ test("offers the war list only for players with a faction, and reports a faction
   const { rerender } = render(<ProfileCheckAddDialog {...otter} factionId={0} />);
   expect(screen.queryByRole("button", { name: /war/ })).toBeNull();
   rerender(<ProfileCheckAddDialog {...otter} factionId={12} />);
-  fireEvent.click(await button("Add war faction"));
+  fireEvent.click(await findButton("Add war faction"));
   await waitFor(() => expect(toasts[0]?.text).toMatch(/error adding Otter's faction/));
-  await button("Add war faction");
+  await findButton("Add war faction");
 });

@@ -64,7 +64,7 @@ function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList 
   const stakeouts = find("StakeoutsController");
   if (!stakeouts) return undefined;
   const { stakeoutList: list } = stakeouts;
-  const stakeout = list.get(playerId);
+  const stakeout = list.getPlayer(playerId);
   return {
     entryName: "stakeout",
     isListed: stakeout !== undefined,
@@ -82,7 +82,7 @@ function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList 
     },
     async removePlayer() {
       const formerIndex = list.players.findIndex((one) => list.getId(one) === playerId);
-      await list.remove(playerId);
+      await list.removePlayer(playerId);
       return createUndoToast(
         "Removed from stakeouts!",
         async () => stakeout && list.restorePlayer(stakeout, formerIndex),

@@ -1,7 +1,7 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { FriendModel } from "../../models/friends/friend_model.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
@@ -22,26 +22,34 @@ let platform: TestPlatform;
 let settings: SettingsProvider;
 let user: UserController;
 /** Pending responses of the game, by player id. */
-let answers: Map<number, PromiseWithResolvers<OtherProfileKuvo | ApiError>>;
-const names: Record<number, string> = { 7: "Otter", 8: "Heron" };
+let pendingResponses: Map<number, PromiseWithResolvers<OtherProfileKuvo | ApiError>>;
+const playerNames: Record<number, string> = { 7: "Otter", 8: "Heron" };
 
-const profileOf = (playerId: number, more: Partial<OtherProfileKuvo> = {}) =>
-  ({ playerId, name: names[playerId], rank: "", factionId: 5, companyId: null, spouseId: null, ...more }) as never;
+const createProfile = (playerId: number, more: Partial<OtherProfileKuvo> = {}) =>
+  ({
+    playerId,
+    name: playerNames[playerId],
+    rank: "",
+    factionId: 5,
+    companyId: null,
+    spouseId: null,
+    ...more,
+  }) as never;
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
   await settings.whenLoaded;
   user = register("UserController", new UserController());
   Object.assign(user, { apiKey: "k", basic: { userApiKeyValid: true }, playerId: 1 });
   register("PlayerNotesController", new PlayerNotesController());
   register("ProfileCache", new ProfileCache());
-  answers = new Map();
+  pendingResponses = new Map();
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockImplementation(({ id }) => {
-    const answer = Promise.withResolvers<OtherProfileKuvo | ApiError>();
-    answers.set(Number(id), answer);
-    return answer.promise;
+    const response = Promise.withResolvers<OtherProfileKuvo | ApiError>();
+    pendingResponses.set(Number(id), response);
+    return response.promise;
   });
 });
 afterEach(async () => {
@@ -52,30 +60,30 @@ afterEach(async () => {
 });
 
 /** Opens a browser tab with the card above its web page. */
-function open(path: string) {
-  const urlOf = (path: string) => `${platform.config.gameSite}/${path}`;
+function openTab(path: string) {
+  const getUrl = (path: string) => `${platform.config.gameSite}/${path}`;
   const runScript = (source: string) =>
     runInTestDocument(source.replace("location.href", JSON.stringify(page.currentUrl)));
-  const { page, reader } = createTestPage({ currentUrl: urlOf(path), runScript });
+  const { page, reader } = createTestPage({ currentUrl: getUrl(path), runScript });
   const { View } = profileCheckModule(page).panel!;
   render(<View />);
-  const go = (path: string) => act(() => runInAction(() => Object.assign(page, { currentUrl: urlOf(path) })));
-  return { go, reader };
+  const openPath = (path: string) => act(() => runInAction(() => Object.assign(page, { currentUrl: getUrl(path) })));
+  return { go: openPath, reader };
 }
-const about = () => screen.queryAllByRole("region").map((card) => card.getAttribute("aria-label"));
+const getCardLabels = () => screen.queryAllByRole("region").map((card) => card.getAttribute("aria-label"));
 
 test("shows each page's own player, whatever the order of the responses, and sends one request for each", async () => {
-  const { go } = open("profiles.php?XID=7");
+  const { go } = openTab("profiles.php?XID=7");
   go("loader.php?sid=attack&user2ID=8");
-  answers.get(8)!.resolve(profileOf(8));
+  pendingResponses.get(8)!.resolve(createProfile(8));
   await screen.findByRole("region", { name: "About Heron" });
-  answers.get(7)!.resolve(profileOf(7));
-  await vi.waitFor(() => expect(about()).toEqual(["About Heron"]));
+  pendingResponses.get(7)!.resolve(createProfile(7));
+  await vi.waitFor(() => expect(getCardLabels()).toEqual(["About Heron"]));
   go("profiles.php?XID=7");
-  expect(about()).toEqual([]);
+  expect(getCardLabels()).toEqual([]);
   await screen.findByRole("region", { name: "About Otter" });
   go("gym.php");
-  expect(about()).toEqual([]);
+  expect(getCardLabels()).toEqual([]);
   expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(2);
 });
 
@@ -83,16 +91,16 @@ test("waits until the web page shows the player if the URL has no player id", as
   const link = document.body.appendChild(document.createElement("a"));
   link.className = "profile-image-wrapper";
   link.href = "/profiles.php?XID=7";
-  const { go, reader } = open("profiles.php?NID=otter");
+  const { go, reader } = openTab("profiles.php?NID=otter");
   reader.onPageChanged();
-  await vi.waitFor(() => answers.get(7)!.resolve(profileOf(7)));
+  await vi.waitFor(() => pendingResponses.get(7)!.resolve(createProfile(7)));
   await screen.findByRole("region", { name: "About Otter" });
   // The web page's script changes the URL before it shows the new player.
   go("profiles.php?NID=Heron");
-  expect(about()).toEqual([]);
+  expect(getCardLabels()).toEqual([]);
   link.href = "/profiles.php?XID=8";
   reader.onPageChanged();
-  await vi.waitFor(() => answers.get(8)!.resolve(profileOf(8)));
+  await vi.waitFor(() => pendingResponses.get(8)!.resolve(createProfile(8)));
   await screen.findByRole("region", { name: "About Heron" });
   reader.dispose();
 });
@@ -106,27 +114,27 @@ test.each([
       ticker.tick();
     },
   ],
-])("shows an error and loads the data again %s, and once more for another user", async (_, again) => {
-  open("profiles.php?XID=7");
-  answers.get(7)!.resolve(new ApiError({ errorId: 5 }));
+])("shows an error and loads the data again %s, and once more for another user", async (_, retry) => {
+  openTab("profiles.php?XID=7");
+  pendingResponses.get(7)!.resolve(new ApiError({ errorId: 5 }));
   await screen.findByRole("alert");
-  again();
+  retry();
   await vi.waitFor(() => expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(2));
-  answers.get(7)!.resolve(profileOf(7));
+  pendingResponses.get(7)!.resolve(createProfile(7));
   await screen.findByRole("region", { name: "About Otter" });
   act(() => runInAction(() => Object.assign(user, { playerId: 2 })));
-  expect(about()).toEqual([]);
+  expect(getCardLabels()).toEqual([]);
   expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(3);
 });
 
 test("loads the user's own figures again if that failed before, but not the other player's profile", async () => {
-  const look = async () => {
-    const reading = the("ProfileCache").getProfile(7);
-    answers.get(7)!.resolve(profileOf(7));
-    await reading;
+  const loadProfile = async () => {
+    const profileRequest = the("ProfileCache").getProfile(7);
+    pendingResponses.get(7)!.resolve(createProfile(7));
+    await profileRequest;
     return vi.mocked(ApiCallsV1.getOwnPersonalStats).mock.calls.length;
   };
-  expect([await look(), await look()]).toEqual([1, 2]);
+  expect([await loadProfile(), await loadProfile()]).toEqual([1, 2]);
   expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledOnce();
 });
 
@@ -152,9 +160,9 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
       "This player has an active bounty!",
     ],
   ],
-])("lists the player's relations to the user before an attack: %s", (_, profile, lines) => {
+])("lists the player's relations to the user before an attack: %s", (_, profile, cautions) => {
   Object.assign(user, { factionId: 12, companyId: 3 });
-  standIn("FriendsProvider", { list: { get: (id) => (id === 8 ? FriendModel.empty() : undefined) } });
+  standIn("FriendsProvider", { list: { getPlayer: (id) => (id === 8 ? FriendModel.empty() : undefined) } });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
-  expect(getRelationsToUser(profileOf(7, profile)).map(({ text, caution = text }) => caution)).toEqual(lines);
+  expect(getRelationsToUser(createProfile(7, profile)).map(({ text, caution = text }) => caution)).toEqual(cautions);
 });

@@ -45,7 +45,7 @@ export function getRelationsToUser(profile: OtherProfileKuvo): Relation[] {
       caution: `CAUTION: this is your ${word}! Are you really that mad${tail}?`,
     });
   }
-  if (find("FriendsProvider")?.list.get(profile.playerId)) {
+  if (find("FriendsProvider")?.list.getPlayer(profile.playerId)) {
     const [text, caution] = ["This is a friend of yours!", "CAUTION: this is a friend of yours!"];
     relations.push({ icon: mdiAccountMultiple, tone: "green", text, caution });
   }

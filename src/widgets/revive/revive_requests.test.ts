@@ -10,26 +10,26 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isReviveRequestPending, requestRevive } from "./revive_requests.ts";
 
-const player = (state: string, color: string) =>
+const createPlayer = (state: string, color: string) =>
   OwnProfileExtended.fromJson(
     readJsonObject(`{"player_id":12,"name":"Ann","status":{"state":"${state}","color":"${color}"}}`),
   );
-const hospitalizedPlayer = player("Hospital", "red");
+const hospitalizedPlayer = createPlayer("Hospital", "red");
 
 let platform: TestApp;
 let toasts: string[];
-const http = vi.fn();
-let fetched: MockInstance<typeof ApiCallsV1.getBarsAndPlayerStatus>;
+const sendHttpRequest = vi.fn();
+let fetchStatus: MockInstance<typeof ApiCallsV1.getBarsAndPlayerStatus>;
 beforeEach(async () => {
   platform = await testApp();
   the("UserController").apiKey = "key";
-  platform.http.request = http;
-  http.mockReset();
-  fetched = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus");
+  platform.http.request = sendHttpRequest;
+  sendHttpRequest.mockReset();
+  fetchStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus");
   toasts = recordToasts(({ text }) => text);
 });
 afterEach(async () => {
-  fetched.mockRestore();
+  fetchStatus.mockRestore();
   await platform.end();
 });
 
@@ -39,43 +39,43 @@ const reviveRequest = {
   price: "2 Xanax",
   isDialogOpen: () => true,
 } as const;
-const created = { status: 201, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
+const createdResponse = { status: 201, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
 
 test("sends only one request until the service has answered, however often the user taps", async () => {
-  const reply = Promise.withResolvers<typeof created>();
-  http.mockReturnValue(reply.promise);
+  const reply = Promise.withResolvers<typeof createdResponse>();
+  sendHttpRequest.mockReturnValue(reply.promise);
   await Promise.all([requestRevive(reviveRequest), requestRevive(reviveRequest)]);
   await requestRevive(reviveRequest);
-  expect(http).toHaveBeenCalledTimes(1);
-  reply.resolve(created);
+  expect(sendHttpRequest).toHaveBeenCalledTimes(1);
+  reply.resolve(createdResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
   await requestRevive(reviveRequest);
-  expect(http).toHaveBeenCalledTimes(2);
+  expect(sendHttpRequest).toHaveBeenCalledTimes(2);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
 });
 
 test("lets the next user send a request while the former user's request is unanswered, and shows each only their own answer", async () => {
-  const replies = [Promise.withResolvers<typeof created>(), Promise.withResolvers<typeof created>()];
-  for (const { promise } of replies) http.mockReturnValueOnce(promise);
+  const replies = [Promise.withResolvers<typeof createdResponse>(), Promise.withResolvers<typeof createdResponse>()];
+  for (const { promise } of replies) sendHttpRequest.mockReturnValueOnce(promise);
   await requestRevive(reviveRequest);
   the("UserController").playerId = 13;
   expect(isReviveRequestPending("nuke")).toBe(false);
   await requestRevive(reviveRequest);
-  replies[0]!.resolve({ ...created, status: 400 });
+  replies[0]!.resolve({ ...createdResponse, status: 400 });
   await new Promise((done) => setTimeout(done, 10));
   expect([isReviveRequestPending("nuke"), toasts]).toEqual([true, []]);
-  replies[1]!.resolve(created);
+  replies[1]!.resolve(createdResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
 });
 
 test("tells the user after a reload that a service may have received their request", async () => {
   stubSessionStorage();
-  const reply = Promise.withResolvers<typeof created>();
-  http.mockReturnValue(reply.promise);
+  const reply = Promise.withResolvers<typeof createdResponse>();
+  sendHttpRequest.mockReturnValue(reply.promise);
   await requestRevive(reviveRequest);
   const unanswered = { text: expect.stringContaining("Nuke hasn't answered, but may have received your request") };
   expect(takeSavedToasts()).toMatchObject([unanswered]);
-  reply.resolve(created);
+  reply.resolve(createdResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
   await requestRevive(reviveRequest);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
@@ -83,27 +83,27 @@ test("tells the user after a reload that a service may have received their reque
 });
 
 test("sends no request if the user closes the dialog while their status is being loaded", async () => {
-  fetched.mockResolvedValue({ ...BarsStatusCooldownsModel.empty(), status: hospitalizedPlayer.status });
+  fetchStatus.mockResolvedValue({ ...BarsStatusCooldownsModel.empty(), status: hospitalizedPlayer.status });
   await requestRevive({ ...reviveRequest, profile: null, isDialogOpen: () => false });
-  expect(http).not.toHaveBeenCalled();
+  expect(sendHttpRequest).not.toHaveBeenCalled();
   expect(toasts).toEqual([]);
 });
 
 test("sends no request if the user was released while the dialog was open", async () => {
-  const { status } = player("Okay", "green");
+  const { status } = createPlayer("Okay", "green");
   const externalStatusModel = { ...BarsStatusCooldownsModel.empty(), status };
   the("OwnStatusController").statusSource = "profile";
   await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
   await requestRevive(reviveRequest);
-  expect(http).not.toHaveBeenCalled();
+  expect(sendHttpRequest).not.toHaveBeenCalled();
   expect(toasts).toEqual([expect.stringContaining("you are not currently hospitalized")]);
 });
 
 test("sends no request if the user isn't in hospital or their status can't be loaded", async () => {
-  await requestRevive({ ...reviveRequest, profile: player("Okay", "green") });
-  fetched.mockResolvedValue(new ApiError());
+  await requestRevive({ ...reviveRequest, profile: createPlayer("Okay", "green") });
+  fetchStatus.mockResolvedValue(new ApiError());
   await requestRevive({ ...reviveRequest, profile: null });
-  expect(http).not.toHaveBeenCalled();
+  expect(sendHttpRequest).not.toHaveBeenCalled();
   expect(toasts).toEqual([
     expect.stringContaining("you are not currently hospitalized"),
     expect.stringContaining("error contacting Zendra API"),

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
-import type { AppSwitchField } from "../../providers/settings_provider.ts";
+import type { BooleanSettingName } from "../../providers/settings_provider.ts";
 import type { BrowserSwitchField } from "../../providers/web_view/browser_settings.ts";
 import { AppSwitch } from "../common/app_switch.tsx";
 import { SwitchRow } from "../common/form.tsx";
@@ -23,7 +23,7 @@ const BrowserSwitch = observer(({ field, ...row }: SettingRowTexts & { field: Br
 });
 
 export const createAppSwitchRow = (
-  field: AppSwitchField,
+  field: BooleanSettingName,
   label: string,
   help?: string,
   isIndented?: boolean,

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { OtherProfileAdapter } from "../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -19,7 +19,7 @@ let platform: TestPlatform;
 let settings: SettingsProvider;
 let toasts: string[];
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
   register("UserController", new UserController());
   register("ProfileCache", new ProfileCache());
@@ -31,7 +31,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-async function open(spies: object[] = [], figures?: PublicFigures) {
+async function openStatsDialog(spies: object[] = [], figures?: PublicFigures) {
   await platform.settings.put(
     "kuvo_ovikSpies",
     spies.map((one) => JSON.stringify(one)),
@@ -39,37 +39,37 @@ async function open(spies: object[] = [], figures?: PublicFigures) {
   await register("SpiesController", new SpiesController()).whenLoaded;
   render(<StatsDialog playerId={7} playerName="Otter" figures={figures} />);
 }
-const tab = (name: RegExp) => screen.getByRole("tab", { name });
-const tabs = () => screen.getAllByRole("tab").map(({ textContent }) => textContent);
+const getTab = (name: RegExp) => screen.getByRole("tab", { name });
+const getTabNames = () => screen.getAllByRole("tab").map(({ textContent }) => textContent);
 
 test(`loads the estimate from the game if there is no spy report, and explains why the "Spied" tab can't be opened`, async () => {
   const profile = '{"player_id":7,"rank":"Idolized","faction":{"faction_name":"Fox &amp; Thistle"},"personalstats":{}}';
-  const ask = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValueOnce(new ApiError());
-  ask.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject(profile)));
+  const getOtherProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValueOnce(new ApiError());
+  getOtherProfile.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject(profile)));
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
   // Players who were only refreshed briefly have figures without a training comparison.
-  await open([], { factionName: "Fox", lastAction: "now", estimate: "", training: null });
+  await openStatsDialog([], { factionName: "Fox", lastAction: "now", estimate: "", training: null });
   fireEvent.click(await screen.findByRole("button", { name: "Try again" }));
   expect(await screen.findByText("Faction: Fox & Thistle")).toBeTruthy();
   expect(screen.getByText("Your own counts for comparison are missing")).toBeTruthy();
-  fireEvent.click(tab(/Spied/));
-  expect([toasts, tab(/Estimated/).getAttribute("aria-selected")]).toEqual([["No spy record available!"], "true"]);
+  fireEvent.click(getTab(/Spied/));
+  expect([toasts, getTab(/Estimated/).getAttribute("aria-selected")]).toEqual([["No spy record available!"], "true"]);
 });
 
 test(`opens the "Spied" tab first if there is a spy report, and has no tab for a disabled service`, async () => {
   settings.ovikStatsEnabledStatus = 1;
   settings.ffScouterEnabledStatus = 0;
-  await open([{ target_id: "7", strength: 5_000_000, speed: -1 }]);
+  await openStatsDialog([{ target_id: "7", strength: 5_000_000, speed: -1 }]);
   expect(screen.getByRole("dialog", { name: "Otter" })).toBeTruthy();
   expect(screen.getByText("5.0M")).toBeTruthy();
   expect(screen.getByText("Speed: unknown")).toBeTruthy();
-  expect(tabs()).toEqual(["Spied", "Estimated", "Ovik"]);
+  expect(getTabNames()).toEqual(["Spied", "Estimated", "Ovik"]);
 });
 
 test.each([
   ["Fox &amp; Thistle", "Faction: Fox & Thistle"],
   ["0", undefined],
 ])("shows a spy report with the faction %s as %s", async (target_faction_name, text) => {
-  await open([{ target_id: "7", strength: 5, target_faction_name }]);
+  await openStatsDialog([{ target_id: "7", strength: 5, target_faction_name }]);
   expect(screen.queryByText(/^Faction/)?.textContent).toBe(text);
 });

@@ -13,10 +13,10 @@ import { clock } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import DelayedTravelDialog from "./delayed_travel_dialog.tsx";
 
-const minute = 60_000;
-const now = 1_700_000_000_000;
+const minuteMs = 60_000;
+const nowMs = 1_700_000_000_000;
 const departure = {
-  departureTime: now + 60 * minute,
+  departureTime: nowMs + 60 * minuteMs,
   country: "UNITED_KINGDOM",
   itemId: 5,
   itemName: "Teapot",
@@ -25,9 +25,9 @@ let app: TestApp;
 
 beforeEach(async () => {
   app = await testApp();
-  clock.stopAt(now);
+  clock.stopAt(nowMs);
   const items = new Map([["5", { ...Item.empty(), name: "Teapot" }]]);
-  standIn("ItemCatalogue", { get: async () => items });
+  standIn("ItemCatalogue", { getItems: async () => items });
 });
 afterEach(async () => {
   cleanup();
@@ -35,26 +35,26 @@ afterEach(async () => {
   clock.reset();
 });
 
-const pending = async () =>
-  (await app.notifications.pending()).map(({ id, at, title, body }) => [id, (at - now) / minute, title, body]);
-const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const getPendingNotifications = async () =>
+  (await app.notifications.pending()).map(({ id, at, title, body }) => [id, (at - nowMs) / minuteMs, title, body]);
+const tapButton = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
 
 test.each([
   [60, [-30, -20, -10, -5, 0, 5, 10, 20, 30]],
   [3, [5, 10, 20, 30]],
   [-40, [30]],
 ])("offers only shifts into the future: a departure in %i min can move by %j", (minutes, expected) => {
-  expect(getValidDelays(now + minutes * minute, now)).toEqual(expected);
+  expect(getValidDelays(nowMs + minutes * minuteMs, nowMs)).toEqual(expected);
 });
 
 test("creates a different reminder id for each country and item, from which both can be read again", () => {
-  const calls = [
+  const departures = [
     { country: "CANADA", itemId: 12 },
     { country: "UNITED_KINGDOM", itemId: 12 },
     { country: "ARGENTINA", itemId: 1012 },
   ] as const;
-  expect(calls.map(getDepartureReminderId)).toEqual([211112, 2111012, 21101012]);
-  expect(calls.map((call) => parseDepartureReminderId(getDepartureReminderId(call)))).toEqual([
+  expect(departures.map(getDepartureReminderId)).toEqual([211112, 2111012, 21101012]);
+  expect(departures.map((call) => parseDepartureReminderId(getDepartureReminderId(call)))).toEqual([
     { countryName: "Canada", itemId: "12" },
     { countryName: "UK", itemId: "12" },
     { countryName: "Argentina", itemId: "1012" },
@@ -65,35 +65,37 @@ test("shows an existing reminder again, moves it when the user shifts it, and hi
   const toasts = recordToasts(({ text }) => text);
   the("DepartureReminders").rescheduleOnSettingsChange();
   render(<DelayedTravelDialog {...departure} />);
-  tap("Set boarding call notification");
+  tapButton("Set boarding call notification");
   await screen.findByRole("button", { name: "Cancel boarding call notification" });
   const texts = ["Your flight to UK is ready for boarding!", "Remember to bring your Teapot import papers!"];
-  expect(await pending()).toEqual([[211105, 60, ...texts]]);
+  expect(await getPendingNotifications()).toEqual([[211105, 60, ...texts]]);
   cleanup();
 
   // The forecast has changed meanwhile, but the reminder keeps its time until the user shifts it.
-  render(<DelayedTravelDialog {...departure} departureTime={now + 77 * minute} />);
+  render(<DelayedTravelDialog {...departure} departureTime={nowMs + 77 * minuteMs} />);
   await screen.findByRole("button", { name: "Cancel boarding call notification" });
   expect(screen.getByRole("combobox").textContent).toBe("-17 min");
-  expect(await pending()).toEqual([[211105, 60, ...texts]]);
+  expect(await getPendingNotifications()).toEqual([[211105, 60, ...texts]]);
   fireEvent.mouseDown(screen.getByRole("combobox"));
   await act(async () => fireEvent.click(screen.getByRole("option", { name: "-10 min" })));
-  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 67, ...texts]]));
-  const newTime = createTimeFormatter(now + 67 * minute).formatHour;
+  await vi.waitFor(async () => expect(await getPendingNotifications()).toEqual([[211105, 67, ...texts]]));
+  const newTime = createTimeFormatter(nowMs + 67 * minuteMs).formatHour;
   await vi.waitFor(() => expect(toasts.at(-1)).toContain(`Boarding call notification set for ${newTime}`));
   cleanup();
 
   the("SettingsProvider").discreetNotifications = true;
-  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 67, "Scheduled", "Departure"]]));
+  await vi.waitFor(async () =>
+    expect(await getPendingNotifications()).toEqual([[211105, 67, "Scheduled", "Departure"]]),
+  );
   the("SettingsProvider").discreetNotifications = false;
-  await vi.waitFor(async () => expect(await pending()).toEqual([[211105, 67, ...texts]]));
+  await vi.waitFor(async () => expect(await getPendingNotifications()).toEqual([[211105, 67, ...texts]]));
 });
 
 test("sets the reminder even if the dialog is closed right after the tap", async () => {
   render(<DelayedTravelDialog {...departure} />);
-  tap("Set boarding call alarm");
+  tapButton("Set boarding call alarm");
   cleanup();
-  await vi.waitFor(async () => expect(await app.alarms.pending()).toMatchObject([{ at: now + 60 * minute }]));
+  await vi.waitFor(async () => expect(await app.alarms.pending()).toMatchObject([{ at: nowMs + 60 * minuteMs }]));
   // Afterwards only the alarm itself has the time.
   await vi.waitFor(() =>
     expect(the("DepartureReminders").reminders.getEventTime(getDepartureReminderId(departure))).toBeNull(),
@@ -102,24 +104,26 @@ test("sets the reminder even if the dialog is closed right after the tap", async
 
 test("sets both reminders if a second dialog is opened before the first reminder is set", async () => {
   for (const itemId of [5, 6]) {
-    render(<DelayedTravelDialog {...departure} departureTime={now + itemId * 10 * minute} itemId={itemId} />);
-    tap("Set boarding call notification");
+    render(<DelayedTravelDialog {...departure} departureTime={nowMs + itemId * 10 * minuteMs} itemId={itemId} />);
+    tapButton("Set boarding call notification");
     cleanup();
   }
   await the("DepartureReminders").reminders.waitUntilIdle();
-  expect((await pending()).map(([id, minutes]) => [id, minutes])).toEqual([
+  expect((await getPendingNotifications()).map(([id, minutes]) => [id, minutes])).toEqual([
     [211105, 50],
     [211106, 60],
   ]);
 });
 
 test("names the item in an alarm, and doesn't set alarms in the past", async () => {
-  const view = render(<DelayedTravelDialog {...departure} departureTime={now - 40 * minute} />);
-  await act(async () => tap("Set boarding call timer"));
+  const view = render(<DelayedTravelDialog {...departure} departureTime={nowMs - 40 * minuteMs} />);
+  await act(async () => tapButton("Set boarding call timer"));
   await the("DepartureReminders").reminders.waitUntilIdle();
   expect(await app.alarms.pending()).toEqual([]);
   view.rerender(<DelayedTravelDialog {...departure} />);
-  tap("Set boarding call alarm");
+  tapButton("Set boarding call alarm");
   await screen.findByRole("button", { name: "Cancel boarding call alarm" });
-  expect(await app.alarms.pending()).toMatchObject([{ at: now + 60 * minute, message: "Flight Boarding - Teapot" }]);
+  expect(await app.alarms.pending()).toMatchObject([
+    { at: nowMs + 60 * minuteMs, message: "Flight Boarding - Teapot" },
+  ]);
 });

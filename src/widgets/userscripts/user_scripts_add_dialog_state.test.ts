@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
 import { provide, the } from "../../config/registry.ts";
 import { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";
@@ -12,7 +12,7 @@ let toasts: string[];
 const close = vi.fn();
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 1, settleMs: 0 }));
   await the("UserScriptsProvider").loadPreferencesAndScripts();
   toasts = recordToasts(({ text }) => text);
@@ -25,25 +25,25 @@ afterEach(async () => {
   await platform.end();
 });
 
-const text = (name: string, rows = "", code = "run();") =>
+const createScriptText = (name: string, rows = "", code = "run();") =>
   `// ==UserScript==\n${name && `// @name ${name}\n`}${rows}\n// ==/UserScript==\n${code}`;
-const names = () => the("UserScriptsProvider").userScriptList.map(({ name }) => name);
+const getStoredNames = () => the("UserScriptsProvider").userScriptList.map(({ name }) => name);
 
-function stored(name: string, options: object = {}) {
-  const script = UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(text(name)), options);
+function storeScript(name: string, options: object = {}) {
+  const script = UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(createScriptText(name)), options);
   the("UserScriptsProvider").addUserScriptByModel(script);
   return the("UserScriptsProvider").userScriptList.find((one) => one.name === name)!;
 }
-function typed(name: string, source: string, script?: UserScriptModel) {
+function createStateWithText(name: string, source: string, script?: UserScriptModel) {
   const state = new UserScriptsAddDialogState({ script, close });
   state.setText("name", name);
   state.setText("source", source);
   return state;
 }
 /** Sets the response of the script's URL. */
-const answer = (text: string) => {
-  const reply = { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
-  return vi.spyOn(platform.http, "request").mockResolvedValue(reply);
+const stubScriptResponse = (text: string) => {
+  const response = { status: 200, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(text) };
+  return vi.spyOn(platform.http, "request").mockResolvedValue(response);
 };
 
 test.each([
@@ -51,24 +51,24 @@ test.each([
   ["the name of another script", " one ", "run();", { name: "Script name already taken!" }],
   ["no source", "Two", " \n", { source: "Cannot be empty!" }],
 ])("stays open and shows an error for a script with %s", async (_, name, source, faults) => {
-  stored("One");
-  const state = typed(name, source);
+  storeScript("One");
+  const state = createStateWithText(name, source);
   await state.saveScript();
   expect(state.errors).toEqual(faults);
   expect(close).not.toBeCalled();
-  expect(names()).toEqual(["One"]);
+  expect(getStoredNames()).toEqual(["One"]);
 });
 
 test("keeps the typed text if the script's header has no name", async () => {
-  const state = typed("Mine", text(""));
+  const state = createStateWithText("Mine", createScriptText(""));
   await state.saveScript();
   expect(toasts).toEqual(["Error parsing script: No script name found in userscript"]);
   expect(close).not.toBeCalled();
-  expect(names()).toEqual([]);
+  expect(getStoredNames()).toEqual([]);
 });
 
 test("runs a script without a header on all web pages, and warns the user", async () => {
-  const state = typed("Plain", "run();");
+  const state = createStateWithText("Plain", "run();");
   state.setTime("start");
   await state.saveScript();
   expect(the("UserScriptsProvider").userScriptList[0]).toMatchObject({
@@ -84,17 +84,17 @@ test("runs a script without a header on all web pages, and warns the user", asyn
 });
 
 test("takes the injection time from a pasted script's header, unless the user chooses another", async () => {
-  const early = text("Early", "// @run-at document-start");
-  await typed("Early", early).saveScript();
-  const late = typed("Late", early);
-  late.setTime("end");
-  late.setText("source", `${early}\nmore();`);
-  await late.saveScript();
-  const chosen = new UserScriptsAddDialogState({ close });
-  chosen.setText("name", "Chosen");
-  chosen.setTime("start");
-  chosen.setText("source", text("Chosen"));
-  await chosen.saveScript();
+  const earlyScript = createScriptText("Early", "// @run-at document-start");
+  await createStateWithText("Early", earlyScript).saveScript();
+  const lateState = createStateWithText("Late", earlyScript);
+  lateState.setTime("end");
+  lateState.setText("source", `${earlyScript}\nmore();`);
+  await lateState.saveScript();
+  const chosenState = new UserScriptsAddDialogState({ close });
+  chosenState.setText("name", "Chosen");
+  chosenState.setTime("start");
+  chosenState.setText("source", createScriptText("Chosen"));
+  await chosenState.saveScript();
   expect(the("UserScriptsProvider").userScriptList.map(({ name, time }) => [name, time])).toEqual([
     ["Chosen", "start"],
     ["Early", "start"],
@@ -103,18 +103,18 @@ test("takes the injection time from a pasted script's header, unless the user ch
 });
 
 test("warns before a script gets the app's own API key, but not if the script has a key of its own", async () => {
-  const source = text("Keyed", "", 'ask("###KUVO-APIKEY###");');
-  const first = typed("First", source);
-  await first.saveScript();
+  const source = createScriptText("Keyed", "", 'ask("###KUVO-APIKEY###");');
+  const firstState = createStateWithText("First", source);
+  await firstState.saveScript();
   // A second tap right after the first one doesn't confirm the warning.
-  await first.saveScript();
-  expect(names()).toEqual([]);
+  await firstState.saveScript();
+  expect(getStoredNames()).toEqual([]);
   expect(toasts[0]).toContain("your Zendra Kuvo API key will be used!");
   clock.step(1000);
-  await first.saveScript();
-  const second = typed("Second", source);
-  second.setCustomApiKey(" abcd1234 ");
-  await second.saveScript();
+  await firstState.saveScript();
+  const secondState = createStateWithText("Second", source);
+  secondState.setCustomApiKey(" abcd1234 ");
+  await secondState.saveScript();
   expect(toasts).toHaveLength(1);
   expect(the("UserScriptsProvider").userScriptList).toMatchObject([
     { name: "First", customApiKey: "", customApiKeyCandidate: true },
@@ -123,32 +123,32 @@ test("warns before a script gets the app's own API key, but not if the script ha
 });
 
 test("stores a script with permissions only when the user agrees", async () => {
-  const state = typed("Granted", text("Granted", "// @grant none\n// @grant GM_setValue"));
+  const state = createStateWithText("Granted", createScriptText("Granted", "// @grant none\n// @grant GM_setValue"));
   for (const allowed of [false, true]) {
-    const saving = state.saveScript();
-    const question = state.overlayDialog;
-    if (question?.is !== "grants") throw new Error("The player was not asked");
-    expect(question.grants).toEqual(["GM_setValue"]);
-    question.answer(allowed);
-    await saving;
-    expect(names()).toEqual(allowed ? ["Granted"] : []);
+    const saveRequest = state.saveScript();
+    const permissionDialog = state.overlayDialog;
+    if (permissionDialog?.is !== "grants") throw new Error("The player was not asked");
+    expect(permissionDialog.grants).toEqual(["GM_setValue"]);
+    permissionDialog.answer(allowed);
+    await saveRequest;
+    expect(getStoredNames()).toEqual(allowed ? ["Granted"] : []);
   }
 });
 
 test("stops updates from the URL only if an edit changes the script's name or source", async () => {
-  const script = stored("One", { updateStatus: "upToDate" });
-  const timed = new UserScriptsAddDialogState({ script, close });
-  timed.setTime("start");
-  await timed.saveScript();
+  const script = storeScript("One", { updateStatus: "upToDate" });
+  const stateWithNewTime = new UserScriptsAddDialogState({ script, close });
+  stateWithNewTime.setTime("start");
+  await stateWithNewTime.saveScript();
   expect(script).toMatchObject({ time: "start", updateStatus: "upToDate", edited: false });
-  await typed("one", script.source, script).saveScript();
+  await createStateWithText("one", script.source, script).saveScript();
   expect(script).toMatchObject({ name: "one", updateStatus: "localModified", edited: true });
 });
 
 test.each(["", "http://scripts.test/?from=https://a.test", "https", "javascript:https"])(
   "doesn't fetch a script from the invalid URL %j",
   async (url) => {
-    const request = answer(text("Far"));
+    const request = stubScriptResponse(createScriptText("Far"));
     const state = new UserScriptsAddDialogState({ url, close });
     await state.fetchScript();
     expect(state.errors.url).toBe("Enter a valid URL!");
@@ -157,8 +157,8 @@ test.each(["", "http://scripts.test/?from=https://a.test", "https", "javascript:
 );
 
 test("doesn't report a fetched script as added if its name is already taken", async () => {
-  stored("Far");
-  answer(text("FAR"));
+  storeScript("Far");
+  stubScriptResponse(createScriptText("FAR"));
   const state = new UserScriptsAddDialogState({ url: " https://scripts.test/far.user.js ", close });
   await state.fetchScript();
   await state.saveFetchedScript();
@@ -173,8 +173,8 @@ test("doesn't report a fetched script as added if its name is already taken", as
 });
 
 test("updates a pasted script from its URL once it has one", async () => {
-  const script = stored("Near");
-  answer(text("Far", "// @version 2.0"));
+  const script = storeScript("Near");
+  stubScriptResponse(createScriptText("Far", "// @version 2.0"));
   const state = new UserScriptsAddDialogState({ script, url: "https://scripts.test/far.js", close });
   await state.fetchScript();
   expect(toasts).toEqual(["Newer version found: 2.0\nPlease review changes and save!"]);
@@ -196,50 +196,50 @@ test.each<[string, string, (state: UserScriptsAddDialogState) => void]>([
     (state) => state.setText("url", "https://scripts.test/near.js"),
   ],
 ])("ignores a script that arrives after %s", async (_, url, act) => {
-  answer(text("Far"));
+  stubScriptResponse(createScriptText("Far"));
   const state = new UserScriptsAddDialogState({ url: "https://scripts.test/far.js", close });
-  const fetching = state.fetchScript();
+  const fetchRequest = state.fetchScript();
   act(state);
-  await fetching;
+  await fetchRequest;
   expect(state).toMatchObject({ fetchedScript: null, isFetching: false, url });
   expect(toasts).toEqual([]);
 });
 
 test("asks before closing only if there are unsaved changes", () => {
-  const script = stored("One");
+  const script = storeScript("One");
   new UserScriptsAddDialogState({ script, close }).requestClose();
   expect(close).toBeCalledTimes(1);
-  const changed = typed("One", "more();", script);
-  changed.requestClose();
+  const changedState = createStateWithText("One", "more();", script);
+  changedState.requestClose();
   expect(close).toBeCalledTimes(1);
-  expect(changed.overlayDialog).toEqual({ is: "discard" });
+  expect(changedState.overlayDialog).toEqual({ is: "discard" });
 });
 
 test("restores an unsaved draft after a reload, until it is saved or discarded", async () => {
   stubSessionStorage();
-  const one = stored("One");
-  typed("Two", text("Two")).saveDraft();
-  expect(new UserScriptsAddDialogState({ script: one, close }).name).toBe("One");
+  const storedScript = storeScript("One");
+  createStateWithText("Two", createScriptText("Two")).saveDraft();
+  expect(new UserScriptsAddDialogState({ script: storedScript, close }).name).toBe("One");
   // A dialog opened for a script's URL doesn't use the draft.
   new UserScriptsAddDialogState({ url: "https://a.test/x.user.js", close }).requestClose();
-  const again = new UserScriptsAddDialogState({ close });
-  expect(again).toMatchObject({ name: "Two", source: text("Two") });
-  again.requestClose();
-  expect(again.overlayDialog).toEqual({ is: "discard" });
-  again.closeWithoutSaving();
+  const restoredState = new UserScriptsAddDialogState({ close });
+  expect(restoredState).toMatchObject({ name: "Two", source: createScriptText("Two") });
+  restoredState.requestClose();
+  expect(restoredState.overlayDialog).toEqual({ is: "discard" });
+  restoredState.closeWithoutSaving();
   expect(new UserScriptsAddDialogState({ close }).name).toBe("");
 });
 
 test("lists the missing libraries of a script that was pasted, opened or fetched", async () => {
   const rows = "// @require https://cdn.test/jquery.min.js\n// @require https://cdn.test/npm/chart.js/?v=1#a=/b\n";
-  const state = typed("Pasted", text("Pasted", rows));
+  const state = createStateWithText("Pasted", createScriptText("Pasted", rows));
   expect(state.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
   await state.saveScript();
-  const opened = new UserScriptsAddDialogState({ script: the("UserScriptsProvider").userScriptList[0], close });
-  expect(opened.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
-  answer(text("Pasted"));
-  opened.showSide("remote");
-  opened.setText("url", "https://a.test/pasted.user.js");
-  await opened.fetchScript();
-  expect(opened.missingLibraries).toEqual([]);
+  const openedState = new UserScriptsAddDialogState({ script: the("UserScriptsProvider").userScriptList[0], close });
+  expect(openedState.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
+  stubScriptResponse(createScriptText("Pasted"));
+  openedState.showSide("remote");
+  openedState.setText("url", "https://a.test/pasted.user.js");
+  await openedState.fetchScript();
+  expect(openedState.missingLibraries).toEqual([]);
 });

@@ -52,7 +52,7 @@ test("shows a status's details as text with one link to the player who caused th
   expect(container.querySelector("img, a")).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: /^In hospital for 5 mins - Lost 3 fights to Eve/ }));
   await vi.waitFor(() =>
-    expect(platform.deviceCalls.opened).toEqual([expect.stringMatching(/\/profiles\.php\?XID=42$/)]),
+    expect(platform.deviceCalls.openedUrls).toEqual([expect.stringMatching(/\/profiles\.php\?XID=42$/)]),
   );
 });
 
@@ -173,12 +173,12 @@ test("ignores the release of a long press on the life bar when its dialog opens 
   const inventoryButton = screen.getByRole("button", { name: "Inventory" });
   fireEvent.pointerUp(lifeBar);
   fireEvent.click(inventoryButton);
-  expect(platform.deviceCalls.opened).toEqual([]);
+  expect(platform.deviceCalls.openedUrls).toEqual([]);
   vi.advanceTimersByTime(600);
   vi.useRealTimers();
   fireEvent.click(inventoryButton);
   await vi.waitFor(() =>
-    expect(platform.deviceCalls.opened).toEqual([expect.stringMatching(/item\.php#medical-items$/)]),
+    expect(platform.deviceCalls.openedUrls).toEqual([expect.stringMatching(/item\.php#medical-items$/)]),
   );
 });
 

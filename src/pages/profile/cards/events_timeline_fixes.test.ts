@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { parseEventHtml, processEventMessage } from "./events_timeline_fixes.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform({
-    config: (config) => ({ ...config, client: { ...config.client, gameSite: "https://www.zendra.com" } }),
+  platform = await createTestPlatform({
+    changeConfig: (config) => ({ ...config, client: { ...config.client, gameSite: "https://www.zendra.com" } }),
   });
 });
 afterEach(() => platform.end());

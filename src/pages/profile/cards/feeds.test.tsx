@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
@@ -31,7 +31,7 @@ function createPage(reply: string, otherFields: Partial<ProfilePageState> = {}) 
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   provide("ThemeProvider", () => new ThemeProvider());
   provide("SettingsProvider", () => new SettingsProvider());
   launchBrowser.mockReset();

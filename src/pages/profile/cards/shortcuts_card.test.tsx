@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { createCustomShortcut } from "../../../models/shortcuts/shortcut.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
@@ -15,7 +15,7 @@ let platform: TestPlatform;
 let stopLog: () => void;
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   register("UserController", new UserController());
   provide("SettingsProvider", () => new SettingsProvider());
   provide("ShortcutsProvider", () => new ShortcutsProvider());

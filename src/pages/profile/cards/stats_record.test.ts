@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
@@ -12,7 +12,7 @@ const key = "Geheim/Key?1";
 let platform: TestPlatform;
 const sendRequest = vi.fn();
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   platform.http.request = sendRequest;
   sendRequest.mockReset();
   provide("SettingsProvider", () => new SettingsProvider());

@@ -65,7 +65,8 @@ async function restoreFromLocalSnapshot(): Promise<boolean> {
  */
 async function cloneAlertsByApiKey(apiKey: string, uid: string): Promise<string | null> {
   const findEarlierUser = async () => {
-    // The cloud compares this API key to decide whether the new user may get the earlier user's alerts.
+    // Writes the API key into the new user's document. The cloud compares it to decide whether the new user may get the
+    // earlier user's alerts.
     const identityFields = { apiKey, platform: "android" };
     await platform()
       .cloud.writeDocument("players", uid, identityFields, "merge")
@@ -75,14 +76,14 @@ async function cloneAlertsByApiKey(apiKey: string, uid: string): Promise<string 
       });
     return firebaseFunctions.lookupUserByApiKey(apiKey, uid);
   };
-  // Only the search has a time limit. Once alerts are being written, the result is awaited, so that the player is told
-  // the right outcome.
+  // Limits only the time of the search. Once alerts are being written, the result is awaited, so that the player is
+  // told the right outcome.
   const earlierUser = await withTimeout(findEarlierUser(), maxLookupMs, new Error("The cloud didn't answer in time"));
   const data = earlierUser?.data as CloudFields | undefined;
   const sourceUid = String(earlierUser?.uid ?? "");
   if (typeof data !== "object" || data === null || sourceUid === "" || sourceUid === uid) return null;
   if (data.platform && data.platform !== "android") return null;
-  // Another player may have signed in meanwhile.
+  // Stops if another player has signed in meanwhile.
   if (the("UserController").apiKey !== apiKey) return null;
   return (await the("FirestoreHelper").applyAlertsFromPayload(data)) ? sourceUid : null;
 }

@@ -25,7 +25,7 @@ const completeAuthGate = vi.spyOn(DialogQueue, "completeAuthGate");
 /** Restarts the app on the same device. */
 async function restartApp() {
   await app?.end();
-  app = await testApp({ game: cloud.game, folder: cloud.folder });
+  app = await testApp({ localGame: cloud.game, folder: cloud.folder });
   the("UserController").setUserDetails(profile);
   clock.stopAt(1_700_000_000_000);
   completeAuthGate.mockClear();
@@ -52,9 +52,9 @@ async function passSeconds(seconds: number) {
 /** Waits for the recovery screen. Returns after how many seconds the player is let into the app. */
 async function measureWaitSeconds(): Promise<number> {
   const recovery = the("AuthRecovery");
-  await vi.waitFor(() => expect(recovery.view).toBe("waiting"));
+  await vi.waitFor(() => expect(recovery.recoveryScreen).toBe("waiting"));
   let seconds = 0;
-  while (recovery.view === "waiting" && seconds < 60) {
+  while (recovery.recoveryScreen === "waiting" && seconds < 60) {
     await passSeconds(1);
     seconds++;
     // Waits in real time while a new cloud user is being created, because fake timers don't speed that up.
@@ -89,35 +89,38 @@ test.each([
     undefined,
     [expect.stringContaining("Please reconfigure them in the Alerts section")],
   ],
-])("recovers the alerts of a lost cloud user within eight seconds: %s", async (_, before, on, expectedToasts) => {
-  const former = await app.cloud.currentUser();
-  const address = await app.push.token();
-  await before();
-  await loseUser();
-  const done = the("AuthRecovery").startAuthRecovery();
-  expect(await measureWaitSeconds()).toBe(8);
-  await done;
-  expect(await app.cloud.currentUser()).not.toEqual(former);
-  expect((await readCloudAlerts())?.energyNotification).toBe(on);
-  expect(toasts).toEqual(expectedToasts);
-  expect(completeAuthGate).toHaveBeenCalled();
-  expect(await prefs.getAlertsToRecover()).toBe(false);
-  // Expects a new push token. With the old one, this device would also receive the alerts of the earlier user's
-  // document.
-  await vi.waitFor(async () =>
-    expect(await readCloudAlerts()).toMatchObject({ apiKey, token: await app.push.token() }),
-  );
-  expect(await cloud.state.push(address!, {})).toBe(false);
-});
+])(
+  "recovers the alerts of a lost cloud user within eight seconds: %s",
+  async (_, prepareAlerts, expectedAlert, expectedToasts) => {
+    const formerUser = await app.cloud.currentUser();
+    const formerPushToken = await app.push.token();
+    await prepareAlerts();
+    await loseUser();
+    const finishedRecovery = the("AuthRecovery").startAuthRecovery();
+    expect(await measureWaitSeconds()).toBe(8);
+    await finishedRecovery;
+    expect(await app.cloud.currentUser()).not.toEqual(formerUser);
+    expect((await readCloudAlerts())?.energyNotification).toBe(expectedAlert);
+    expect(toasts).toEqual(expectedToasts);
+    expect(completeAuthGate).toHaveBeenCalled();
+    expect(await prefs.getAlertsToRecover()).toBe(false);
+    // Expects a new push token. With the old one, this device would also receive the alerts of the earlier user's
+    // document.
+    await vi.waitFor(async () =>
+      expect(await readCloudAlerts()).toMatchObject({ apiKey, token: await app.push.token() }),
+    );
+    expect(await cloud.state.push(formerPushToken!, {})).toBe(false);
+  },
+);
 
 test("shows a dialog instead of a toast if the alerts are lost after the import of a backup", async () => {
   await deleteLocalAlerts();
   await the("FirestoreHelper").deleteUserProfile();
   await loseUser();
   runFlags.justImportedFromLocalBackup = true;
-  const done = the("AuthRecovery").startAuthRecovery();
+  const finishedRecovery = the("AuthRecovery").startAuthRecovery();
   await measureWaitSeconds();
-  await done;
+  await finishedRecovery;
   runFlags.justImportedFromLocalBackup = false;
   expect(the("Navigation").dialogs).toMatchObject([{ name: "PrefsLocalAfterImportDialog" }]);
   expect(toasts).toEqual([]);
@@ -125,18 +128,18 @@ test("shows a dialog instead of a toast if the alerts are lost after the import 
 
 test("deletes all of the player's documents with the API key, including that of a lost cloud user", async () => {
   await loseUser();
-  await the("AuthRecovery").resumed();
+  await the("AuthRecovery").onAppResumed();
   await vi.waitFor(async () => expect((await readCloudAlerts())?.token).toBe(await app.push.token()));
-  expect((await cloud.state.documents.read()).size).toBe(2);
-  await the("UserController").removeKey();
-  expect([...(await cloud.state.documents.read()).keys()]).toEqual([]);
+  expect((await cloud.state.documents.readValues()).size).toBe(2);
+  await the("UserController").removeApiKey();
+  expect([...(await cloud.state.documents.readValues()).keys()]).toEqual([]);
   expect(await app.cloud.currentUser()).toBeNull();
 });
 
 test("never covers the app if the cloud user exists or the cloud is switched off", async () => {
   const recovery = the("AuthRecovery");
-  const views: unknown[] = [];
-  const stop = autorun(() => views.push(recovery.view));
+  const recoveryScreens: unknown[] = [];
+  const stopObserving = autorun(() => recoveryScreens.push(recovery.recoveryScreen));
   const signIn = vi.spyOn(app.cloud, "signInAnonymously");
   await recovery.startAuthRecovery();
   expect(completeAuthGate).toHaveBeenCalledTimes(1);
@@ -144,23 +147,23 @@ test("never covers the app if the cloud user exists or the cloud is switched off
   app.cloud.currentUser = () => Promise.reject(new PlatformError("notConfigured", "off"));
   await recovery.startAuthRecovery();
   expect(completeAuthGate).toHaveBeenCalledTimes(2);
-  stop();
-  expect(views).toEqual([null]);
+  stopObserving();
+  expect(recoveryScreens).toEqual([null]);
   expect(signIn).not.toHaveBeenCalled();
 });
 
 test("keeps an earlier cloud user who appears late, and creates no new one", async () => {
-  const former = await app.cloud.currentUser();
+  const formerUser = await app.cloud.currentUser();
   const { currentUser } = app.cloud;
   app.cloud.currentUser = async () => null;
   const signIn = vi.spyOn(app.cloud, "signInAnonymously");
-  const done = the("AuthRecovery").startAuthRecovery();
-  await vi.waitFor(() => expect(the("AuthRecovery").view).toBe("waiting"));
+  const finishedRecovery = the("AuthRecovery").startAuthRecovery();
+  await vi.waitFor(() => expect(the("AuthRecovery").recoveryScreen).toBe("waiting"));
   await passSeconds(3);
   app.cloud.currentUser = currentUser;
-  app.context.emit("cloud.user", former);
-  await done;
-  expect(the("AuthRecovery").view).toBe(null);
+  app.context.emit("cloud.user", formerUser);
+  await finishedRecovery;
+  expect(the("AuthRecovery").recoveryScreen).toBe(null);
   expect(signIn).not.toHaveBeenCalled();
 });
 
@@ -168,7 +171,7 @@ test("recovers the alerts for a page that needs them, and doesn't repeat that at
   await loseUser();
   const signIn = vi.spyOn(app.cloud, "signInAnonymously");
   const recovery = the("AuthRecovery");
-  await Promise.all([recovery.resumed(), recovery.startAuthRecovery()]);
+  await Promise.all([recovery.onAppResumed(), recovery.startAuthRecovery()]);
   expect(signIn).toHaveBeenCalledOnce();
   expect((await readCloudAlerts())?.energyNotification).toBe(true);
 });
@@ -178,18 +181,18 @@ test("shows the alerts once the cloud user exists if the player opens them right
   await the("FirestoreHelper").deleteUserProfile();
   await loseUser();
   const { signInAnonymously } = app.cloud;
-  const answer = Promise.withResolvers<void>();
-  app.cloud.signInAnonymously = () => answer.promise.then(signInAnonymously);
-  const signedIn = the("AuthRecovery").signIn();
+  const delayedSignIn = Promise.withResolvers<void>();
+  app.cloud.signInAnonymously = () => delayedSignIn.promise.then(signInAnonymously);
+  const signedIn = the("AuthRecovery").signInAfterKeyEntry();
   const alerts = the("FirestoreHelper");
   const loadErrors: unknown[] = [];
-  const stop = autorun(() => loadErrors.push(alerts.loadError));
-  const shown = alerts.refresh();
+  const stopObserving = autorun(() => loadErrors.push(alerts.loadError));
+  const alertsLoad = alerts.refreshUser();
   await vi.waitFor(() => expect(the("AuthRecovery").isCreatingUser).toBe(true));
-  answer.resolve();
-  await Promise.all([signedIn, shown]);
-  stop();
-  expect([alerts.isFromCloud, loadErrors]).toEqual([true, [null]]);
+  delayedSignIn.resolve();
+  await Promise.all([signedIn, alertsLoad]);
+  stopObserving();
+  expect([alerts.isUserFromCloud, loadErrors]).toEqual([true, [null]]);
 });
 
 test("never shows one player's alerts to the next while a slow cloud deletes them", async () => {
@@ -199,11 +202,11 @@ test("never shows one player's alerts to the next while a slow cloud deletes the
   app.cloud.signOut = () => delayedSignOut.promise.then(signOut);
   the("UserController").setUserDetails({ ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" });
   const alerts = the("FirestoreHelper");
-  const shown = alerts.refresh();
+  const alertsLoad = alerts.refreshUser();
   await new Promise((done) => setTimeout(done, 100));
   expect(alerts.user).toBeNull();
   delayedSignOut.resolve();
-  await shown;
+  await alertsLoad;
   expect(alerts.user?.energyNotification).toBe(false);
 });
 
@@ -211,19 +214,19 @@ test("tells the player if the cloud can't be reached, and recovers the alerts at
   await loseUser();
   cloud.interceptRequest = (_, response) => !!response.destroy();
   const recovery = the("AuthRecovery");
-  const done = recovery.startAuthRecovery();
+  const finishedRecovery = recovery.startAuthRecovery();
   expect(await measureWaitSeconds()).toBe(8);
-  await done;
-  expect([recovery.view, completeAuthGate.mock.calls.length]).toEqual(["timedOut", 0]);
-  recovery.acknowledge();
-  expect([recovery.view, completeAuthGate.mock.calls.length]).toEqual([null, 1]);
+  await finishedRecovery;
+  expect([recovery.recoveryScreen, completeAuthGate.mock.calls.length]).toEqual(["timedOut", 0]);
+  recovery.closeRecoveryScreen();
+  expect([recovery.recoveryScreen, completeAuthGate.mock.calls.length]).toEqual([null, 1]);
   cloud.interceptRequest = undefined;
-  await recovery.resumed();
+  await recovery.onAppResumed();
   expect((await readCloudAlerts())?.energyNotification).toBe(true);
   expect(toasts).toEqual([]);
 });
 
-const returnToApp = () => the("AuthRecovery").resumed();
+const returnToApp = () => the("AuthRecovery").onAppResumed();
 test.each([
   ["from this device", async () => undefined, returnToApp],
   ["from the cloud", deleteLocalAlerts, returnToApp],
@@ -232,32 +235,35 @@ test.each([
     async () => undefined,
     () => the("FirestoreHelper").subscribeToLifeNotification(true),
   ],
-])("recovers the alerts later if the network fails after the new user was created: %s", async (_, before, then) => {
-  await before();
-  await loseUser();
-  const { signInAnonymously } = app.cloud;
-  app.cloud.signInAnonymously = async () => {
-    const user = await signInAnonymously();
-    cloud.interceptRequest = (_, response) => !!response.destroy();
-    return user;
-  };
-  const recovery = the("AuthRecovery");
-  await recovery.resumed();
-  expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], true]);
-  Object.assign(app.cloud, { signInAnonymously });
-  cloud.interceptRequest = undefined;
-  await then();
-  expect((await readCloudAlerts())?.energyNotification).toBe(true);
-  expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], false]);
-});
+])(
+  "recovers the alerts later if the network fails after the new user was created: %s",
+  async (_, prepareAlerts, then) => {
+    await prepareAlerts();
+    await loseUser();
+    const { signInAnonymously } = app.cloud;
+    app.cloud.signInAnonymously = async () => {
+      const user = await signInAnonymously();
+      cloud.interceptRequest = (_, response) => !!response.destroy();
+      return user;
+    };
+    const recovery = the("AuthRecovery");
+    await recovery.onAppResumed();
+    expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], true]);
+    Object.assign(app.cloud, { signInAnonymously });
+    cloud.interceptRequest = undefined;
+    await then();
+    expect((await readCloudAlerts())?.energyNotification).toBe(true);
+    expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], false]);
+  },
+);
 
-test.each(["startAuthRecovery", "resumed"] as const)(
+test.each(["startAuthRecovery", "onAppResumed"] as const)(
   "neither makes a new player wait nor reports lost alerts if the cloud was unreachable before %s",
   async (then) => {
     await the("FirestoreHelper").deleteUserProfile();
     await loseUser();
     cloud.interceptRequest = (_, response) => !!response.destroy();
-    await the("AuthRecovery").signIn();
+    await the("AuthRecovery").signInAfterKeyEntry();
     cloud.interceptRequest = undefined;
     await restartApp();
     await the("AuthRecovery")[then]();
@@ -267,7 +273,7 @@ test.each(["startAuthRecovery", "resumed"] as const)(
 
 test("neither makes a new player wait nor reports lost alerts if the app is reloaded right after the API key was entered", async () => {
   await deleteLocalAlerts();
-  await the("UserController").removeKey();
+  await the("UserController").removeApiKey();
   await app.end();
   app = await testApp({ withLocalGame: true, folder: cloud.folder });
   // Simulates a sign-out of the previous player that never ends.
@@ -280,19 +286,19 @@ test("neither makes a new player wait nor reports lost alerts if the app is relo
 });
 
 test("neither makes a player wait nor reports lost alerts after they have replaced another player", async () => {
-  const other = { ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" };
-  const asked = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(other);
-  onTestFinished(() => asked.mockRestore());
+  const otherProfile = { ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" };
+  const profileRequestSpy = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(otherProfile);
+  onTestFinished(() => profileRequestSpy.mockRestore());
   // Simulates a page that closes before the previous player is signed out.
   app.cloud.signOut = () => new Promise(() => undefined);
-  void new SettingsPageState().getApiDetails(other.userApiKey, true);
+  void new SettingsPageState().getApiDetails(otherProfile.userApiKey, true);
   await vi.waitFor(() => expect(the("UserController").playerId).toBe(2));
   await app.end();
-  app = await testApp({ game: cloud.game, folder: cloud.folder });
+  app = await testApp({ localGame: cloud.game, folder: cloud.folder });
   await the("UserController").loadPreferences();
   const recovery = the("AuthRecovery");
   void recovery.startAuthRecovery();
-  await vi.waitFor(async () => expect([recovery.view, await prefs.getNewToCloud()]).toEqual([null, false]));
+  await vi.waitFor(async () => expect([recovery.recoveryScreen, await prefs.getNewToCloud()]).toEqual([null, false]));
   expect([await app.cloud.currentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
 });
 
@@ -308,7 +314,7 @@ test("leaves nothing to recover if the page closes just when the cloud knows a n
     onLastWrite();
     await new Promise(() => undefined);
   };
-  void the("AuthRecovery").signIn();
+  void the("AuthRecovery").signInAfterKeyEntry();
   await vi.waitFor(() => expect(onLastWrite).toHaveBeenCalled());
   await restartApp();
   await the("AuthRecovery").startAuthRecovery();
@@ -317,25 +323,25 @@ test("leaves nothing to recover if the page closes just when the cloud knows a n
 
 test("lets the player into the app after 15 s without a response, and reports the outcome later", async () => {
   await loseUser();
-  const answer = Promise.withResolvers<null>();
-  standIn("AuthService", { signInAnon: () => answer.promise });
+  const delayedSignIn = Promise.withResolvers<null>();
+  standIn("AuthService", { signInAnon: () => delayedSignIn.promise });
   const recovery = the("AuthRecovery");
-  const done = recovery.startAuthRecovery();
-  await vi.waitFor(() => expect(recovery.view).toBe("waiting"));
+  const finishedRecovery = recovery.startAuthRecovery();
+  await vi.waitFor(() => expect(recovery.recoveryScreen).toBe("waiting"));
   await passSeconds(14);
-  expect([recovery.view, recovery.remainingSeconds]).toEqual(["waiting", 1]);
+  expect([recovery.recoveryScreen, recovery.remainingSeconds]).toEqual(["waiting", 1]);
   await passSeconds(1);
-  expect([recovery.view, completeAuthGate.mock.calls.length]).toEqual([null, 1]);
-  answer.resolve(null);
-  await done;
-  expect([recovery.view, toasts]).toEqual([null, [expect.stringContaining("aren't in sync")]]);
+  expect([recovery.recoveryScreen, completeAuthGate.mock.calls.length]).toEqual([null, 1]);
+  delayedSignIn.resolve(null);
+  await finishedRecovery;
+  expect([recovery.recoveryScreen, toasts]).toEqual([null, [expect.stringContaining("aren't in sync")]]);
 });
 
 test("continues at the next start if the page closes before the new cloud user has the alerts", async () => {
   await loseUser();
   standIn("FirestoreHelper", { setUID: () => undefined, loadLocalSnapshot: () => new Promise(() => undefined) });
   void the("AuthRecovery").startAuthRecovery();
-  await vi.waitFor(() => expect(the("AuthRecovery").view).toBe("waiting"));
+  await vi.waitFor(() => expect(the("AuthRecovery").recoveryScreen).toBe("waiting"));
   await passSeconds(8);
   await vi.waitFor(async () => expect(await app.cloud.currentUser()).not.toBeNull());
   const newUser = await app.cloud.currentUser();
@@ -353,20 +359,20 @@ test("keeps the player's changes that are made during a recovery, and recovers a
   const taps: Promise<boolean>[] = [];
   const { call } = app.cloud;
   app.cloud.call = async (...sent) => {
-    const found = await call(...sent);
+    const cloudResponse = await call(...sent);
     taps.push(alerts.subscribeToEnergyNotification(false), alerts.addToEventsFilter("crimes"));
     // Waits for a later request, so that all changes that were sent at once have reached the cloud.
     await app.cloud.readDocument("players", await alerts.getUserId());
-    return found;
+    return cloudResponse;
   };
-  await the("AuthRecovery").resumed();
+  await the("AuthRecovery").onAppResumed();
   expect(await Promise.all(taps)).toEqual([true, true]);
   expect(await readCloudAlerts()).toMatchObject({ energyNotification: false, eventsFilter: ["racing", "crimes"] });
 });
 
 test("keeps changes made during a recovery, even if the page closes before the alerts are recovered", async () => {
-  const leaving: (() => void)[] = [];
-  vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaving.push(run));
+  const leaveListeners: (() => void)[] = [];
+  vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaveListeners.push(run));
   onTestFinished(() => void vi.unstubAllGlobals());
   await loseUser();
   const { signInAnonymously } = app.cloud;
@@ -375,14 +381,14 @@ test("keeps changes made during a recovery, even if the page closes before the a
     return new Promise(() => undefined);
   };
   const alerts = the("FirestoreHelper");
-  void alerts.refresh();
+  void alerts.refreshUser();
   await vi.waitFor(() => expect(alerts.user?.energyNotification).toBe(true));
   await vi.waitFor(async () => expect(await app.cloud.currentUser()).not.toBeNull());
   void alerts.subscribeToEnergyNotification(false);
   void alerts.subscribeToLifeNotification(true);
-  for (const leave of leaving) leave();
+  for (const leave of leaveListeners) leave();
   await restartApp();
-  await the("AuthRecovery").resumed();
+  await the("AuthRecovery").onAppResumed();
   expect(await readCloudAlerts()).toMatchObject({ energyNotification: false, lifeNotification: true });
 });
 
@@ -391,10 +397,10 @@ test("discards recovered alerts if another player has signed in meanwhile", asyn
   await loseUser();
   const { call } = app.cloud;
   app.cloud.call = async (...sent) => {
-    const found = await call(...sent);
+    const cloudResponse = await call(...sent);
     the("UserController").setUserDetails({ ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" });
-    return found;
+    return cloudResponse;
   };
-  await the("AuthRecovery").signIn();
+  await the("AuthRecovery").signInAfterKeyEntry();
   expect((await readCloudAlerts())?.energyNotification).toBe(undefined);
 });

@@ -14,9 +14,9 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { tryRecoverAlerts } from "./alerts_recovery.ts";
 import { RecoveryTrace } from "./recovery_trace.ts";
 
-const maxWaitSeconds = 15;
+const maxRecoveryWaitSeconds = 15;
 /** A new cloud user is created at the latest this many seconds before the end of the wait. */
-const finalCreationSeconds = 7;
+const userCreationDeadlineSeconds = 7;
 /** Seconds between attempts to find the earlier cloud user, who may be available slightly later than the app. */
 const retryDelaysSeconds = [2, 3, 3];
 
@@ -37,26 +37,26 @@ const cloudUnreachableMessage =
  */
 async function renewPushToken() {
   await platform().push.deleteToken();
-  await Promise.all([find("DrawerPageState")?.reportUseToCloud(), find("SendbirdController")?.registerDevice()]);
+  await Promise.all([find("DrawerPageState")?.reportUsageToCloud(), find("SendbirdController")?.register()]);
 }
 
 /**
  * Makes sure that a player with an API key has a cloud user, by whom the alert server knows them. A player who has lost
  * their cloud user waits in front of the app while that user is searched for; otherwise a new user gets the earlier
  * one's alerts. Only this class creates cloud users. Creating one takes a moment: code that needs the cloud user waits
- * for `userReady`, and data that only cloud users may read is read by `readAsUser`.
+ * for `waitForCloudUser`, and data that only cloud users may read is read by `readAsUser`.
  */
 export class AuthRecoveryWidgetState {
   /** The recovery screen that covers the app. Null: the app is free. */
-  view: "waiting" | "timedOut" | null = null;
+  recoveryScreen: "waiting" | "timedOut" | null = null;
   /** Seconds until the player is let into the app at the latest. */
-  remainingSeconds = maxWaitSeconds;
+  remainingSeconds = maxRecoveryWaitSeconds;
   isCreatingUser = false;
   /**
    * Whether the cloud became unreachable before the new user had their alerts. The player's changes wait until the
    * alerts are recovered.
    */
-  lacksAlerts = false;
+  hasMissingAlerts = false;
   private _runningRecovery: Promise<void> | undefined;
 
   constructor() {
@@ -68,12 +68,13 @@ export class AuthRecoveryWidgetState {
    * app.
    */
   startAuthRecovery(): Promise<void> {
-    return this._run(async (trace) => {
-      const missing = await this._findWhatIsMissing(trace);
-      if (!missing) return;
-      // A player who has only just entered their API key has no lost alerts to wait for.
+    return this._runRecovery(async (trace) => {
+      const missingData = await this._findMissingCloudData(trace);
+      if (!missingData) return;
+      // Shows no waiting screen to a player who has only just entered their API key, as there are no lost alerts to
+      // wait for.
       if (await prefs.getNewToCloud()) await this._createAnonymousUserAndRecover(trace);
-      else await this._recoverWhilePlayerWaits(missing, trace);
+      else await this._recoverWhilePlayerWaits(missingData, trace);
     });
   }
 
@@ -81,11 +82,11 @@ export class AuthRecoveryWidgetState {
    * Runs when the player returns to the app, as there may be no cloud user yet if the network was missing at start-up.
    * Doesn't cover the app.
    */
-  async resumed() {
-    if (this.view === "timedOut") return;
+  async onAppResumed() {
+    if (this.recoveryScreen === "timedOut") return;
     await (this._runningRecovery ??
-      this._run(async (trace) => {
-        if (await this._findWhatIsMissing(trace)) await this._createAnonymousUserAndRecover(trace);
+      this._runRecovery(async (trace) => {
+        if (await this._findMissingCloudData(trace)) await this._createAnonymousUserAndRecover(trace);
       }));
   }
 
@@ -93,16 +94,16 @@ export class AuthRecoveryWidgetState {
    * Resolves once the cloud user exists and has the player's alerts, or the cloud can't be reached. This takes a while
    * after the API key was entered.
    */
-  async userReady() {
-    // Until the previous player is signed out, the cloud user still belongs to them.
+  async waitForCloudUser() {
+    // Waits until the previous player is signed out, to whom the cloud user still belongs.
     await the("UserController").previousPlayerSignedOut;
     const [user, isRecovering] = await Promise.all([the("AuthService").getUID(), prefs.getAlertsToRecover()]);
-    if (!user || isRecovering) await this.resumed();
+    if (!user || isRecovering) await this.onAppResumed();
   }
 
   /** Creates a cloud user after the player has entered their API key. A new player has no alerts to recover. */
-  signIn(): Promise<void> {
-    return this._run(async (trace) => {
+  signInAfterKeyEntry(): Promise<void> {
+    return this._runRecovery(async (trace) => {
       const user = await this._getCurrentUser(trace);
       const isRecovering = await prefs.getAlertsToRecover();
       // Remembers that the player is new, in case the cloud can't be reached now or the page closes.
@@ -112,34 +113,34 @@ export class AuthRecoveryWidgetState {
   }
 
   /** Lets the player into the app after they have read that there is no cloud user. */
-  acknowledge() {
+  closeRecoveryScreen() {
     this._openApp();
   }
 
   /** Runs one recovery after the other: a page that shows alerts may start one before the app's start does. */
-  private _run(work: (trace: RecoveryTrace) => Promise<void>): Promise<void> {
+  private _runRecovery(recover: (trace: RecoveryTrace) => Promise<void>): Promise<void> {
     const previousRecovery = this._runningRecovery;
-    const run = async () => {
+    const runAfterPreviousRecovery = async () => {
       await previousRecovery;
       try {
-        await work(new RecoveryTrace());
+        await recover(new RecoveryTrace());
       } catch (error) {
         log(`Auth recovery: ${errorText(error)}`);
       } finally {
-        if (this.view !== "timedOut") this._openApp();
+        if (this.recoveryScreen !== "timedOut") this._openApp();
         if (this._runningRecovery === currentRecovery) this._runningRecovery = undefined;
       }
     };
-    const currentRecovery = run();
+    const currentRecovery = runAfterPreviousRecovery();
     this._runningRecovery = currentRecovery;
     return currentRecovery;
   }
 
-  private _show(view: this["view"]) {
-    this.view = view;
+  private _setRecoveryScreen(view: this["recoveryScreen"]) {
+    this.recoveryScreen = view;
   }
   private _openApp() {
-    this._show(null);
+    this._setRecoveryScreen(null);
     DialogQueue.completeAuthGate();
   }
 
@@ -147,10 +148,10 @@ export class AuthRecoveryWidgetState {
    * Returns "user" without a cloud user, and "alerts" if a new user was created but the page closed before the alerts
    * were recovered. Null: nothing is missing.
    */
-  private async _findWhatIsMissing(trace: RecoveryTrace): Promise<"user" | "alerts" | null> {
+  private async _findMissingCloudData(trace: RecoveryTrace): Promise<"user" | "alerts" | null> {
     const player = the("UserController");
     trace.logStep("START", { appUpdated: runFlags.appUpdatedThisRun, platform: "Android" });
-    // The sign-out of a previous player, if still running, would delete the new cloud user as well.
+    // Waits for the sign-out of a previous player, which would delete the new cloud user as well.
     await player.previousPlayerSignedOut;
     trace.apiKeyState = player.isApiKeyValid ? "valid" : "empty";
     trace.logStep("API_KEY_STATE", { state: trace.apiKeyState });
@@ -176,7 +177,7 @@ export class AuthRecoveryWidgetState {
     if (await prefs.getAlertsToRecover()) return "alerts";
     if (await prefs.getNewToCloud()) await prefs.setNewToCloud(false);
     trace.logStep("USER_FOUND_IMMEDIATE", { uid: user.uid });
-    this._useUser(user);
+    this._setCloudUser(user);
     this._reportRestoredUser("immediate", trace);
     return null;
   }
@@ -190,25 +191,25 @@ export class AuthRecoveryWidgetState {
     }
   }
 
-  private _useUser({ uid }: CloudUser) {
+  private _setCloudUser({ uid }: CloudUser) {
     the("FirestoreHelper").setUID(uid);
   }
 
-  private _reportRestoredUser(method: string, trace: RecoveryTrace, more: Record<string, number> = {}) {
+  private _reportRestoredUser(method: string, trace: RecoveryTrace, extraFields: Record<string, number> = {}) {
     const commonFields = { success: "true", platform: "Android", app_updated: String(runFlags.appUpdatedThisRun) };
-    analytics.event("auth_restoration_success", { method, time_ms: trace.elapsedMs, ...more, ...commonFields });
+    analytics.event("auth_restoration_success", { method, time_ms: trace.elapsedMs, ...extraFields, ...commonFields });
   }
 
-  private async _recoverWhilePlayerWaits(missing: "user" | "alerts", trace: RecoveryTrace) {
+  private async _recoverWhilePlayerWaits(missingData: "user" | "alerts", trace: RecoveryTrace) {
     const recoveryEnd = new AbortController();
     const finalRecovery = new AbortController();
-    this._show("waiting");
-    unawaited(this._countDown(finalRecovery, recoveryEnd.signal), "countdown");
+    this._setRecoveryScreen("waiting");
+    unawaited(this._countDownWait(finalRecovery, recoveryEnd.signal), "countdown");
     try {
-      const isFound = missing === "user" && (await this._retryUserRecovery(finalRecovery.signal, trace));
+      const isFound = missingData === "user" && (await this._retryUserRecovery(finalRecovery.signal, trace));
       if (isFound || (await this._createAnonymousUserAndRecover(trace))) return;
-      // A player who is already in the app sees a toast instead of the recovery screen.
-      if (this.view === "waiting") this._show("timedOut");
+      // Shows the recovery screen, or a toast if the player is already in the app.
+      if (this.recoveryScreen === "waiting") this._setRecoveryScreen("timedOut");
       else showToast({ text: cloudUnreachableMessage, color: toastColors.orange, seconds: 10 });
     } finally {
       recoveryEnd.abort();
@@ -219,16 +220,16 @@ export class AuthRecoveryWidgetState {
    * Counts down the time that the player waits, and then lets them into the app. The recovery continues if it isn't
    * done yet.
    */
-  private async _countDown(finalRecovery: AbortController, over: AbortSignal) {
-    for (let seconds = maxWaitSeconds; seconds > 0; seconds--) {
-      this._setRemaining(seconds);
-      if (seconds === finalCreationSeconds) finalRecovery.abort();
-      await pause(1, over);
-      if (over.aborted) return;
+  private async _countDownWait(finalRecovery: AbortController, recoveryEnd: AbortSignal) {
+    for (let seconds = maxRecoveryWaitSeconds; seconds > 0; seconds--) {
+      this._setRemainingSeconds(seconds);
+      if (seconds === userCreationDeadlineSeconds) finalRecovery.abort();
+      await pause(1, recoveryEnd);
+      if (recoveryEnd.aborted) return;
     }
     this._openApp();
   }
-  private _setRemaining(seconds: number) {
+  private _setRemainingSeconds(seconds: number) {
     this.remainingSeconds = seconds;
   }
 
@@ -264,18 +265,18 @@ export class AuthRecoveryWidgetState {
   private _finalizeOriginalUser(user: CloudUser, trace: RecoveryTrace) {
     trace.logStep("FINALIZE_ORIGINAL_USER", { uid: user.uid });
     trace.isOriginalUser = true;
-    this._useUser(user);
+    this._setCloudUser(user);
     the("SettingsProvider").updateLastUsed(0);
-    trace.stop();
+    trace.stopTimer();
     trace.logStep("ORIGINAL_USER_FINALIZED", { totalTimeMs: trace.elapsedMs });
     trace.flushLogToCrashlytics("original_user_recovered", "original");
   }
 
-  private _setCreating(isCreating: boolean) {
+  private _setCreatingUser(isCreating: boolean) {
     this.isCreatingUser = isCreating;
   }
-  private _setLacksAlerts(lacksAlerts: boolean) {
-    this.lacksAlerts = lacksAlerts;
+  private _setHasMissingAlerts(lacksAlerts: boolean) {
+    this.hasMissingAlerts = lacksAlerts;
   }
 
   /**
@@ -284,14 +285,14 @@ export class AuthRecoveryWidgetState {
    */
   private async _createAnonymousUserAndRecover(trace: RecoveryTrace): Promise<boolean> {
     trace.logStep("ANON_CREATION_START");
-    this._setCreating(true);
+    this._setCreatingUser(true);
     const { apiKey } = the("UserController");
     const isAppUpdate = runFlags.appUpdatedThisRun;
     const retries = isAppUpdate ? 5 : 3;
     const results = { restoredUser: false, clonedAlerts: false, snapshotRestored: false, sourceUid: null, retries };
     try {
-      // Stored before the user is created: if the page closes before the alerts are recovered, the next start must not
-      // mistake the new user for the earlier one.
+      // Marks the alerts as not recovered before the user is created: if the page closes before the alerts are
+      // recovered, the next start must not mistake the new user for the earlier one.
       await prefs.setAlertsToRecover(true);
       const user = await the("AuthService").signInAnon({ isAppUpdate, maxRetries: retries });
       trace.logStep("ANON_SIGN_IN_RESULT", { success: user !== null, uid: user?.uid ?? "none", retries });
@@ -303,20 +304,25 @@ export class AuthRecoveryWidgetState {
       const hasPlayerChanged = () => the("UserController").apiKey !== apiKey;
       if (hasPlayerChanged()) return true;
       trace.logStep("ANON_FINALIZING_NEW_USER", { uid: user.uid });
-      this._useUser(user);
+      this._setCloudUser(user);
       // Forces an upload of the player's data, which the new user's document lacks. Stored, so that a reload doesn't
       // prevent the upload.
       the("SettingsProvider").updateLastUsed(0);
       const { isCloudUnreachable, ...alerts } = await tryRecoverAlerts(user.uid, trace);
       if (hasPlayerChanged()) return true;
-      this._setLacksAlerts(isCloudUnreachable);
+      this._setHasMissingAlerts(isCloudUnreachable);
       if (isCloudUnreachable) {
-        trace.logResults({ ...results, restoredUser: true, timedOut: this.view === null, error: "cloud_away" });
+        trace.logResults({
+          ...results,
+          restoredUser: true,
+          timedOut: this.recoveryScreen === null,
+          error: "cloud_away",
+        });
         return false;
       }
       const isReturningPlayer = !(await prefs.getNewToCloud());
-      // Cleared in this order: if the page closes in between, the next start doesn't mistake a new player for one who
-      // has lost their alerts.
+      // Clears both marks in this order: if the page closes in between, the next start doesn't mistake a new player for
+      // one who has lost their alerts.
       await prefs.setAlertsToRecover(false);
       await prefs.setNewToCloud(false);
       const isRestored = alerts.clonedAlerts || alerts.snapshotRestored;
@@ -327,10 +333,10 @@ export class AuthRecoveryWidgetState {
       }
       if (isRestored || isReturningPlayer) unawaited(renewPushToken(), "push address");
       const error = isRestored ? undefined : "alerts_not_recovered";
-      trace.logResults({ ...results, ...alerts, restoredUser: true, timedOut: this.view === null, error });
+      trace.logResults({ ...results, ...alerts, restoredUser: true, timedOut: this.recoveryScreen === null, error });
       return true;
     } finally {
-      this._setCreating(false);
+      this._setCreatingUser(false);
     }
   }
 }

@@ -16,7 +16,7 @@ export interface RecoveryResults {
   error?: string;
 }
 
-const maxSentLines = 50;
+const maxReportedLines = 50;
 
 /** Logs every step of one recovery and its outcome. Lost alerts couldn't be explained without this log. */
 export class RecoveryTrace {
@@ -25,28 +25,28 @@ export class RecoveryTrace {
   initialUserState = "unknown";
   apiKeyState = "unknown";
   authStateChangesCount = 0;
-  private readonly _lines: string[] = [];
+  private readonly _logLines: string[] = [];
   private readonly _startedAt = performance.now();
-  private _totalMs: number | undefined;
-  private _lastReport: Promise<void> = Promise.resolve();
+  private _finalElapsedMs: number | undefined;
+  private _lastCrashReport: Promise<void> = Promise.resolve();
 
   get elapsedMs() {
-    return this._totalMs ?? Math.round(performance.now() - this._startedAt);
+    return this._finalElapsedMs ?? Math.round(performance.now() - this._startedAt);
   }
-  stop() {
-    this._totalMs = this.elapsedMs;
+  stopTimer() {
+    this._finalElapsedMs = this.elapsedMs;
   }
 
   logStep(step: string, details: Record<string, unknown> = {}) {
     const detailTexts = Object.entries(details).map(([name, value]) => `${name}=${value}`);
     const line = `[${this.elapsedMs} ms] ${[step, ...(detailTexts.length > 0 ? [detailTexts.join(", ")] : [])].join(" | ")}`;
-    this._lines.push(line);
+    this._logLines.push(line);
     log(line, "AUTH_RECOVERY_TRACE");
   }
 
   logResults({ error, ...results }: RecoveryResults) {
     const { restoredUser, clonedAlerts, snapshotRestored, retries, timedOut } = results;
-    this.stop();
+    this.stopTimer();
     const { isOriginalUser, initialUserState, apiKeyState, elapsedMs: totalTimeMs } = this;
     const success = restoredUser && (clonedAlerts || snapshotRestored);
     const recoverySource = clonedAlerts ? "Firestore" : snapshotRestored ? "Local" : "None";
@@ -82,7 +82,7 @@ export class RecoveryTrace {
       timedOut,
       sourceUid,
     };
-    this._report(
+    this._sendCrashReport(
       success ? "auth_recovery_fallback_success" : (failure ?? "auth_recovery_failed"),
       `Auth recovery ${success ? "success" : "failed"} via ${recoverySource}`,
       toLogLines({ ...outcomeFields, isOriginalUser, totalTimeMs, initialUserState, apiKeyState }),
@@ -92,10 +92,10 @@ export class RecoveryTrace {
   flushLogToCrashlytics(outcome: string, recoverySource = "unknown") {
     const { isOriginalUser, initialUserState, apiKeyState, authStateChangesCount, elapsedMs: totalTimeMs } = this;
     const { appUpdatedThisRun: appUpdated } = runFlags;
-    const facts = { outcome, recoverySource, platform: "Android", appUpdated, totalSteps: this._lines.length };
-    this._report(`auth_recovery_trace_${outcome}`, "Auth recovery trace", [
+    const facts = { outcome, recoverySource, platform: "Android", appUpdated, totalSteps: this._logLines.length };
+    this._sendCrashReport(`auth_recovery_trace_${outcome}`, "Auth recovery trace", [
       `AUTH_RECOVERY_TRACE: outcome=${outcome}`,
-      ...this._lines.slice(-maxSentLines),
+      ...this._logLines.slice(-maxReportedLines),
       ...toLogLines({ ...facts, totalTimeMs, initialUserState, apiKeyState, isOriginalUser, authStateChangesCount }),
     ]);
   }
@@ -104,10 +104,10 @@ export class RecoveryTrace {
    * Sends crash reports one after the other. Each one includes the log lines before it, which parallel reports would
    * mix up.
    */
-  private _report(error: string, reason: string, lines: string[]) {
+  private _sendCrashReport(error: string, reason: string, lines: string[]) {
     const stack = new Error(error).stack ?? "";
-    this._lastReport = this._lastReport.then(() => reportErrorWithLog(error, stack, lines, reason));
-    unawaited(this._lastReport, "crash report");
+    this._lastCrashReport = this._lastCrashReport.then(() => reportErrorWithLog(error, stack, lines, reason));
+    unawaited(this._lastCrashReport, "crash report");
   }
 }
 

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { register } from "../../../config/registry.ts";
 import { OtherProfileAdapter } from "../../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
@@ -22,7 +22,7 @@ const closeDialog = vi.fn();
 const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   register("SettingsProvider", new SettingsProvider());
   closeDialog.mockReset();
   getProfile.mockResolvedValue(

@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { clearRegistry } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import { TargetModel } from "../../../models/chaining/target_model.ts";
@@ -33,7 +33,7 @@ let navigator: AttackNavigator;
 
 beforeEach(async () => {
   clearRegistry();
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(nowSeconds * 1000);
   refreshedIds = [];
   toastTexts = recordToasts(({ title, text }) => (title ? `${title.trim()}: ${text}` : text));

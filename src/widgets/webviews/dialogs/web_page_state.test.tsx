@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { register } from "../../../config/registry.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
@@ -19,7 +19,7 @@ const webViews = {
 
 beforeEach(async () => {
   vi.clearAllMocks();
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   Object.defineProperty(platform, "webViews", { value: webViews });
   webViews.missing.mockResolvedValue(null);
   register("SettingsProvider", new SettingsProvider());

@@ -12,7 +12,7 @@ test("returns from the shortcuts page to the browser that the user came from", a
     const browser = standIn("WebViewProvider", { browserShowInForeground });
     standIn("SettingsProvider", { useTabsFullBrowser: true });
     standIn("ShortcutsProvider", { activeShortcuts: [] });
-    standIn("DrawerPageState", { section: "profile" });
+    standIn("DrawerPageState", { currentSection: "profile" });
     const foregroundStates: boolean[] = [];
     const recordForeground = async () => void foregroundStates.push(browser.browserShowInForeground);
     standIn("Navigation", { open: recordForeground, openDialog: recordForeground });

@@ -69,12 +69,12 @@ export default WebviewShortcutsDialog;
 async function openShortcutsPage(page: Props["page"]) {
   const browser = the("WebViewProvider");
   const drawerState = the("DrawerPageState");
-  const { section } = drawerState;
+  const { currentSection: section } = drawerState;
   // Remembers whether the main browser was in front. After the panic browser, the main one has to stay hidden.
   const wasBrowserInFront = browser.browserShowInForeground;
   if (wasBrowserInFront) browser.browserShowInForeground = false;
   await the("Navigation").open("ShortcutsPage", {});
-  if (drawerState.section !== section) return;
+  if (drawerState.currentSection !== section) return;
   if (wasBrowserInFront) browser.browserShowInForeground = true;
   await the("Navigation").openDialog("WebviewShortcutsDialog", { page });
 }

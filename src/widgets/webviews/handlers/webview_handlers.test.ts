@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
@@ -35,7 +35,7 @@ const callHandlerFrom = (caller: typeof gamePageCaller, name: string, ...args: u
 const callHandler = (name: string, ...args: unknown[]) => callHandlerFrom(gamePageCaller, name, ...args);
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   clock.stopAt(now);
   stopLog = onLog(() => undefined);
   toasts = recordToasts((request) => request);
@@ -119,7 +119,7 @@ test("handles tab state, clipboard, theme, full screen and loadout calls", async
   expect(await callHandler("KUVO_getTabState")).toEqual({ uid: "uid", isActiveTab: true, isWebViewVisible: false });
   await callHandler("copyToClipboard", "[a], b");
   await callHandler("copyToClipboard", "a", 1, { b: 2 });
-  expect(platform.deviceCalls.copied).toEqual(["[a], b", 'a, 1, {"b":2}']);
+  expect(platform.deviceCalls.copiedTexts).toEqual(["[a], b", 'a, 1, {"b":2}']);
   await callHandler("webThemeChange", "dark");
   expect(theme.currentTheme).toBe("dark");
   settings.syncZendraWebTheme = false;
@@ -150,9 +150,9 @@ test("opens only safe addresses in other apps", async () => {
     expect(await callHandler("launchIntent", url)).toMatchObject({ success: false });
   }
   expect(await callHandler("launchIntent", "no address")).toEqual({ success: false, error: "Invalid URL format" });
-  expect(platform.deviceCalls.opened).toEqual([]);
+  expect(platform.deviceCalls.openedUrls).toEqual([]);
   expect(await callHandler("launchIntent", "mailto:a@b.test")).toEqual({ success: true });
-  expect(platform.deviceCalls.opened).toEqual(["mailto:a@b.test"]);
+  expect(platform.deviceCalls.openedUrls).toEqual(["mailto:a@b.test"]);
 });
 
 test("keeps only the last part of a shared file's name", async () => {
@@ -160,7 +160,7 @@ test("keeps only the last part of a shared file's name", async () => {
   expect(await callHandler("shareFile", { base64Data, fileName: "../../up/a.txt" })).toMatchObject({
     status: "success",
   });
-  expect(platform.deviceCalls.shared).toEqual(["a.txt"]);
+  expect(platform.deviceCalls.sharedItems).toEqual(["a.txt"]);
   expect(await callHandler("shareFile", { base64Data, fileName: "a/.." })).toMatchObject({ status: "error" });
   expect(await callHandler("shareFile", { base64Data: "%", fileName: "a" })).toMatchObject({ status: "error" });
   expect(await callHandler("shareFile", { fileName: "a" })).toMatchObject({
@@ -185,9 +185,12 @@ test("sends requests for userscripts, but not to this computer or the local netw
   const folder = platform.folder;
   await platform.end();
   // Configures a service on this computer, which the app may use.
-  platform = await testPlatform({
+  platform = await createTestPlatform({
     folder,
-    config: (config) => ({ ...config, client: { ...config.client, services: { ovik: `http://127.0.0.1:${port}` } } }),
+    changeConfig: (config) => ({
+      ...config,
+      client: { ...config.client, services: { ovik: `http://127.0.0.1:${port}` } },
+    }),
   });
   resetControllersForTest();
   controller = new WebViewController("tab");

@@ -1,6 +1,6 @@
 import { reaction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { provide, register } from "../../../config/registry.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
@@ -29,7 +29,7 @@ let cancelDownload: (id: string) => Promise<void>;
 let openedTabs: string[];
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   cancelDownload = vi.fn(async () => undefined);
   Object.assign(platform.webViews, { cancelDownload });
   settings = new SettingsProvider();
@@ -89,7 +89,7 @@ test.each([
   expect(closedToastCount).toBe(1);
   expect(shareFile).toHaveBeenCalledTimes(shares ? 1 : 0);
   const isSaved = !shares || answer === "unavailable";
-  const savedFiles = platform.deviceCalls.saved.map(({ name, content: bytes }) => [
+  const savedFiles = platform.deviceCalls.savedFiles.map(({ name, content: bytes }) => [
     name,
     fileContent.equals(bytes as Uint8Array),
   ]);
@@ -126,7 +126,7 @@ test("reports a cancelled or interrupted download and closes its progress toast"
     "Could not complete download: the connection broke",
   ]);
   expect(closedToastCount).toBe(2);
-  expect(platform.deviceCalls.saved).toEqual([]);
+  expect(platform.deviceCalls.savedFiles).toEqual([]);
 });
 
 test("reports a download that was interrupted by a reload of the app, after the reload", async () => {
@@ -157,10 +157,10 @@ test("asks before a download without a tap, one at a time", async () => {
   expect(toasts.map(({ text }) => text)).toEqual(["This page wants to give you a file: a.txt"]);
   void startDownload({ id: "2", byTap: false });
   await expect.poll(() => cancelDownload).toHaveBeenCalledWith("2");
-  expect(platform.deviceCalls.saved).toEqual([]);
+  expect(platform.deviceCalls.savedFiles).toEqual([]);
   toasts[0]!.action!.run();
   await firstDownload;
-  expect(platform.deviceCalls.shared).toEqual(["a.txt"]);
+  expect(platform.deviceCalls.sharedItems).toEqual(["a.txt"]);
 });
 
 test("shares an image with its exact type, as phones refuse unknown types", async () => {

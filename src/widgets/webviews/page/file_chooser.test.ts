@@ -1,11 +1,11 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { testPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform } from "../../../../host/testing.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { fileChooserModule } from "./file_chooser.ts";
 import { createTestPage } from "./testing.ts";
 
 test("uploads files of any size in parts, and reports a failed upload", async () => {
-  const platform = await testPlatform();
+  const platform = await createTestPlatform();
   onTestFinished(() => platform.end());
   const toasts: string[] = recordToasts(
     ({ text }) => text,

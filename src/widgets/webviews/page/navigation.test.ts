@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { Navigation } from "../../../providers/navigation.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
@@ -19,7 +19,7 @@ let page: Pick<WebViewFullState, "currentUrl" | "hasLoadedPage" | "load"> & Reco
 let navigation: PageNavigation;
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   scripts = new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 });
   provide("UserScriptsProvider", () => scripts);
   provide("Navigation", () => new Navigation());
@@ -88,10 +88,10 @@ test("opens another app after a tap in the web page, and asks first without a ta
   await navigateTo("mailto:c@d.test", false);
   // Sends a second request while the first is still open, which is ignored.
   await navigateTo("mailto:e@f.test", false);
-  expect(platform.deviceCalls.opened).toEqual(["mailto:a@b.test"]);
+  expect(platform.deviceCalls.openedUrls).toEqual(["mailto:a@b.test"]);
   expect(shownToasts.map(({ text }) => text)).toEqual(["This page wants to open another app: mailto:"]);
   shownToasts[0]!.action!.run();
-  await expect.poll(() => platform.deviceCalls.opened).toEqual(["mailto:a@b.test", "mailto:c@d.test"]);
+  await expect.poll(() => platform.deviceCalls.openedUrls).toEqual(["mailto:a@b.test", "mailto:c@d.test"]);
 });
 
 test("keeps a fully locked tab on its page while the tab is visible", () => {

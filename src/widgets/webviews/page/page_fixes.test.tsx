@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import { standIn } from "../../../testing.ts";
 import { preventAmountFocus } from "../travel/foreign_shop.ts";
@@ -15,7 +15,7 @@ import { scrollFocusedFieldToCenter } from "./text_fields.ts";
 let platform: TestPlatform;
 const toGameUrl = (path: string) => `${platform.config.gameSite}/${path}`;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
 });
 afterEach(() => {
   document.body.replaceChildren();

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { QuickItemsProvider } from "../../../providers/quick_items/quick_items_provider.ts";
@@ -49,7 +49,7 @@ beforeEach(async () => {
   vi.clearAllMocks();
   shownDocument = { readyState: "complete", window: {} };
   scriptRuns = [];
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   Object.defineProperty(platform, "webViews", { value: webViews });
   provide("SettingsProvider", () => new SettingsProvider());
   provide("ThemeProvider", () => new ThemeProvider());

@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test } from "vitest";
-import { testPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform } from "../../../../host/testing.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import { getStartScripts } from "./start_scripts.ts";
 
 test("replaces a script by the server's only if that is newer", async () => {
-  const platform = await testPlatform();
+  const platform = await createTestPlatform();
   onTestFinished(() => platform.end());
   const ownScript = RemoteSnippets.resolve("kuvo_api");
   onTestFinished(() => RemoteSnippets.setOverride("kuvo_api", "", ""));

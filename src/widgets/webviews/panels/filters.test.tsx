@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { CreatePageModule } from "../page/page_module.ts";
@@ -9,7 +9,7 @@ import { jailFilterModule, quickJailModule } from "./jail/jail_modules.tsx";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   provide("SettingsProvider", () => new SettingsProvider());
   register("UserController", { playerName: "MaraQuill" } as never);
 });

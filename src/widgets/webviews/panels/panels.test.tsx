@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { Item } from "../../../models/items/items_model.ts";
 import { allCrimes, crimesCategories } from "../../../models/page_tools/crimes.ts";
@@ -26,7 +26,7 @@ import { positionToScore, scoreToPosition } from "./jail/score_scale.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   provide("SettingsProvider", () => new SettingsProvider());
 });
 afterEach(() => platform.end());
@@ -80,7 +80,7 @@ test("city finder: waits for the map, adds up the items' value and hides the rin
     ["9", { ...Item.empty(), name: "Spare Key", marketValue: 250 }],
   ]);
   const getCatalogue = vi.fn<() => Promise<typeof itemCatalogue | ApiError>>(async () => itemCatalogue);
-  standIn("ItemCatalogue", { get: getCatalogue });
+  standIn("ItemCatalogue", { getItems: getCatalogue });
   standIn("UserController", { isApiKeyValid: true });
   const drawnRings = new Set<string>();
   const createMapLayer = (iconUrl: string) => ({

@@ -108,7 +108,7 @@ export class CityFinder {
     unawaited(this._fetchValues(this._foundIds.value), "city finder");
   }
   private async _fetchValues(ids: string[] | null) {
-    const catalogue = ids?.length ? await the("ItemCatalogue").get() : new Map<string, Item>();
+    const catalogue = ids?.length ? await the("ItemCatalogue").getItems() : new Map<string, Item>();
     if (ids !== this._foundIds.value) return;
     runInAction(() => {
       this.isPriceRequestFailed = catalogue instanceof ApiError;

@@ -44,7 +44,7 @@ export class ItemPicker {
     if (this.isBusy) return;
     this.isBusy = true;
     // Loads the item catalogue early, as adding the first item needs it.
-    if (on) unawaited(the("ItemCatalogue").get(), "item catalogue");
+    if (on) unawaited(the("ItemCatalogue").getItems(), "item catalogue");
     const pickerResult = await this._page.runScript(
       createItemScript(toggleItemPicker, createPageKit, on ? pickableItems : null),
     );

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../../host/testing.ts";
 import { provide, the } from "../../../../config/registry.ts";
 import { Item } from "../../../../models/items/items_model.ts";
 import { QuickItem } from "../../../../models/items/quick_item.ts";
@@ -25,7 +25,7 @@ let responsesByStep: Record<string, (sent: URLSearchParams) => unknown>;
 let toastTexts: string[];
 
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   cleanups = [onLog(() => undefined)];
   sentRequests = [];
   responsesByStep = {};

@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, testPlatform } from "../../../../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../../../../host/testing.ts";
 import { register, the } from "../../../../config/registry.ts";
 import { UserController } from "../../../../providers/user_controller.ts";
 import { VaultProvider } from "../../../../providers/vault/vault_provider.ts";
@@ -9,7 +9,7 @@ import { VaultView } from "./vault_view.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   register("UserController", new UserController()).playerId = 7;
   register("VaultProvider", new VaultProvider());
   await vi.waitFor(() => expect(the("VaultProvider").isLoaded).toBe(true));

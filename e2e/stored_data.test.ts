@@ -10,17 +10,17 @@ import { ReferenceBrowser } from "./reference_browser.ts";
 import { createSlowConnection } from "./slow_connection.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-const settingsFile = ({ folder }: App) => join(folder, "documents", "database", "zendra_kuvo_preferences.db");
+const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const getSettingsPath = ({ folder }: App) => join(folder, "documents", "database", "zendra_kuvo_preferences.db");
 
 async function openSection(page: Page, section: string) {
-  await button(page, "Menu").tap();
+  await getButton(page, "Menu").tap();
   await page.getByRole("link", { name: section }).tap();
 }
 
 async function enterKey(page: Page, key: string) {
   await page.getByLabel("API key", { exact: true }).fill(key);
-  await button(page, "Load").tap();
+  await getButton(page, "Load").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
 }
 
@@ -33,30 +33,32 @@ test("sends an outside service the user's own key or the game's key, but never a
     (await getGameRequests(app.folder)).flatMap(
       ({ path }) => /^\/zendrastats\/api\/v1\/([^/]+)\//.exec(path)?.[1] ?? [],
     );
-  const service = page.getByRole("textbox", { name: "ZENDRA STATS key" });
+  const statsKeyField = page.getByRole("textbox", { name: "ZENDRA STATS key" });
 
   await enterKey(page, "KuvoLocalPlayer1");
-  await button(page, "Alternative API keys").tap();
+  await getButton(page, "Alternative API keys").tap();
   await page.getByRole("switch", { name: "Alternative key enabled" }).nth(1).tap();
-  await service.waitFor();
-  await button(page, "Back").tap();
+  await statsKeyField.waitFor();
+  await getButton(page, "Back").tap();
   await openSection(page, "Profile");
   await expect.poll(getKeyOwners).toEqual(["MaraQuill"]);
 
   await openSection(page, "Settings");
-  await button(page, "Alternative API keys").tap();
-  await service.fill("KuvoLocalPlayer3");
-  await button(page, "Back").tap();
-  await button(page, "Show details").tap();
-  await button(page, "Remove the key").tap();
+  await getButton(page, "Alternative API keys").tap();
+  await statsKeyField.fill("KuvoLocalPlayer3");
+  await getButton(page, "Back").tap();
+  await getButton(page, "Show details").tap();
+  await getButton(page, "Remove the key").tap();
   await enterKey(page, "KuvoLocalPlayer2");
   await openSection(page, "Profile");
   await expect.poll(getKeyOwners).toEqual(["MaraQuill", "TobiasFenn"]);
   await openSection(page, "Settings");
-  await button(page, "Alternative API keys").tap();
-  expect(await service.inputValue()).toBe("");
-  const lines = (await readFile(settingsFile(app), "utf8")).split("\n");
-  expect(lines.findLast((line) => line.includes('"kuvo_alternativeZendraStatsKey"')) ?? "").not.toContain("value");
+  await getButton(page, "Alternative API keys").tap();
+  expect(await statsKeyField.inputValue()).toBe("");
+  const storedLines = (await readFile(getSettingsPath(app), "utf8")).split("\n");
+  expect(storedLines.findLast((line) => line.includes('"kuvo_alternativeZendraStatsKey"')) ?? "").not.toContain(
+    "value",
+  );
 });
 
 test("keeps all readable settings after the file was damaged and the game's address has changed", async () => {
@@ -65,29 +67,29 @@ test("keeps all readable settings after the file was damaged and the game's addr
   onTestFinished(app.end);
   const { page } = app;
   await enterKey(page, "KuvoLocalPlayer1");
-  await button(page, "Configure shortcuts").tap();
-  await button(page, "Add Gym").tap();
-  await button(page, "Add City").tap();
-  await button(page, "Edit City").focus();
+  await getButton(page, "Configure shortcuts").tap();
+  await getButton(page, "Add Gym").tap();
+  await getButton(page, "Add City").tap();
+  await getButton(page, "Edit City").focus();
   await page.keyboard.press("Enter");
   await page.getByRole("textbox", { name: "URL" }).fill("https://own.test/city");
-  await button(page, "Save").tap();
-  await expect.poll(() => readFile(settingsFile(app), "utf8")).toContain("own.test");
+  await getButton(page, "Save").tap();
+  await expect.poll(() => readFile(getSettingsPath(app), "utf8")).toContain("own.test");
 
   await page.goto("about:blank");
   await app.killHost();
-  const path = settingsFile(app);
-  const damaged =
+  const path = getSettingsPath(app);
+  const damagedLines =
     '{"key":"kuvo_theme","store":"app_prefer\u0000\n{"key":"kuvo_defaultTimeFormat","store":"app_preferences","value":[7]}\n';
-  await writeFile(path, (await readFile(path, "utf8")) + damaged);
-  const other = { api: "http://127.0.0.1:9", site: "https://other.test" };
-  await writeFile(join(app.folder, "kuvo.config.json"), JSON.stringify({ game: other }));
+  await writeFile(path, (await readFile(path, "utf8")) + damagedLines);
+  const otherGame = { api: "http://127.0.0.1:9", site: "https://other.test" };
+  await writeFile(join(app.folder, "kuvo.config.json"), JSON.stringify({ game: otherGame }));
   await app.restartHost();
   await page.goto(app.url);
 
   await page.getByText("Some of your stored data was damaged").waitFor();
   await page.getByText(`${path}.damaged`).waitFor();
-  await button(page, "OK").tap();
+  await getButton(page, "OK").tap();
   await page.evaluate(() => {
     window.open = (address) => Object.assign(window, { name: address });
   });
@@ -123,15 +125,15 @@ test("stores the last step of a slider on a slow connection, although the page c
   await enterKey(app.page, "KuvoLocalPlayer1");
   const { page } = await openOnSlowConnection(app, 300);
   await openSection(page, "Settings");
-  await button(page, "Advanced browser settings").tap();
-  const hours = page.getByRole("slider", { name: "Least drug cooldown without a warning" });
-  await hours.focus();
-  const before = Number(await hours.getAttribute("aria-valuenow"));
+  await getButton(page, "Advanced browser settings").tap();
+  const hoursSlider = page.getByRole("slider", { name: "Least drug cooldown without a warning" });
+  await hoursSlider.focus();
+  const hoursBefore = Number(await hoursSlider.getAttribute("aria-valuenow"));
   for (let step = 0; step < 5; step++) await page.keyboard.press("ArrowRight");
   await page.close();
   await expect
-    .poll(() => readFile(settingsFile(app), "utf8"))
-    .toContain(`"key":"kuvo_travelDrugCooldownWarningThreshold","store":"app_preferences","value":${before + 5}}`);
+    .poll(() => readFile(getSettingsPath(app), "utf8"))
+    .toContain(`"key":"kuvo_travelDrugCooldownWarningThreshold","store":"app_preferences","value":${hoursBefore + 5}}`);
 });
 
 test("sets a reminder on a slow connection, although the page reloads right after the tap", async () => {
@@ -153,14 +155,14 @@ test("sets a reminder that was tapped while the connection was closed as soon as
   await enterKey(app.page, "KuvoLocalPlayer1");
   const { page, line } = await openOnSlowConnection(app);
   await openSection(page, "Profile");
-  const energy = page.getByRole("button", { name: "Tap to activate notification Energy" });
-  await energy.waitFor();
-  line.cut();
+  const energyReminderButton = page.getByRole("button", { name: "Tap to activate notification Energy" });
+  await energyReminderButton.waitFor();
+  line.closeConnections();
   await page.getByText("Connecting to your computer again...", { exact: true }).waitFor();
-  await energy.tap();
+  await energyReminderButton.tap();
   await page.getByText("Energy notification will be set once your computer answers").waitFor();
   await page.goto("about:blank");
-  line.mend();
+  line.acceptConnections();
   await page.goto(app.url);
   await page.getByText("Energy notification set for").waitFor();
   expect(await readFile(join(app.folder, "host", "schedule.json"), "utf8")).toContain('"title":"ZENDRA ENERGY"');
@@ -173,21 +175,21 @@ test("asks before closing a page with an alert that was changed while the connec
   const { page, line } = await openOnSlowConnection(app);
   await openSection(page, "Alerts");
   const asksBeforeClosing = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
-  const energy = page.getByRole("switch", { name: "Energy full", exact: true });
-  await energy.waitFor();
-  const lost = page.getByText("Connecting to your computer again...");
+  const energySwitch = page.getByRole("switch", { name: "Energy full", exact: true });
+  await energySwitch.waitFor();
+  const connectionLostNotice = page.getByText("Connecting to your computer again...");
   const reconnectAndCut = async () => {
-    line.mend();
-    await lost.waitFor({ state: "detached" });
-    line.cut();
-    await lost.waitFor();
+    line.acceptConnections();
+    await connectionLostNotice.waitFor({ state: "detached" });
+    line.closeConnections();
+    await connectionLostNotice.waitFor();
     return asksBeforeClosing();
   };
   // Waits until other data that the app was storing is held back as well.
   await expect.poll(reconnectAndCut, { timeout: maxWaitMs }).toBe(false);
-  await energy.tap();
+  await energySwitch.tap();
   expect(await asksBeforeClosing()).toBe(true);
-  line.mend();
+  line.acceptConnections();
   await expect.poll(asksBeforeClosing, { timeout: maxWaitMs }).toBe(false);
 });
 
@@ -195,8 +197,8 @@ test("sends text for the web page that was typed while the connection was closed
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { line, page } = await openOnSlowConnection(app);
-  const field = trackPictureMessages(page);
-  await button(page, "Browser").tap();
+  const pictureMessages = trackPictureMessages(page);
+  await getButton(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
   const browser = page.context().browser()!;
@@ -208,12 +210,12 @@ test("sends text for the web page that was typed while the connection was closed
   const { x, y } = await referenceBrowser.locateElement("input[type=password]");
   await page.touchscreen.tap(x, y);
   await page.keyboard.type("k");
-  await expect.poll(() => field.value).toBe("•");
-  line.cut();
+  await expect.poll(() => pictureMessages.focusedFieldText).toBe("•");
+  line.closeConnections();
   await page.getByText("Connecting to your computer again...").waitFor();
   await page.keyboard.type("uvo");
   await page.keyboard.press("Enter");
-  line.mend();
+  line.acceptConnections();
   await page.locator(".k-web .k-title").getByText("Home").waitFor();
 });
 
@@ -221,7 +223,7 @@ test("sends a password on a slow connection before the tap on the button that su
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
   const { page } = await openOnSlowConnection(app, 500);
-  await button(page, "Browser").tap();
+  await getButton(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
   const browser = page.context().browser()!;
@@ -230,12 +232,12 @@ test("sends a password on a slow connection before the tap on the button that su
     app.folder,
     (await page.locator(".k-picture").boundingBox())!,
   );
-  const [field, logIn] = [
+  const [passwordPoint, logInButtonPoint] = [
     await referenceBrowser.locateElement("input[type=password]"),
     await referenceBrowser.locateElement("main button"),
   ];
-  await page.touchscreen.tap(field.x, field.y);
+  await page.touchscreen.tap(passwordPoint.x, passwordPoint.y);
   await page.keyboard.type("kuvo");
-  await page.touchscreen.tap(logIn.x, logIn.y);
+  await page.touchscreen.tap(logInButtonPoint.x, logInButtonPoint.y);
   await page.locator(".k-web .k-title").getByText("Home").waitFor();
 });

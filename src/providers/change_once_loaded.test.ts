@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, testPlatform } from "../../host/testing.ts";
+import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
 import { register } from "../config/registry.ts";
 import { prefs } from "../services/prefs.ts";
 import { SettingsProvider } from "./settings_provider.ts";
@@ -8,7 +8,7 @@ import { WarController } from "./war/war_controller.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
-  platform = await testPlatform();
+  platform = await createTestPlatform();
   register("UserController", { playerId: 7 } as never);
   register("SettingsProvider", new SettingsProvider());
 });
@@ -19,21 +19,21 @@ test("applies and stores changes that the player makes before the stored choices
   await prefs.setCountryFilterInWars(true);
   await prefs.setShowChainWidgetInWars(false);
   await prefs.setWarSettings({ ...(await prefs.getWarSettings()), weightLife: 0.5 });
-  const war = new WarController();
-  war.setOnlineFilter(2);
-  war.toggleChainWidget();
-  war.changeSettings({ weightStats: 1 });
-  war.sortTargets("nameAsc");
-  await expect.poll(() => war.activeFilters).toEqual(["same country", "offline"]);
-  expect(war).toMatchObject({ countryFilterActive: true, onlineFilterStatus: 2, showChainWidget: false });
-  expect(war.warSettings).toMatchObject({ weightLife: 0.5, weightStats: 1 });
+  const warController = new WarController();
+  warController.setOnlineFilter(2);
+  warController.toggleChainWidget();
+  warController.changeSettings({ weightStats: 1 });
+  warController.sortTargets("nameAsc");
+  await expect.poll(() => warController.activeFilters).toEqual(["same country", "offline"]);
+  expect(warController).toMatchObject({ countryFilterActive: true, onlineFilterStatus: 2, showChainWidget: false });
+  expect(warController.warSettings).toMatchObject({ weightLife: 0.5, weightStats: 1 });
   expect([await prefs.getOnlineFilterInWars(), await prefs.getWarMembersSort()]).toEqual([2, "nameAsc"]);
 
   await prefs.setTargetsSortFavorites(["TargetSortType.nameAsc"]);
-  const choices = new TargetListSettings();
-  choices.toggleFavoriteSort("levelAsc");
-  choices.setFilterColorsOut(["red"]);
-  await expect.poll(() => choices.colorFilterOut).toEqual(["red"]);
-  expect(choices.sortFavorites).toEqual(["TargetSortType.nameAsc", "TargetSortType.levelAsc"]);
+  const targetListSettings = new TargetListSettings();
+  targetListSettings.toggleFavoriteSort("levelAsc");
+  targetListSettings.setFilterColorsOut(["red"]);
+  await expect.poll(() => targetListSettings.colorFilterOut).toEqual(["red"]);
+  expect(targetListSettings.sortFavorites).toEqual(["TargetSortType.nameAsc", "TargetSortType.levelAsc"]);
   expect(await prefs.getTargetsColorFilter()).toEqual(["red"]);
 });

@@ -11,21 +11,21 @@ import { createSamePlayerCheck } from "../same_player_check.ts";
 import { getPendingImportIds } from "./interrupted_import.ts";
 
 /**
- * Creates a player's record for the list from a response of the game. `before` is the record that the list has at that
+ * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has at that
  * time.
  */
-export type CreateRecord<P> = (before?: P) => P;
+export type CreatePlayerRecord<P> = (before?: P) => P;
 /** Fetches one player from the game. */
-export type FetchPlayer<P> = (playerId: number) => Promise<CreateRecord<P> | ApiError>;
+export type FetchPlayer<P> = (playerId: number) => Promise<CreatePlayerRecord<P> | ApiError>;
 
 /** A player's record before and after it was fetched. */
-export interface PlayerChange<P> {
-  before: P;
-  now: P;
+export interface PlayerRecordChange<P> {
+  previousRecord: P;
+  newRecord: P;
 }
 
 /** Defines what differs between the lists: their records, requests and order. */
-export interface KeptPlayersOptions<P> {
+export interface StoredPlayerListOptions<P> {
   /** Name of the list, such as "targets". */
   name: string;
   /** Error text for adding a player who is already in the list. */
@@ -43,12 +43,12 @@ export interface KeptPlayersOptions<P> {
   /** A refresh of more players than this sends one request per second. */
   maxUnpacedPlayers: number;
   /** Changes the loaded list before it is shown for the first time. */
-  prepareLoaded?(players: readonly P[]): Promise<readonly P[]>;
+  prepareLoadedPlayers?(players: readonly P[]): Promise<readonly P[]>;
   /** Sorts a list with a fixed order. Lists without this function add new players at the end. */
-  sort?(players: readonly P[]): readonly P[];
+  sortPlayers?(players: readonly P[]): readonly P[];
 }
 
-export type AddResult =
+export type AddPlayerResult =
   { success: true; id: string; name: string } | { success: false; errorReason: string; error: ApiError | null };
 
 /** A player from a backup or another website who is to be added. */
@@ -58,7 +58,7 @@ export interface ImportedPlayer {
   notesColor: string;
 }
 
-export interface AddOptions {
+export interface AddPlayerOptions {
   notes?: string;
   notesColor?: string;
   /** Whether a player who is already in the list is fetched again. They keep their place. */
@@ -69,7 +69,7 @@ export interface AddOptions {
   cancelled?: AbortSignal;
 }
 
-interface ImportOptions {
+interface ImportPlayersOptions {
   /**
    * Whether players who aren't imported are removed from the list at the end. If no import succeeds, nobody is removed.
    */
@@ -80,53 +80,53 @@ interface ImportOptions {
 
 /** An import of more players than this sends one request per second, as the game limits the calls per minute. */
 const maxUnpacedImports = 60;
-const getPace = (count: number, most: number) => ({ intervalMs: count > most ? 1000 : 0 });
+const getRequestPace = (count: number, maxUnpaced: number) => ({ intervalMs: count > maxUnpaced ? 1000 : 0 });
 
-const createRefusal = (reason: string | ApiError): AddResult =>
+const createAddFailure = (reason: string | ApiError): AddPlayerResult =>
   reason instanceof ApiError
     ? { success: false, errorReason: reason.zendraErrorDetails, error: reason }
     : { success: false, errorReason: reason, error: null };
 
 /**
  * A stored list of other players, such as targets, friends or stakeouts. Loads, adds, imports, refreshes, restores and
- * stores the players, and contains each only once. A feature creates its list with a `KeptPlayersOptions`, which says what the
+ * stores the players, and contains each only once. A feature creates its list with a `StoredPlayerListOptions`, which says what the
  * records are and how they are fetched; `FriendsProvider` is an example. The widgets that all lists share are in
  * `src/widgets/kept_players/`: the dialog to add a player, the text backup and "Refresh all".
  */
-export class KeptPlayers<P extends { name: string | null }> {
+export class StoredPlayerList<P extends { name: string | null }> {
   /** All players. Every change creates a new array and new records. */
   players: readonly P[] = [];
   isLoaded = false;
   /** Number of stored players who can't be read. They are moved to a separate file and missing in the list. */
   unreadableCount = 0;
   /** The running refresh of all players. */
-  runningUpdate: RefreshRun | null = null;
+  runningRefresh: RefreshRun | null = null;
   /** The running import. */
   runningImport: RefreshRun | null = null;
   readonly pacedRefresh = new PacedRefresh();
   /** Resolves once the stored list is loaded. Changes wait for this. */
   readonly whenLoaded: Promise<void>;
-  private readonly _options: KeptPlayersOptions<P>;
+  private readonly _options: StoredPlayerListOptions<P>;
   private _currentImport: Promise<RefreshRun | ApiError> | null = null;
   /** Number of times that the list was wiped. A player who was requested before a wipe isn't added after it. */
   private _wipeCount = 0;
-  private readonly _saver: ListSaver;
+  private readonly _listSaver: ListSaver;
 
-  constructor(kind: KeptPlayersOptions<P>) {
-    this._options = kind;
-    this._saver = new ListSaver(kind.name, () => kind.saveJsonRecords(this.players.map(kind.writeRecord)));
-    makeAutoObservable<this, "_options" | "_saver" | "_currentImport" | "_wipeCount">(
+  constructor(options: StoredPlayerListOptions<P>) {
+    this._options = options;
+    this._listSaver = new ListSaver(options.name, () => options.saveJsonRecords(this.players.map(options.writeRecord)));
+    makeAutoObservable<this, "_options" | "_listSaver" | "_currentImport" | "_wipeCount">(
       this,
       {
         players: observableRef,
-        runningUpdate: observableRef,
+        runningRefresh: observableRef,
         runningImport: observableRef,
         pacedRefresh: false,
         whenLoaded: false,
         _options: false,
         _currentImport: false,
         _wipeCount: false,
-        _saver: false,
+        _listSaver: false,
       },
       { autoBind: true },
     );
@@ -140,44 +140,45 @@ export class KeptPlayers<P extends { name: string | null }> {
   getId(player: P): number {
     return this._options.getId(player) ?? 0;
   }
-  get(playerId: number): P | undefined {
+  getPlayer(playerId: number): P | undefined {
     return this.players.find((player) => this._options.getId(player) === playerId);
   }
 
-  async add(playerId: string, fetchPlayer: FetchPlayer<P>, options: AddOptions = {}): Promise<AddResult> {
-    const {
-      notes = "",
-      notesColor = "",
-      refetchesKnown: replaces = false,
-      hasMoreToFollow: isOneOfMany = false,
-      cancelled,
-    } = options;
-    if (!isPlayerId(playerId)) return createRefusal(`${playerId} is not a valid ID!`);
+  async addPlayer(
+    playerId: string,
+    fetchPlayer: FetchPlayer<P>,
+    options: AddPlayerOptions = {},
+  ): Promise<AddPlayerResult> {
+    const { notes = "", notesColor = "", refetchesKnown = false, hasMoreToFollow = false, cancelled } = options;
+    if (!isPlayerId(playerId)) return createAddFailure(`${playerId} is not a valid ID!`);
     const id = Number(playerId);
-    const isAlreadyAdded = () => !replaces && this.get(id) !== undefined;
-    const wipes = this._wipeCount;
+    const isAlreadyAdded = () => !refetchesKnown && this.getPlayer(id) !== undefined;
+    const wipeCountAtStart = this._wipeCount;
     await this.whenLoaded;
-    if (isAlreadyAdded()) return createRefusal(this._options.alreadyAddedError);
+    if (isAlreadyAdded()) return createAddFailure(this._options.alreadyAddedError);
     const createRecord = await this._fetchPlayer(id, fetchPlayer);
     cancelled?.throwIfAborted();
-    if (createRecord instanceof ApiError) return createRefusal(createRecord);
-    if (wipes !== this._wipeCount) return createRefusal(`You have wiped your ${this._options.name} meanwhile`);
-    // The player may have been added in another way during the request.
-    if (isAlreadyAdded()) return createRefusal(this._options.alreadyAddedError);
+    if (createRecord instanceof ApiError) return createAddFailure(createRecord);
+    if (wipeCountAtStart !== this._wipeCount)
+      return createAddFailure(`You have wiped your ${this._options.name} meanwhile`);
+    // Checks again, as the player may have been added in another way during the request.
+    if (isAlreadyAdded()) return createAddFailure(this._options.alreadyAddedError);
     const name = createRecord().name ?? "";
     try {
-      // A colour alone doesn't replace an existing note.
+      // Stores a colour without a text only if there is no note yet, which it would replace.
       const isColored = getNoteColor(notesColor) && !find("PlayerNotesController")?.getNoteForPlayer(playerId)?.note;
       if (notes !== "" || isColored)
         await the("PlayerNotesController").setPlayerNote(playerId, notes, notesColor, { playerName: name });
-      const before = this.get(id);
-      const player = createRecord(before);
-      const players = before ? this.players.with(this.players.indexOf(before), player) : [...this.players, player];
-      this._setPlayers(this._sorted(players));
-      if (isOneOfMany) this._saver.saveLater();
-      else await this.save();
+      const previousRecord = this.getPlayer(id);
+      const player = createRecord(previousRecord);
+      const players = previousRecord
+        ? this.players.with(this.players.indexOf(previousRecord), player)
+        : [...this.players, player];
+      this._setPlayers(this._sortPlayers(players));
+      if (hasMoreToFollow) this._listSaver.saveLater();
+      else await this.saveList();
     } catch (error) {
-      return createRefusal(errorText(error));
+      return createAddFailure(errorText(error));
     }
     return { success: true, id: playerId, name };
   }
@@ -187,15 +188,15 @@ export class KeptPlayers<P extends { name: string | null }> {
    * or an error, which leaves the list unchanged. Only one import runs at a time: a second call returns the running
    * one's result.
    */
-  importAll(
-    newcomers: readonly ImportedPlayer[],
+  importPlayers(
+    importedPlayers: readonly ImportedPlayer[],
     startFetching: () => Promise<FetchPlayer<P> | ApiError>,
-    options: ImportOptions = {},
+    options: ImportPlayersOptions = {},
   ): Promise<RefreshRun | ApiError> {
-    const ids = newcomers.map(({ id }) => String(id));
-    const run = () => this._importAll(newcomers, startFetching, options);
+    const ids = importedPlayers.map(({ id }) => String(id));
+    const runImport = () => this._runImport(importedPlayers, startFetching, options);
     this._currentImport ??= getPendingImportIds(this.name)
-      .until(ids, run)
+      .until(ids, runImport)
       .finally(() => {
         this._currentImport = null;
       });
@@ -205,39 +206,39 @@ export class KeptPlayers<P extends { name: string | null }> {
   /** Puts a removed player back into the list with the same record. */
   async restorePlayer(player: P, place = this.players.length) {
     await this.whenLoaded;
-    if (this.get(this.getId(player))) return;
-    this._setPlayers(this._sorted(this.players.toSpliced(place, 0, player)));
-    await this.save();
+    if (this.getPlayer(this.getId(player))) return;
+    this._setPlayers(this._sortPlayers(this.players.toSpliced(place, 0, player)));
+    await this.saveList();
   }
 
-  remove(playerId: number): Promise<void> {
-    return this.change((players) => players.filter((player) => this.getId(player) !== playerId));
+  removePlayer(playerId: number): Promise<void> {
+    return this.changeList((players) => players.filter((player) => this.getId(player) !== playerId));
   }
 
-  async wipe() {
+  async wipeList() {
     await this.whenLoaded;
     this._wipeCount++;
     this.stopRefreshing();
-    await this.change(() => []);
+    await this.changeList(() => []);
   }
 
   /** Replaces the list by the result of `getNewList`, which receives the current list. */
-  async change(getNewList: (players: readonly P[]) => readonly P[]) {
+  async changeList(getNewList: (players: readonly P[]) => readonly P[]) {
     await this.whenLoaded;
-    this._setPlayers(this._withoutDuplicates(getNewList(this.players)));
-    await this.save();
+    this._setPlayers(this._removeDuplicates(getNewList(this.players)));
+    await this.saveList();
   }
 
   /** Sorts the whole list again, if it has a fixed order. */
-  async sortAgain() {
+  async sortList() {
     await this.whenLoaded;
-    this._setPlayers(this._sorted(this.players));
-    await this.save();
+    this._setPlayers(this._sortPlayers(this.players));
+    await this.saveList();
   }
 
   /** Stops a running refresh or import. */
   stopRefreshing() {
-    this.runningUpdate?.stop();
+    this.runningRefresh?.stop();
     this.runningImport?.stop();
   }
 
@@ -245,58 +246,58 @@ export class KeptPlayers<P extends { name: string | null }> {
    * Fetches a player once and updates their record, wherever it is in the list by then. Returns both records, or null
    * if the player was removed meanwhile.
    */
-  async fetchAndUpdate(
+  async fetchAndUpdatePlayer(
     playerId: number,
-    ask = this._options.startRefresh([playerId]),
-  ): Promise<PlayerChange<P> | ApiError | null> {
-    const createRecord = await this._fetchPlayer(playerId, ask);
+    fetchPlayer = this._options.startRefresh([playerId]),
+  ): Promise<PlayerRecordChange<P> | ApiError | null> {
+    const createRecord = await this._fetchPlayer(playerId, fetchPlayer);
     if (createRecord instanceof ApiError) return createRecord;
-    const before = this.get(playerId);
-    if (!before) return null;
-    const now = createRecord(before);
-    this._setPlayers(this.players.with(this.players.indexOf(before), now));
-    this._saver.saveLater();
-    return { before, now };
+    const previousRecord = this.getPlayer(playerId);
+    if (!previousRecord) return null;
+    const newRecord = createRecord(previousRecord);
+    this._setPlayers(this.players.with(this.players.indexOf(previousRecord), newRecord));
+    this._listSaver.saveLater();
+    return { previousRecord, newRecord };
   }
 
-  update(playerId: number): Promise<boolean> {
-    return this.pacedRefresh.refreshOne(playerId, this._createRefresh([playerId]));
+  updatePlayer(playerId: number): Promise<boolean> {
+    return this.pacedRefresh.refreshOne(playerId, this._createPlayerRefresh([playerId]));
   }
 
   /**
    * Refreshes all players, and sorts the list afterwards if all requests succeeded. Only one such refresh runs at a
    * time.
    */
-  async updateAll(): Promise<RefreshRun> {
+  async updateAllPlayers(): Promise<RefreshRun> {
     await this.whenLoaded;
-    if (this.runningUpdate) return this.runningUpdate;
-    const run = this.updateSome(this.players.map(this.getId), this._options.maxUnpacedPlayers);
+    if (this.runningRefresh) return this.runningRefresh;
+    const refreshRun = this.updatePlayers(this.players.map(this.getId), this._options.maxUnpacedPlayers);
     runInAction(() => {
-      this.runningUpdate = run;
+      this.runningRefresh = refreshRun;
     });
-    await run.whenFinished;
+    await refreshRun.whenFinished;
     runInAction(() => {
-      this.runningUpdate = null;
+      this.runningRefresh = null;
     });
-    if (run.failedCount === 0 && run.updatedCount > 0) await this.sortAgain();
-    return run;
+    if (refreshRun.failedCount === 0 && refreshRun.updatedCount > 0) await this.sortList();
+    return refreshRun;
   }
 
-  updateSome(playerIds: readonly number[], maxUnpaced: number): RefreshRun {
+  updatePlayers(playerIds: readonly number[], maxUnpaced: number): RefreshRun {
     return this.pacedRefresh.refreshAll(
       playerIds,
-      this._createRefresh(playerIds),
-      getPace(playerIds.length, maxUnpaced),
+      this._createPlayerRefresh(playerIds),
+      getRequestPace(playerIds.length, maxUnpaced),
     );
   }
 
-  save(): Promise<void> {
-    return this._saver.saveNow();
+  saveList(): Promise<void> {
+    return this._listSaver.saveNow();
   }
 
   /** Parses stored records. Unreadable records and those without a player's id are moved to a file with the given name. */
-  async parseStored(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
-    return this._withoutDuplicates(await this._parseReadable(texts, unreadableFileName));
+  async parseStoredPlayers(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
+    return this._removeDuplicates(await this._parseReadable(texts, unreadableFileName));
   }
   private _parseReadable(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
     const read = (text: string) => {
@@ -306,10 +307,10 @@ export class KeptPlayers<P extends { name: string | null }> {
     return readEntries(unreadableFileName, texts, read);
   }
 
-  private async _importAll(
+  private async _runImport(
     newcomers: readonly ImportedPlayer[],
     startFetching: () => Promise<FetchPlayer<P> | ApiError>,
-    { replacesAll = false, keepsKnown = false }: ImportOptions,
+    { replacesAll = false, keepsKnown = false }: ImportPlayersOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.whenLoaded;
     const wipes = this._wipeCount;
@@ -321,19 +322,24 @@ export class KeptPlayers<P extends { name: string | null }> {
     const ids = [...newcomersById.keys()].filter((id) => !keepsKnown || !before.has(id));
     const getNote = (id: number) => {
       const { notes, notesColor } = newcomersById.get(id)!;
-      // A note that the player has written since about somebody in the list is only replaced if the whole list is.
+      // Keeps the user's current note about a player who is already in the list, unless the import replaces the whole
+      // list.
       const keepsNote = !replacesAll && before.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
       return keepsNote ? {} : { notes, notesColor };
     };
     const add: RefreshPlayer = async (id) => {
-      const added = await this.add(String(id), ask, { ...getNote(id), refetchesKnown: true, hasMoreToFollow: true });
+      const added = await this.addPlayer(String(id), ask, {
+        ...getNote(id),
+        refetchesKnown: true,
+        hasMoreToFollow: true,
+      });
       return added.success ? null : (added.error ?? new ApiError({ zendraErrorDetails: added.errorReason }));
     };
     const run = this.pacedRefresh.refreshAll(ids, add, {
-      ...getPace(ids.length, maxUnpacedImports),
+      ...getRequestPace(ids.length, maxUnpacedImports),
       shouldAlwaysSend: true,
     });
-    // After a wipe or with another player signed in, nobody may be added.
+    // Stops the import if the list was wiped or another player has signed in meanwhile.
     if (wipes !== this._wipeCount || !isSamePlayer()) run.stop();
     runInAction(() => {
       this.runningImport = run;
@@ -346,29 +352,29 @@ export class KeptPlayers<P extends { name: string | null }> {
       this._setPlayers(
         this.players.filter((player) => newcomersById.has(this.getId(player)) || !before.has(this.getId(player))),
       );
-    await this.save();
+    await this.saveList();
     return run;
   }
 
-  private _createRefresh(playerIds: readonly number[]): RefreshPlayer {
+  private _createPlayerRefresh(playerIds: readonly number[]): RefreshPlayer {
     const ask = this._options.startRefresh(playerIds);
     return async (playerId) => {
-      const playerChange = await this.fetchAndUpdate(playerId, ask);
+      const playerChange = await this.fetchAndUpdatePlayer(playerId, ask);
       return playerChange instanceof ApiError ? playerChange : null;
     };
   }
 
-  private async _fetchPlayer(playerId: number, ask: FetchPlayer<P>): Promise<CreateRecord<P> | ApiError> {
+  private async _fetchPlayer(playerId: number, ask: FetchPlayer<P>): Promise<CreatePlayerRecord<P> | ApiError> {
     const createRecord = await ask(playerId);
     if (createRecord instanceof ApiError || this.getId(createRecord()) === playerId) return createRecord;
     return new ApiError({ zendraErrorDetails: "the game sent another player" });
   }
 
-  private _sorted(players: readonly P[]): readonly P[] {
-    return this._options.sort?.(players) ?? players;
+  private _sortPlayers(players: readonly P[]): readonly P[] {
+    return this._options.sortPlayers?.(players) ?? players;
   }
 
-  private _withoutDuplicates(players: readonly P[]): P[] {
+  private _removeDuplicates(players: readonly P[]): P[] {
     const byId = new Map<number, P>();
     for (const player of players) if (!byId.has(this.getId(player))) byId.set(this.getId(player), player);
     return [...byId.values()];
@@ -379,10 +385,10 @@ export class KeptPlayers<P extends { name: string | null }> {
   }
 
   private async _load() {
-    const { name, loadJsonRecords: stored, prepareLoaded: first } = this._options;
+    const { name, loadJsonRecords: stored, prepareLoadedPlayers: first } = this._options;
     const texts = await stored();
     const readable = await this._parseReadable(texts, `${name}_unreadable`);
-    const read = this._withoutDuplicates(readable);
+    const read = this._removeDuplicates(readable);
     // Waits for the notes, which an older version stored in these records. They are copied from there first.
     await find("PlayerNotesController")?.whenLoaded;
     const players = first ? await first(read) : read;

@@ -9,28 +9,28 @@ test("ignores the second of two quick taps on what has just appeared under the f
   onTestFinished(app.end);
   const { page } = app;
   const fingers = await Fingers.create(page);
-  const button = (name: string) => page.getByRole("button", { name, exact: true });
-  const tapTwice = async (name: string) => fingers.doubleTap(await getTapPoint(button(name)));
+  const getButton = (name: string) => page.getByRole("button", { name, exact: true });
+  const doubleTapButton = async (name: string) => fingers.doubleTap(await getTapPoint(getButton(name)));
   await page.getByLabel("API key", { exact: true }).fill("KuvoLocalPlayer1");
-  await button("Load").tap();
+  await getButton("Load").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  await button("Menu").tap();
+  await getButton("Menu").tap();
   await page.getByRole("link", { name: "Chaining" }).tap();
-  await button("Chain watcher options").tap();
+  await getButton("Chain watcher options").tap();
   const vibration = page.getByRole("switch", { name: "Vibration" });
-  const before = await vibration.isChecked();
-  await button("Back").tap();
+  const wasVibrationOn = await vibration.isChecked();
+  await getButton("Back").tap();
 
-  await tapTwice("Chain watcher options");
+  await doubleTapButton("Chain watcher options");
   await vibration.waitFor();
   // Gives the second tap time to have an effect.
   await page.waitForTimeout(300);
-  expect(await vibration.isChecked()).toBe(before);
+  expect(await vibration.isChecked()).toBe(wasVibrationOn);
   await vibration.tap();
-  expect(await vibration.isChecked()).toBe(!before);
+  expect(await vibration.isChecked()).toBe(!wasVibrationOn);
 
   // The title bar is an exception: a second tap on "Back" opens the menu at the same place.
-  await tapTwice("Back");
+  await doubleTapButton("Back");
   await page.getByRole("link", { name: "Chaining" }).waitFor();
 });
 
@@ -42,10 +42,10 @@ test("accepts a tap elsewhere while a list of choices is still closing", async (
   await page.getByLabel("API key", { exact: true }).fill("KuvoLocalPlayer1");
   await page.getByRole("button", { name: "Load", exact: true }).tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
-  const menu = await getTapPoint(page.getByRole("button", { name: "Menu" }));
+  const menuButtonPoint = await getTapPoint(page.getByRole("button", { name: "Menu" }));
   await page.getByRole("combobox", { name: "Time format" }).tap();
   await fingers.tap(await getTapPoint(page.getByRole("option", { name: "12 hours" })));
-  await fingers.tap(menu);
+  await fingers.tap(menuButtonPoint);
   await page.getByRole("link", { name: "About" }).waitFor();
 });
 
@@ -54,28 +54,28 @@ test("doesn't answer a web page's dialog with taps meant for the page or for the
   onTestFinished(() => player.end());
   await player.openPath("newspaper.php");
   await player.waitForTitle("Newspaper");
-  const asks = "[data-confirm]";
-  const at = await player.locateElement(asks, "newspaper.php");
-  const answer = player.page.evaluate(
+  const confirmSelector = "[data-confirm]";
+  const linkPoint = await player.locateElement(confirmSelector, "newspaper.php");
+  const isOkTappable = player.page.evaluate(
     () =>
       new Promise<boolean>((done) => {
-        const look = () => {
+        const waitForOkButton = () => {
           const ok = document.querySelector("[role=dialog] button:last-child");
-          const isTapped = () => {
+          const checkTapTarget = () => {
             const { x, y, width, height } = ok!.getBoundingClientRect();
             done(ok!.contains(document.elementFromPoint(x + width / 2, y + height / 2)));
           };
-          requestAnimationFrame(ok ? isTapped : look);
+          requestAnimationFrame(ok ? checkTapTarget : waitForOkButton);
         };
-        look();
+        waitForOkButton();
       }),
   );
-  await player.tapPoint(at);
-  expect(await answer).toBe(false);
-  const ok = player.button("OK");
-  await player.fingers.doubleTap(await getTapPoint(ok));
+  await player.tapPoint(linkPoint);
+  expect(await isOkTappable).toBe(false);
+  const okButton = player.getButton("OK");
+  await player.fingers.doubleTap(await getTapPoint(okButton));
   await player.page.getByText("Cancel the newspaper for ever?").waitFor();
-  await ok.tap();
+  await okButton.tap();
   await player.page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
@@ -84,53 +84,53 @@ test("keeps the order of a roster while a finger is on it, and ignores a tap on 
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page, folder } = app;
-  const tap = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
-  await tap("Use the local game's key");
+  const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();
+  await tapButton("Use the local game's key");
   await page.getByRole("button", { name: "Profile", exact: true }).waitFor();
   await controlGame(folder, "player", { player: "MaraQuill", war: 0 });
-  await tap("Menu");
+  await tapButton("Menu");
   await page.getByRole("link", { name: "Chaining" }).tap();
-  await tap("Add faction");
+  await tapButton("Add faction");
   await page.getByLabel("Insert faction ID").fill("9533");
   await page.keyboard.press("Enter");
   await page.getByText("Added Fox & Thistle").waitFor();
-  await tap("Close");
-  await tap("Only who is okay");
-  const first = page.getByRole("article").first();
+  await tapButton("Close");
+  await tapButton("Only who is okay");
+  const firstCard = page.getByRole("article").first();
   await expect.poll(() => page.getByRole("article").filter({ hasNotText: "Okay" }).count()).toBe(0);
-  await first.tap({ trial: true });
+  await firstCard.tap({ trial: true });
 
-  const name = (await first.getAttribute("aria-label"))!;
-  const { x, y } = (await first.boundingBox())!;
+  const name = (await firstCard.getAttribute("aria-label"))!;
+  const { x, y } = (await firstCard.boundingBox())!;
   // A point at the edge of the card, where a touch has no effect.
-  const at = { x: x + 3, y: y + 60 };
+  const cardEdgePoint = { x: x + 3, y: y + 60 };
   await controlGame(folder, "player", { player: name, hit: { by: "MaraQuill", seconds: 3_000 } });
   await controlGame(folder, "fault", { on: "9533", seconds: 1 });
-  await tap("Update");
+  await tapButton("Update");
   const fingers = await Fingers.create(page);
-  await fingers.touch("touchStart", at);
+  await fingers.touch("touchStart", cardEdgePoint);
   await page.locator(".pc-busy").waitFor({ state: "detached" });
   // Without a finger on the list, the order would have changed by now.
   await page.waitForTimeout(300);
-  expect(await first.getAttribute("aria-label")).toBe(name);
+  expect(await firstCard.getAttribute("aria-label")).toBe(name);
 
   // Checks the tap target as soon as another card lies at this point.
-  const isTaken = page.evaluate(
+  const isOtherCardTappable = page.evaluate(
     ([before, x, y]) =>
       new Promise<boolean>((done) => {
-        const look = () => {
-          const next = [...document.querySelectorAll("article")].find((card) => {
+        const findOtherCard = () => {
+          const otherCard = [...document.querySelectorAll("article")].find((card) => {
             const { top, bottom } = card.getBoundingClientRect();
             return card.getAttribute("aria-label") !== before && top < y && bottom > y;
           });
-          if (next) done(next.contains(document.elementFromPoint(x, y)));
-          else requestAnimationFrame(look);
+          if (otherCard) done(otherCard.contains(document.elementFromPoint(x, y)));
+          else requestAnimationFrame(findOtherCard);
         };
-        look();
+        findOtherCard();
       }),
-    [name, at.x, at.y] as const,
+    [name, cardEdgePoint.x, cardEdgePoint.y] as const,
   );
   await fingers.touch("touchEnd");
-  expect(await isTaken).toBe(false);
-  await first.tap({ trial: true });
+  expect(await isOtherCardTappable).toBe(false);
+  await firstCard.tap({ trial: true });
 });
