@@ -39,7 +39,7 @@ async function measureReload(page: Page): Promise<string> {
     };
     requestAnimationFrame(waitForBars);
   });
-  // The first starts of an installation store data that later starts find.
+  // Waits until the first start has stored its data, which later starts find.
   await page.waitForTimeout(settleMs);
   const times: number[] = [];
   for (let i = 0; i < reloadCount; i++) {
@@ -52,7 +52,7 @@ async function measureReload(page: Page): Promise<string> {
 }
 
 async function measureOnPhone(): Promise<string> {
-  // The port must be known before the measured browser starts, so another browser starts the host.
+  // Starts the host from another browser, because the port must be known before the measured browser starts.
   const hostBrowser = await launch();
   const app = await startApp({ browser: hostBrowser, size: phoneSize });
   await enterKey(app.page);

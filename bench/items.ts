@@ -35,7 +35,7 @@ export async function run() {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
     await page.getByText("ZENDRA API USER LOADED").waitFor();
     await controlGame(app.folder, "player", { player: "MaraQuill", catalogue: 1500 });
-    // No other response is as large as the catalogue.
+    // Measures from the response with the catalogue, which is larger than all others.
     await recordTimings(page, { card: "article.it-card", minResponseBytes: 200_000, event: "input" });
     const firstCardsMedian = await measureFirstCardsMedian(page);
     const session = await page.context().newCDPSession(page);

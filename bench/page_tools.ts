@@ -47,7 +47,7 @@ function getPageWorkMs(folder: string): number {
       if (!command.includes("type=renderer") || !command.includes(folder)) continue;
       nanoseconds += Number(readFileSync(`/proc/${id}/task/${id}/schedstat`, "utf8").split(" ")[0]);
     } catch {
-      // The process has ended meanwhile.
+      // Skips processes that have ended meanwhile.
     }
   }
   return nanoseconds / 1e6;

@@ -47,7 +47,7 @@ async function measureOnDesktop() {
 }
 
 async function measureOnPhone() {
-  // The port must be known before the measured browser starts, so another browser starts the host.
+  // Starts the host from another browser, because the port must be known before the measured browser starts.
   const hostBrowser = await launch();
   const app = await startApp({ browser: hostBrowser, size: phoneSize });
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
@@ -83,7 +83,7 @@ async function measureIdleCost({ page, getHostPid: pid }: App) {
 
 /** Returns the compressed size of all scripts that the client loads at its start. */
 function measureFirstScripts(): string {
-  // The HTML also names scripts that are only loaded later.
+  // Removes the links to scripts that are only loaded later.
   const html = readFileSync(join(distFolder, "index.html"), "utf8").replaceAll(/<link rel="ahead"[^>]*>/g, "");
   const files = readdirSync(join(distFolder, "assets")).filter((file) => file.endsWith(".js") && html.includes(file));
   const bytes = files.map((file) => brotliCompressSync(readFileSync(join(distFolder, "assets", file))).length);

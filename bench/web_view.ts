@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { chromium } from "playwright-core";
-import { type TestPlatform, createTestPlatform } from "../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { findChromium } from "../host/web_view/executable.ts";
 import { TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
@@ -113,7 +113,7 @@ function getEngineMemoryMb(): number {
       const parts = readFileSync(`/proc/${id}/smaps_rollup`, "utf8").matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm);
       for (const [, size] of parts) kilobytes += Number(size);
     } catch {
-      // The process has ended meanwhile.
+      // Skips processes that have ended meanwhile.
     }
   }
   return kilobytes / 1024;
@@ -141,7 +141,7 @@ async function measureImages(siteAddress: string): Promise<string> {
   });
   const page = await browser.newPage();
   const id = await openView("/light");
-  // Chromium delays images in a tab that isn't visible.
+  // Shows the view, because Chromium delays images in a tab that isn't visible.
   const screen = new TestScreen(platform);
   screen.send({ ...showMessage, id });
   await wait(1000);

@@ -29,7 +29,7 @@ test("ignores the second of two quick taps on what has just appeared under the f
   await vibration.tap();
   expect(await vibration.isChecked()).toBe(!wasVibrationOn);
 
-  // The title bar is an exception: a second tap on "Back" opens the menu at the same place.
+  // Opens the menu with the second tap on "Back". Quick taps on the title bar are accepted.
   await doubleTapButton("Back");
   await page.getByRole("link", { name: "Chaining" }).waitFor();
 });
@@ -110,7 +110,7 @@ test("keeps the order of a roster while a finger is on it, and ignores a tap on 
   const fingers = await Fingers.create(page);
   await fingers.touch("touchStart", cardEdgePoint);
   await page.locator(".pc-busy").waitFor({ state: "detached" });
-  // Without a finger on the list, the order would have changed by now.
+  // Waits until the order would have changed without a finger on the list.
   await page.waitForTimeout(300);
   expect(await firstCard.getAttribute("aria-label")).toBe(name);
 

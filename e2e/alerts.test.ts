@@ -26,7 +26,7 @@ test("shows alerts as the server has them: after quick taps, a refusal, a reload
   await controlGame(folder, "fault", { on: "cloud/", seconds: 0.2, times: 99 });
   for (let n = 0; n < 5; n++) await getAlertSwitch("Energy full").tap();
   expect(await getAlertSwitch("Energy full").isChecked()).toBe(true);
-  // On a busy machine, the last requests may still be on their way.
+  // Waits for the last requests, which may be late on a busy machine.
   await expect.poll(countWrites, { timeout: maxWaitMs }).toBe(signInWriteCount + 5);
   await controlGame(folder, "fault", { on: "cloud/", answer: "error", status: 403, times: 99 });
   await getAlertSwitch("Nerve full").tap();

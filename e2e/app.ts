@@ -97,7 +97,7 @@ export async function startApp({
     hasTouch: isPhone,
     isMobile: isPhone,
     deviceScaleFactor: isPhone ? 2 : 1,
-    // With "--listen", the host uses a certificate that browsers don't know.
+    // Accepts the host's own certificate, which browsers don't know.
     ignoreHTTPSErrors: true,
   });
   // Lets a hanging step fail and name itself before the whole test runs out of time.
@@ -109,7 +109,7 @@ export async function startApp({
     folder,
     getHostPid: () => host?.pid ?? 0,
     url: new URL("/", firstAccessUrl).href,
-    // A second start with the same folder prints a new address and ends.
+    // Starts the host program again, which prints a new address and ends.
     createAccessUrl: async (...options) => {
       const runningHost = host;
       const address = await startHostProcess(...options);
@@ -128,7 +128,7 @@ export async function startApp({
       await context.close();
       await app.killHost("SIGTERM");
       process.off("exit", killHostOnExit);
-      // The host's Chromium may still write for a moment.
+      // Retries the removal, because the host's Chromium may still write for a moment.
       if (!givenFolder) await rm(folder, { recursive: true, force: true, maxRetries: 20 });
     },
   };

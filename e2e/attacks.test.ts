@@ -30,7 +30,7 @@ test("opens the panic browser on the first target who can be attacked when the c
 
   await title.getByText("PietNovice").waitFor();
   await page.getByText(/^Skipped OdetteMarsh,/).waitFor();
-  // The picture then has the same position as in a tab.
+  // Hides the chain panel, so that the picture has the same position as in a tab.
   await getVisibleButton("Chain panel").click();
   await vi.waitFor(
     async () => {

@@ -19,7 +19,7 @@ function findEngineProcess(folder: string): number | undefined {
       const line = readFileSync(`/proc/${id}/cmdline`, "utf8");
       if (line.includes(`--user-data-dir=${folder}`) && !line.includes("--type=")) return Number(id);
     } catch {
-      // The process has just ended.
+      // Skips processes that have just ended.
     }
   }
   return undefined;
@@ -53,7 +53,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   };
   await expectTabs();
 
-  // A reload of the client keeps the web pages, with the text typed into them.
+  // Reloads the client, which keeps the web pages with the text typed into them.
   await page.reload();
   await player.getButton("Browser").click();
   await expectTabs();
@@ -68,7 +68,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await player.swipeBar(200);
   await expectTabs();
 
-  // The last used tab opens first, without showing the main tab before.
+  // Expects the last used tab first, without the main tab before.
   await player.restartWithSettings();
   await page.locator(".k-strip").waitFor();
   expect(await page.locator(".k-tile.on").getAttribute("aria-label")).toBe("Messages");
@@ -143,7 +143,7 @@ test("writes a message with accents and an input method, also while zoomed in", 
   await keyboard.send("Input.insertText", { text: "crêpe" });
   await expect.poll(() => player.focusedFieldText).toBe("Żółw à la crêpe");
 
-  // The phone's keyboard covers half of the screen, and the picture stays in the other half.
+  // Makes the window smaller, as a phone's keyboard does, and expects the picture in the remaining part.
   const picture = page.locator(".k-web:visible .k-picture");
   await page.setViewportSize({ ...phoneSize, height: 330 });
   await expect.poll(async () => (await picture.boundingBox())!.height).toBeLessThan(300);
@@ -219,7 +219,7 @@ test("copies and pastes a part of a text, continues typing and goes to another f
 
   await tapMenuButton("Paste");
   await expect.poll(() => page.locator(".k-selection").count()).toBe(0);
-  // The phone's keyboard is still open.
+  // Expects the phone's keyboard to be still open.
   expect(await page.locator(".k-web:visible .k-picture textarea:focus").count()).toBe(1);
   await page.keyboard.type("!");
   await expect.poll(() => player.focusedFieldText).toBe("gulls steal hats!");
@@ -244,7 +244,7 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
     await player.followMenuLink(title);
   }
 
-  // A fully locked tab stays on its page unless the user confirms.
+  // Locks a tab fully, which then stays on its page unless the user confirms.
   await tabs.nth(0).dblclick();
   await getMenuItem("Lock").click({ delay: 700 });
   await player.getButton("Close").click();
@@ -335,7 +335,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   ]);
   await player.getButton("Close browser").click();
 
-  // The bar below the page closes the browser, except in split screen.
+  // Closes the browser with the bar below the page, in both alternative styles.
   const alternativeStyleSettings = { kuvo_AppBarPosition: "top", kuvo_browserStyleAlternativeEnabled: true };
   for (const [kuvo_browserStyleAlternativeType, picture, strip] of [
     [1, [0, 2, 412, 837], [0, 837, 412, 877]],

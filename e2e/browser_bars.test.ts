@@ -42,7 +42,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   await searchField.fill("energy");
   await searchField.press("Enter");
   await player.tapElement('nav a:text-is("Gym")');
-  // The searched word occurs only there.
+  // Waits until the search has marked the word, which occurs only on the opened page.
   await expect.poll(() => player.hasColor(255, 150, 50)).toBe(true);
   await searchField.press("Escape");
   await player.waitForTitle("Gym");
@@ -90,7 +90,7 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
   await page.reload();
   const browserButtonPoint = await getTapPoint(player.getButton("Browser"));
   await player.fingers.touch("touchStart", browserButtonPoint);
-  // The canvas has a width once it shows a picture. The web page gets no touches before.
+  // Waits until the canvas has a width, which comes with the first picture. The web page gets no touches before.
   await page.locator(".k-web:visible .k-picture canvas[style*=width]").waitFor();
   await player.fingers.touch("touchEnd");
   await player.fingers.tap(browserButtonPoint);

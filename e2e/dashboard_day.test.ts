@@ -27,8 +27,8 @@ test("updates the dashboard through a day of events, and delivers each alert in 
   };
   const expectCardLines = (name: string, expected: string[]) =>
     expect.poll(() => getCardLines(name), { interval: 50 }).toEqual(expect.arrayContaining(expected));
-  /** Sets the alert with its button, and lets the time pass until the alert comes, up to this number of seconds. */
   let alertCount = 0;
+  /** Sets the alert with its button, and lets the time pass until the alert comes, up to this number of seconds. */
   const waitForAlert = async (event: string, seconds: number) => {
     const button = page.getByRole("button", { name: `Tap to activate notification ${event}`, exact: true });
     await button.click();
@@ -51,7 +51,7 @@ test("updates the dashboard through a day of events, and delivers each alert in 
     "In hospital for 30 mins - Slipped on a banana peel",
     "Request a revive (Nuke)",
   ]);
-  // With large text, the countdown beside the browser's button doesn't cover a title.
+  // Checks with large text that the countdown beside the browser's button doesn't cover a title.
   const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
   const counterRect = await page.locator(".p-page .k-counter").boundingBox();
   const titleRect = await page.getByRole("heading", { name: "Profile", exact: true }).boundingBox();

@@ -58,7 +58,7 @@ test("changes the web page from the developer tools and shows its changes there,
   await page.getByText("style.css").waitFor();
   await player.getButton("Interact with WebView").click();
   await page.getByText("Show browser for 5 seconds").click();
-  // The panel below the web page shows the same lines.
+  // Expects the same lines in the panel below the web page.
   await tools.waitFor({ state: "detached" });
   await page.getByRole("region", { name: "Terminal" }).getByText("new true true", { exact: true }).waitFor();
   await player.titleBar.click();

@@ -41,7 +41,7 @@ test.each([
   await page.getByRole("button", { name: "Profile", exact: true }).press("Enter");
   await page.getByRole("heading", { name: "Cooldowns" }).waitFor();
 
-  // On a desktop, the drawer is always visible beside the page.
+  // Opens the menu on phones. On a desktop, the drawer is always visible beside the page.
   if (name === "phone") await openMenu(page);
   await checkAllThemes(page, `drawer-${name}`);
   await page.emulateMedia({ colorScheme: "dark" });
@@ -61,7 +61,7 @@ test.each([
     await page.reload();
     if (name === "phone") await openMenu(page);
     await page.getByRole("link", { name: "Settings" }).click();
-    // The focus moves from the closing menu to the section, so that keys scroll it.
+    // Expects the focus in the section after the menu has closed, so that keys scroll it.
     await page
       .locator(name === "phone" ? "main:focus" : "main")
       .getByText(expectedMessage)

@@ -16,7 +16,7 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   const pullDown = () => fingers.swipe({ x: 200, y: 200 }, { x: 200, y: 500 });
   const meerkatCard = page.getByRole("article", { name: "Plush Meerkat, South Africa" });
 
-  // No other player has reported the stocks of this country for a long time.
+  // Visits a country whose stocks no other player has reported for a long time.
   await callGameControl("player", { player: "MaraQuill", travel: { to: "South Africa", seconds: 0 } });
   await player.openPath("page.php?sid=travel");
   await player.waitForTitle("South Africa");
@@ -52,7 +52,7 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   await meerkatCard.getByText("Average restock time").waitFor();
   await meerkatCard.getByRole("switch", { name: "Restock alert (auto)" }).tap();
   await waitForText("Your restocks notifications are OFF");
-  // The message covers the list, but not its filters.
+  // Checks that the message covers the list, but not its filters.
   const [toastStack, filterSheet] = [
     page.locator(".k-toasts:not(.k-at-top)"),
     page.locator(".MuiDrawer-paper[data-layout-part]"),

@@ -19,7 +19,7 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   await tapButton("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await openFriends();
-  // On the narrowest phone, the page's title isn't cut off by large text.
+  // Checks that large text doesn't cut off the page's title on the narrowest phone.
   await page.setViewportSize({ width: 360, height: phoneSize.height });
   const largeText = await page.addStyleTag({ content: "html { font-size: 130% }" });
   const title = page.getByRole("heading", { name: "Friends" });

@@ -88,11 +88,11 @@ test("refuses every request without a valid token or code", async () => {
   expect(await getSocketRefusal("/link", { origin }, ["guessed", "page"])).toBe(403);
   expect(await getSocketRefusal("/pictures", { origin }, ["guessed", "page"])).toBe(403);
   expect(await getSocketRefusal("/widgets", { origin }, ["guessed"])).toBe(403);
-  // The token alone isn't enough: only the page that shows the app gets pictures.
+  // Expects a refusal for the token alone: only the page that shows the app gets pictures.
   const token = await app.page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   expect(await getSocketRefusal("/pictures", { origin }, [token, "page"])).toBe(403);
 
-  // The code works once, and not from a form of another website.
+  // Uses an access code, which works once, and not from a form of another website.
   const code = (await app.createAccessUrl()).split("#code=")[1]!;
   const codeExchange = { path: "/session", method: "POST", body: code };
   expect(await sendRequest(codeExchange)).toEqual([403, ""]);
@@ -209,7 +209,7 @@ test("never sends the token to another program on the port of the stopped host, 
     socket.destroy();
   });
   await new Promise<void>((done) => otherServer.listen(Number(new URL(url).port), "127.0.0.1", done));
-  // By then, the client, its picture connection and the widget have all tried to reconnect.
+  // Waits until the client, its picture connection and the widget have all tried to reconnect.
   await expect.poll(() => receivedRequests.length, { timeout: maxWaitMs }).toBeGreaterThan(8);
   expect(socketRequests).toEqual([]);
   expect(receivedRequests.join("\n")).not.toContain(token);

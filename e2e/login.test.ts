@@ -67,7 +67,7 @@ test("logs in to the game again when the game has ended the session, until the u
   expect(storedTexts.filter((text) => text.includes("citywatch-auth") && /hashutp=\w/.test(text))).toEqual([]);
 
   await clickButton("Close browser");
-  // The host keeps the web pages open for the reloaded client.
+  // Reloads the client, for which the host keeps the web pages open.
   await page.reload();
   await clickButton("Menu");
   await page.getByRole("link", { name: "Settings" }).click();

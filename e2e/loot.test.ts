@@ -10,7 +10,7 @@ test("delivers a reminder of a boss's next level while the client is closed, and
   onTestFinished(app.end);
   await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
   await app.page.getByRole("button", { name: "Profile", exact: true }).waitFor();
-  // Sets the time between two scheduled attacks on bosses, in seconds.
+  // Time between two scheduled attacks on bosses.
   const roundSeconds = 36_000;
   await controlGame(app.folder, "clock", { set: (Math.ceil(Date.now() / 1000 / roundSeconds) + 0.5) * roundSeconds });
   await controlGame(app.folder, "player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 3_600 } });

@@ -117,7 +117,7 @@ test("delivers due notifications while the page is closed, and opens the right p
   await vi.waitFor(() => expect(getNotificationTitles().sort()).toEqual(["Alarm", "Energy", "Shares"]));
 
   const stockAlertPage = await tapNotification("Shares");
-  // The alarm rings until the user stops it, although no page was open when it began.
+  // Stops the alarm, which rings until then although no page was open when it began.
   await stockAlertPage.getByRole("button", { name: "Stop", includeHidden: true }).dispatchEvent("click");
   const stockAlertDialog = stockAlertPage.getByRole("dialog", { name: "STOCK MARKET UPDATE!" });
   await stockAlertDialog.getByText("TCS rose", { exact: true }).click();
@@ -144,7 +144,7 @@ test("delivers due notifications while the page is closed, and opens the right p
   await nextPage.goto(await app.createAccessUrl());
   await nextPage.getByRole("button", { name: "Menu", includeHidden: true }).first().waitFor({ state: "attached" });
   await nextPage.waitForTimeout(1500);
-  // The gym and the stock alert don't open a second time, and nothing else is waiting.
+  // Expects that the gym and the stock alert don't open a second time, and that nothing else is waiting.
   expect(openedGamePaths.filter((path) => path !== "/")).toEqual(["/gym.php"]);
   expect(await nextPage.getByRole("button", { name: "Open", exact: true }).count()).toBe(0);
   expect(await nextPage.getByRole("dialog", { name: "Alarm" }).count()).toBe(0);
@@ -202,6 +202,6 @@ test("opens the reply field for a chat message that came while the page was clos
   const replyPage = await tapNotification("InesCalloway (faction)");
   await replyPage.getByPlaceholder("Type your reply").fill("I am");
   await replyPage.getByRole("button", { name: "Send", exact: true }).click();
-  // She answers, so the message has reached her.
+  // Waits for the other player's answer, which proves that the message has arrived.
   await replyPage.getByText("Got it.").first().waitFor();
 });

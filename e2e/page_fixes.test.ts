@@ -48,7 +48,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
       y: referenceBrowser.pictureCorner.y + box.y + box.height / 2,
     };
   };
-  // The button stands right behind the price.
+  // Position of the MAX button, which stands right behind the price.
   const maxButtonPoint = await getCardPoint(".price", (await card.locator(".price").boundingBox())!.width + 16);
   const [amountFieldPoint, buyButtonPoint] = [await getCardPoint("input", 10), await getCardPoint("button", 10)];
   const getAmount = async () => {
@@ -74,7 +74,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
   await page.getByRole("switch", { name: "Enable BUY MAX in city shops" }).tap();
   await player.getButton("Browser").last().tap();
   await player.waitForTitle("Sweet Shop");
-  // Typed amounts stay when the button is removed.
+  // Types an amount, which stays when the button is removed.
   const typeAmount = async () => {
     await player.tapPoint(amountFieldPoint);
     await page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
@@ -90,7 +90,7 @@ test("opens a vault for a trade's money and returns to the trade with the first 
   await player.getButton("Vaults").tap();
   await page.getByRole("menuitem", { name: "Personal vault", exact: true }).tap();
   await player.waitForTitle("Properties");
-  // The way back also works after a visit to another page.
+  // Visits another page, after which the way back must still work.
   await player.openPath("city.php");
   await player.waitForTitle("City");
   await player.swipeBar(200);

@@ -58,7 +58,7 @@ export function trackPictureMessages(page: Page) {
       const message = typeof payload === "string" ? JSON.parse(payload) : {};
       if (message.is === "focus") messages.focusedFieldText = message.field?.value ?? "";
       if (message.is === "missed") messages.onMissed();
-      // A new document exists, but isn't on the screen yet.
+      // Marks the new document as not yet visible on the screen.
       if (message.is === "listGone") messages.shownFrom = Number.POSITIVE_INFINITY;
       if (message.is === "document") Object.assign(messages, { shownFrom: message.from, shownAt: performance.now() });
     });

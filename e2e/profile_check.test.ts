@@ -18,7 +18,7 @@ test("shows the card of the current player for every way to open a profile, and 
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await getVisibleButton("Browser").click();
 
-  // The game's response about the first player comes while the second one is on the screen.
+  // Delays the game's response about the first player until the second one is on the screen.
   await controlGame(app.folder, "fault", { on: "id=2415838", seconds: 2 });
   await visitPath("profiles.php?XID=2415838");
   await player.waitForTitle("TobiasFenn's Profile");

@@ -119,7 +119,7 @@ test.skipIf(!firefoxProgram)(
     await desktopPage.getByRole("button", { name: "Menu", exact: true }).click();
     testDesktop.tapNotification("ZENDRA ENERGY");
     await player.followPage();
-    // The gym requires a login to the game.
+    // Expects the login page, which the game shows before the gym.
     await player.waitFor(hasTitle, "Login");
     await desktopPage.getByRole("heading", { name: "In use elsewhere" }).waitFor();
 

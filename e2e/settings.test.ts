@@ -261,7 +261,7 @@ test("sorts and hides the entries of the drawer by touch and by keyboard", async
   await page.keyboard.press("Space");
   await draggedHandle.waitFor();
   await page.keyboard.press("ArrowDown");
-  // The position is announced to screen readers.
+  // Expects the position to be announced to screen readers.
   await page.getByText(/^Tips: place 2 of/).waitFor({ state: "attached" });
   await page.keyboard.press("Space");
   await expect.poll(async () => (await getEntryOrder()).slice(0, 2)).toEqual([originalOrder[0], "Move Tips"]);

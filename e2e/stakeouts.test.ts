@@ -41,7 +41,7 @@ test("reports a change of a watched player once, over the browser and over the d
   await player.waitForTitle("OdetteMarsh's Profile");
   await expect.poll(() => stakeoutAlert.count(), { timeout: maxWaitMs }).toBe(0);
 
-  // Typed text stays when the cards are updated.
+  // Types a limit, which must stay when the cards are updated.
   await tapButton("Close browser");
   await tapButton("Menu");
   await page.getByRole("link", { name: "Stakeouts" }).tap();

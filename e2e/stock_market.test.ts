@@ -31,7 +31,7 @@ test("marks an alert on the wrong side of a share's price while it is typed, and
   await tapButton("Details of Foghorn Insurance");
   await page.getByRole("article", { name: "Foghorn Insurance" }).getByText("$9000").waitFor();
 
-  // The page above the alerts also has a button for the browser.
+  // Checks that the page above the alerts also has a button for the browser.
   await tapButton("Menu");
   await page.getByRole("link", { name: "Alerts" }).tap();
   await tapButton("Stock market gain/loss");

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from "vitest";
 import type { HostConfig } from "../host/host_config.ts";
-import { type TestPlatform, createTestPlatform } from "../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { type SandboxInfo, startSandbox } from "../sandbox/main.ts";
@@ -114,7 +114,7 @@ test("runs a script before the page loads and another one after it, which calls 
   ]);
   expect(await runInPage('return getComputedStyle(document.querySelector("h4")).letterSpacing')).toBe("7px");
 
-  // The page's own content policy forbids `eval`, but the app can still run code.
+  // Runs code in the page although its own content policy forbids `eval`.
   await runInPage('await KUVO_evaluateJavascript("var evaluated = 1 + 1")');
   expect(await runInPage("return window.evaluated")).toBe(2);
 });
@@ -129,7 +129,7 @@ test("combines repeated requests, keeps different ones apart, and ends late ones
     { url: `${site}/index.php` },
   );
   expect(statuses).toEqual([200, 200, null]);
-  // Chromium runs the timers of a hidden page only once a second.
+  // Delays the responses by 3 s, because Chromium runs the timers of a hidden page only once a second.
   await fetch(`http://127.0.0.1:${game.port}/control/fault`, {
     method: "POST",
     headers: { "content-type": "application/json" },

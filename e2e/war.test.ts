@@ -107,7 +107,7 @@ test("finds enemies who can be attacked now, pins one, attacks, and updates the 
   await controlGame(app.folder, "player", { player: secondName, hit: { by: "MaraQuill", seconds: 3_000 } });
   await controlGame(app.folder, "clock", { step: 60 });
   await tapButton("Close browser");
-  // The member whom the user has just attacked disappears by itself.
+  // Expects the attacked member to disappear by itself.
   await expect.poll(getMemberNames).not.toContain(secondName);
 });
 

@@ -3,7 +3,7 @@ import { type AddressInfo, createServer } from "node:net";
 import { networkInterfaces } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { readJpegSize } from "../host/web_view/pictures.ts";
 import { noResponse, TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
@@ -62,8 +62,8 @@ const waitForLiveEvent = <K extends LiveViewEvent["is"]>(
 ) =>
   vi.waitFor(
     () => {
-      const found = screen.news.findLast((one) => one.is === is && test(one as never));
-      if (!found) throw new Error(`No ${is}: ${JSON.stringify(screen.news.slice(-5))}`);
+      const found = screen.events.findLast((one) => one.is === is && test(one as never));
+      if (!found) throw new Error(`No ${is}: ${JSON.stringify(screen.events.slice(-5))}`);
       return found as LiveViewEvent & { is: K };
     },
     { interval: 10 },
@@ -557,7 +557,7 @@ test("reads and writes cookies and site storage", async () => {
   await views.deleteCookie(url, "hidden");
   expect(readSavedCookies()).not.toContain("hidden");
   expect(await views.evaluate(id, "[localStorage.length, document.cookie]")).toEqual([0, "plain=2"]);
-  // A site's storage can be deleted without the user's login.
+  // Deletes a site's storage without the user's login.
   await views.setStorageItem(id, "local", "d", "5");
   await views.deleteOrigin(id);
   await waitForResult(id, "[localStorage.length, document.cookie]", [0, "plain=2"]);
@@ -575,7 +575,7 @@ function getEngineProcesses() {
       const [, , , , , , , , , , , own, system] = readFileSync(`/proc/${id}/stat`, "utf8").split(") ")[1]!.split(" ");
       processes.push({ id, command, busyMs: 10 * (Number(own) + Number(system)) });
     } catch {
-      // The process has ended meanwhile.
+      // Skips processes that have ended meanwhile.
     }
   }
   return processes;
@@ -700,7 +700,7 @@ test("downloads and uploads files", async () => {
     "x.txt",
     "hey",
   ]);
-  // There is no limit for downloads that the user taps for.
+  // Downloads the file many times: there is no limit for downloads that the user taps for.
   for (let i = 0; i < 13; i++) {
     viewEvents = [];
     screen.tap(1, 12, 16);
@@ -758,13 +758,13 @@ test("finds a text in a page and moves to the next match", async () => {
   await vi.waitFor(async () => expect(await getScrollThousands()).toBe(8));
   await views.findNext(id, false);
   await vi.waitFor(async () => expect(await getScrollThousands()).toBe(5));
-  // The engine's search includes text in fields and in collapsed parts.
+  // Searches for text in fields and in collapsed parts, which the engine's search includes.
   const extraHtml = `<p hidden>pin</p><input value="a  nail"><details><summary>More</summary>Née Ünal</details>`;
   await views.evaluate(id, `document.body.insertAdjacentHTML("beforeend", ${JSON.stringify(extraHtml)})`);
   expect(await views.findAll(id, "a nail")).toBe(true);
   const quickSearches = ["pin", "nee unal"].map((text) => views.findAll(id, text));
   expect(await Promise.all(quickSearches)).toEqual([false, true]);
-  // The engine scrolls to the match a moment later.
+  // Waits until the engine has scrolled to the match.
   await waitForResult(id, "document.querySelector('details').open", true);
   await views.clearMatches(id);
   await vi.waitFor(async () => {
@@ -874,7 +874,7 @@ describe("live pictures and input", () => {
     screen.send({ is: "copy", view: 1, cut: false });
     await waitForLiveEvent(screen, "copied", ({ text }) => text === "words here");
 
-    screen.news.length = 0;
+    screen.events.length = 0;
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
     for (let y = 490; y >= 300; y -= 10) {
       screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
@@ -886,7 +886,7 @@ describe("live pictures and input", () => {
     const scrolledPicture = await vi.waitFor(() => {
       const lastPicture = screen.pictures.at(-1)!;
       expect(lastPicture.scrollY).toBeGreaterThan(150);
-      // The picture is sharp again when the page stands still.
+      // Expects a sharp picture again when the page stands still.
       expect(readJpegSize(lastPicture.jpeg).width).toBe(600);
       return lastPicture;
     });
@@ -913,7 +913,7 @@ describe("live pictures and input", () => {
     await waitForLiveEvent(screen, "fields");
     const heldTouches: unknown[] = [];
     for (const y of [25, 75, 110, 160]) {
-      screen.news.length = 0;
+      screen.events.length = 0;
       screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 10, y }], time: 1000 });
       screen.send({ is: "hold", view: 1, x: 10, y });
       const { takes } = await waitForLiveEvent(screen, "held");
@@ -1059,7 +1059,7 @@ describe("live pictures and input", () => {
     const id = await openView("/drawn");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    // A phone opens its keyboard only for fields that the page has reported.
+    // Waits until the page has reported the field, since a phone opens its keyboard only for reported fields.
     await waitForLiveEvent(screen, "fields", ({ fields }) => fields.length === 1);
     screen.tap(1, 20, 20);
     await waitForLiveEvent(screen, "focus", ({ field }) => field?.value === "old");
@@ -1102,14 +1102,14 @@ describe("live pictures and input", () => {
     await waitForEvent(id, "title", ({ title }) => title === "new");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    // Fields in a closed shadow root are unknown until they have the focus.
+    // Expects three of the four fields: the one in a closed shadow root is unknown until it has the focus.
     const { fields } = await waitForLiveEvent(screen, "fields", ({ fields: found }) => found.length === 3);
     expect(fields.map(({ y }) => Math.floor(y / 50)).sort()).toEqual([0, 1, 2]);
     // Taps again if needed, as the engine may miss the contents of a frame right after it has loaded.
     const tapUntilFocused = (y: number) =>
       vi.waitFor(
         () => {
-          const { field: focused } = screen.news.findLast(({ is }) => is === "focus") as { field: Rect | null };
+          const { field: focused } = screen.events.findLast(({ is }) => is === "focus") as { field: Rect | null };
           if (focused && focused.y < y && focused.y + focused.height > y) return;
           screen.tap(1, 100, y);
           throw new Error(`No focus at ${y}`);
@@ -1121,7 +1121,7 @@ describe("live pictures and input", () => {
       screen.send({ is: "insert", view: 1, text: `text ${y}` });
       await waitForLiveEvent(screen, "focus", ({ field: focused }) => focused?.value === `text ${y}`);
     }
-    // The phone's keyboard opens.
+    // Makes the view smaller, as when the phone's keyboard opens.
     await tapUntilFocused(125);
     screen.send({ ...showMessage, id, height: 100 });
     await vi.waitFor(() => expect(screen.pictures.at(-1)?.scrollY).toBeGreaterThanOrEqual(50));
@@ -1188,8 +1188,8 @@ describe("live pictures and input", () => {
     await waitForResult(id, "t.value", "");
     screen.send({ is: "wheel", view: 1, x: 200, y: 400, deltaX: 0, deltaY: 500, modifiers: 0 });
     await waitForResult(id, "scrollY > 300", true);
-    // A reload also removes the field that had the focus.
-    screen.news.length = 0;
+    // Expects that a reload also removes the field that had the focus.
+    screen.events.length = 0;
     await views.reload(id);
     await waitForLiveEvent(screen, "focus", ({ field }) => field === null);
     screen.close();
@@ -1295,7 +1295,7 @@ describe("live pictures and input", () => {
       );
       for (let time = 0; time < 5; time++) tap(30);
       await waitForResult(id, "pressed.length", 5);
-      // A button that changes its label when it is touched is still the same button.
+      // Changes the button's label on touch. The button still counts as the same one.
       await views.evaluate(
         id,
         `const [button] = document.querySelectorAll("button");
@@ -1335,7 +1335,7 @@ describe("live pictures and input", () => {
       tap(30);
       await waitForLiveEvent(screen, "missed");
       await vi.waitFor(() => expect(site.requests.at(-1)).toMatch(/slow$/));
-      screen.news.length = 0;
+      screen.events.length = 0;
       sendResponse({ status: 204 });
       await waitForLiveEvent(screen, "led", ({ yes }) => !yes);
       tap(30);
@@ -1480,7 +1480,7 @@ describe("live pictures and input", () => {
     await vi.waitFor(() => expect(takeShownViews()).toEqual([2]));
     const start = performance.now();
     await new Promise((done) => setTimeout(done, 1000));
-    // A page that changes by itself gets fewer pictures than the engine could draw.
+    // Checks that a page that changes by itself gets fewer pictures than the engine could draw.
     const picturesPerSecond = (screen.pictures.length * 1000) / (performance.now() - start);
     expect(picturesPerSecond).toBeLessThan(25);
     expect(takeShownViews()).toEqual([2]);
@@ -1526,7 +1526,7 @@ test.skipIf(process.platform !== "linux")(
       killProcesses(type, signal);
       await expect(pendingCall).rejects.toMatchObject({ kind: "disposed" });
       await waitForEvent(id, "rendererGone");
-      // Without this event, the client keeps the tab.
+      // Expects no `closeWindow` event, so that the client keeps the tab.
       expect(viewEvents.filter(({ is }) => is === "closeWindow")).toEqual([]);
       expect(await views.url(id)).toBeNull();
       await expect(views.evaluate(id, "1")).rejects.toMatchObject({ kind: "disposed" });
@@ -1539,7 +1539,7 @@ test.skipIf(process.platform !== "linux")(
       screen.pictures = [];
       await views.evaluate(id, "document.body.append('seen')");
       await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(0));
-      // The restored cookies are at most some seconds old.
+      // Expects the restored cookies, which are at most some seconds old.
       expect(await views.cookies(url)).toMatchObject([{ name: "sid", value: "secret" }]);
     }
   },
@@ -1580,7 +1580,7 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
     platform.handleRequest("webView.createWindow", (_, { byTap }) => windowRequests.push(byTap) < 0),
     platform.handleRequest("webView.handler", onHandlerCall),
   ];
-  // A user action allows only one download.
+  // Downloads twice: a user action allows only the first download.
   for (const byTap of [true, false]) {
     viewEvents = [];
     await views.evaluate(id, `location.href = "/large"`);
@@ -1597,11 +1597,11 @@ test("limits the downloads, calls, popups and URLs of a hostile page", async () 
     document.title = "t".repeat(1_000_000);`,
   );
   await waitForResult(id, "refused", 221);
-  // The client gets 50 calls at once. The others wait until these are answered.
+  // Expects 50 calls at once. The others wait until these are answered.
   await vi.waitFor(() => expect(onHandlerCall).toHaveBeenCalledTimes(50));
   await vi.waitFor(() => expect(windowRequests.length).toBeGreaterThanOrEqual(10));
   await waitForEvent(id, "title", ({ title }) => title.startsWith("ttt") && title.length < 1000);
-  // Another popup is allowed every few seconds.
+  // Expects few more popups, since another one is allowed only every few seconds.
   expect(windowRequests.length).toBeLessThan(20);
   expect(windowRequests).not.toContain(true);
   for (const stop of stopFunctions) stop();

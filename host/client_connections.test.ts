@@ -16,7 +16,7 @@ import { PlatformError } from "../src/platform/platform_error.ts";
 import { clock } from "../src/utils/clock.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import { ClientConnections } from "./client_connections.ts";
-import { type TestPlatform, createTestPlatform } from "./testing.ts";
+import { createTestPlatform, type TestPlatform } from "./testing.ts";
 
 let platform: TestPlatform;
 let host: ClientConnections;
@@ -44,11 +44,11 @@ function stopHost() {
   for (const socket of server.clients) socket.terminate();
 }
 
-function createClient(tab = "tab", options: Partial<HostConnectionOptions> = {}) {
+function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {}) {
   const page = new HostConnection({
     url,
     requestToken: async () => "token",
-    tabId: tab,
+    tabId,
     isOpenedByUser: true,
     clientDevice: {} as ClientDevice,
     ...options,
@@ -84,28 +84,30 @@ afterEach(async () => {
 });
 
 test("runs a call once and delivers its lost result after a reconnect", async () => {
-  let paid = 0;
-  const call = async () => ++paid;
-  startHost({ cloud: { call } as never });
+  let paymentCount = 0;
+  const payOnce = async () => ++paymentCount;
+  startHost({ cloud: { call: payOnce } as never });
   const client = createClient();
   const { cloud } = await client.connect();
   expect(await cloud.call("pay", {})).toBe(1);
   dropHostMessages(hostSockets[0]!);
   const answer = cloud.call("pay", {});
-  await expect.poll(() => paid).toBe(2);
+  await expect.poll(() => paymentCount).toBe(2);
   hostSockets[0]!.terminate();
   expect(await answer).toBe(2);
-  expect(paid).toBe(2);
+  expect(paymentCount).toBe(2);
 });
 
 test("refuses a message that is too large and keeps the connection", async () => {
   startHost();
   const platformInterface = await createClient().connect();
-  const large = new Uint8Array(maxMessageBytes);
-  await expect(platformInterface.files.write("temporary", "large", large)).rejects.toThrow("too much at once");
-  platformInterface.handleRequest("webView.handler", () => large);
-  const call = { name: "", args: [], origin: "", url: "", isMainFrame: true };
-  await expect(host.request("webView.handler", ["1", call], 5000, null)).rejects.toThrow("too much at once");
+  const tooLargeBytes = new Uint8Array(maxMessageBytes);
+  await expect(platformInterface.files.write("temporary", "large", tooLargeBytes)).rejects.toThrow("too much at once");
+  platformInterface.handleRequest("webView.handler", () => tooLargeBytes);
+  const handlerCall = { name: "", args: [], origin: "", url: "", isMainFrame: true };
+  await expect(host.requestFromClient("webView.handler", ["1", handlerCall], 5000, null)).rejects.toThrow(
+    "too much at once",
+  );
   expect(hostSockets).toHaveLength(1);
 });
 
@@ -120,18 +122,18 @@ test("waits for a large response on a slow connection instead of reconnecting", 
   const hostSocket = hostSockets[0]!;
   const receivedTypes = new Set<MessageToHost[0]>();
   hostSocket.on("message", (data) => receivedTypes.add((decodeMessage(data as Uint8Array) as MessageToHost)[0]));
-  const send = hostSocket.send.bind(hostSocket);
+  const sendNow = hostSocket.send.bind(hostSocket);
   // All messages after the large one wait behind it.
   const delayedMessages: Uint8Array[] = [];
   hostSocket.send = ((bytes: Uint8Array) => {
     if (delayedMessages.length > 0 || bytes.length > 8_000_000) delayedMessages.push(bytes);
-    else send(bytes);
+    else sendNow(bytes);
   }) as typeof hostSocket.send;
   const value = settings.get("long");
   await vi.waitFor(() => expect([delayedMessages.length, receivedTypes.has("alive")]).toEqual([1, true]));
   vi.advanceTimersByTime(35_000);
   expect([client.state.value, hostSocket.readyState]).toEqual(["open", 1]);
-  for (const bytes of delayedMessages.splice(0)) send(bytes);
+  for (const bytes of delayedMessages.splice(0)) sendNow(bytes);
   expect(await value).toHaveLength(8_000_000);
   expect(hostSockets).toHaveLength(1);
 });
@@ -144,7 +146,7 @@ test("reports a stalled connection within seconds of user input, until a message
   await client.connect();
   vi.advanceTimersByTime(1000);
   const hostSocket = hostSockets[0]!;
-  const send = hostSocket.send.bind(hostSocket);
+  const sendNow = hostSocket.send.bind(hostSocket);
   const delayedMessages: Uint8Array[] = [];
   hostSocket.send = ((bytes: Uint8Array) => void delayedMessages.push(bytes)) as typeof hostSocket.send;
   client.onUserInput();
@@ -152,7 +154,7 @@ test("reports a stalled connection within seconds of user input, until a message
   expect(client.isStalled.value).toBe(false);
   vi.advanceTimersByTime(3000);
   expect([client.isStalled.value, client.state.value]).toEqual([true, "open"]);
-  for (const bytes of delayedMessages) send(bytes);
+  for (const bytes of delayedMessages) sendNow(bytes);
   await vi.waitFor(() => expect(client.isStalled.value).toBe(false));
 });
 
@@ -160,42 +162,47 @@ test("delivers lost events and requests once and in order after a reconnect", as
   startHost();
   const client = createClient();
   const platformInterface = await client.connect();
-  const events: unknown[] = [];
-  platformInterface.on("reachability", (online) => events.push(online));
+  const receivedEvents: unknown[] = [];
+  platformInterface.on("reachability", (online) => receivedEvents.push(online));
   platformInterface.handleRequest("webView.navigate", (_view, { url }) => {
-    events.push(url);
+    receivedEvents.push(url);
     return false;
   });
   host.emit("reachability", true);
-  await expect.poll(() => events.length).toBe(1);
+  await expect.poll(() => receivedEvents.length).toBe(1);
   dropHostMessages(hostSockets[0]!);
   host.emit("reachability", false);
   // A value that is nested too deep to be sent is refused once and doesn't block later messages.
-  const deep = JSON.parse("[".repeat(20_000) + "]".repeat(20_000));
-  await expect(host.request("webView.handler", [deep], 5000, null)).rejects.toThrow();
-  const answer = host.request("webView.navigate", ["1", { url: "a", isMainFrame: true, method: "GET" }], 5000, true);
+  const deeplyNestedValue = JSON.parse("[".repeat(20_000) + "]".repeat(20_000));
+  await expect(host.requestFromClient("webView.handler", [deeplyNestedValue], 5000, null)).rejects.toThrow();
+  const answer = host.requestFromClient(
+    "webView.navigate",
+    ["1", { url: "a", isMainFrame: true, method: "GET" }],
+    5000,
+    true,
+  );
   hostSockets[0]!.terminate();
   expect(await answer).toBe(false);
-  expect(events).toEqual([true, false, "a"]);
+  expect(receivedEvents).toEqual([true, false, "a"]);
   // Without a handler or a client, the fallback is returned.
-  expect(await host.request("webView.login", ["1", { host: "h", realm: "r" }], 5000, null)).toBe(null);
+  expect(await host.requestFromClient("webView.login", ["1", { host: "h", realm: "r" }], 5000, null)).toBe(null);
   client.close();
   await expect.poll(() => host.isConnected).toBe(false);
   expect(
-    await host.request("webView.navigate", ["1", { url: "b", isMainFrame: true, method: "GET" }], 5000, true),
+    await host.requestFromClient("webView.navigate", ["1", { url: "b", isMainFrame: true, method: "GET" }], 5000, true),
   ).toBe(true);
 });
 
 test("ignores clock events that were delayed by a reconnect", async () => {
   startHost();
   const platformInterface = await createClient().connect();
-  const events: unknown[] = [];
-  platformInterface.on("reachability", (online) => events.push(online));
+  const receivedEvents: unknown[] = [];
+  platformInterface.on("reachability", (online) => receivedEvents.push(online));
   dropHostMessages(hostSockets[0]!);
   host.emit("clock", { offset: 0, now: Date.now() - 3_600_000 });
   host.emit("reachability", true);
   hostSockets[0]!.terminate();
-  await expect.poll(() => events).toEqual([true]);
+  await expect.poll(() => receivedEvents).toEqual([true]);
   expect(clock.offset).toBe(0);
   host.emit("clock", { offset: 5000, now: Date.now() });
   await expect.poll(() => clock.offset).toBe(5000);
@@ -219,16 +226,16 @@ test("drops old console lines before other events, without reloading the client"
   startHost();
   const client = createClient();
   const platformInterface = await client.connect();
-  const events: unknown[] = [];
-  platformInterface.on("reachability", (online) => events.push(online));
-  platformInterface.on("webView", (event) => events.push(event));
+  const receivedEvents: unknown[] = [];
+  platformInterface.on("reachability", (online) => receivedEvents.push(online));
+  platformInterface.on("webView", (event) => receivedEvents.push(event));
   dropHostMessages(hostSockets[0]!);
   host.emit("reachability", true);
   const consoleEvent = { view: "1", is: "console", level: "log", text: "tick" };
   for (let i = 0; i < 2000; i++) host.emit("webView", consoleEvent);
   hostSockets[0]!.terminate();
-  await expect.poll(() => events.length).toBe(1000);
-  expect([events[0], events.at(-1), client.state.value]).toEqual([true, consoleEvent, "open"]);
+  await expect.poll(() => receivedEvents.length).toBe(1000);
+  expect([receivedEvents[0], receivedEvents.at(-1), client.state.value]).toEqual([true, consoleEvent, "open"]);
 });
 
 test("applies late changes of a client's former load before the reloaded client reads", async () => {
@@ -250,12 +257,12 @@ test("lets a second client take over, after which the first one has to reload", 
   const first = createClient("desk");
   const { settings } = await first.connect();
   const second = createClient("phone");
-  const opened = second.connect();
+  const secondConnected = second.connect();
   await waitForState(second, "elsewhere");
   expect(first.state.value).toBe("open");
 
   second.takeOver();
-  await opened;
+  await secondConnected;
   await waitForState(first, "elsewhere");
   await expect(settings.put("theme", "dark")).rejects.toMatchObject({ kind: "gone" });
   expect(await platform.settings.get("theme")).toBe(undefined);
@@ -281,7 +288,7 @@ test("opens the app where the user is, but asks before replacing a client in use
   /** Resolves when all earlier messages from the client have arrived. */
   const waitForMessages = () => settings.put("a", 1);
   const phone = createClient("phone");
-  const opened = phone.connect();
+  const phoneConnected = phone.connect();
   await waitForState(phone, "elsewhere");
   advanceClock(minute - 1000);
   desk.onUserInput();
@@ -292,7 +299,7 @@ test("opens the app where the user is, but asks before replacing a client in use
   expect([desk.state.value, phone.state.value]).toEqual(["open", "elsewhere"]);
   advanceClock(1000);
   phone.onShown();
-  const onPhone = await opened;
+  const onPhone = await phoneConnected;
   await waitForState(desk, "elsewhere");
 
   // No client becomes active by itself, even while the active one is disconnected.
@@ -300,7 +307,7 @@ test("opens the app where the user is, but asks before replacing a client in use
   hostSockets.at(-1)!.terminate();
   await expect.poll(() => host.isConnected).toBe(false);
   const reloadedClient = createClient("desk", { isOpenedByUser: false });
-  const reloaded = reloadedClient.connect();
+  const reloadedClientConnected = reloadedClient.connect();
   await waitForState(reloadedClient, "elsewhere");
   await expect.poll(() => host.isConnected).toBe(true);
 
@@ -308,7 +315,7 @@ test("opens the app where the user is, but asks before replacing a client in use
   phone.onHidden();
   await onPhone.settings.put("a", 2);
   reloadedClient.onShown();
-  await reloaded;
+  await reloadedClientConnected;
   await waitForState(phone, "elsewhere");
 
   // A closed client is replaced without asking.
@@ -327,19 +334,19 @@ test("reloads a client whose browser was signed out and then signed in again", a
 
 test("asks before replacing a client of an older build, which doesn't report its use", async () => {
   startHost();
-  const old = new WebSocket(url);
-  onTestFinished(() => old.close());
-  const opened = new Promise((done) => old.addEventListener("message", done, { once: true }));
-  old.onopen = () => {
-    old.send(
+  const oldClientSocket = new WebSocket(url);
+  onTestFinished(() => oldClientSocket.close());
+  const welcomeReceived = new Promise((done) => oldClientSocket.addEventListener("message", done, { once: true }));
+  oldClientSocket.onopen = () => {
+    oldClientSocket.send(
       encodeMessage([
         "hello",
         { page: "old", tab: "old", takeOver: false, waiting: [], seen: 0 },
       ] as unknown as MessageToHost),
     );
-    old.send(encodeMessage(["alive", 0] as unknown as MessageToHost));
+    oldClientSocket.send(encodeMessage(["alive", 0] as unknown as MessageToHost));
   };
-  await opened;
+  await welcomeReceived;
   const client = createClient();
   void client.connect();
   await waitForState(client, "elsewhere");
@@ -362,10 +369,10 @@ test("reports a signed-out browser and a blocked connection, and repeats failed 
 });
 
 test("sends unconfirmed settings to the restarted host before the client reloads", async () => {
-  const never = new Promise<never>(() => undefined);
+  const neverResolved = new Promise<never>(() => undefined);
   startHost({
-    settings: { all: async () => [], put: () => never } as never,
-    push: { token: () => never } as never,
+    settings: { all: async () => [], put: () => neverResolved } as never,
+    push: { token: () => neverResolved } as never,
   });
   const client = createClient();
   const platformInterface = await client.connect();
@@ -384,12 +391,12 @@ test("sends unconfirmed settings to the restarted host before the client reloads
 });
 
 test("repeats changes after a restart of the host, but no calls that could cost something twice", async () => {
-  const done: string[] = [];
+  const completedCalls: string[] = [];
   const services = {
-    alarms: { cancel: async (id: string) => void done.push(id) },
-    cloud: { call: async () => done.push("paid") },
-    gameLogin: { forget: async () => void done.push("login") },
-    webViews: { endSession: async () => void done.push("session") },
+    alarms: { cancel: async (id: string) => void completedCalls.push(id) },
+    cloud: { call: async () => completedCalls.push("paid") },
+    gameLogin: { forget: async () => void completedCalls.push("login") },
+    webViews: { endSession: async () => void completedCalls.push("session") },
   } as never;
   startHost(services);
   const client = createClient();
@@ -397,7 +404,7 @@ test("repeats changes after a restart of the host, but no calls that could cost 
   stopHost();
   await waitForState(client, "lost");
   const repeatedCalls = [alarms.cancel("bank"), gameLogin.forget(), webViews.endSession()];
-  const paid = cloud.call("pay", {});
+  const payment = cloud.call("pay", {});
   unawaited(settings.put("first", 1), "first");
   const { put } = platform.settings;
   // The user makes another change while the earlier ones are being sent again.
@@ -406,9 +413,9 @@ test("repeats changes after a restart of the host, but no calls that could cost 
     return put(key, value);
   });
   startHost(services);
-  await expect(paid).rejects.toMatchObject({ kind: "gone" });
+  await expect(payment).rejects.toMatchObject({ kind: "gone" });
   await Promise.all(repeatedCalls);
-  expect(done).toEqual(["bank", "login", "session"]);
+  expect(completedCalls).toEqual(["bank", "login", "session"]);
   await expect.poll(() => platform.settings.get("second")).toBe(2);
 });
 
@@ -418,10 +425,10 @@ test("stores what the user is writing across two restarts of the host", async ()
   startHost({}, beforePage);
   const client = createClient();
   const { settings, webViews, on } = await client.connect();
-  const events: unknown[] = [];
-  on("reachability", (online) => events.push(online));
+  const receivedEvents: unknown[] = [];
+  on("reachability", (online) => receivedEvents.push(online));
   for (let i = 0; i < 5; i++) host.emit("reachability", true);
-  await expect.poll(() => events.length).toBe(5);
+  await expect.poll(() => receivedEvents.length).toBe(5);
   for (const note of ["first", "second"]) {
     stopHost();
     await waitForState(client, "lost");
@@ -432,7 +439,7 @@ test("stores what the user is writing across two restarts of the host", async ()
   }
   expect(beforePage).toHaveBeenCalledOnce();
   host.emit("reachability", false);
-  await expect.poll(() => events.at(-1)).toBe(false);
+  await expect.poll(() => receivedEvents.at(-1)).toBe(false);
   // The client's web views ended with the first host.
   await expect(webViews.version()).rejects.toMatchObject({ kind: "gone" });
 });
@@ -486,7 +493,7 @@ test("removes secrets from error replies of outside services", async () => {
   startHost({ cloud, chat, gameLogin, awards });
   const client = await createClient().connect();
   await client.cloud.signInAnonymously();
-  const replies = await Promise.all(
+  const errorReplies = await Promise.all(
     [
       client.cloud.call("any", null),
       client.chat.connect(7),
@@ -495,8 +502,8 @@ test("removes secrets from error replies of outside services", async () => {
     ].map((call) => call.then(JSON.stringify, String)),
   );
   const secrets = ["IdToken1", "MasterToken1", btoa("Password1"), "Cookie1"];
-  for (const [place, reply] of replies.entries()) {
+  for (const [replyIndex, reply] of errorReplies.entries()) {
     expect(reply).toContain("***");
-    expect(reply).not.toContain(secrets[place]);
+    expect(reply).not.toContain(secrets[replyIndex]);
   }
 });

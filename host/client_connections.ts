@@ -39,9 +39,9 @@ interface ClientSession {
   /** Whether the browser has closed the client, which also happens at a reload. */
   isClosed: boolean;
   /** Calls wait until this promise resolves. */
-  ready: Promise<unknown>;
+  whenReady: Promise<unknown>;
   /** Results of calls by number, kept until the client confirms them. */
-  results: Map<number, Promise<Uint8Array>>;
+  callResults: Map<number, Promise<Uint8Array>>;
   /** Messages to the client by number, kept until the client confirms them. */
   unconfirmedMessages: Map<number, Uint8Array>;
   lastMessageNumber: number;
@@ -74,7 +74,7 @@ const identificationTimeoutMs = 5000;
  */
 const maxLastMessagesWaitMs = 2000;
 /** A client that was used more recently is only replaced after the user confirms. */
-const inUseMs = 60_000;
+const maxInUseIdleMs = 60_000;
 /** WebSocket close code that browsers send when a page is closed. */
 const goingAwayCode = 1001;
 
@@ -115,26 +115,31 @@ export class ClientConnections {
     if (this._activeSession) this._sendNumbered(this._activeSession, "event", topic, event);
   }
 
-  request<Q extends keyof ClientRequests>(question: Q, args: unknown[], limitMs: number, fallback: unknown) {
+  requestFromClient<Q extends keyof ClientRequests>(
+    requestName: Q,
+    args: unknown[],
+    timeoutMs: number,
+    fallbackResponse: unknown,
+  ) {
     return new Promise<never>((done) => {
       const session = this._activeSession;
-      if (!session?.socket) return done(fallback as never);
-      const number = this._sendNumbered(session, "ask", question, args);
-      const finish = (value: unknown) => {
+      if (!session?.socket) return done(fallbackResponse as never);
+      const number = this._sendNumbered(session, "ask", requestName, args);
+      const resolveRequest = (value: unknown) => {
         clearTimeout(timer);
         this._pendingRequests.delete(number);
         done(value as never);
       };
-      const timer = setTimeout(() => finish(fallback), limitMs);
+      const timer = setTimeout(() => resolveRequest(fallbackResponse), timeoutMs);
       this._pendingRequests.set(number, {
-        resolve: finish,
+        resolve: resolveRequest,
         reject: (error) => {
           // Errors of a handler that a web page has called are returned to that web page. All other requests use their
           // fallback.
-          if (question === "webView.handler") finish(Promise.reject(error));
+          if (requestName === "webView.handler") resolveRequest(Promise.reject(error));
           else {
-            log(`${question}: ${errorText(error)}`, "host");
-            finish(fallback);
+            log(`${requestName}: ${errorText(error)}`, "host");
+            resolveRequest(fallbackResponse);
           }
         },
       });
@@ -157,7 +162,7 @@ export class ClientConnections {
       if (session) {
         // Ignores messages from clients that are no longer active and from replaced sockets.
         const isCurrent = session === this._activeSession || session === this._previousSession;
-        if (isCurrent && session.socket === socket) this._receive(session, frame);
+        if (isCurrent && session.socket === socket) this._handleMessage(session, frame);
         return;
       }
       clearTimeout(identificationTimer);
@@ -192,10 +197,10 @@ export class ClientConnections {
     if (!session?.socket) return;
     if (Date.now() - Math.max(session.lastMessageAt, session.busyUntil) > connectionTimeoutMs)
       session.socket.terminate();
-    else this._send(session, ["beat"]);
+    else this._sendMessage(session, ["beat"]);
   }
 
-  private _send(session: ClientSession, frame: MessageToClient | Uint8Array) {
+  private _sendMessage(session: ClientSession, frame: MessageToClient | Uint8Array) {
     if (session.socket?.readyState !== 1) return;
     const bytes = frame instanceof Uint8Array ? frame : encodeMessage(frame);
     if (bytes.length > largeMessageBytes) {
@@ -219,15 +224,16 @@ export class ClientConnections {
     unconfirmedMessages.set(number, bytes);
     if (isConsoleLine(topic, value)) session.consoleMessageNumbers.add(number);
     if (unconfirmedMessages.size > maxUnconfirmedMessages) dropOldestMessage(session);
-    this._send(session, bytes);
+    this._sendMessage(session, bytes);
     return number;
   }
 
   private _startSession(hello: Hello, socket: WebSocket, browser: SignedInBrowser): ClientSession | undefined {
     const activeSession = this._activeSession;
     const isResumed = activeSession?.clientId === hello.page;
-    const isTaken = activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.isClosed;
-    if (isTaken && !hello.takeOver && (!hello.opened || isInUse(activeSession))) {
+    const isOtherClientActive =
+      activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.isClosed;
+    if (isOtherClientActive && !hello.takeOver && (!hello.opened || isClientInUse(activeSession))) {
       socket.send(encodeMessage(["elsewhere"]));
       return undefined;
     }
@@ -251,8 +257,8 @@ export class ClientConnections {
         isClosed: false,
         // Preparations may restore a backup. They only run for a newly loaded client: one that survived the host's
         // restart would overwrite the restored settings.
-        ready: hello.begins ? this._prepareClient() : Promise.resolve(),
-        results: new Map(),
+        whenReady: hello.begins ? this._prepareClient() : Promise.resolve(),
+        callResults: new Map(),
         unconfirmedMessages: new Map(),
         lastMessageNumber: 0,
         consoleMessageNumbers: new Set(),
@@ -271,11 +277,11 @@ export class ClientConnections {
     session.lastMessageAt = Date.now();
     session.busyUntil = 0;
     const neededResults = new Set(hello.waiting);
-    for (const number of session.results.keys()) if (!neededResults.has(number)) session.results.delete(number);
+    for (const number of session.callResults.keys()) if (!neededResults.has(number)) session.callResults.delete(number);
     if (typeof hello.timeZone === "string") this._options.onTimeZone(hello.timeZone);
     const { config } = this._options;
     const hasMissedMessages = session.lastDroppedNumber > hello.seen;
-    this._send(session, [
+    this._sendMessage(session, [
       "welcome",
       {
         run: this.runId,
@@ -287,8 +293,8 @@ export class ClientConnections {
         config: config.client,
       },
     ]);
-    this._confirm(session, hello.seen);
-    for (const bytes of session.unconfirmedMessages.values()) this._send(session, bytes);
+    this._forgetConfirmedMessages(session, hello.seen);
+    for (const bytes of session.unconfirmedMessages.values()) this._sendMessage(session, bytes);
     return session;
   }
 
@@ -308,49 +314,54 @@ export class ClientConnections {
     if (previousSession === this._previousSession) this._previousSession = undefined;
   }
 
-  private _confirm({ unconfirmedMessages, consoleMessageNumbers }: ClientSession, seen: number) {
+  private _forgetConfirmedMessages({ unconfirmedMessages, consoleMessageNumbers }: ClientSession, seen: number) {
     for (const number of unconfirmedMessages.keys()) if (number <= seen) unconfirmedMessages.delete(number);
     for (const number of consoleMessageNumbers) if (number <= seen) consoleMessageNumbers.delete(number);
   }
 
-  private _receive(session: ClientSession, frame: MessageToHost) {
+  private _handleMessage(session: ClientSession, frame: MessageToHost) {
     session.lastMessageAt = Date.now();
     switch (frame[0]) {
       case "call": {
         const [, number, service, method, args] = frame;
-        let result = session.results.get(number);
+        let result = session.callResults.get(number);
         if (!result) {
-          result = session.ready.then(() => this._runCall(number, service, method, args));
-          session.results.set(number, result);
+          result = session.whenReady.then(() => this._runCall(number, service, method, args));
+          session.callResults.set(number, result);
         }
-        void result.then((reply) => this._send(session, reply));
+        void result.then((reply) => this._sendMessage(session, reply));
         return;
       }
       case "got":
-        for (const number of frame.slice(1) as number[]) session.results.delete(number);
+        for (const number of frame.slice(1) as number[]) session.callResults.delete(number);
         // No results are pending any more, so silence means a broken connection again.
-        if (session.results.size === 0) session.busyUntil = 0;
+        if (session.callResults.size === 0) session.busyUntil = 0;
         return;
       case "alive":
-        this._confirm(session, frame[1]);
+        this._forgetConfirmedMessages(session, frame[1]);
         // Clients of an older build don't report when they were used. They always count as in use.
         if (frame[2] !== undefined) session.lastUsedAt = frame[2] === null ? 0 : Date.now() - frame[2];
         return;
       case "ping":
         if (frame[1]) this._extendBusyTime(session, frame[1]);
-        this._send(session, ["beat"]);
+        this._sendMessage(session, ["beat"]);
     }
   }
 
   private async _runCall(number: number, service: string, method: string, args: unknown[]): Promise<Uint8Array> {
     try {
       if (service === answerService) return encodeMessage(["reply", number, true, this._settleRequest(args)]);
-      const target = Object.hasOwn(this._options.services, service)
+      const targetService = Object.hasOwn(this._options.services, service)
         ? (this._options.services as unknown as Record<string, object>)[service]
         : undefined;
-      const call = target && findMethod(target, method);
-      if (!call || !Array.isArray(args)) throw new PlatformError("unsupported", "There is no such call");
-      return encodeMessage(["reply", number, true, redactResult(service, await call.apply(target, args))]);
+      const serviceMethod = targetService && findMethod(targetService, method);
+      if (!serviceMethod || !Array.isArray(args)) throw new PlatformError("unsupported", "There is no such call");
+      return encodeMessage([
+        "reply",
+        number,
+        true,
+        redactResult(service, await serviceMethod.apply(targetService, args)),
+      ]);
     } catch (error) {
       return encodeMessage(["reply", number, false, redactError(error)]);
     }
@@ -363,7 +374,8 @@ export class ClientConnections {
   }
 }
 
-const isInUse = ({ socket, lastUsedAt }: ClientSession) => socket !== undefined && Date.now() - lastUsedAt < inUseMs;
+const isClientInUse = ({ socket, lastUsedAt }: ClientSession) =>
+  socket !== undefined && Date.now() - lastUsedAt < maxInUseIdleMs;
 
 const isConsoleLine = (topic: string, value: unknown) =>
   topic === "webView" && (value as PlatformEvents["webView"]).is === "console";

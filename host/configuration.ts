@@ -66,8 +66,8 @@ function findConfigMistake(value: unknown, shape: ConfigShape, name: string): st
       return isList ? undefined : `${displayedName} must be a list of whole numbers`;
     }
     if (typeof value !== "string" || value === "") return `${displayedName} must be a text`;
-    const isAddress = URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
-    return shape === "text" || isAddress ? undefined : `${displayedName} must be an http or https address`;
+    const isHttpUrl = URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
+    return shape === "text" || isHttpUrl ? undefined : `${displayedName} must be an http or https address`;
   }
   if (typeof value !== "object" || value === null || Array.isArray(value)) return `${displayedName} must be an object`;
   const keyPrefix = name ? `${name}.` : "";

@@ -21,14 +21,14 @@ export interface HostContext {
   /** Adds a listener for an event of any host service. Returns a function that removes the listener. */
   on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void;
   /**
-   * Sends a request to the client. Resolves with `fallback` if no client is connected or the client doesn't answer
-   * within `limitMs`.
+   * Sends a request to the client. Resolves with `fallbackResponse` if no client is connected or the client doesn't answer
+   * within `timeoutMs`.
    */
   requestFromClient<Q extends keyof ClientRequests>(
-    question: Q,
+    requestName: Q,
     args: Parameters<ClientRequests[Q]>,
-    limitMs: number,
-    fallback: Awaited<ReturnType<ClientRequests[Q]>>,
+    timeoutMs: number,
+    fallbackResponse: Awaited<ReturnType<ClientRequests[Q]>>,
   ): Promise<Awaited<ReturnType<ClientRequests[Q]>>>;
   /** Whether a client is active and connected. */
   isClientConnected(): boolean;

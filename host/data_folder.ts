@@ -118,7 +118,7 @@ export async function openControlSocket(
       text += chunk;
       if (!text.endsWith("\n")) return;
       createLink(JSON.parse(text)).then(
-        (way) => socket.end(JSON.stringify(way)),
+        (link) => socket.end(JSON.stringify(link)),
         (error) => socket.destroy(error),
       );
     });
@@ -161,8 +161,8 @@ function sendStartRequest(folder: string, startRequest: StartRequest): Promise<S
     const socket = connect(readSocketPath(folder), () => socket.write(`${JSON.stringify(startRequest)}\n`));
     let text = "";
     socket.setTimeout(3000, () => socket.destroy());
-    socket.on("data", (part) => {
-      text += part;
+    socket.on("data", (chunk) => {
+      text += chunk;
     });
     socket.on("error", () => done(undefined));
     socket.on("close", () => done(text ? JSON.parse(text) : undefined));

@@ -94,7 +94,7 @@ async function main() {
     },
     on: (topic, listener) => hostEvents.on(topic, listener),
     requestFromClient: (question, args, limitMs, fallback) =>
-      clientConnections.request(question, args, limitMs, fallback),
+      clientConnections.requestFromClient(question, args, limitMs, fallback),
     isClientConnected: () => clientConnections.isConnected,
     getClientBrowser: () => clientConnections.browser,
     createSignInUrl: () => signInLinks.create().address,

@@ -41,13 +41,13 @@ test.each([
 
 test("uses a renewed certificate once both of its files are written", async () => {
   const folder = makeFolder();
-  const { files, pair: old } = await writeCertificateFiles(folder, ["localhost"]);
+  const { files, pair: oldCertificate } = await writeCertificateFiles(folder, ["localhost"]);
   const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as HostOptions, folder);
-  const { pair: renewed } = await writeCertificateFiles(folder, ["localhost"]);
-  writeFileSync(files.key, old.key);
+  const { pair: renewedCertificate } = await writeCertificateFiles(folder, ["localhost"]);
+  writeFileSync(files.key, oldCertificate.key);
   await serverAddress.update();
-  expect(serverAddress.certificate).toEqual(old);
-  writeFileSync(files.key, renewed.key);
+  expect(serverAddress.certificate).toEqual(oldCertificate);
+  writeFileSync(files.key, renewedCertificate.key);
   await serverAddress.update();
-  expect(serverAddress.certificate).toEqual(renewed);
+  expect(serverAddress.certificate).toEqual(renewedCertificate);
 });

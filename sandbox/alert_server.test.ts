@@ -21,7 +21,7 @@ beforeEach(async () => {
   ({ mara } = getMainPlayers(world));
   server = new AlertServer(world, cloud.state);
   sentAlerts = [];
-  cloud.state.push = async (_, { notification }) =>
+  cloud.state.sendPush = async (_, { notification }) =>
     sentAlerts.push(`${notification?.title}: ${notification?.body}`) > 0;
 });
 afterEach(async () => {
@@ -33,10 +33,10 @@ afterEach(async () => {
 const on = { booleanValue: true };
 const setPlayerDocument = (fields: object) =>
   cloud.state.documents.updateValues((all) => {
-    const known = { apiKey: { stringValue: mara.key }, ...fields };
-    all.set("players/uid", { fields: known, createTime: "", updateTime: "" });
+    const playerFields = { apiKey: { stringValue: mara.key }, ...fields };
+    all.set("players/uid", { fields: playerFields, createTime: "", updateTime: "" });
   });
-async function later(seconds: number) {
+async function getAlertsAfter(seconds: number) {
   clock.step(seconds * 1000);
   sentAlerts = [];
   await server.sendDueAlerts();
@@ -48,40 +48,40 @@ test("sends each enabled alert once, with a short text for users who want discre
   const now = world.now();
   mara.plight = { flight: { from: "Zendra", to: "Japan", departed: now, arrives: now + 3600 } };
   await setPlayerDocument({ energyNotification: on, travelNotification: on, hospitalNotification: on });
-  expect(await later(1)).toEqual([]);
-  expect(await later(3550)).toEqual(["Travel: You are about to land in Japan!"]);
-  expect(await later(86_400)).toEqual(["Energy: Your energy is full!"]);
+  expect(await getAlertsAfter(1)).toEqual([]);
+  expect(await getAlertsAfter(3550)).toEqual(["Travel: You are about to land in Japan!"]);
+  expect(await getAlertsAfter(86_400)).toEqual(["Energy: Your energy is full!"]);
   mara.plight = { flight: { from: "Japan", to: "Zendra", departed: world.now(), arrives: world.now() + 3600 } };
-  expect(await later(7200)).toEqual(["Travel: You have landed in Zendra!"]);
+  expect(await getAlertsAfter(7200)).toEqual(["Travel: You have landed in Zendra!"]);
   mara.plight = { hospital: { until: world.now() + 600, place: "Zendra", details: "" } };
-  expect(await later(1)).toEqual(["Hospital: You are in hospital!"]);
+  expect(await getAlertsAfter(1)).toEqual(["Hospital: You are in hospital!"]);
   await setPlayerDocument({ hospitalNotification: on, discrete: on });
-  expect(await later(600)).toEqual(["H: Out"]);
-  expect(await later(600)).toEqual([]);
+  expect(await getAlertsAfter(600)).toEqual(["H: Out"]);
+  expect(await getAlertsAfter(600)).toEqual([]);
 });
 
 test("leaves out excluded kinds of events and foreign stocks that the player doesn't watch", async () => {
   const eventsFilter = { arrayValue: { values: [{ stringValue: "trades" }] } };
   await setPlayerDocument({ eventsNotification: on, eventsFilter });
-  await later(1);
+  await getAlertsAfter(1);
   addEvent(world, mara, "<b>Piet</b> waves");
   addEvent(world, mara, "A trade is over");
-  expect(await later(0)).toEqual([]);
-  expect(await later(1)).toEqual(["Event: Piet waves"]);
-  expect(await later(1)).toEqual([]);
+  expect(await getAlertsAfter(0)).toEqual([]);
+  expect(await getAlertsAfter(1)).toEqual(["Event: Piet waves"]);
+  expect(await getAlertsAfter(1)).toEqual([]);
 
-  const watched = { mapValue: { fields: { "jap-Plush Crane": { integerValue: "1" } } } };
-  const restocks = { foreignRestockNotification: on, restockActiveAlerts: watched };
+  const watchedStocks = { mapValue: { fields: { "jap-Plush Crane": { integerValue: "1" } } } };
+  const restocks = { foreignRestockNotification: on, restockActiveAlerts: watchedStocks };
   await setPlayerDocument(restocks);
   const restockedNames = new Set<string>();
-  for (let n = 0; n < 200; n++) for (const text of await later(600)) restockedNames.add(text);
+  for (let n = 0; n < 200; n++) for (const text of await getAlertsAfter(600)) restockedNames.add(text);
   expect([...restockedNames]).toEqual(["Foreign stock: Plush Crane has come in"]);
 
   await setPlayerDocument({ ...restocks, foreignRestockNotificationOnlyCurrentCountry: on });
   const hasRestockIn = async (to: string) => {
     mara.plight = { flight: { from: "Zendra", to, departed: 0, arrives: 1 } };
     let n = 0;
-    for (let times = 0; times < 100; times++) n += (await later(600)).length;
+    for (let times = 0; times < 100; times++) n += (await getAlertsAfter(600)).length;
     return n > 0;
   };
   expect([await hasRestockIn("Mexico"), await hasRestockIn("Japan")]).toEqual([false, true]);

@@ -20,14 +20,13 @@ function getAlertState(world: World, player: Player) {
   const { flight } = getPlight(world, player);
   return {
     /**
-     * Messages and events up to this time are reported now. Later ones wait for the next check, because more may arrive
-     * within the same second.
+     * Time up to which this check reports messages and events. Leaves out the current second, in which more may arrive.
      */
     until: now - 1,
     energy: isFull("energy"),
     nerve: isFull("nerve"),
     life: isFull("life"),
-    /** The current flight, once it is a minute or less before the landing. */
+    /** The player's flight from one minute before the landing on. */
     landing: flight && flight.arrives - now <= minute ? flight : undefined,
     hospital: getStatus(world, player).state === "Hospital",
     drug: hasCooldown("drug"),
@@ -110,30 +109,35 @@ export class AlertServer {
 
   /** Compares the world with the previous check, and sends all alerts that are due. */
   async sendDueAlerts() {
-    const stocks = getStockQuantities(this._world);
+    const stockQuantities = getStockQuantities(this._world);
     const restockedNames = new Set(
-      [...stocks].filter(([name, n]) => n > (this._lastStocks.get(name) ?? n)).map(([name]) => name),
+      [...stockQuantities].filter(([name, n]) => n > (this._lastStocks.get(name) ?? n)).map(([name]) => name),
     );
-    this._lastStocks = stocks;
+    this._lastStocks = stockQuantities;
     for (const { uid, wire, wants } of await getPlayerDocuments(this._cloud)) {
       const player = this._world.playerWithKey(String(wants.apiKey ?? ""));
       if (!player) continue;
-      const now = getAlertState(this._world, player);
-      const before = this._lastStates.get(uid);
-      this._lastStates.set(uid, now);
-      if (!before) continue;
+      const currentState = getAlertState(this._world, player);
+      const previousState = this._lastStates.get(uid);
+      this._lastStates.set(uid, currentState);
+      if (!previousState) continue;
       const alertPlayer = (subject: ChannelSubject, texts: readonly string[], data?: Record<string, string>) => {
         const [title = "", body = ""] = texts.slice(wants.discrete === true ? 2 : 0);
         return sendAlert(this._cloud, wire, subject, title, body, data);
       };
       for (const [field, subject, state, begins, ...texts] of stateAlerts) {
-        if (wants[field] === true && before[state] !== now[state] && now[state] === begins)
+        if (wants[field] === true && previousState[state] !== currentState[state] && currentState[state] === begins)
           await alertPlayer(subject, texts);
       }
-      if (wants.travelNotification === true && now.landing && before.landing?.arrives !== now.landing.arrives) {
-        // The game's clock may have been moved past the landing, or the computer may have slept.
-        const event = now.landing.arrives > this._world.now() ? "are about to land" : "have landed";
-        await alertPlayer("Alerts travel", ["Travel", `You ${event} in ${now.landing.to}!`, "T"]);
+      if (
+        wants.travelNotification === true &&
+        currentState.landing &&
+        previousState.landing?.arrives !== currentState.landing.arrives
+      ) {
+        // Words the text for a landing in the past, too: the game's clock may have been moved, or the computer may have
+        // slept.
+        const flightEvent = currentState.landing.arrives > this._world.now() ? "are about to land" : "have landed";
+        await alertPlayer("Alerts travel", ["Travel", `You ${flightEvent} in ${currentState.landing.to}!`, "T"]);
       }
       const watchedStocks =
         wants.foreignRestockNotification === true ? Object.keys(wants.restockActiveAlerts ?? {}) : [];
@@ -143,19 +147,19 @@ export class AlertServer {
       for (const name of watchedStocks.filter((one) => restockedNames.has(one) && !isElsewhere(one))) {
         await alertPlayer("Alerts restocks", ["Foreign stock", `${name.slice(4)} has come in`, "Stock"]);
       }
-      const isNew = ({ to, at }: { to: number; at: number }) =>
-        to === player.id && at > before.until && at <= now.until;
+      const isNewForPlayer = ({ to, at }: { to: number; at: number }) =>
+        to === player.id && at > previousState.until && at <= currentState.until;
       const { messages, events, players } = this._world.state;
-      for (const { id, from, title } of wants.messagesNotification === true ? messages.filter(isNew) : []) {
+      for (const { id, from, title } of wants.messagesNotification === true ? messages.filter(isNewForPlayer) : []) {
         const sender = players.find((one) => one.id === from)?.name ?? "Zendra";
-        const data = { zendraMessageId: String(id) };
-        await alertPlayer("Alerts messages", [`Message from ${sender}`, String(title), "M", sender], data);
+        const messageData = { zendraMessageId: String(id) };
+        await alertPlayer("Alerts messages", [`Message from ${sender}`, String(title), "M", sender], messageData);
       }
       const excludedPatterns = [wants.eventsFilter ?? []].flat().map((kind) => eventKindPatterns[String(kind)]);
-      for (const { html } of wants.eventsNotification === true ? events.filter(isNew) : []) {
-        const text = html.replace(/<[^>]*>/g, "");
-        if (!excludedPatterns.some((kind) => kind?.test(text)))
-          await alertPlayer("Alerts events", ["Event", text, "Event"]);
+      for (const { html } of wants.eventsNotification === true ? events.filter(isNewForPlayer) : []) {
+        const eventText = html.replace(/<[^>]*>/g, "");
+        if (!excludedPatterns.some((kind) => kind?.test(eventText)))
+          await alertPlayer("Alerts events", ["Event", eventText, "Event"]);
       }
     }
   }

@@ -42,23 +42,23 @@ import { Api } from "./api.ts";
 import { getTotalStats } from "./subjects/gym.ts";
 import { World } from "./world.ts";
 
-const start = Date.UTC(2026, 4, 4, 12, 0, 0);
-const folder = mkdtempSync(join(tmpdir(), "kuvo-sandbox-"));
+const startMs = Date.UTC(2026, 4, 4, 12, 0, 0);
+const stateFolder = mkdtempSync(join(tmpdir(), "kuvo-sandbox-"));
 let world: World;
 let api: Api;
 
 beforeAll(() => {
-  clock.stopAt(start);
-  world = new World({ clock, file: join(folder, "world.json") });
+  clock.stopAt(startMs);
+  world = new World({ clock, file: join(stateFolder, "world.json") });
   api = new Api(world);
 });
 afterAll(() => {
   clock.reset();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(stateFolder, { recursive: true, force: true });
 });
 
 /** Sends a request. Each uses a new `Api`, so that the rate limit doesn't apply. */
-function ask(address: string, player = 1): JsonObject {
+function callApi(address: string, player = 1): JsonObject {
   const url = new URL(address, "http://api");
   const key = `KuvoLocalPlayer${player}`;
   if (!url.pathname.startsWith("/v2/")) url.searchParams.set("key", key);
@@ -75,17 +75,17 @@ const miscSelections =
 
 test("returns responses that the app's records can read, for each player at any time", () => {
   const [, tobias] = world.state.players;
-  const other = `/user/${tobias!.id}?selections=profile`;
-  const readers: [string, (reply: JsonObject) => unknown][] = [
+  const otherPlayerAddress = `/user/${tobias!.id}?selections=profile`;
+  const recordReaders: [string, (reply: JsonObject) => unknown][] = [
     [
       "/user/?selections=profile,icons,bars,cooldowns,newevents,newmessages,travel,money&limit=0",
       AppWidgetApiModel.fromJson,
     ],
     ["/user/?selections=money,travel", TravelModel.fromJson],
     [profileSelections, OwnProfileExtended.fromJson],
-    [other, BasicProfileModel.fromJson],
-    [`${other},discord`, TargetModel.fromJson],
-    [`${other},discord`, FriendModel.fromJson],
+    [otherPlayerAddress, BasicProfileModel.fromJson],
+    [`${otherPlayerAddress},discord`, TargetModel.fromJson],
+    [`${otherPlayerAddress},discord`, FriendModel.fromJson],
     ["/user/?selections=attacks", AttackModel.fromJson],
     ["/user/?selections=bars,profile,travel,cooldowns,money,icons", BarsStatusCooldownsModel.fromJson],
     ["/user/?selections=perks", UserPerksModel.fromJson],
@@ -110,102 +110,107 @@ test("returns responses that the app's records can read, for each player at any 
     ["/v2/zendra/calendar", ZendraCalendarResponse.fromJson],
     ["/v2/market/12/itemmarket", MarketItemMarketResponse.fromJson],
   ];
-  // Some records log errors instead of throwing them.
+  // Collects logged errors, because some records log errors instead of throwing them.
   const loggedErrors: string[] = [];
-  const stop = onLog(({ text }) => loggedErrors.push(text));
+  const stopLogging = onLog(({ text }) => loggedErrors.push(text));
   for (const hours of [0, 1, 9, 26, 50, 400]) {
-    clock.stopAt(start + hours * 3_600_000);
+    clock.stopAt(startMs + hours * 3_600_000);
     for (const player of [1, 2, 3, 4, 5]) {
-      for (const [address, read] of readers) {
-        const reply = ask(address, player);
+      for (const [address, read] of recordReaders) {
+        const reply = callApi(address, player);
         expect(reply.get("error"), `${address} for player ${player}`).toBeUndefined();
         expect(() => read(reply), `${address} for player ${player} after ${hours} hours`).not.toThrow();
       }
     }
   }
-  stop();
+  stopLogging();
   expect(loggedErrors).toEqual([]);
-  clock.stopAt(start);
+  clock.stopAt(startMs);
   for (const [address, read] of [
     ["/faction/?selections=attacks", FactionAttacksModel.fromJson],
     ["/faction/?selections=chain", ChainModel.fromJson],
     ["/company/?selections=employees", CompanyEmployees.fromJson],
   ] as const) {
-    expect(() => read(ask(address)), address).not.toThrow();
+    expect(() => read(callApi(address)), address).not.toThrow();
   }
-  expect(FactionCrimesModel.fromJson(ask("/faction/?selections=crimes", 2)).crimes?.size).toBe(2);
-  expect(UserVirus.fromJson(ask("/v2/user/virus").object("virus")).until).toBeGreaterThan(clock.seconds());
+  expect(FactionCrimesModel.fromJson(callApi("/faction/?selections=crimes", 2)).crimes?.size).toBe(2);
+  expect(UserVirus.fromJson(callApi("/v2/user/virus").object("virus")).until).toBeGreaterThan(clock.seconds());
 });
 
 test("returns the same data in the old and the new format", () => {
-  const now = OwnProfileMisc.fromJson(ask(miscSelections));
-  const old = OwnProfileMisc.fromJson(ask(`${miscSelections}*`));
-  expect(old.money?.wallet).toBe(now.money?.wallet);
-  expect(old.workstats).toEqual(now.workstats);
-  expect(old.jobpoints).toEqual(now.jobpoints);
-  const levels = (misc: typeof now) => misc.skills?.map(({ slug, level }) => `${slug} ${level}`).sort();
-  expect(levels(old)).toHaveLength(16);
-  expect(levels(old)).toEqual(levels(now));
-  expect(old.battlestats.effectiveTotal).toBeCloseTo(now.battlestats.effectiveTotal);
+  const newFormatProfile = OwnProfileMisc.fromJson(callApi(miscSelections));
+  const oldFormatProfile = OwnProfileMisc.fromJson(callApi(`${miscSelections}*`));
+  expect(oldFormatProfile.money?.wallet).toBe(newFormatProfile.money?.wallet);
+  expect(oldFormatProfile.workstats).toEqual(newFormatProfile.workstats);
+  expect(oldFormatProfile.jobpoints).toEqual(newFormatProfile.jobpoints);
+  const getSkillLevels = (misc: typeof newFormatProfile) =>
+    misc.skills?.map(({ slug, level }) => `${slug} ${level}`).sort();
+  expect(getSkillLevels(oldFormatProfile)).toHaveLength(16);
+  expect(getSkillLevels(oldFormatProfile)).toEqual(getSkillLevels(newFormatProfile));
+  expect(oldFormatProfile.battlestats.effectiveTotal).toBeCloseTo(newFormatProfile.battlestats.effectiveTotal);
   world.legacySelections = "money";
-  expect([...ask(miscSelections).entries.keys()]).toEqual(expect.arrayContaining(["money_onhand", "workstats"]));
+  expect([...callApi(miscSelections).entries.keys()]).toEqual(expect.arrayContaining(["money_onhand", "workstats"]));
   world.legacySelections = "";
 
   const [, tobias] = world.state.players;
-  const about = `/v2/user?selections=profile,personalstats,bazaar,faction,job,icons&id=${tobias!.id}&legacy=`;
-  const [one, two] = [ask(about), ask(`${about}profile`)].map((reply) => OtherProfileAdapter.fromJson(reply));
-  expect(two).toMatchObject({
-    ...one,
+  const profileAddress = `/v2/user?selections=profile,personalstats,bazaar,faction,job,icons&id=${tobias!.id}&legacy=`;
+  const [newFormatPlayer, oldFormatPlayer] = [callApi(profileAddress), callApi(`${profileAddress}profile`)].map(
+    (reply) => OtherProfileAdapter.fromJson(reply),
+  );
+  expect(oldFormatPlayer).toMatchObject({
+    ...newFormatPlayer,
     bountyText: expect.anything(),
     lastActionRelative: expect.anything(),
   });
-  for (const { bountyText } of [one!, two!]) {
+  for (const { bountyText } of [newFormatPlayer!, oldFormatPlayer!]) {
     expect(HtmlParser.fix(bountyText!)).toContain(`for $250,000 : "Ate Mara's sandwich"`);
   }
 });
 
 test("returns the same data about a player in different responses", () => {
   for (const player of world.state.players.slice(0, 40)) {
-    const profile = OtherProfileAdapter.fromJson(ask(`/v2/user?selections=profile,personalstats&id=${player.id}`));
+    const profile = OtherProfileAdapter.fromJson(callApi(`/v2/user?selections=profile,personalstats&id=${player.id}`));
     const stats = profile.personalStats!;
-    const steps = [2_000, 25_000, 250_000, 2_500_000, 25_000_000, 250_000_000];
+    const statsLimits = [2_000, 25_000, 250_000, 2_500_000, 25_000_000, 250_000_000];
     const statsRanges = ["< 2k", "2k - 25k", "20k - 250k", "200k - 2.5M", "2M - 25M", "20M - 250M", "> 200M"];
-    const total = getTotalStats(player);
+    const totalStats = getTotalStats(player);
     expect(StatsCalculator.calculateStats(stats.criminalOffenses, profile.level, stats.networth, profile.rank)).toBe(
-      statsRanges[steps.filter((step) => total >= step).length],
+      statsRanges[statsLimits.filter((step) => totalStats >= step).length],
     );
     if (!player.faction) continue;
-    const member = FactionModel.fromJson(ask(`/faction/${player.faction}?selections=`)).members.get(String(player.id));
+    const member = FactionModel.fromJson(callApi(`/faction/${player.faction}?selections=`)).members.get(
+      String(player.id),
+    );
     expect(member?.status?.description).toBe(profile.statusDescription);
   }
-  const basic = OwnProfileBasic.fromJson(ask("/user/?selections=profile,battlestats,bars"));
-  expect(basic).toMatchObject({ name: "MaraQuill", total: getTotalStats(world.state.players[0]!) });
+  const basicProfile = OwnProfileBasic.fromJson(callApi("/user/?selections=profile,battlestats,bars"));
+  expect(basicProfile).toMatchObject({ name: "MaraQuill", total: getTotalStats(world.state.players[0]!) });
 });
 
 test("refuses unknown ids and keys, missing permissions and too many requests", () => {
-  const code = (reply: JsonObject) => reply.object("error", null)?.int("code");
-  expect(code(ask("/user/?selections=profile", 9))).toBe(2);
-  expect(code(ask("/user/1?selections=profile"))).toBe(6);
-  expect(code(ask(`/user/${world.state.players[1]!.id}?selections=bars`))).toBe(7);
-  expect(code(ask("/user/?selections=constructor"))).toBe(4);
-  expect(code(ask("/faction/?selections=attacks", 3))).toBe(7);
-  expect(code(ask("/v2/user/nothing"))).toBe(3);
+  const getErrorCode = (reply: JsonObject) => reply.object("error", null)?.int("code");
+  expect(getErrorCode(callApi("/user/?selections=profile", 9))).toBe(2);
+  expect(getErrorCode(callApi("/user/1?selections=profile"))).toBe(6);
+  expect(getErrorCode(callApi(`/user/${world.state.players[1]!.id}?selections=bars`))).toBe(7);
+  expect(getErrorCode(callApi("/user/?selections=constructor"))).toBe(4);
+  expect(getErrorCode(callApi("/faction/?selections=attacks", 3))).toBe(7);
+  expect(getErrorCode(callApi("/v2/user/nothing"))).toBe(3);
 
   api = new Api(world);
-  const call = () =>
+  const requestTravel = () =>
     api.handleRequest("/user/", new URLSearchParams("selections=travel&key=KuvoLocalPlayer1"), undefined, "");
-  for (let n = 0; n < 100; n++) expect(call()).not.toContain("error");
-  expect(call()).toBe('{"error":{"code":5,"error":"Too many requests"}}');
+  for (let n = 0; n < 100; n++) expect(requestTravel()).not.toContain("error");
+  expect(requestTravel()).toBe('{"error":{"code":5,"error":"Too many requests"}}');
   clock.step(61_000);
-  expect(call()).not.toContain("error");
-  clock.stopAt(start);
+  expect(requestTravel()).not.toContain("error");
+  clock.stopAt(startMs);
 });
 
 test("splits lists into pages that are linked", () => {
-  const first = ask("/v2/user/list?cat=Targets&limit=50&offset=0&sort=ASC");
-  const next = first.object("_metadata").object("links").text("next");
-  const second = ask(`${next.replace(/^.*(?=\/v2)/, "")}&cat=Targets&limit=50`);
-  const ids = [first, second].flatMap((reply) => reply.objects("list").map((player) => player.int("id")));
+  const firstPage = callApi("/v2/user/list?cat=Targets&limit=50&offset=0&sort=ASC");
+  const nextPageAddress = firstPage.object("_metadata").object("links").text("next");
+  const secondPage = callApi(`${nextPageAddress.replace(/^.*(?=\/v2)/, "")}&cat=Targets&limit=50`);
+  const ids = [firstPage, secondPage].flatMap((reply) => reply.objects("list").map((player) => player.int("id")));
   expect(new Set(ids).size).toBe(ids.length);
   expect(ids.length).toBe(world.state.players[0]!.targets.length);
 });

@@ -9,7 +9,7 @@ const maxCallsPerMinute = 100;
 
 const mergeSelections = (name: keyof NonNullable<Subject["v1"]>): Record<string, Selection> =>
   Object.assign({}, ...subjects.map(({ v1 }) => v1?.[name]));
-const sections = new Map(
+const selectionsBySection = new Map(
   (["user", "faction", "company", "zendra"] as const).map((name) => [name as string, mergeSelections(name)]),
 );
 const v2User: NonNullable<Subject["v2User"]> = Object.assign({}, ...subjects.map((subject) => subject.v2User));
@@ -19,11 +19,11 @@ const getSelections = ({ query }: ApiCall) => (query.get("selections") ?? "").sp
 
 /** Handles "/SECTION/ID?selections=A,B" of API version 1. All selections are merged into one object. */
 function handleV1(section: string, call: ApiCall): ApiResponse {
-  const table = sections.get(section);
-  if (!table) throw new GameError(3);
+  const sectionSelections = selectionsBySection.get(section);
+  if (!sectionSelections) throw new GameError(3);
   const reply: ApiResponse = {};
   for (const name of getSelections(call)) {
-    const selection = Object.hasOwn(table, name) ? table[name] : undefined;
+    const selection = Object.hasOwn(sectionSelections, name) ? sectionSelections[name] : undefined;
     if (!selection) throw new GameError(4);
     Object.assign(reply, selection(call));
   }
@@ -31,8 +31,8 @@ function handleV1(section: string, call: ApiCall): ApiResponse {
 }
 
 /**
- * Handles "/user" of API version 2. The parameter `legacySelections` lists the selections to return in the old format; "*" means
- * all.
+ * Handles "/user" of API version 2. The request's parameter `legacy` lists the selections to return in the old format;
+ * "*" means all.
  */
 function handleV2User(call: ApiCall): ApiResponse {
   const callWithId = { ...call, id: call.query.get("id") ?? "" };
@@ -52,8 +52,8 @@ function handleV2User(call: ApiCall): ApiResponse {
 function handleV2(path: string, call: ApiCall): ApiResponse {
   if (path === "/user") return handleV2User(call);
   for (const [pattern, answer] of v2) {
-    const match = pattern.exec(path);
-    if (match) return answer({ ...call, id: match[1] ?? "" });
+    const pathMatch = pattern.exec(path);
+    if (pathMatch) return answer({ ...call, id: pathMatch[1] ?? "" });
   }
   throw new GameError(3);
 }
@@ -61,7 +61,7 @@ function handleV2(path: string, call: ApiCall): ApiResponse {
 /** The local game's API. Game errors are part of the JSON response and have status 200. */
 export class Api {
   private readonly _world: World;
-  private readonly _calls = new Map<string, number[]>();
+  private readonly _callTimesByKey = new Map<string, number[]>();
 
   constructor(world: World) {
     this._world = world;
@@ -80,7 +80,7 @@ export class Api {
     path: string,
     query: URLSearchParams,
     authorization: string | undefined,
-    site: string,
+    siteAddress: string,
   ): JsonWritable {
     const isV2 = path.startsWith("/v2/");
     const key = (isV2 && /^ApiKey (.*)$/.exec(authorization ?? "")?.[1]) || (query.get("key") ?? "");
@@ -88,7 +88,7 @@ export class Api {
     const caller = this._world.playerWithKey(key);
     if (!caller) throw new GameError(2);
     this._checkRateLimit(key);
-    const call: ApiCall = { world: this._world, caller, id: "", query, site };
+    const call: ApiCall = { world: this._world, caller, id: "", query, siteAddress };
     if (isV2) return handleV2(path.slice(3), call);
     const [, section = "", id = ""] = /^\/(\w+)\/?(\d*)$/.exec(path) ?? [];
     return handleV1(section, { ...call, id });
@@ -96,8 +96,8 @@ export class Api {
 
   private _checkRateLimit(key: string) {
     const now = this._world.clock.now();
-    const recentCallTimes = (this._calls.get(key) ?? []).filter((at) => at <= now && at > now - minute * 1000);
+    const recentCallTimes = (this._callTimesByKey.get(key) ?? []).filter((at) => at <= now && at > now - minute * 1000);
     if (recentCallTimes.length >= maxCallsPerMinute) throw new GameError(5);
-    this._calls.set(key, [...recentCallTimes, now]);
+    this._callTimesByKey.set(key, [...recentCallTimes, now]);
   }
 }

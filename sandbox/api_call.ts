@@ -11,7 +11,7 @@ export interface ApiCall {
   id: string;
   query: URLSearchParams;
   /** The address of the game's website for links in texts, such as "http://www.zendra.localhost:8090". */
-  site: string;
+  siteAddress: string;
 }
 
 export const errorTexts: Record<number, string> = {
@@ -83,7 +83,7 @@ export const createPageLinks = (next: string | null = null, prev: string | null 
 /** Returns one page of a list, with links to the previous and the next page. */
 export function paginate<T>(call: ApiCall, path: string, list: T[], size: number) {
   const offset = Math.max(0, Number(call.query.get("offset")) || 0);
-  const address = (start: number) => `${call.site.replace("//www.", "//api.")}/v2${path}?offset=${start}`;
+  const address = (start: number) => `${call.siteAddress.replace("//www.", "//api.")}/v2${path}?offset=${start}`;
   return {
     rows: list.slice(offset, offset + size),
     ...createPageLinks(

@@ -159,7 +159,7 @@ const itemKinds: [string, number, string[]][] = [
     ["Lockpicks", "Stethoscope", "Crowbar", "Glass Cutter", "Label Printer", "Cracked Laptop", "Glowworm Program"],
   ],
   ["Unused", 10, ["Bent Coin", "Yesterday's Newspaper", "Expired Voucher"]],
-  // A type that the app doesn't know, as if the game had added it later.
+  // An item type that the app doesn't know, as if the game had added it later.
   ["Heirloom", 700_000, ["Grandmother's Hatbox"]],
 ];
 const itemNames = itemKinds.flatMap(([type, price, list]) => list.map((name) => ({ type, price, name })));
@@ -193,7 +193,7 @@ export function createItems(count = itemNames.length): Item[] {
       buyPrice: type === "Artifact" || type === "Special" ? 0 : Math.round(value * 1.1),
       sellPrice: Math.round(value * 0.7),
       marketValue: value,
-      // Between one and ten million, and none for unused items.
+      // Number of pieces in the whole game: 1 to 10,000,000, or 0 for unused items.
       circulation: type === "Unused" ? 0 : Math.floor(10 ** (seededRandom("circulation", id) * 7)),
       coverage:
         type === "Defensive"

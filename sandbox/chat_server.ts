@@ -9,8 +9,8 @@ const replyDelayMs = 4000;
 interface ChatCall {
   world: World;
   /** The groups that the address's pattern has matched. */
-  parts: string[];
-  sent: Record<string, unknown>;
+  pathParts: string[];
+  sentData: Record<string, unknown>;
 }
 
 class ChatError extends Error {
@@ -21,7 +21,7 @@ class ChatError extends Error {
   }
 }
 
-function requirePlayer({ world, parts: [id] }: ChatCall): Player {
+function requirePlayer({ world, pathParts: [id] }: ChatCall): Player {
   const player = world.player(Number(id));
   if (!player) throw new ChatError(400201, `"User" not found.`);
   return player;
@@ -36,14 +36,14 @@ const mutedHoursFields = ["do_not_disturb", "start_hour", "start_min", "end_hour
 /** Whether it is within the hours for which the user has muted notifications. */
 function isMuted(world: World, { quiet }: ChatUser): boolean {
   if (quiet.do_not_disturb !== true) return false;
-  const zone = String(quiet.timezone || "UTC");
-  const time = new Intl.DateTimeFormat("en-GB", { timeZone: zone, hour: "2-digit", minute: "2-digit" });
-  const [hour = 0, minute = 0] = time.format(world.clock.now()).split(":").map(Number);
-  const now = hour * 60 + minute;
+  const timeZone = String(quiet.timezone || "UTC");
+  const timeFormat = new Intl.DateTimeFormat("en-GB", { timeZone, hour: "2-digit", minute: "2-digit" });
+  const [hour = 0, minute = 0] = timeFormat.format(world.clock.now()).split(":").map(Number);
+  const currentMinute = hour * 60 + minute;
   const [start, end] = ["start", "end"].map(
     (boundary) => Number(quiet[`${boundary}_hour`] ?? 0) * 60 + Number(quiet[`${boundary}_min`] ?? 0),
   ) as [number, number];
-  return start <= end ? now >= start && now < end : now >= start || now < end;
+  return start <= end ? currentMinute >= start && currentMinute < end : currentMinute >= start || currentMinute < end;
 }
 
 /** The local game's chat service, with other players who reply to messages. */
@@ -63,10 +63,10 @@ export class ChatServer {
     try {
       if (token !== this._token) throw new ChatError(400401, "Invalid Api-Token.");
       for (const [name, pattern, answer] of this._routes) {
-        const match = name === method ? pattern.exec(path) : null;
-        if (!match) continue;
-        const parts = match.slice(1).map(decodeURIComponent);
-        const reply = answer({ world: this._world, parts, sent: body ? JSON.parse(body) : {} });
+        const pathMatch = name === method ? pattern.exec(path) : null;
+        if (!pathMatch) continue;
+        const pathParts = pathMatch.slice(1).map(decodeURIComponent);
+        const reply = answer({ world: this._world, pathParts, sentData: body ? JSON.parse(body) : {} });
         this._world.save();
         return { status: 200, body: reply };
       }
@@ -94,8 +94,8 @@ export class ChatServer {
     [
       "POST",
       /^\/v3\/group_channels\/([^/]+)\/messages$/,
-      ({ world, parts: [channel = ""], sent: sentData }) => {
-        const player = requirePlayer({ world, parts: [String(sentData.user_id)], sent: sentData });
+      ({ world, pathParts: [channel = ""], sentData }) => {
+        const player = requirePlayer({ world, pathParts: [String(sentData.user_id)], sentData });
         requireMember(player, channel);
         const { id, text } = sendChatMessage(world, player, channel, String(sentData.message));
         this._replyLater(player, channel, "Got it.");
@@ -106,7 +106,7 @@ export class ChatServer {
       "GET",
       /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
       (call) => ({
-        push_trigger_option: getChatUser(call.world, requirePlayer(call)).push[call.parts[1]!] ?? "default",
+        push_trigger_option: getChatUser(call.world, requirePlayer(call)).push[call.pathParts[1]!] ?? "default",
       }),
     ],
     [
@@ -114,10 +114,10 @@ export class ChatServer {
       /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
       (call) => {
         const player = requirePlayer(call);
-        const [, channel = ""] = call.parts;
+        const [, channel = ""] = call.pathParts;
         requireMember(player, channel);
-        getChatUser(call.world, player).push[channel] = String(call.sent.push_trigger_option);
-        return { push_trigger_option: call.sent.push_trigger_option };
+        getChatUser(call.world, player).push[channel] = String(call.sentData.push_trigger_option);
+        return { push_trigger_option: call.sentData.push_trigger_option };
       },
     ],
     [
@@ -130,8 +130,9 @@ export class ChatServer {
       /^\/v3\/users\/([^/]+)\/push_preference$/,
       (call) => {
         const user = getChatUser(call.world, requirePlayer(call));
-        for (const name of mutedHoursFields) if (name in call.sent) user.quiet[name] = call.sent[name] as string;
-        if (call.sent.push_trigger_option) user.push[""] = String(call.sent.push_trigger_option);
+        for (const name of mutedHoursFields)
+          if (name in call.sentData) user.quiet[name] = call.sentData[name] as string;
+        if (call.sentData.push_trigger_option) user.push[""] = String(call.sentData.push_trigger_option);
         return { ...user.quiet };
       },
     ],
@@ -141,7 +142,7 @@ export class ChatServer {
       (call) => {
         const player = requirePlayer(call);
         const user = getChatUser(call.world, player);
-        const token = String(call.sent.gcm_reg_token);
+        const token = String(call.sentData.gcm_reg_token);
         const [channel] = getChannels(player);
         if (user.tokens.length === 0 && channel) this._replyLater(player, channel, `${player.name}, are you there?`);
         user.tokens = [...user.tokens.filter((one) => one !== token), token].slice(-20);
@@ -154,7 +155,7 @@ export class ChatServer {
       (call) => {
         const player = requirePlayer(call);
         const user = getChatUser(call.world, player);
-        const [, token] = call.parts;
+        const [, token] = call.pathParts;
         if (!user.tokens.includes(token!)) throw new ChatError(400201, `"Token" not found.`);
         user.tokens = user.tokens.filter((one) => one !== token);
         return { token: [token], user: { user_id: String(player.id) } };
@@ -164,8 +165,10 @@ export class ChatServer {
 
   /** Sends a message from another member of the channel after a few seconds. */
   private _replyLater(player: Player, channel: string, text: string) {
-    const others = this._world.state.players.filter((one) => one !== player && getChannels(one).includes(channel));
-    const otherMember = others.find(({ key }) => key) ?? others[0];
+    const otherMembers = this._world.state.players.filter(
+      (one) => one !== player && getChannels(one).includes(channel),
+    );
+    const otherMember = otherMembers.find(({ key }) => key) ?? otherMembers[0];
     if (!otherMember) return;
     setTimeout(() => {
       sendChatMessage(this._world, otherMember, channel, text);
@@ -175,7 +178,7 @@ export class ChatServer {
 
   private async _pushMessage({ channel, from, text }: ChatMessage) {
     const sender = this._world.player(from)!;
-    const data = {
+    const pushData = {
       message: `${sender.name}: ${text}`,
       sendbird: JSON.stringify({
         type: "MESG",
@@ -195,7 +198,7 @@ export class ChatServer {
         isMuted(this._world, user)
       )
         continue;
-      for (const token of user.tokens) await this._cloud.push(token, { data });
+      for (const token of user.tokens) await this._cloud.sendPush(token, { data: pushData });
     }
   }
 }

@@ -13,7 +13,7 @@ import type { World } from "./world.ts";
 export interface LoggedRequest {
   /** Time of the request by the machine's clock, in epoch milliseconds. */
   at: number;
-  /** How long the response took. */
+  /** Duration of the response in milliseconds. */
   ms: number;
   name: string;
   method: string;
@@ -106,8 +106,7 @@ export class Control {
       return { status: 200, type: "text/javascript", body: controlScript };
     if (!Object.hasOwn(this._calls, name))
       return jsonResponse(404, { error: "There is no such call", calls: Object.keys(this._calls) });
-    // Browsers don't send this content type to another site without asking it first, so other sites can't control the
-    // game.
+    // Refuses other content types. Browsers let any website send them, so other sites could control the game.
     if (method === "POST" && !type.startsWith("application/json"))
       return jsonResponse(415, { error: "Send application/json" });
     try {
@@ -157,9 +156,9 @@ export class Control {
       return summarizePlayer(this._world, player);
     },
     /**
-     * Makes requests fail whose address contains `on`: first `passingRequests` requests pass, then `times` requests wait
-     * `seconds` and get the faulty response `handleRequest`, or the correct one if `handleRequest` is empty. Replaces an earlier
-     * fault with the same `on`; `times` 0 only removes that one.
+     * Makes requests fail whose address contains `on`: first `after` requests pass, then `times` requests wait
+     * `seconds` and get the faulty response `answer`, or the correct one if `answer` is empty. Replaces an earlier
+     * fault with the same `on`; `times` 0 only removes that fault.
      */
     "POST /fault": (sentData) => {
       const { on = "api/", after = 0, times = 1, seconds: wait = 0, answer = "", code = 0, status = 0 } = sentData;

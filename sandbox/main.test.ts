@@ -26,7 +26,7 @@ afterEach(async () => {
 async function restartGame(beforeRestart = () => {}) {
   await game.close();
   beforeRestart();
-  // Gives the HTTP client time to notice that its open connections have ended.
+  // Waits until the HTTP client has noticed that its open connections have ended.
   await setTimeout(10);
   game = await startSandbox({ stateFolder });
 }
@@ -72,7 +72,7 @@ test("routes requests by host name and refuses unknown hosts and foreign sites",
   for (const origin of ["http://elsewhere.example", "null", `http://localhost:${game.port}`]) {
     expect(await sendRequest(controlHost, "/players", { origin }), origin).toEqual([403, ""]);
   }
-  // Other sites must not show the controls in a frame, where a player could be tricked into clicking them.
+  // Checks that other sites can't show the controls in a frame, where a player could be tricked into clicking them.
   expect((await fetch(getUrl("control/"))).headers.get("x-frame-options")).toBe("DENY");
 });
 
@@ -83,7 +83,7 @@ test("continues a chain while the faction hits, and then lets it run out and coo
     (await (await fetch(getUrl(`api/faction/?selections=chain&key=${userApiKey}`))).json()).chain;
   const firstChain = await fetchChain();
   expect(firstChain).toMatchObject({ current: 27, max: 50, cooldown: 0 });
-  // The chain continues from the moment when the world was created.
+  // Checks that the chain continues from the moment when the world was created.
   expect(firstChain.timeout).toBeGreaterThan(200);
   await callControl("clock", { step: 3 * 3600 + 100 });
   const lastChain = await fetchChain();
@@ -202,7 +202,7 @@ test("restores the same world and time after a restart, and creates a new world 
   const previousEvents = await fetchUserData("events");
   const { port } = game;
   await restartGame(() => clock.reset());
-  // Saved addresses and open tabs must stay valid.
+  // Checks that the port stays the same, so that saved addresses and open tabs remain valid.
   expect(game.port).toBe(port);
   expect(game.clockOffset()).toBe(7_200_000);
   expect((await fetchUserData("money")).money_onhand).toBe(77);

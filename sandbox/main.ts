@@ -10,7 +10,7 @@ import { AlertServer } from "./alert_server.ts";
 import { Api } from "./api.ts";
 import { ChatServer } from "./chat_server.ts";
 import { CloudState } from "./cloud/cloud_state.ts";
-import { handleCloud } from "./cloud/local_cloud.ts";
+import { handleCloudRequest } from "./cloud/local_cloud.ts";
 import { Control } from "./control.ts";
 import { getMainPlayers } from "./population.ts";
 import { handleServiceRequest } from "./services.ts";
@@ -27,7 +27,10 @@ const maxBodyBytes = 4_000_000;
 export interface SandboxOptions {
   /** The folder in which the world is stored. */
   stateFolder: string;
-  /** 0 means the port of the last run, so that saved addresses stay valid, or any free port if that one is taken. */
+  /**
+   * The server's port. 0 means the port of the last run, so that saved addresses stay valid, or any free port if that
+   * one is taken.
+   */
   port?: number;
   /** The game's clock; the program's shared clock if absent. */
   clock?: GameClock;
@@ -97,7 +100,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     },
   });
   const alerts = new AlertServer(world, cloud);
-  const chatToken = await cloud.secret("chat");
+  const chatToken = await cloud.getSecret("chat");
   const chat = new ChatServer(world, cloud, chatToken);
   let siteAddress = "";
 
@@ -134,7 +137,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     if (faultToApply?.reply === null) return void request.socket.destroy();
     if (faultToApply?.reply)
       return sendResponse(faultToApply.reply.status, faultToApply.reply.type, faultToApply.reply.body);
-    if (name === "cloud") return handleCloud(request, response, cloud);
+    if (name === "cloud") return handleCloudRequest(request, response, cloud);
 
     const body = method === "GET" || method === "HEAD" ? "" : await readBody(request);
     if (name === "api") {

@@ -77,7 +77,7 @@ export function createPopulation(): { players: NewPlayer[]; factions: Pick<Facti
     const members = players.filter((player) => player.faction === faction).length;
     for (let n = members; n < warFactionSize; n++) players.push(createPlayer(players.length + 1, faction));
   }
-  // Factions are copied, because each world adds its own fields to them.
+  // Copies the factions, because each world adds its own fields to them.
   return { players, factions: newFactions.map(([faction]) => ({ ...faction })) };
 }
 

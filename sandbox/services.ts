@@ -8,7 +8,7 @@ export interface ServiceCall {
   /** The path after the service's name, such as "/api/v1/spies/". */
   path: string;
   query: URLSearchParams;
-  /** Header names are in lower case. */
+  /** The request's headers, with their names in lower case. */
   headers: Record<string, string | undefined>;
   body: string;
 }

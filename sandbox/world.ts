@@ -46,7 +46,7 @@ export class World {
       const savedState = JSON.parse(readFileSync(this._file, "utf8")) as State;
       return savedState.version === stateVersion ? savedState : null;
     } catch {
-      // Without a readable file, a new world is created.
+      // Returns null without a readable file, so that a new world is created.
       return null;
     }
   }
@@ -57,7 +57,7 @@ export class World {
   }
   private _start(state: State) {
     this.state = state;
-    // Worlds saved by earlier versions have no non-player characters.
+    // Adds the non-player characters to worlds that earlier versions saved without them.
     state.bosses ??= createBosses() as Player[];
     for (const { faction } of subjects) for (const one of state.factions) fillInitialValues(one, faction, this);
     for (const { player } of subjects) {
@@ -75,7 +75,7 @@ export class World {
       writeFileSync(`${this._file}.new`, JSON.stringify(this.state), { mode: 0o600 });
       renameSync(`${this._file}.new`, this._file);
     } catch (error) {
-      // With a full disk, the game continues and saves everything with the next change.
+      // Continues after an error such as a full disk. The next change saves everything.
       log(`The local game can't be saved: ${errorText(error)}`, "sandbox");
     }
   }

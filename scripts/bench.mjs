@@ -1,18 +1,18 @@
 // npm run bench: measures the app's performance and prints the results beside the aims. Missing an aim isn't an error.
-// Each file in bench/ exports its `name` and `run`. Arguments choose files by a part of their name: npm run bench start
+// Each file in bench/ exports its `name` and `runProgram`. Arguments choose files by a part of their name: npm run bench start
 import { readdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { join } from "node:path";
-import { buildClient, compileHost, installPackages, ownNode, root, run } from "./set_up.mjs";
+import { buildClient, compileHost, installPackages, projectNode, projectRoot, runProgram } from "./set_up.mjs";
 
 const ownNodeFlag = "--in-own-node";
 
-async function measure(wanted) {
+async function runBenchmarks(nameParts) {
   const rows = [["", "measured", "aim"]];
-  const files = readdirSync(join(root, "bench")).filter((file) => file.endsWith(".ts") && !file.startsWith("_"));
+  const files = readdirSync(join(projectRoot, "bench")).filter((file) => file.endsWith(".ts") && !file.startsWith("_"));
   for (const file of files.sort()) {
-    if (wanted.length > 0 && !wanted.some((part) => file.includes(part))) continue;
-    const bench = await import(join(root, "bench", file));
+    if (nameParts.length > 0 && !nameParts.some((part) => file.includes(part))) continue;
+    const bench = await import(join(projectRoot, "bench", file));
     process.stderr.write(`${bench.name}...\n`);
     rows.push([bench.name, "", ""]);
     try {
@@ -31,9 +31,10 @@ async function measure(wanted) {
 }
 
 const args = process.argv.slice(2);
-if (args[0] === ownNodeFlag) await measure(args.slice(1));
+if (args[0] === ownNodeFlag) await runBenchmarks(args.slice(1));
 else {
   const code = (await installPackages()) || (await buildClient());
   if (code === 0) await compileHost();
-  process.exitCode = code || (await run(ownNode, [join(root, "scripts", "bench.mjs"), ownNodeFlag, ...args]));
+  process.exitCode =
+    code || (await runProgram(projectNode, [join(projectRoot, "scripts", "bench.mjs"), ownNodeFlag, ...args]));
 }

@@ -6,13 +6,13 @@ import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import { describeInstallation, findChromium, getFetchedChromiumPath } from "../host/web_view/executable.ts";
-import { npm } from "./set_up.mjs";
+import { npmCommand } from "./set_up.mjs";
 
 const packageName = "@sparticuz/chromium";
 const packageVersion = "147.0.0";
 /** Whether the packaged Chromium runs on this computer. */
 const canRunPackage = process.platform === "linux" && process.arch === "x64";
-const testShell = "chromium-headless-shell";
+const headlessShellPackage = "chromium-headless-shell";
 const maxAptWaitMs = 10 * 60_000;
 
 const hasProgram = (program) => spawnSync("which", [program]).status === 0;
@@ -21,13 +21,13 @@ const hasLibrary = (name) => spawnSync("ldconfig", ["-p"], { encoding: "utf8" })
 /** Runs apt-get and waits while another process uses it, such as a second start or the tests. */
 async function runApt(...args) {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive", LC_ALL: "C" };
-  for (const until = Date.now() + maxAptWaitMs; ; await new Promise((next) => setTimeout(next, 1000))) {
+  for (const deadline = Date.now() + maxAptWaitMs; ; await new Promise((next) => setTimeout(next, 1000))) {
     const { status, stderr } = spawnSync("apt-get", args, {
       stdio: ["ignore", "ignore", "pipe"],
       encoding: "utf8",
       env,
     });
-    if (/Could not get lock/.test(stderr) && Date.now() < until) continue;
+    if (/Could not get lock/.test(stderr) && Date.now() < deadline) continue;
     process.stderr.write(stderr);
     return status === 0;
   }
@@ -44,13 +44,13 @@ function installNpmChromium() {
   const folder = `${targetFolder}.${process.pid}`;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
-    const [command, ...args] = npm;
+    const [command, ...args] = npmCommand;
     const installArguments = ["install", "--prefix", folder, "--no-package-lock", `${packageName}@${packageVersion}`];
     execFileSync(command, [...args, ...installArguments], { cwd: folder, stdio: ["ignore", "ignore", "pipe"] });
     // The package unpacks Chromium into the temporary folder. A private folder is used instead, as other accounts could
     // place a program of their own in a shared one.
-    const unpack = `import("${packageName}").then((all) => all.default.executablePath())`;
-    execFileSync(process.execPath, ["-e", unpack], { cwd: folder, env: { ...process.env, TMPDIR: folder } });
+    const unpackCode = `import("${packageName}").then((all) => all.default.executablePath())`;
+    execFileSync(process.execPath, ["-e", unpackCode], { cwd: folder, env: { ...process.env, TMPDIR: folder } });
     rmSync(`${folder}/node_modules`, { recursive: true });
     rmSync(targetFolder, { recursive: true, force: true });
     renameSync(folder, targetFolder);
@@ -60,8 +60,11 @@ function installNpmChromium() {
 }
 
 const forTests = process.argv.includes("--for-tests");
-const missing = [...(findChromium("") ? [] : ["chromium"]), ...(forTests && !hasProgram(testShell) ? [testShell] : [])];
-if (missing.length > 0 && !(await installDebianPackages(missing)) && !findChromium("")) {
+const missingPackages = [
+  ...(findChromium("") ? [] : ["chromium"]),
+  ...(forTests && !hasProgram(headlessShellPackage) ? [headlessShellPackage] : []),
+];
+if (missingPackages.length > 0 && !(await installDebianPackages(missingPackages)) && !findChromium("")) {
   try {
     if (canRunPackage) {
       process.stdout.write("Fetching a Chromium for the app's browser (70 MB). The rest of the app works meanwhile.\n");

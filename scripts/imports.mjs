@@ -1,7 +1,7 @@
 // Checks the rules for imports that docs/architecture.md describes. Part of `npm run check`.
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
-import { root } from "./set_up.mjs";
+import { projectRoot } from "./set_up.mjs";
 
 /** The layers from bottom to top. Each may import from itself and from the layers before it. */
 const layers = [
@@ -27,44 +27,47 @@ const runsInHost = /^(host|sandbox|src\/(utils|platform|models|config|services|p
 const isExempt = (file) => /\.test\.tsx?$|(^|\/)testing\.ts$|^host\/web_view\/in_page\/|\.user\.js$/.test(file);
 
 const files = ["src", "host", "sandbox"].flatMap((folder) =>
-  readdirSync(join(root, folder), { recursive: true })
+  readdirSync(join(projectRoot, folder), { recursive: true })
     .map((name) => join(folder, name).replaceAll("\\", "/"))
     .filter((name) => /\.tsx?$/.test(name) && !isExempt(name)),
 );
 
 /** Returns a file's imports: other files by their path from the root, packages by their name. */
 function getImports(file) {
-  const text = readFileSync(join(root, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, "");
+  const text = readFileSync(join(projectRoot, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, "");
   const matches = text.matchAll(
     /^(?:import|export)\b(\s+type\b)?[^"'`;]*?["']([^"']+)["'];|\bimport\(\s*["']([^"']+)["']/gm,
   );
   return Array.from(matches, ([, type, fixed, lazy]) => {
     const name = fixed ?? lazy;
-    const to = name.startsWith(".") ? relative(root, join(root, dirname(file), name)).replaceAll("\\", "/") : name;
+    const to = name.startsWith(".")
+      ? relative(projectRoot, join(projectRoot, dirname(file), name)).replaceAll("\\", "/")
+      : name;
     return { to, isType: type !== undefined, isLazy: lazy !== undefined };
   });
 }
 
 const imports = new Map(files.map((file) => [file, getImports(file)]));
-const faults = [];
+const importErrors = [];
 
 for (const folder of new Set(files.flatMap((file) => /^src\/[^/]+\//.exec(file) ?? []))) {
   if (!layers.includes(folder))
-    faults.push(`${folder} has no layer: give it one in scripts/imports.mjs and docs/architecture.md`);
+    importErrors.push(`${folder} has no layer: give it one in scripts/imports.mjs and docs/architecture.md`);
 }
 
-for (const [file, all] of imports) {
-  const layer = layers.findIndex((folder) => file.startsWith(folder));
+for (const [file, fileImports] of imports) {
+  const layerIndex = layers.findIndex((folder) => file.startsWith(folder));
   const feature = /^src\/pages\/[^/]+\//.exec(file)?.[0];
-  for (const { to, isType, isLazy } of all) {
-    const addFault = (why) => faults.push(`${file} imports ${to}: ${why}`);
-    const above = layers.findIndex((folder) => to.startsWith(folder));
-    if (layer >= 0 && above > layer && !isLazy) addFault("a layer must not import from a higher one");
+  for (const { to, isType, isLazy } of fileImports) {
+    const addFault = (why) => importErrors.push(`${file} imports ${to}: ${why}`);
+    const importedLayerIndex = layers.findIndex((folder) => to.startsWith(folder));
+    if (layerIndex >= 0 && importedLayerIndex > layerIndex && !isLazy)
+      addFault("a layer must not import from a higher one");
     if (file.startsWith("src/") && /^(host|sandbox)\//.test(to))
       addFault("client code must not import from the host or the local game");
     if (runsInHost.test(file) && clientOnly.test(to) && !isType && !isLazy) addFault("this file also runs in the host");
-    const other = /^src\/pages\/[^/]+\//.exec(to)?.[0];
-    if (feature && other && feature !== other && !isLazy)
+    const importedFeature = /^src\/pages\/[^/]+\//.exec(to)?.[0];
+    if (feature && importedFeature && feature !== importedFeature && !isLazy)
       addFault("features must not import each other; move shared code to a lower layer");
   }
 }
@@ -73,26 +76,26 @@ for (const [file, all] of imports) {
  * Finds circular imports, including those of types (Tarjan's algorithm). No file of a circle can be understood without
  * the others.
  */
-const places = new Map();
+const nodeByFile = new Map();
 const openFiles = [];
 function findCycles(file) {
-  const node = { index: places.size, low: places.size, isOpen: true };
-  places.set(file, node);
+  const node = { index: nodeByFile.size, low: nodeByFile.size, isOpen: true };
+  nodeByFile.set(file, node);
   openFiles.push(file);
-  const isMeant = Object.keys(allowedTypeCycles).some((folder) => file.startsWith(folder));
+  const isCycleAllowed = Object.keys(allowedTypeCycles).some((folder) => file.startsWith(folder));
   for (const { to, isType, isLazy } of imports.get(file)) {
-    if (isLazy || !imports.has(to) || (isType && isMeant)) continue;
-    const next = places.get(to) ?? findCycles(to);
+    if (isLazy || !imports.has(to) || (isType && isCycleAllowed)) continue;
+    const next = nodeByFile.get(to) ?? findCycles(to);
     if (next.isOpen) node.low = Math.min(node.low, next.low);
   }
   if (node.low === node.index) {
     const circle = openFiles.splice(openFiles.indexOf(file));
-    for (const one of circle) places.get(one).isOpen = false;
-    if (circle.length > 1) faults.push(`These files import each other in a circle: ${circle.join(", ")}`);
+    for (const one of circle) nodeByFile.get(one).isOpen = false;
+    if (circle.length > 1) importErrors.push(`These files import each other in a circle: ${circle.join(", ")}`);
   }
   return node;
 }
-for (const file of files) if (!places.has(file)) findCycles(file);
+for (const file of files) if (!nodeByFile.has(file)) findCycles(file);
 
-for (const fault of faults) process.stderr.write(`${fault}\n`);
-process.exitCode = faults.length > 0 ? 1 : 0;
+for (const fault of importErrors) process.stderr.write(`${fault}\n`);
+process.exitCode = importErrors.length > 0 ? 1 : 0;

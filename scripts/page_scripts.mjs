@@ -6,22 +6,22 @@ import { join, relative } from "node:path";
 import { SyntaxKind as Kind, NodeFlags } from "typescript/ast";
 import { isTypeNode } from "typescript/ast/is";
 import { API, SymbolFlags, TypeFlags } from "typescript/sync";
-import { root } from "./set_up.mjs";
+import { projectRoot } from "./set_up.mjs";
 
-const api = new API({ cwd: root });
-const page = api.parseConfigFile(join(root, "tsconfig.page.json"));
+const api = new API({ cwd: projectRoot });
+const pageConfig = api.parseConfigFile(join(projectRoot, "tsconfig.page.json"));
 /** Files that the engine loads by name. The text of everything that they export runs in web pages. */
-const engineScripts = globSync("host/**/in_page/*.ts", { cwd: root })
+const engineScripts = globSync("host/**/in_page/*.ts", { cwd: projectRoot })
   .filter((name) => !name.endsWith(".test.ts"))
-  .map((name) => join(root, name));
-const program = api.createProgram([...page.fileNames, ...engineScripts], page.options);
+  .map((name) => join(projectRoot, name));
+const program = api.createProgram([...pageConfig.fileNames, ...engineScripts], pageConfig.options);
 const { checker, languageService } = program.getProject();
 
-const faults = new Set();
+const foundErrors = new Set();
 function reportFault(node, text) {
   const file = node.getSourceFile();
   const line = file.text.slice(0, node.getStart()).split("\n").length;
-  faults.add(`${relative(root, file.fileName)}:${line}: ${text}`);
+  foundErrors.add(`${relative(projectRoot, file.fileName)}:${line}: ${text}`);
 }
 
 function visitNodes(node, look) {
@@ -40,18 +40,18 @@ const findUses = (name) =>
     .getReferencedSymbolsForNode(name, name.getStart())
     .flatMap(({ references }) => references.map((one) => one.resolve()));
 
-const scripts = new Set();
-const followed = new Set();
+const scriptFunctions = new Set();
+const followedNodes = new Set();
 
 /** Finds the functions to which an expression may refer. */
 function followExpression(node) {
-  if (followed.has(node)) return;
-  followed.add(node);
+  if (followedNodes.has(node)) return;
+  followedNodes.add(node);
   switch (node.kind) {
     case Kind.ArrowFunction:
     case Kind.FunctionExpression:
     case Kind.FunctionDeclaration:
-      scripts.add(node);
+      scriptFunctions.add(node);
       break;
     case Kind.ParenthesizedExpression:
     case Kind.AsExpression:
@@ -88,7 +88,7 @@ function followSymbol(found) {
 }
 
 function followDeclaration(node) {
-  if (followed.has(node)) return;
+  if (followedNodes.has(node)) return;
   switch (node.kind) {
     case Kind.FunctionDeclaration:
       followExpression(node);
@@ -100,14 +100,14 @@ function followDeclaration(node) {
       followSymbol(checker.getTypeAtLocation(node.parent).getProperty((node.propertyName ?? node.name).text));
       break;
     case Kind.Parameter:
-      followed.add(node);
+      followedNodes.add(node);
       followArguments(node);
       break;
     case Kind.MethodDeclaration:
       reportFault(node, "the text of a method isn't a valid function: write it as `name: function`");
       break;
     default:
-      followed.add(node);
+      followedNodes.add(node);
       for (const use of findUses(node.name)) followProperty(use.parent);
   }
 }
@@ -142,20 +142,20 @@ function followArguments(parameter) {
  * templates are sentences.
  */
 const mayHoldScripts = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
-const stringified = [];
-for (const name of page.fileNames.filter(mayHoldScripts)) {
+const stringifiedExpressions = [];
+for (const name of pageConfig.fileNames.filter(mayHoldScripts)) {
   visitNodes(program.getSourceFile(name), (node) => {
-    if (node.kind === Kind.TemplateSpan) stringified.push(node.expression);
+    if (node.kind === Kind.TemplateSpan) stringifiedExpressions.push(node.expression);
     if (node.kind !== Kind.CallExpression) return;
     const { expression: called, arguments: given } = node;
-    if (called.text === "String") stringified.push(...given);
+    if (called.text === "String") stringifiedExpressions.push(...given);
     if (called.kind === Kind.PropertyAccessExpression && called.name.text === "toString") {
-      stringified.push(called.expression);
+      stringifiedExpressions.push(called.expression);
     }
   });
 }
-for (const [index, type] of checker.getTypeAtLocation(stringified).entries()) {
-  if (isFunction(type)) followExpression(stringified[index]);
+for (const [index, type] of checker.getTypeAtLocation(stringifiedExpressions).entries()) {
+  if (isFunction(type)) followExpression(stringifiedExpressions[index]);
 }
 for (const name of engineScripts) {
   const exported = checker.getExportsOfModule(checker.getSymbolAtLocation(program.getSourceFile(name)));
@@ -182,7 +182,7 @@ function getUsedNames(script) {
   return names;
 }
 
-for (const script of scripts) {
+for (const script of scriptFunctions) {
   const file = script.getSourceFile();
   const names = getUsedNames(script);
   const symbols = checker.getSymbolAtLocation(names);
@@ -204,6 +204,6 @@ for (const script of scripts) {
   }
 }
 
-for (const text of faults) process.stderr.write(`${text}\n`);
-process.exitCode = faults.size > 0 ? 1 : 0;
+for (const text of foundErrors) process.stderr.write(`${text}\n`);
+process.exitCode = foundErrors.size > 0 ? 1 : 0;
 api.close();

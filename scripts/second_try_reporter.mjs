@@ -2,7 +2,7 @@
  * Test reporter that prints why a test failed before it passed at its second try. Such tests can hide faults that users
  * meet now and then.
  */
-export default class SecondTries {
+export default class SecondTryReporter {
   onTestCaseResult(test) {
     const { state, errors = [] } = test.result();
     if (state !== "passed") return;

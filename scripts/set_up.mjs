@@ -4,17 +4,17 @@ import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 
-export const root = resolve(import.meta.dirname ?? new URL(".", import.meta.url).pathname, "..");
-const inRoot = (...names) => join(root, ...names);
+export const projectRoot = resolve(import.meta.dirname ?? new URL(".", import.meta.url).pathname, "..");
+const getProjectPath = (...names) => join(projectRoot, ...names);
 const isWindows = process.platform === "win32";
 
 /** Path of the project's own Node.js, which npm installs. */
-export const ownNode = inRoot("node_modules", "node", "bin", isWindows ? "node.exe" : "node");
+export const projectNode = getProjectPath("node_modules", "node", "bin", isWindows ? "node.exe" : "node");
 
 /**
  * The command that runs npm, with its first arguments. If npm has started this script, it has also passed its own path.
  */
-export const npm = /\.c?js$/.test(process.env.npm_execpath ?? "")
+export const npmCommand = /\.c?js$/.test(process.env.npm_execpath ?? "")
   ? [process.execPath, process.env.npm_execpath]
   : [isWindows ? "npm.cmd" : "npm"];
 
@@ -29,9 +29,9 @@ export function getExitCode(code, signal) {
 }
 
 /** Runs a program in this terminal until it ends, and returns its exit code. */
-export function run(command, args, options = {}) {
+export function runProgram(command, args, options = {}) {
   return new Promise((done) => {
-    const child = spawn(command, args, { cwd: root, stdio: "inherit", ...options });
+    const child = spawn(command, args, { cwd: projectRoot, stdio: "inherit", ...options });
     child.on("error", (error) => {
       // An aborted program may still be running. The "exit" event follows.
       if (error.name === "AbortError") return;
@@ -42,7 +42,7 @@ export function run(command, args, options = {}) {
   });
 }
 
-const hostCache = inRoot("node_modules", ".cache", "host");
+const hostCache = getProjectPath("node_modules", ".cache", "host");
 
 /**
  * Starts the host with these arguments. Compiled TypeScript comes from a cache and the heap reserves little room for
@@ -50,23 +50,27 @@ const hostCache = inRoot("node_modules", ".cache", "host");
  *
  * @param {string[]} args
  * @param {import("node:child_process").StdioOptions} stdio
- * @param {string[]} forNode
+ * @param {string[]} nodeArgs
  */
-export function startHost(args, stdio, forNode = []) {
+export function startHost(args, stdio, nodeArgs = []) {
   const env = { ...process.env, NODE_COMPILE_CACHE: hostCache };
-  return spawn(ownNode, ["--max-semi-space-size=2", ...forNode, inRoot("host", "main.ts"), ...args], { stdio, env });
+  return spawn(projectNode, ["--max-semi-space-size=2", ...nodeArgs, getProjectPath("host", "main.ts"), ...args], {
+    stdio,
+    env,
+  });
 }
 
-const parent = process.ppid;
+const parentProcessId = process.ppid;
 
-/** Calls `act` when this script is stopped, so that the programs it has started can be stopped too. */
-export function onStop(act) {
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => act(signal));
+/** Calls `stopPrograms` when this script is stopped, so that the programs it has started can be stopped too. */
+export function onStop(stopPrograms) {
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => stopPrograms(signal));
   // npm runs this script through a shell. A SIGTERM may end only that shell, and this process then gets another parent.
-  if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && act("SIGTERM"), 300).unref();
+  if (process.env.npm_lifecycle_event)
+    setInterval(() => process.ppid !== parentProcessId && stopPrograms("SIGTERM"), 300).unref();
 }
 
-function readLock(path) {
+function readLockedPackages(path) {
   try {
     return JSON.parse(readFileSync(path, "utf8")).packages;
   } catch {
@@ -75,10 +79,10 @@ function readLock(path) {
 }
 
 /** Returns whether the installed packages are those in the lock file. File times aren't reliable after a checkout. */
-function isInstalled() {
-  const wantedPackages = readLock(inRoot("package-lock.json"));
-  const installedPackages = readLock(inRoot("node_modules", ".package-lock.json"));
-  if (!wantedPackages || !installedPackages || !existsSync(ownNode)) return false;
+function arePackagesInstalled() {
+  const wantedPackages = readLockedPackages(getProjectPath("package-lock.json"));
+  const installedPackages = readLockedPackages(getProjectPath("node_modules", ".package-lock.json"));
+  if (!wantedPackages || !installedPackages || !existsSync(projectNode)) return false;
   return Object.entries(wantedPackages).every(
     ([name, { version, optional }]) => name === "" || optional || installedPackages[name]?.version === version,
   );
@@ -87,25 +91,32 @@ function isInstalled() {
 /**
  * Returns whether this Node.js is new enough. With an older one, npm silently omits the programs that build the client.
  */
-function canInstall() {
+function isNodeVersionSupported() {
   const [major, minor] = process.versions.node.split(".").map(Number);
   return major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19);
 }
 
 /** Installs the packages if some are missing or outdated. Returns an exit code. */
 export async function installPackages() {
-  if (isInstalled()) return 0;
-  if (!canInstall()) {
+  if (arePackagesInstalled()) return 0;
+  if (!isNodeVersionSupported()) {
     process.stderr.write(
       `Zendra Kuvo needs Node.js 20.19, 22.12 or newer, and this is ${process.version}. Get the newest from nodejs.org\n`,
     );
     return 1;
   }
   process.stdout.write("Installing what Zendra Kuvo needs. The first time this takes about half a minute...\n");
-  const [command, ...args] = npm;
-  const code = await run(command, [...args, "ci", "--include=dev", "--no-audit", "--no-fund", "--loglevel=error"]);
+  const [command, ...args] = npmCommand;
+  const code = await runProgram(command, [
+    ...args,
+    "ci",
+    "--include=dev",
+    "--no-audit",
+    "--no-fund",
+    "--loglevel=error",
+  ]);
   if (code !== 0) process.stderr.write("The packages could not be installed; is there an internet connection?\n");
-  else if (!existsSync(ownNode)) {
+  else if (!existsSync(projectNode)) {
     process.stderr.write(
       "The app's own Node.js comes by an install script, and npm runs none here (ignore-scripts). Allow it once, by this " +
         "command in this folder, then start again: npm ci --ignore-scripts=false\n",
@@ -129,16 +140,16 @@ const clientSources = [
 /** Returns a hash that changes whenever one of these files changes. */
 function hashSources(sources) {
   const hash = createHash("sha256");
-  const add = (path) => {
+  const hashFile = (path) => {
     const { size, mtimeMs } = statSync(path);
     hash.update(`${path} ${size} ${mtimeMs}\n`);
   };
   for (const name of sources) {
-    if (!existsSync(inRoot(name))) continue;
-    if (!statSync(inRoot(name)).isDirectory()) add(inRoot(name));
+    if (!existsSync(getProjectPath(name))) continue;
+    if (!statSync(getProjectPath(name)).isDirectory()) hashFile(getProjectPath(name));
     else {
-      for (const entry of readdirSync(inRoot(name), { recursive: true }).sort()) {
-        if (!/\.test\.tsx?$/.test(entry)) add(inRoot(name, entry));
+      for (const entry of readdirSync(getProjectPath(name), { recursive: true }).sort()) {
+        if (!/\.test\.tsx?$/.test(entry)) hashFile(getProjectPath(name, entry));
       }
     }
   }
@@ -150,13 +161,13 @@ function hashSources(sources) {
  * until it ends, which may take weeks.
  */
 export async function compileHost() {
-  const stamp = join(hostCache, ".translated");
-  const state = hashSources(hostSources);
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return;
+  const stampFile = join(hostCache, ".translated");
+  const sourcesHash = hashSources(hostSources);
+  if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourcesHash) return;
   // With --help, the host loads all its code and then ends.
   await new Promise((done) => startHost(["--help"], "ignore").on("error", done).on("exit", done));
   try {
-    writeFileSync(stamp, state);
+    writeFileSync(stampFile, sourcesHash);
   } catch {
     // Ignored: if no cache can be written, the host compiles its own code.
   }
@@ -164,10 +175,15 @@ export async function compileHost() {
 
 /** Builds the client if its sources have changed. Returns an exit code. */
 export async function buildClient() {
-  const stamp = inRoot("dist", ".built");
-  const state = hashSources(clientSources);
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === state) return 0;
-  const code = await run(ownNode, [inRoot("node_modules", "vite", "bin", "vite.js"), "build", "--logLevel", "warn"]);
-  if (code === 0) writeFileSync(stamp, state);
+  const stampFile = getProjectPath("dist", ".built");
+  const sourcesHash = hashSources(clientSources);
+  if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourcesHash) return 0;
+  const code = await runProgram(projectNode, [
+    getProjectPath("node_modules", "vite", "bin", "vite.js"),
+    "build",
+    "--logLevel",
+    "warn",
+  ]);
+  if (code === 0) writeFileSync(stampFile, sourcesHash);
   return code;
 }

@@ -3,75 +3,77 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { buildClient, installPackages, onStop, ownNode, root, run } from "./set_up.mjs";
+import { buildClient, installPackages, onStop, projectNode, projectRoot, runProgram } from "./set_up.mjs";
 
-const getToolPath = (...path) => join(root, "node_modules", ...path);
+const getToolPath = (...path) => join(projectRoot, "node_modules", ...path);
 const abortController = new AbortController();
 onStop(() => abortController.abort());
-const node = (...args) => run(ownNode, args, { signal: abortController.signal });
-const secondTryReporter = join(root, "scripts", "second_try_reporter.mjs");
+const runNode = (...args) => runProgram(projectNode, args, { signal: abortController.signal });
+const secondTryReporter = join(projectRoot, "scripts", "second_try_reporter.mjs");
 /** Temporary folder of this run, which is deleted at its end: tests may write files after their own clean-up. */
-const temporary = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
-process.env.TMPDIR = temporary;
+const temporaryFolder = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
+process.env.TMPDIR = temporaryFolder;
 process.env.KUVO_PATIENT = "yes";
-const tests = { passed: 0, failed: 0, skipped: 0 };
+const testCounts = { passed: 0, failed: 0, skipped: 0 };
 
-async function vitest(name, ...args) {
-  const report = join(temporary, `${name}.json`);
-  const output = [
+async function runVitest(name, ...args) {
+  const reportFile = join(temporaryFolder, `${name}.json`);
+  const outputArgs = [
     "--silent=passed-only",
     "--reporter=default",
     "--reporter=json",
     `--reporter=${secondTryReporter}`,
-    `--outputFile.json=${report}`,
+    `--outputFile.json=${reportFile}`,
   ];
-  const code = await node(getToolPath("vitest", "vitest.mjs"), "run", ...args, ...output);
+  const code = await runNode(getToolPath("vitest", "vitest.mjs"), "run", ...args, ...outputArgs);
   if (abortController.signal.aborted) return code;
-  const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, "utf8"));
-  tests.passed += numPassedTests;
-  tests.failed += numFailedTests;
-  tests.skipped += numPendingTests;
+  const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(reportFile, "utf8"));
+  testCounts.passed += numPassedTests;
+  testCounts.failed += numFailedTests;
+  testCounts.skipped += numPendingTests;
   return code;
 }
 
 async function checkTypes() {
   const codes = [];
   for (const part of ["page", "host", "test"]) {
-    codes.push(await node(getToolPath("typescript", "bin", "tsc"), "-p", join(root, `tsconfig.${part}.json`)));
+    codes.push(
+      await runNode(getToolPath("typescript", "bin", "tsc"), "-p", join(projectRoot, `tsconfig.${part}.json`)),
+    );
   }
   return codes.find((code) => code !== 0) ?? 0;
 }
 
 const steps = {
   install: installPackages,
-  Chromium: () => node(join(root, "scripts", "chromium.mjs"), "--for-tests"),
+  Chromium: () => runNode(join(projectRoot, "scripts", "chromium.mjs"), "--for-tests"),
   types: checkTypes,
-  lint: () => node(getToolPath("@biomejs", "biome", "bin", "biome"), "check", "--error-on-warnings"),
-  imports: () => node(join(root, "scripts", "imports.mjs")),
-  "page scripts": () => node(join(root, "scripts", "page_scripts.mjs")),
-  "unused code": () => node(join(root, "scripts", "unused.mjs")),
-  "unit tests": () => vitest("unit"),
+  lint: () => runNode(getToolPath("@biomejs", "biome", "bin", "biome"), "check", "--error-on-warnings"),
+  imports: () => runNode(join(projectRoot, "scripts", "imports.mjs")),
+  "page scripts": () => runNode(join(projectRoot, "scripts", "page_scripts.mjs")),
+  "unused code": () => runNode(join(projectRoot, "scripts", "unused.mjs")),
+  "unit tests": () => runVitest("unit"),
   build: buildClient,
-  "browser tests": () => vitest("browser", "--config", "vitest.e2e.ts"),
+  "browser tests": () => runVitest("browser", "--config", "vitest.e2e.ts"),
 };
 
 let firstFailedCode = 0;
-const times = [];
+const stepTimes = [];
 for (const [name, step] of Object.entries(steps)) {
   process.stdout.write(`\n== ${name}\n`);
-  const started = performance.now();
+  const startedAt = performance.now();
   const code = await step().catch((error) => {
     process.stderr.write(`${error.message}\n`);
     return 1;
   });
-  times.push(`${name} ${((performance.now() - started) / 1000).toFixed(1)} s${code === 0 ? "" : " FAILED"}`);
+  stepTimes.push(`${name} ${((performance.now() - startedAt) / 1000).toFixed(1)} s${code === 0 ? "" : " FAILED"}`);
   firstFailedCode ||= code;
   // Without the packages, no other step works.
   if ((name === "install" && code !== 0) || abortController.signal.aborted) break;
 }
 // After an abort, Chromium processes still write files for a moment.
 if (abortController.signal.aborted) await new Promise((done) => setTimeout(done, 3000));
-rmSync(temporary, { recursive: true, force: true, maxRetries: 20 });
-process.stdout.write(`\n${times.join("\n")}\n\n`);
-process.stdout.write(`${tests.passed} passed, ${tests.failed} failed, ${tests.skipped} skipped\n`);
+rmSync(temporaryFolder, { recursive: true, force: true, maxRetries: 20 });
+process.stdout.write(`\n${stepTimes.join("\n")}\n\n`);
+process.stdout.write(`${testCounts.passed} passed, ${testCounts.failed} failed, ${testCounts.skipped} skipped\n`);
 process.exitCode = firstFailedCode;

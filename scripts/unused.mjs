@@ -5,10 +5,10 @@ import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join, posix } from "node:path";
 import { SyntaxKind as Kind } from "typescript/ast";
 import { API } from "typescript/sync";
-import { root } from "./set_up.mjs";
+import { projectRoot } from "./set_up.mjs";
 
 /** Names that are kept although no use is found, by file. */
-const kept = {
+const keptNames = {
   // Fixed names of the app's services, which stay together with their tests.
   "src/providers/api/api_calls_v1.ts": "getTravel",
   "src/providers/cloud/firebase_functions.ts": "registerLiveActivityActivityToken",
@@ -28,7 +28,7 @@ const kept = {
   "src/services/time_formatter.ts": "formatTimeAgo",
   "src/services/user_helper.ts": "basic isApiKeyValid removeUser setUserDetails",
   // Used by tests to reset or inspect the app's state.
-  "src/config/registry.ts": "getAllCreated",
+  "src/config/registry.ts": "getCreatedInstances",
   "src/providers/web_view/web_view_controller.ts": "resetControllers",
   "src/utils/clock.ts": "stopAt",
   // Used by a name that is put together at run time, or by a key.
@@ -45,79 +45,83 @@ const kept = {
 const isEntryFile = (file) => /^(host|sandbox)\/main\.ts$|^host\/commands\/|\/in_page\//.test(file);
 
 const files = ["src", "host", "sandbox"]
-  .flatMap((folder) => readdirSync(join(root, folder), { recursive: true }).map((name) => join(folder, name)))
+  .flatMap((folder) => readdirSync(join(projectRoot, folder), { recursive: true }).map((name) => join(folder, name)))
   .map((name) => name.replaceAll("\\", "/"))
   .filter((name) => /\.tsx?$/.test(name) && !/\.test\.tsx?$/.test(name));
 const blankOut = (comment) => comment.replace(/[^\n]/g, " ");
-const readCode = (file) => readFileSync(join(root, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, blankOut);
-const texts = new Map(files.map((file) => [file, readCode(file)]));
+const readCode = (file) =>
+  readFileSync(join(projectRoot, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, blankOut);
+const codeByFile = new Map(files.map((file) => [file, readCode(file)]));
 /** Files in which unused names are searched. Helpers of tests aren't, but may be the only ones that use a name. */
-const searched = files.filter((file) => !/(^|\/)testing(_\w+)?\.ts$/.test(file));
-const unused = [];
+const searchedFiles = files.filter((file) => !/(^|\/)testing(_\w+)?\.ts$/.test(file));
+const unusedNames = [];
 
 // Files and exports
 
 /** HTML pages and package.json refer to source files too. */
-const entryFiles = readdirSync(root).filter((name) => /\.html$|^package\.json$/.test(name));
+const entryFiles = readdirSync(projectRoot).filter((name) => /\.html$|^package\.json$/.test(name));
 const importersByFile = new Map();
 for (const file of [...files, ...entryFiles]) {
-  for (const [, name] of (texts.get(file) ?? readCode(file)).matchAll(/["'`]([\w./-]+\.tsx?)["'`]/g)) {
+  for (const [, name] of (codeByFile.get(file) ?? readCode(file)).matchAll(/["'`]([\w./-]+\.tsx?)["'`]/g)) {
     const used = posix.join(dirname(file), name).replace(/^\//, "");
     if (used !== file) importersByFile.set(used, [...(importersByFile.get(used) ?? []), file]);
   }
 }
-const names = new Map(files.map((file) => [file, Map.groupBy(texts.get(file).match(/[\w$]+/g) ?? [], (name) => name)]));
-const exported = /^export (?:abstract |async )?(?:const|let|function\*?|class|interface|type) (\w+)/gm;
-for (const file of searched.filter((file) => !isEntryFile(file))) {
+const namesByFile = new Map(
+  files.map((file) => [file, Map.groupBy(codeByFile.get(file).match(/[\w$]+/g) ?? [], (name) => name)]),
+);
+const exportPattern = /^export (?:abstract |async )?(?:const|let|function\*?|class|interface|type) (\w+)/gm;
+for (const file of searchedFiles.filter((file) => !isEntryFile(file))) {
   const users = importersByFile.get(file) ?? [];
-  if (users.length === 0) unused.push({ file, name: "the whole file" });
+  if (users.length === 0) unusedNames.push({ file, name: "the whole file" });
   if (users.length === 0 || users.some((user) => entryFiles.includes(user))) continue;
-  for (const [, name] of texts.get(file).matchAll(exported)) {
-    const isUsed = names.get(file).get(name).length > 1 || users.some((user) => names.get(user).has(name));
-    if (!isUsed) unused.push({ file, name });
+  for (const [, name] of codeByFile.get(file).matchAll(exportPattern)) {
+    const isUsed = namesByFile.get(file).get(name).length > 1 || users.some((user) => namesByFile.get(user).has(name));
+    if (!isUsed) unusedNames.push({ file, name });
   }
 }
 
 // Members
 
-const bodies =
+const declarationPattern =
   /^(?:export )?(?:default )?(?:abstract )?(?:(class|interface) .*|const \w+(?:: .+)? = )\{\n[\s\S]*?^\}/gm;
-const memberLines = {
+const memberPatterns = {
   class: /^ {2}(?:(?:private|static|readonly|async|get|set|declare) )*\*?(\w+)[?!]?(?:[(:=;<]| =)/gm,
   interface: /^ {2}(\w+)\??[(<]/gm,
   object: /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<]|: (?:async )?(?:\(|\w+ =>))/gm,
 };
 /** Any property of an object, also a reference to a function that is declared elsewhere. */
-const propertyLine = /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<:,]|$)/gm;
-const members = searched.flatMap((file) =>
-  [...texts.get(file).matchAll(bodies)].flatMap(({ 0: body, 1: kind = "object", index: start }) => {
-    const required = new Set(kind === "object" ? Array.from(body.matchAll(propertyLine), ([, name]) => name) : []);
+const propertyPattern = /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<:,]|$)/gm;
+const members = searchedFiles.flatMap((file) =>
+  [...codeByFile.get(file).matchAll(declarationPattern)].flatMap(({ 0: body, 1: kind = "object", index: start }) => {
+    const required = new Set(kind === "object" ? Array.from(body.matchAll(propertyPattern), ([, name]) => name) : []);
     const owner = { kind, isDerived: / extends /.test(body.split("\n", 1)[0]), required };
-    return Array.from(body.matchAll(memberLines[kind]), ({ 0: line, 1: name, index }) => {
+    return Array.from(body.matchAll(memberPatterns[kind]), ({ 0: line, 1: name, index }) => {
       if (!line.includes("?")) owner.required.add(name);
       return { file, owner, name, at: start + index + line.indexOf(name), isUsed: name === "constructor" };
     });
   }),
 );
-const byName = Map.groupBy(members, ({ name }) => name);
+const membersByName = Map.groupBy(members, ({ name }) => name);
 
 /** Positions where each member name is used, without the declarations. */
-const places = new Map([...byName.keys()].map((name) => [name, []]));
-const declared = new Set(members.map(({ file, at }) => `${file} ${at}`));
-for (const [file, text] of texts) {
+const usesByName = new Map([...membersByName.keys()].map((name) => [name, []]));
+const declarationPositions = new Set(members.map(({ file, at }) => `${file} ${at}`));
+for (const [file, text] of codeByFile) {
   for (const { 0: name, index: at } of text.matchAll(/[\w$]+/g)) {
-    if (!places.has(name) || declared.has(`${file} ${at}`)) continue;
+    if (!usesByName.has(name) || declarationPositions.has(`${file} ${at}`)) continue;
     const [before, after] = [text[at - 1], text[at + name.length]];
-    if (!/["'`]/.test(before) || before !== after) places.get(name).push({ file, name, at, isMember: before === "." });
+    if (!/["'`]/.test(before) || before !== after)
+      usesByName.get(name).push({ file, name, at, isMember: before === "." });
     // A name in quotes may be the key of any object.
-    else for (const member of byName.get(name)) member.isUsed = true;
+    else for (const member of membersByName.get(name)) member.isUsed = true;
   }
 }
 
-const api = new API({ cwd: root });
-const { options } = api.parseConfigFile(join(root, "tsconfig.json"));
+const api = new API({ cwd: projectRoot });
+const { options } = api.parseConfigFile(join(projectRoot, "tsconfig.json"));
 const program = api.createProgram(
-  files.map((file) => join(root, file)),
+  files.map((file) => join(projectRoot, file)),
   options,
 );
 const { checker } = program.getProject();
@@ -125,7 +129,7 @@ const { checker } = program.getProject();
 function resolveDeclarations(all) {
   for (const [file, inFile] of Map.groupBy(all, (place) => place.file)) {
     const positions = inFile.map(({ at }) => at);
-    const symbols = checker.getSymbolAtPosition(join(root, file), positions);
+    const symbols = checker.getSymbolAtPosition(join(projectRoot, file), positions);
     for (const [n, place] of inFile.entries()) place.declarations = symbols[n]?.declarations ?? [];
   }
 }
@@ -137,7 +141,7 @@ function getDestructuredMember(variable) {
 const getDeclarationId = ({ path, index }) => `${path} ${index}`;
 resolveDeclarations(members);
 /** Members by declaration. Overloads share one, as do a getter and its setter. */
-const byId = Map.groupBy(
+const membersByDeclarationId = Map.groupBy(
   members.flatMap((member) => member.declarations.map((one) => ({ id: getDeclarationId(one), member }))),
   ({ id }) => id,
 );
@@ -145,13 +149,13 @@ const byId = Map.groupBy(
 function markUsed({ name, declarations, isMember }) {
   const destructured = declarations.filter(({ kind }) => kind === Kind.BindingElement);
   for (const declaration of destructured.length > 0 ? destructured.flatMap(getDestructuredMember) : declarations) {
-    const all = byId.get(getDeclarationId(declaration)) ?? [];
+    const all = membersByDeclarationId.get(getDeclarationId(declaration)) ?? [];
     for (const { member } of all) member.isUsed = true;
     const declaredMember = all[0]?.member;
     // An object with all required members of an interface may be used through that interface.
     const isOther =
       !declaredMember && (isMember || destructured.length > 0) && !declaration.path.includes("/node_modules/");
-    for (const member of byName.get(name)) {
+    for (const member of membersByName.get(name)) {
       const { kind, isDerived, required } = member.owner;
       const fits =
         declaredMember?.owner.kind === "interface" && (isDerived || declaredMember.owner.required.isSubsetOf(required));
@@ -161,16 +165,16 @@ function markUsed({ name, declarations, isMember }) {
 }
 // Begins with a few places for each name, as most members soon turn out to be used.
 for (let count = 2, next = []; ; count *= 4) {
-  const open = [...places].filter(([name]) => byName.get(name).some(({ isUsed }) => !isUsed));
+  const open = [...usesByName].filter(([name]) => membersByName.get(name).some(({ isUsed }) => !isUsed));
   next = open.flatMap(([, all]) => all.splice(0, count));
   if (next.length === 0) break;
   resolveDeclarations(next);
-  for (const place of next) if (byName.get(place.name).some(({ isUsed }) => !isUsed)) markUsed(place);
+  for (const place of next) if (membersByName.get(place.name).some(({ isUsed }) => !isUsed)) markUsed(place);
 }
 api.close();
-unused.push(...members.filter(({ isUsed }) => !isUsed));
+unusedNames.push(...members.filter(({ isUsed }) => !isUsed));
 
-const isKept = ({ file, name }) => kept[file]?.split(" ").includes(name);
-const lines = new Set(unused.filter((one) => !isKept(one)).map(({ file, name }) => `${file}: ${name}`));
+const isKept = ({ file, name }) => keptNames[file]?.split(" ").includes(name);
+const lines = new Set(unusedNames.filter((one) => !isKept(one)).map(({ file, name }) => `${file}: ${name}`));
 for (const line of lines) process.stderr.write(`${line} is unused, or only used by tests: delete it\n`);
 process.exitCode = lines.size > 0 ? 1 : 0;

@@ -74,7 +74,7 @@ test("clears everything about the previous player after another one signs in, an
   const secureStore = getSecureStore(app.context);
   expect(await secureStore.get("kuvo_nativePasswordHash")).not.toBeNull();
 
-  // Settings that still have their default get another value, so that the test notices whether they are reset.
+  // Changes all settings that still have their default, so that the test notices whether they are reset.
   for (const key of Object.keys(defaultSettings) as SettingKey[]) {
     const { read, write } = getPlainAccessors(key);
     const defaultValue = defaultSettings[key];
@@ -82,7 +82,7 @@ test("clears everything about the previous player after another one signs in, an
     const otherValues = { boolean: !defaultValue, number: 77, string: "x", object: ["x"] };
     await write(otherValues[typeof defaultValue as keyof typeof otherValues] as never);
   }
-  // An alert that arrived while the app was closed.
+  // Simulates an alert that arrived while the app was closed.
   const stockAlert = { title: "Stocks", body: "SOU has reached $20" };
   await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: stockAlert });
   const getStoredSettings = async (): Promise<Record<string, unknown>> => Object.fromEntries(await app.settings.all());

@@ -35,13 +35,14 @@ export const DrawerPage = observer(() => {
   const anchor = isSplit && browser?.splitScreenPosition === "left" ? "right" : "left";
 
   useEffect(() => startShell(shell), [shell]);
-  // The docked drawer has its own open state, so that resizing the window neither opens nor closes the other one.
+  // Whether the docked drawer is open. Separate from the other drawer's state, so that resizing the window neither
+  // opens nor closes one of them.
   const [dockOpen, setDockOpen] = useState(true);
   useEffect(() => {
     if (isDocked) shell.setDrawerOpen(false);
     return settings.openDrawerRequests.listen((by) => {
       if (!isDocked) shell.setDrawerOpen(!shell.isDrawerOpen);
-      // "Back" toggles only a drawer that covers the page, not one beside it.
+      // Toggles the docked drawer by its menu button only. "Back" toggles only a drawer that covers the page.
       else if (by === "menu") setDockOpen((open) => !open);
     });
   }, [settings, shell, isDocked]);
@@ -84,7 +85,7 @@ export const DrawerPage = observer(() => {
             open={shell.isDrawerOpen}
             onClose={() => shell.setDrawerOpen(false)}
             slotProps={{
-              // In landscape format, the phone's notch is on this side.
+              // Widens the drawer by the phone's notch, which is on this side in landscape format.
               paper: {
                 sx: { width: `calc(${drawerWidth}px + var(--inset-left))`, maxWidth: "86vw" },
                 "aria-label": "Menu",
@@ -123,7 +124,7 @@ export const DrawerPage = observer(() => {
   );
 });
 
-/** Loads the app's shell once, and tells it when the client is hidden or visible again. */
+/** Loads the app's shell once, and notifies it when the client is hidden or visible again. */
 function startShell(shell: DrawerPageState) {
   unawaited(shell.startShell(), "shell");
   const onVisibilityChange = () => unawaited(document.hidden ? shell.onAppPaused() : shell.onAppResumed(), "shell");
@@ -148,7 +149,7 @@ function Section({ section, given: sectionProps }: { section: DrawerSection; giv
   );
 }
 
-/** If the notification sheet can't be drawn, an error dialog appears instead. */
+/** The sheet with received notifications. Shows an error dialog instead if the sheet can't be drawn. */
 const Notifications = observer(() => {
   const { isTrayOpen: isOpen, close } = the("NotificationTray");
   return (

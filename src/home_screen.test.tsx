@@ -18,7 +18,7 @@ class FakeWebSocket {
 }
 
 async function openWidget() {
-  // The widget's script keeps running after the test, so its timers and listeners are replaced.
+  // Replaces timers and listeners, because the widget's script keeps running after the test.
   vi.useFakeTimers();
   for (const place of [window, document]) vi.spyOn(place, "addEventListener").mockReturnValue(undefined);
   vi.stubGlobal("WebSocket", FakeWebSocket);
@@ -33,7 +33,7 @@ async function openWidget() {
   });
   vi.resetModules();
   await import("./home_screen.ts");
-  // The widget signs in before it connects.
+  // Waits until the widget has signed in, which comes before connecting.
   await vi.advanceTimersByTimeAsync(0);
 }
 

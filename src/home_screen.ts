@@ -78,7 +78,7 @@ async function connect() {
     silenceTimer = setTimeout(onConnectionLost, maxSilenceMs);
     const widgetUpdate = JSON.parse(data) as WidgetUpdate | null;
     if (!widgetUpdate) return;
-    // After an update of the app, this old page may not understand the new values.
+    // Reloads the page after an update of the app, because this old page may not understand the new values.
     if (latestUpdate && latestUpdate.buildNumber !== widgetUpdate.buildNumber) return location.reload();
     latestUpdate = widgetUpdate;
     if (widgetUpdate.isPlaced) isOpenedByUser = false;
@@ -220,7 +220,7 @@ const getControlKey = (one: Element) =>
 function redraw() {
   isRedrawDue = pressTimer !== undefined;
   if (isRedrawDue) return;
-  // Until values arrive, the page keeps the theme that the host has put into it.
+  // Sets the theme once values have arrived. Until then, the page keeps the theme that the host has put into it.
   if (latestUpdate) document.documentElement.classList.toggle("dark", latestUpdate.values.darkMode === true);
   const focusedElement = document.activeElement;
   const focusedKey =
@@ -233,7 +233,7 @@ function redraw() {
   const elementToFocus = [...widgetElement.querySelectorAll<HTMLElement>("a, button, input")].find(
     (one) => getControlKey(one) === focusedKey,
   );
-  // The user may have scrolled since pressing the control.
+  // Restores the focus without scrolling, because the user may have scrolled since pressing the control.
   elementToFocus?.focus({ preventScroll: true });
 }
 

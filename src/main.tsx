@@ -50,7 +50,7 @@ async function mainElement() {
     isOpenedByUser: !isReload(),
     clientDevice: createBrowserDevice(),
   });
-  // A React root of its own, so that connection problems are shown even if the app fails.
+  // Creates a separate React root, so that connection problems are shown even if the app fails.
   createRoot(document.body.appendChild(document.createElement("div"))).render(
     <ConnectionNotice link={hostConnection} />,
   );
@@ -61,7 +61,7 @@ async function mainElement() {
   for (const eventType of ["pointerdown", "pointermove", "wheel", "keydown"]) {
     window.addEventListener(eventType, () => hostConnection.onUserInput(), { capture: true, passive: true });
   }
-  // When the user taps an alert while the app is in use in another browser, this browser takes over.
+  // Makes this browser take over from another one that shows the app, after the user has tapped an alert here.
   const followTap = async () => {
     if (hostConnection.state.value === "elsewhere" && (await deviceNotices.hasPendingTap())) hostConnection.takeOver();
   };
@@ -69,7 +69,7 @@ async function mainElement() {
   navigator.serviceWorker?.addEventListener("message", followTap);
   window.addEventListener("online", () => hostConnection.checkConnection());
   window.addEventListener("beforeunload", (event) => {
-    // Changes of alerts reach the cloud only through the host.
+    // Whether changes of alerts would be lost. They reach the cloud only through the host.
     const hasUnsavedAlert =
       hostConnection.state.value === "lost" && findCreatedInstance("FirestoreHelper")?.hasPendingChanges;
     if (hostConnection.hasUnsavedChanges || hasUnsavedAlert) event.preventDefault();
@@ -124,14 +124,14 @@ function drawToast(request: ToastRequest): () => void {
 function onBack({ lastTouched, isByKey: byKey }: BackRequest): boolean {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
-  // With app and browser side by side, "back" applies to the side that the user touched last, so that texts typed in
-  // the game stay. Escape in the app never affects the browser.
+  // Whether "back" applies to the app. With app and browser side by side, "back" applies to the side that the user
+  // touched last, so that texts typed in the game stay. Escape in the app never affects the browser.
   const isInApp = byKey ? !lastTouched?.closest("#browser-side") : lastTouched?.closest("#app-side [data-page]");
   const isBesideBrowser = browser?.webViewSplitActive && isInApp;
   if (browser?.browserShowInForeground && !isBesideBrowser) {
     if (browser.currentPage?.closeFind?.()) return true;
     if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
-    // In full screen without the tab strip, "back" is the only way out.
+    // Leaves full screen if there is no tab strip, because "back" is the only way out there.
     else if (browser.currentUiMode === "fullScreen" && !settings.useTabsFullBrowser) browser.setCurrentUiMode("window");
     else browser.tryGoBack();
     return true;

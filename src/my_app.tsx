@@ -19,7 +19,7 @@ import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 
 const Toasts = lazyView(() => import("./widgets/common/toasts.tsx"));
 
-/** Page id of the browser, which lies over all pages of the navigation. */
+/** Page id of the browser, which covers all pages of the app. */
 const browserPageId = -1;
 
 /**
@@ -56,7 +56,7 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
   const { currentTheme, accesibilityNoTextColors, useMaterial3, statusBarColor } = the("ThemeProvider");
   const { setMode, setColorScheme } = useColorScheme();
 
-  // Applied before the browser paints, because this device may have used another theme last time.
+  // Applies the theme before the browser paints, because this device may have used another theme last time.
   useLayoutEffect(() => {
     if (currentTheme === "light") {
       setMode("light");
@@ -93,7 +93,7 @@ const Layout = observer(() => {
 
   useEffect(() => {
     const loadBrowser = async () => {
-      // Loaded before anything is drawn, because default settings would otherwise apply for a moment.
+      // Loads the settings before anything is drawn, because default settings would otherwise apply for a moment.
       await Promise.all([the("SettingsProvider").whenLoaded, browser?.restorePreferences()]);
     };
     unawaited(
@@ -121,10 +121,10 @@ const Layout = observer(() => {
 
   if (!isLoaded) return <div style={{ height: "100%", background: "var(--second)" }} />;
 
-  // In its dialog style, the browser covers only part of the app.
+  // Whether the browser covers only part of the app, as in its dialog style.
   const isBrowserFloating =
     isBrowserInFront && !isSplitScreenOpen && browser?.bottomBarStyleEnabled && browser.bottomBarStyleType === 2;
-  // Both halves keep their place in the React tree in every layout, because moving them would reset their state.
+  // Keeps both halves at the same place in the React tree in every layout, because moving them would reset their state.
   return (
     <div
       style={{

@@ -8,8 +8,8 @@ const requestTimeoutMs = 10_000;
 const findCode = (address: string) => /(?:^|#code=)([\w-]{32})$/.exec(address.trim())?.[1];
 const getCodeInAddress = () => findCode(location.hash);
 
-// If a tab already shows the app, opening a sign-in address only changes the part after "#" and fires `popstate`.
-// Adding a question mark forces the browser to load the page.
+// Reloads a tab that already shows the app when a sign-in address is opened there. The browser only changes the part
+// after "#" and fires `popstate`; an added question mark forces it to load the page.
 window.addEventListener("popstate", (event) => {
   if (!getCodeInAddress()) return;
   event.stopImmediatePropagation();
@@ -37,7 +37,7 @@ export async function requestToken(enteredAddress = location.hash): Promise<stri
   if (sessionResponse.status === 403) return null;
   const responseText = await sessionResponse.text();
   const isNewToken = addressCode !== "" && /^[\w-]{43}$/.test(responseText);
-  // A proxy or another program may respond while the host is stopped.
+  // Refuses a response without the right proof. A proxy or another program may respond while the host is stopped.
   if (!sessionResponse.ok || !(isNewToken || responseText === proof))
     throw new Error(`The host didn't answer (${sessionResponse.status})`);
   const token = isNewToken ? responseText : knownToken;

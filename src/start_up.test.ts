@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { prefs } from "./services/prefs.ts";
 import { type StartUpParts, startUp } from "./start_up.ts";
 import { onLog } from "./utils/log.ts";

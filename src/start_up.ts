@@ -46,13 +46,14 @@ function startRequest<T>(sendRequest: () => Promise<T>): () => Promise<T> {
 
 /** Starts the app's services in a fixed order. Always completes, even if some services fail. */
 export async function startUp(parts: StartUpParts): Promise<void> {
-  // These requests run during the first steps, because each one takes long on a slow mobile connection.
+  // Sends these requests early, because each one takes long on a slow mobile connection.
   const drainInbox = startRequest(async () => parts.drainPushInbox?.());
   const getDeviceInfo = startRequest(() => platform().device.info());
   const initCloud = startRequest(() => platform().cloud.init());
   const importBackup = startRequest(async () => parts.importBackup?.());
   await runStep("push inbox", drainInbox);
-  // Not awaited, because the first page needs neither these copies nor the notification channels.
+  // Copies the settings for background work without waiting, because the first page needs neither these copies nor the
+  // notification channels.
   void runStep("background settings", () => prefs.syncBackgroundPrefs());
   await runStep("app compilation", initializeAppCompilation);
   await runStep("platform specifics", async () => {

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type TestOptions, type TestPlatform, createTestPlatform } from "../host/testing.ts";
+import { createTestPlatform, type TestOptions, type TestPlatform } from "../host/testing.ts";
 import type { SandboxInfo } from "../sandbox/main.ts";
 import { addFeatures } from "./config/features.ts";
 import { provide, register, type SharedInstances } from "./config/registry.ts";

@@ -14,7 +14,8 @@ const getElement = (id: string) => document.getElementById(id)!;
  * the page.
  */
 async function testServiceWorker() {
-  // A separate scope, because the app's own worker may have been installed while the certificate was still trusted.
+  // Uses a separate scope, because the app's own worker may have been installed while the certificate was still
+  // trusted.
   const registration = await navigator.serviceWorker?.register("/notices_worker.js", { scope: "/trust/" });
   await registration?.unregister();
 }
@@ -57,7 +58,7 @@ function detectDevice(): string {
 const openApp = () => location.replace(`/${location.hash}`);
 
 async function checkTrust() {
-  // The token is requested first, because the sign-in code expires soon.
+  // Requests the token first, because the sign-in code expires soon.
   const accessToken = await requestToken().catch(() => undefined);
   const isCertificateTrusted = await isTrusted(accessToken);
   if (isCertificateTrusted && accessToken !== null) return openApp();
@@ -79,6 +80,6 @@ getElement("without").querySelector("a")!.onclick = (event) => {
   event.preventDefault();
   openApp();
 };
-// The user may return from the phone's settings, where they installed the certificate.
+// Checks again when the user returns, e.g. from the phone's settings, where they installed the certificate.
 document.addEventListener("visibilitychange", () => document.hidden || checkUntilAnswered());
 checkUntilAnswered();

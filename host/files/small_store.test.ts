@@ -24,7 +24,7 @@ import { storageState } from "./storage_state.ts";
 
 let folder: string;
 // Each context simulates a new start of the host.
-const start = () => ({ folder }) as HostContext;
+const openStore = () => ({ folder }) as HostContext;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-small-"));
@@ -45,37 +45,37 @@ test("keeps the newest of several writes, and overwrites the temporary file of a
 });
 
 test("keeps the two key/value stores separate, and distinguishes missing from empty values after a restart", async () => {
-  const values = createKeyValue(start(), "key_value");
-  const inbox = createKeyValue(start(), "inbox");
+  const values = createKeyValue(openStore(), "key_value");
+  const inbox = createKeyValue(openStore(), "inbox");
   void values.set("trip", "old");
   void values.set("trip", "");
   await Promise.all([inbox.append("alerts", "one"), inbox.append("alerts", "two"), values.set("on", true)]);
 
-  const restartedStore = createKeyValue(start(), "key_value");
+  const restartedStore = createKeyValue(openStore(), "key_value");
   expect([
     await restartedStore.get("trip"),
     await restartedStore.get("on"),
     await restartedStore.get("alerts"),
   ]).toEqual(["", true, undefined]);
-  expect(await createKeyValue(start(), "inbox").take("alerts")).toEqual(["one", "two"]);
+  expect(await createKeyValue(openStore(), "inbox").take("alerts")).toEqual(["one", "two"]);
   expect(await inbox.take("alerts")).toEqual(["one", "two"]);
-  expect(await createKeyValue(start(), "inbox").get("alerts")).toBeUndefined();
+  expect(await createKeyValue(openStore(), "inbox").get("alerts")).toBeUndefined();
 });
 
 test("sets a damaged file of secrets aside, without quoting it in the log", async () => {
-  const logged: string[] = [];
-  const stopLog = onLog(({ text }) => logged.push(text));
+  const loggedTexts: string[] = [];
+  const stopLog = onLog(({ text }) => loggedTexts.push(text));
   const path = join(folder, "host", "secrets.json");
   mkdirSync(join(folder, "host"));
   writeFileSync(path, '{"password":hunter22}');
-  const secure = getSecureStore(start());
+  const secure = getSecureStore(openStore());
   expect(await secure.get("password")).toBeNull();
   await secure.set("password", "new one");
   stopLog();
-  expect(logged.join()).toContain("put aside");
-  expect(logged.join()).not.toContain("hunter");
+  expect(loggedTexts.join()).toContain("put aside");
+  expect(loggedTexts.join()).not.toContain("hunter");
   expect(readFileSync(`${path}.damaged`, "utf8")).toContain("hunter22");
-  expect(await getSecureStore(start()).get("password")).toBe("new one");
+  expect(await getSecureStore(openStore()).get("password")).toBe("new one");
 });
 
 test.skipIf(!existsSync("/dev/full"))(
@@ -84,33 +84,32 @@ test.skipIf(!existsSync("/dev/full"))(
     // Makes the next write of this file fail for lack of room.
     const failNextWrite = (path: string) => symlinkSync("/dev/full", `${path}.being-written`);
     const secrets = join(folder, "host", "secrets.json");
-    const database = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
-    const secure = getSecureStore(start());
+    const settingsPath = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
+    const secure = getSecureStore(openStore());
     await secure.set("password", "old");
-    await createSettings(start()).put("theme", "light");
+    await createSettings(openStore()).put("theme", "light");
     // Damages the end of the file, so that the next change rewrites the whole file.
-    appendFileSync(database, "{");
-    const settings = createSettings(start());
+    appendFileSync(settingsPath, "{");
+    const settings = createSettings(openStore());
 
     failNextWrite(secrets);
     await secure.set("password", "new");
-    failNextWrite(database);
+    failNextWrite(settingsPath);
     await settings.putAll([
       ["theme", "dark"],
       ["size", 9],
     ]);
-    failNextWrite(database);
+    failNextWrite(settingsPath);
     await settings.put("clock", "24");
     expect(storageState.value.trouble).toBe("full");
-    expect(readFileSync(secrets, "utf8") + readFileSync(database, "utf8")).not.toMatch(/new|dark|24/);
-    expect([await getSecureStore(start()).get("password"), await createSettings(start()).get("theme")]).toEqual([
-      "new",
-      "dark",
-    ]);
+    expect(readFileSync(secrets, "utf8") + readFileSync(settingsPath, "utf8")).not.toMatch(/new|dark|24/);
+    expect([await getSecureStore(openStore()).get("password"), await createSettings(openStore()).get("theme")]).toEqual(
+      ["new", "dark"],
+    );
 
     await waitUntilFilesWritten();
     expect(storageState.value.trouble).toBeNull();
-    expect(readFileSync(secrets, "utf8") + readFileSync(database, "utf8")).toMatch(/new.+dark.+24/s);
+    expect(readFileSync(secrets, "utf8") + readFileSync(settingsPath, "utf8")).toMatch(/new.+dark.+24/s);
   },
 );
 
@@ -123,9 +122,9 @@ test.each([
   await file.close();
   // Node.js reports these errors without a name.
   const errno = -constants.errno[name];
-  const failure = Object.assign(new Error("write"), { errno, code: `Unknown system error ${errno}` });
-  const write = vi.spyOn(Object.getPrototypeOf(file), "writeFile").mockRejectedValueOnce(failure);
-  onTestFinished(() => write.mockRestore());
+  const writeError = Object.assign(new Error("write"), { errno, code: `Unknown system error ${errno}` });
+  const writeSpy = vi.spyOn(Object.getPrototypeOf(file), "writeFile").mockRejectedValueOnce(writeError);
+  onTestFinished(() => writeSpy.mockRestore());
   await replaceFile(path, "new");
   expect(storageState.value.trouble).toBe(trouble);
   await waitUntilFilesWritten();

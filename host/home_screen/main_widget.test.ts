@@ -9,15 +9,15 @@ const now = Date.UTC(2026, 2, 5, 14) / 1000;
 beforeEach(() => clock.stopAt(now * 1000));
 afterEach(() => clock.reset());
 
-const times: TimeDisplaySettings = { timeFormat: "h24", timeZone: "zendraTime" };
-const bar = { current: 80, maximum: 150 };
-const atHome = { description: "Okay", state: "Okay", color: "green", until: 0 };
+const timeSettings: TimeDisplaySettings = { timeFormat: "h24", timeZone: "zendraTime" };
+const fullBar = { current: 80, maximum: 150 };
+const statusAtHome = { description: "Okay", state: "Okay", color: "green", until: 0 };
 const defaultReply = {
   player_id: 7,
   signup: "2020-01-01 00:00:00",
   money_onhand: 0,
-  ...{ life: bar, happy: bar, energy: bar, nerve: bar },
-  status: atHome,
+  ...{ life: fullBar, happy: fullBar, energy: fullBar, nerve: fullBar },
+  status: statusAtHome,
   job: { company_id: 9 },
   faction: { faction_id: 8 },
   ...{ married: {}, states: {}, last_action: {}, city_bank: {} },
@@ -29,7 +29,7 @@ const defaultReply = {
 const getValues = (reply: Partial<typeof defaultReply>, stored: string[] = []) =>
   getMainWidgetValues(
     AppWidgetApiModel.fromJson(readJsonObject(JSON.stringify({ ...defaultReply, ...reply }))),
-    times,
+    timeSettings,
     stored,
   );
 
@@ -93,7 +93,12 @@ test("shows the level and end of cooldowns, and the text of a race", () => {
 });
 
 test("fills the player's ids into shortcuts, and clears removed ones", () => {
-  const shortcut = { ...Shortcut.empty(), nickname: "Mine", url: "https://a.b/?p=##P##&f=##F##", addPlayerId: true };
+  const shortcut = {
+    ...Shortcut.createEmpty(),
+    nickname: "Mine",
+    url: "https://a.b/?p=##P##&f=##F##",
+    addPlayerId: true,
+  };
   const values = getValues({}, [writeJson(Shortcut.toJson(shortcut))]);
   expect(values).toMatchObject({ shortcuts_number: 1, shortcut1_name: "Mine", shortcut2_name: "", shortcut2_url: "" });
   expect(values.shortcut1_url).toBe("https://a.b/?p=7&f=##F##");

@@ -13,15 +13,29 @@ afterEach(() => clock.reset());
 
 const player = OwnProfileBasic.fromJson(readJsonObject('{"faction":{"faction_id":8,"faction_tag":"ASH"}}'));
 interface War {
-  starts: number;
-  ended?: number;
-  own?: number;
-  score?: number;
+  startsInSeconds: number;
+  endedSecondsAgo?: number;
+  userFactionId?: number;
+  userFactionScore?: number;
 }
 function getValues(...wars: War[]) {
-  const rankedwars = wars.map(({ starts, ended, own = 8, score = 100 }, id) => {
-    const factions = { [own]: { name: "Ashes", score, chain: 47 }, 12: { name: `Enemy ${id}`, score: 100, chain: 0 } };
-    return [id, { factions, war: { start: now + starts, end: ended ? now - ended : 0, target: 5000, winner: 0 } }];
+  const rankedwars = wars.map(({ startsInSeconds, endedSecondsAgo, userFactionId = 8, userFactionScore = 100 }, id) => {
+    const factions = {
+      [userFactionId]: { name: "Ashes", score: userFactionScore, chain: 47 },
+      12: { name: `Enemy ${id}`, score: 100, chain: 0 },
+    };
+    return [
+      id,
+      {
+        factions,
+        war: {
+          start: now + startsInSeconds,
+          end: endedSecondsAgo ? now - endedSecondsAgo : 0,
+          target: 5000,
+          winner: 0,
+        },
+      },
+    ];
   });
   const reply = JSON.stringify({ rankedwars: Object.fromEntries(rankedwars) });
   return getRankedWarValues(RankedWarsModel.fromJson(readJsonObject(reply)), player, "zendraTime");
@@ -32,21 +46,25 @@ test.each([
   [50 * minute, "in less than 1h!", true],
   [23 * hour, "in 23h", true],
   [30.5 * hour, "in 1d 06h", false],
-])("describes a war that starts in %i seconds as %s", (starts, text, isSoon) => {
-  expect(getValues({ starts })).toMatchObject({
+])("describes a war that starts in %i seconds as %s", (startsInSeconds, text, isSoon) => {
+  expect(getValues({ startsInSeconds })).toMatchObject({
     rw_state: "upcoming",
     rw_countdown_string: text,
     rw_upcoming_soon: isSoon,
   });
 });
 
-const past = { starts: -90 * hour };
+const pastWar = { startsInSeconds: -90 * hour };
 test.each<[string, War[], object]>([
-  ["none of the player's", [{ starts: hour, own: 5 }], { rw_widget_visibility: false, rw_player_chain: 0 }],
-  ["one that ended three days ago", [{ ...past, ended: 72 * hour }], { rw_widget_visibility: false }],
+  [
+    "none of the player's",
+    [{ startsInSeconds: hour, userFactionId: 5 }],
+    { rw_widget_visibility: false, rw_player_chain: 0 },
+  ],
+  ["one that ended three days ago", [{ ...pastWar, endedSecondsAgo: 72 * hour }], { rw_widget_visibility: false }],
   [
     "one under way",
-    [{ starts: -hour }],
+    [{ startsInSeconds: -hour }],
     {
       rw_state: "active",
       rw_player_score: 100,
@@ -57,18 +75,18 @@ test.each<[string, War[], object]>([
   ],
   [
     "one that has just ended and one ahead",
-    [{ ...past, ended: hour }, { starts: hour }],
+    [{ ...pastWar, endedSecondsAgo: hour }, { startsInSeconds: hour }],
     { rw_state: "upcoming", rw_enemy_faction_name: "Enemy 1", rw_date_string: "Mar 5, 15:00" },
   ],
   [
     "two that have just ended",
     [
-      { ...past, ended: 47 * hour },
-      { ...past, ended: hour },
+      { ...pastWar, endedSecondsAgo: 47 * hour },
+      { ...pastWar, endedSecondsAgo: hour },
     ],
     { rw_state: "finished", rw_winner: "Enemy 0", rw_end_date_string: "Mar 3, 15:00" },
   ],
-  ["one that was won", [{ ...past, ended: hour, score: 101 }], { rw_winner: "Ashes" }],
+  ["one that was won", [{ ...pastWar, endedSecondsAgo: hour, userFactionScore: 101 }], { rw_winner: "Ashes" }],
 ])("chooses which war to show: %s", (_, wars, values) => {
   expect(getValues(...wars)).toMatchObject(values);
 });

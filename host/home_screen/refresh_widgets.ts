@@ -40,9 +40,9 @@ type InstalledWidgetsInfo = Awaited<ReturnType<typeof getInstalledWidgetsInfo>>;
 export async function readStoredPlayer(): Promise<OwnProfileBasic> {
   const storedProfile = await BackgroundPrefs.getOwnDetails();
   try {
-    return storedProfile === "" ? OwnProfileBasic.empty() : ownProfileBasicFromJson(storedProfile);
+    return storedProfile === "" ? OwnProfileBasic.createEmpty() : ownProfileBasicFromJson(storedProfile);
   } catch {
-    return OwnProfileBasic.empty();
+    return OwnProfileBasic.createEmpty();
   }
 }
 
@@ -140,12 +140,12 @@ export async function fetchAndPersistWidgetData(acceptRecent = false): Promise<v
     (!lastRun.isFinished || (acceptRecent && clock.getElapsedMs(lastRun.startedAt) < maxFreshAgeMs))
   )
     return lastRun.whenFinished;
-  const run: RefreshRun = { inputKey, startedAt: clock.now(), isFinished: false, whenFinished: Promise.resolve() };
-  latestRefreshes.set(widgets, run);
-  run.whenFinished = refreshWidgets(installedWidgets, player, () => latestRefreshes.get(widgets) === run).finally(
+  const newRun: RefreshRun = { inputKey, startedAt: clock.now(), isFinished: false, whenFinished: Promise.resolve() };
+  latestRefreshes.set(widgets, newRun);
+  newRun.whenFinished = refreshWidgets(installedWidgets, player, () => latestRefreshes.get(widgets) === newRun).finally(
     () => {
-      run.isFinished = true;
+      newRun.isFinished = true;
     },
   );
-  return run.whenFinished;
+  return newRun.whenFinished;
 }

@@ -3,34 +3,35 @@ import { startCloud } from "../../sandbox/cloud/testing.ts";
 import type { PushMessage } from "../../src/platform/background.ts";
 import { showNotificationBoth } from "../../src/services/push_notifications.ts";
 import { startBackgroundWork } from "../background.ts";
-import { type TestPlatform, createTestPlatform } from "../testing.ts";
+import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import { TestSubscriber } from "../testing_push.ts";
 import { getBrowserPushes } from "./browser_pushes.ts";
 import { getWebPushes } from "./web_push.ts";
 
 let host: TestPlatform;
 /** Pushes that the host itself has sent to browsers. */
-let pushed: string[];
+let sentPushes: string[];
 
 beforeEach(async () => {
   host = await createTestPlatform({
     changeConfig: (config) => ({ ...config, cloud: { ...config.cloud!, local: false } }),
   });
   startBackgroundWork(host.context, host, () => undefined);
-  pushed = [];
+  sentPushes = [];
   getWebPushes(host.context).sendNotification = async ({ title }, isMeant) => {
-    for (const id of ["phone", "tablet"]) if (isMeant({ id, isOnHostComputer: false })) pushed.push(`${id}: ${title}`);
+    for (const id of ["phone", "tablet"])
+      if (isMeant({ id, isOnHostComputer: false })) sentPushes.push(`${id}: ${title}`);
   };
 });
 afterEach(() => host.end());
 
 /** Simulates a user who opens the app in this browser, which then registers for pushes. */
-async function register(id: string, take: (push: PushMessage) => Promise<boolean> = async () => false) {
+async function openAppAndRegister(id: string, onPush: (push: PushMessage) => Promise<boolean> = async () => false) {
   host.signedInIds.add(id);
   Object.assign(host.browser, { id, isOnHostComputer: id === "computer" });
-  const close = host.handleRequest("push", take);
+  const closeApp = host.handleRequest("push", onPush);
   await host.push.register(`${id}'s token`, `${id}'s key`);
-  return close;
+  return closeApp;
 }
 const deliverPush = (key: string, body: string, fcmMessageId = body) => {
   const data = { channelId: "Alerts energy medium", title: "Energy", body };
@@ -40,7 +41,7 @@ const deliverPush = (key: string, body: string, fcmMessageId = body) => {
 
 test("prefers a phone's push token to the computer's and ignores signed-out browsers", async () => {
   expect(await host.push.token()).toBeNull();
-  for (const id of ["phone", "computer"]) await register(id);
+  for (const id of ["phone", "computer"]) await openAppAndRegister(id);
   expect(await host.push.token()).toBe("phone's token");
   host.signedInIds.delete("phone");
   expect(await host.push.token()).toBe("computer's token");
@@ -51,19 +52,19 @@ test("prefers a phone's push token to the computer's and ignores signed-out brow
 });
 
 test("shows a push from a phone's service worker once on each device while no client is open", async () => {
-  const close = await register("phone");
-  close();
+  const closeApp = await openAppAndRegister("phone");
+  closeApp();
   const notification = await deliverPush("phone's key", "Full");
   expect(notification).toMatchObject({ title: "Energy", body: "Full", silent: false, data: { purpose: "push" } });
   expect(await host.notifications.shown()).toMatchObject([{ body: "Full", icon: "notification_energy" }]);
-  expect(pushed).toEqual(["tablet: Energy"]);
+  expect(sentPushes).toEqual(["tablet: Energy"]);
   // The connection broke before the response arrived, so the worker repeats the request.
   expect(await deliverPush("phone's key", "Full")).toEqual(notification);
   expect(await host.notifications.shown()).toHaveLength(1);
 });
 
 test("uses the open client's text and sound for a push, and stays silent if the client drops the push", async () => {
-  await register("phone", async ({ data }) => {
+  await openAppAndRegister("phone", async ({ data }) => {
     if (data.body === "Full") void showNotificationBoth(data, 901);
     return true;
   });
@@ -85,17 +86,17 @@ test("updates the push token in the cloud when the browser's own service worker 
   host = await createTestPlatform({ localGame: cloud.game });
   startBackgroundWork(host.context, host, () => undefined);
   Object.defineProperty(host, "push", { value: getBrowserPushes(host.context) });
-  (await register("phone"))();
+  (await openAppAndRegister("phone"))();
   const { uid } = await host.cloud.signInAnonymously();
   await host.cloud.writeDocument("players", uid, { token: "phone's token", tokenErrors: 2, level: 3 }, "set");
 
-  const renew = (key: string) => {
+  const renewSubscription = (key: string) => {
     const next = JSON.stringify(new TestSubscriber("https://push.example/2").subscription);
     return getBrowserPushes(host.context).renewSubscription(key, next);
   };
-  expect(await renew("a guess")).toBeNull();
+  expect(await renewSubscription("a guess")).toBeNull();
   expect(await host.push.token()).toBe("phone's token");
-  expect(await renew("phone's key")).not.toBeNull();
+  expect(await renewSubscription("phone's key")).not.toBeNull();
   expect(await host.push.token()).toBe("next");
   expect(await host.cloud.readDocument("players", uid)).toEqual({ token: "next", tokenErrors: 0, level: 3 });
   expect(await deliverPush("phone's key", "Full")).toMatchObject({ body: "Full" });

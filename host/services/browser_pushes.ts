@@ -104,11 +104,15 @@ export class BrowserPushes implements Push {
     const client = new CloudClient(this._context);
     const installation = await registerInstallation(this._context, client, createInstallationId());
     const keys = subscription.object("keys");
-    const web = { endpoint: subscription.text("endpoint"), p256dh: keys.text("p256dh"), auth: keys.text("auth") };
+    const webSubscription = {
+      endpoint: subscription.text("endpoint"),
+      p256dh: keys.text("p256dh"),
+      auth: keys.text("auth"),
+    };
     const reply = await client.send({
       url: `${getServiceUrl(cloud, "fcmregistrations.googleapis.com")}/v1/projects/${cloud.projectId}/registrations`,
       headers: { "x-goog-api-key": cloud.apiKey, "x-goog-firebase-installations-auth": `FIS ${installation.token}` },
-      body: { web },
+      body: { web: webSubscription },
     });
     const token = (reply.body as JsonObject).text("token");
     keepOutOfLogs(token);

@@ -6,8 +6,8 @@ import { log, onLog } from "../../src/utils/log.ts";
 import { getSecureStore } from "./secure_store.ts";
 
 let app: TestApp;
-let mara: number;
-let piet: number;
+let maraId: number;
+let pietId: number;
 const email = "Mara+quill&co@quill.example";
 
 const getGameUrl = (path: string) => `http://127.0.0.1:${app.game.port}/${path}`;
@@ -17,13 +17,13 @@ const post = (path: string, sent: object) =>
     headers: { "content-type": "application/json" },
     body: JSON.stringify(sent),
   });
-const changePlayer = (sent: object) => post("control/player", { player: mara, ...sent });
+const changePlayer = (sent: object) => post("control/player", { player: maraId, ...sent });
 const setGameFault = (sent: object) => post("control/fault", { on: "ZendraMobileApp", times: 1, ...sent });
 
 beforeEach(async () => {
   app = await testApp({ withLocalGame: true });
   const { players } = await (await fetch(getGameUrl("control/players"))).json();
-  [mara, , , piet] = players.map(({ id }: { id: number }) => id);
+  [maraId, , , pietId] = players.map(({ id }: { id: number }) => id);
   await changePlayer({ email });
 });
 afterEach(() => app.end());
@@ -37,32 +37,32 @@ async function openWithLogin(link: string | null, page: string) {
 
 test("creates working login URLs for any e-mail address, but only for the player who logged in", async () => {
   const { gameLogin } = app;
-  expect(await gameLogin.logIn(mara, email, "kuvo")).toEqual({ email, method: "password" });
+  expect(await gameLogin.logIn(maraId, email, "kuvo")).toEqual({ email, method: "password" });
   const page = `${app.config.gameSite}/item.php?sort=a&b=c+d#top`;
-  expect(await openWithLogin(await gameLogin.renew(mara), page)).toEqual([303, "item.php?sort=a&b=c+d#top"]);
-  expect(await openWithLogin(await gameLogin.renew(mara), "https://elsewhere.example//else.example/")).toEqual([
+  expect(await openWithLogin(await gameLogin.renew(maraId), page)).toEqual([303, "item.php?sort=a&b=c+d#top"]);
+  expect(await openWithLogin(await gameLogin.renew(maraId), "https://elsewhere.example//else.example/")).toEqual([
     303,
     "else.example/",
   ]);
-  expect([await gameLogin.known(piet), await gameLogin.renew(piet)]).toEqual([null, null]);
+  expect([await gameLogin.known(pietId), await gameLogin.renew(pietId)]).toEqual([null, null]);
   await changePlayer({ newLogin: true });
-  expect(await gameLogin.renew(mara)).toBeNull();
+  expect(await gameLogin.renew(maraId)).toBeNull();
   // After an interrupted sign-in, `forget` is called again. The new player may have logged in by then, and keeps that
   // login.
-  await gameLogin.forget(mara);
-  expect(await gameLogin.known(mara)).toEqual({ email, method: "password", isRefused: true });
-  await gameLogin.forget(piet);
-  expect(await gameLogin.known(mara)).toBeNull();
+  await gameLogin.forget(maraId);
+  expect(await gameLogin.known(maraId)).toEqual({ email, method: "password", isRefused: true });
+  await gameLogin.forget(pietId);
+  expect(await gameLogin.known(maraId)).toBeNull();
 });
 
 test("keeps the stored login after a refusal or an invalid response of the game", async () => {
   const { gameLogin } = app;
-  await gameLogin.logIn(mara, email, "kuvo");
-  const wrong = { refusal: "Password check is failed", captchaRequired: false };
-  expect(await gameLogin.logIn(mara, email, "wrong")).toEqual(wrong);
-  expect(await gameLogin.logIn(mara, email, "wrong")).toEqual(wrong);
-  expect(await gameLogin.logIn(mara, email, "wrong")).toEqual({ ...wrong, captchaRequired: true });
-  expect(await gameLogin.logIn(mara, email, "kuvo")).toMatchObject({ captchaRequired: true });
+  await gameLogin.logIn(maraId, email, "kuvo");
+  const expectedRefusal = { refusal: "Password check is failed", captchaRequired: false };
+  expect(await gameLogin.logIn(maraId, email, "wrong")).toEqual(expectedRefusal);
+  expect(await gameLogin.logIn(maraId, email, "wrong")).toEqual(expectedRefusal);
+  expect(await gameLogin.logIn(maraId, email, "wrong")).toEqual({ ...expectedRefusal, captchaRequired: true });
+  expect(await gameLogin.logIn(maraId, email, "kuvo")).toMatchObject({ captchaRequired: true });
   const solveCaptcha = (answer: string) =>
     fetch(getGameUrl(`www/mobileCaptcha.php?email=${encodeURIComponent(email)}`), {
       method: "POST",
@@ -72,7 +72,7 @@ test("keeps the stored login after a refusal or an invalid response of the game"
     expect.not.stringContaining('"success"'),
     '{"success":true}',
   ]);
-  expect(await gameLogin.logIn(piet, email, "kuvo")).toMatchObject({ captchaRequired: false });
+  expect(await gameLogin.logIn(pietId, email, "kuvo")).toMatchObject({ captchaRequired: false });
   for (const [answer, failure] of [
     [{ answer: "refuse" }, { kind: "network" }],
     [{ answer: "nonsense" }, { kind: "network" }],
@@ -90,45 +90,47 @@ test("keeps the stored login after a refusal or an invalid response of the game"
     ],
   ]) {
     await setGameFault(answer!);
-    await expect(gameLogin.logIn(mara, email, "kuvo")).rejects.toMatchObject(failure!);
+    await expect(gameLogin.logIn(maraId, email, "kuvo")).rejects.toMatchObject(failure!);
     await setGameFault(answer!);
-    await expect(gameLogin.renew(mara)).rejects.toMatchObject(failure!);
+    await expect(gameLogin.renew(maraId)).rejects.toMatchObject(failure!);
   }
-  expect(await gameLogin.known(mara)).toEqual({ email, method: "password" });
+  expect(await gameLogin.known(maraId)).toEqual({ email, method: "password" });
 });
 
 test("reports a login in progress to a reloaded client, but discards it when the player changes", async () => {
   const { gameLogin } = app;
   await setGameFault({ seconds: 0.3 });
-  const login = gameLogin.logIn(mara, email, "kuvo");
-  await gameLogin.forget(piet);
+  const login = gameLogin.logIn(maraId, email, "kuvo");
+  await gameLogin.forget(pietId);
   await expect(login).rejects.toMatchObject({ kind: "cancelled" });
-  expect(await gameLogin.known(mara)).toBeNull();
+  expect(await gameLogin.known(maraId)).toBeNull();
   await setGameFault({ seconds: 0.3 });
-  void gameLogin.logIn(mara, email, "kuvo");
-  expect(await gameLogin.known(mara)).toEqual({ email, method: "password" });
+  void gameLogin.logIn(maraId, email, "kuvo");
+  expect(await gameLogin.known(maraId)).toEqual({ email, method: "password" });
 });
 
 test("logs in with an account of another website", async () => {
-  expect(await app.gameLogin.logInWithGoogle(mara)).toEqual({ email, method: "google" });
-  expect(await app.gameLogin.renew(mara)).toContain("username=mara%2Bquill%26co%40quill.example&");
+  expect(await app.gameLogin.logInWithGoogle(maraId)).toEqual({ email, method: "google" });
+  expect(await app.gameLogin.renew(maraId)).toContain("username=mara%2Bquill%26co%40quill.example&");
 });
 
 test("stores the login's secrets only in the host's secret store", async () => {
   const logLines: string[] = [];
-  const stop = onLog(({ text }) => logLines.push(text));
+  const removeLogListener = onLog(({ text }) => logLines.push(text));
   const secure = getSecureStore(app.context);
-  await app.gameLogin.logIn(mara, email, "kuvo");
+  await app.gameLogin.logIn(maraId, email, "kuvo");
   const [hash, token] = [await secure.get("kuvo_nativePasswordHash"), await secure.get("kuvo_nativeSToken")];
   expect(Buffer.from(token!, "base64").toString()).toMatch(/^\$2b\$10\$.{53}$/);
-  const link = await app.gameLogin.renew(mara);
+  const link = await app.gameLogin.renew(maraId);
   log(`${hash} ${token} ${link} ${Buffer.from("kuvo").toString("base64")}`);
-  stop();
+  removeLogListener();
   const secrets = [hash!, token!, new URL(link!).searchParams.get("hashutp")!, "a3V2bw=="];
   const gameLog = await (await fetch(getGameUrl("control/log"))).text();
   for (const secret of secrets) expect(`${logLines} ${gameLog}`).not.toContain(secret);
   const files = readdirSync(app.folder, { recursive: true, withFileTypes: true }).filter((file) => file.isFile());
-  const holders = files.filter(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8").includes(hash!));
-  expect(holders.map(({ name }) => name)).toEqual(["secrets.json"]);
+  const filesWithHash = files.filter(({ parentPath, name }) =>
+    readFileSync(join(parentPath, name), "utf8").includes(hash!),
+  );
+  expect(filesWithHash.map(({ name }) => name)).toEqual(["secrets.json"]);
   expect(Object.keys(app)).not.toContain("secure");
 });

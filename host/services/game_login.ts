@@ -78,11 +78,11 @@ export function createGameLogin(context: HostContext): GameLogin {
       secure.get(loginSecretKeys.token),
     ]);
     if (!storedOwner || !hash || !token) return null;
-    const owner = readJsonObject(storedOwner);
-    const email = owner.text("email");
-    if (owner.int("playerId") !== playerId || email === "") return null;
-    const method = owner.text("method") as LoginMethod;
-    return { playerId, email, method, isRefused: owner.bool("isRefused", false), hash, token };
+    const storedOwnerJson = readJsonObject(storedOwner);
+    const email = storedOwnerJson.text("email");
+    if (storedOwnerJson.int("playerId") !== playerId || email === "") return null;
+    const method = storedOwnerJson.text("method") as LoginMethod;
+    return { playerId, email, method, isRefused: storedOwnerJson.bool("isRefused", false), hash, token };
   }
 
   /** Stores whether the game has refused the login, for the settings page. */

@@ -7,20 +7,20 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { decodeReplyText } from "../../src/platform/http.ts";
 import { UserScriptModel } from "../../src/providers/userscripts/user_script_model.ts";
 import { HostCertificate } from "../certificate.ts";
-import { type TestPlatform, createTestPlatform } from "../testing.ts";
+import { createTestPlatform, type TestPlatform } from "../testing.ts";
 
 let platform: TestPlatform;
 let servers: Server[];
 let requests: { path: string; method: string; headers: IncomingMessage["headers"]; body: string }[];
 
 async function startServer(answer: RequestListener, secure?: { cert: string; key: string }) {
-  const take: RequestListener = async (request, response) => {
+  const handleRequest: RequestListener = async (request, response) => {
     let body = "";
     for await (const part of request) body += part;
     requests.push({ path: request.url ?? "", method: request.method ?? "", headers: request.headers, body });
     answer(request, response);
   };
-  const server = secure ? createSecureServer(secure, take) : createServer(take);
+  const server = secure ? createSecureServer(secure, handleRequest) : createServer(handleRequest);
   servers.push(server);
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   return (server.address() as AddressInfo).port;
@@ -68,50 +68,50 @@ test.each([
   ["x-gzip", gzipSync],
   ["deflate", deflateRawSync],
   ["gzip, BR", (text: string) => brotliCompressSync(gzipSync(text))],
-])(`decodes a response with the content encoding "%s"`, async (coding, packed) => {
-  const port = await startServer((_, response) => response.setHeader("content-encoding", coding).end(packed("soup")));
+])(`decodes a response with the content encoding "%s"`, async (coding, compress) => {
+  const port = await startServer((_, response) => response.setHeader("content-encoding", coding).end(compress("soup")));
   expect(decodeReplyText(await platform.http.request({ url: `http://127.0.0.1:${port}/` }))).toBe("soup");
 });
 
 test("follows five redirects, without sending keys to another server", async () => {
-  const other = await startServer((_, response) => response.end("there"));
+  const otherPort = await startServer((_, response) => response.end("there"));
   const port = await startServer((request, response) => {
     const remainingRedirects = Number(request.url?.slice(1));
     response
       .writeHead(302, {
-        location: remainingRedirects > 1 ? `/${remainingRedirects - 1}` : `http://127.0.0.1:${other}/end`,
+        location: remainingRedirects > 1 ? `/${remainingRedirects - 1}` : `http://127.0.0.1:${otherPort}/end`,
       })
       .end();
   });
-  const send = (hops: number) =>
+  const sendWithRedirects = (hops: number) =>
     platform.http.request({
       url: `http://127.0.0.1:${port}/${hops}`,
       method: "POST",
       body: "secret",
       headers: { Authorization: "ApiKey k", "Content-Type": "text/plain", "X-Kept": "no", accept: "*/*" },
     });
-  expect(decodeReplyText(await send(5))).toBe("there");
+  expect(decodeReplyText(await sendWithRedirects(5))).toBe("there");
   expect(requests.at(-1)).toMatchObject({ method: "GET", body: "", headers: { accept: "*/*" } });
   expect(Object.keys(requests.at(-1)!.headers)).not.toEqual(
     expect.arrayContaining([expect.stringMatching(/authorization|content-type|x-kept/)]),
   );
-  await expect(send(6)).rejects.toMatchObject({ kind: "network", message: "Too many redirects" });
+  await expect(sendWithRedirects(6)).rejects.toMatchObject({ kind: "network", message: "Too many redirects" });
 });
 
 test("distinguishes timeouts, broken connections and bad certificates, with no URL in the messages", async () => {
-  const slow = await startServer((request, response) => {
+  const slowPort = await startServer((request, response) => {
     if (request.url === "/body") response.write("begun");
   });
   const secure = await startServer(
     (_, response) => response.end(),
     await new HostCertificate(platform.folder).getCertificate(["127.0.0.1"]),
   );
-  const closed = await startServer((request) => request.socket.destroy());
+  const closingPort = await startServer((request) => request.socket.destroy());
   for (const [request, kind] of [
-    [{ url: `http://127.0.0.1:${slow}/key`, openMs: 50 }, "timeout"],
-    [{ url: `http://127.0.0.1:${slow}/body`, openMs: 5000, totalMs: 50 }, "timeout"],
+    [{ url: `http://127.0.0.1:${slowPort}/key`, openMs: 50 }, "timeout"],
+    [{ url: `http://127.0.0.1:${slowPort}/body`, openMs: 5000, totalMs: 50 }, "timeout"],
     [{ url: `https://127.0.0.1:${secure}/key` }, "certificate"],
-    [{ url: `http://127.0.0.1:${closed}/key` }, "network"],
+    [{ url: `http://127.0.0.1:${closingPort}/key` }, "network"],
     [{ url: "http://127.0.0.1:1/key" }, "network"],
     [{ url: "file:///etc/passwd" }, "refused"],
   ] as const) {
@@ -122,35 +122,36 @@ test("distinguishes timeouts, broken connections and bad certificates, with no U
 });
 
 test("closes the connection of the cancelled request only", async () => {
-  const closed: string[] = [];
+  const closedRequests: string[] = [];
   const port = await startServer((request, response) => {
-    response.on("close", () => closed.push(`${request.url} ${response.writableFinished}`));
+    response.on("close", () => closedRequests.push(`${request.url} ${response.writableFinished}`));
     if (request.url === "/other") setTimeout(() => response.end("there"), 100);
   });
-  const send = (name: string) => platform.http.request({ url: `http://127.0.0.1:${port}/${name}`, id: name });
-  const [spies, other] = [send("spies"), send("other")];
+  const sendNamedRequest = (name: string) =>
+    platform.http.request({ url: `http://127.0.0.1:${port}/${name}`, id: name });
+  const [spies, other] = [sendNamedRequest("spies"), sendNamedRequest("other")];
   await expect.poll(() => requests.length).toBe(2);
   await platform.http.cancel("spies");
   await expect(spies).rejects.toMatchObject({ kind: "cancelled" });
   expect(decodeReplyText(await other)).toBe("there");
-  expect(closed).toEqual(["/spies false", "/other true"]);
+  expect(closedRequests).toEqual(["/spies false", "/other true"]);
 });
 
 test("refuses local addresses for untrusted requests, except configured ones", async () => {
   const port = await startServer((_, response) => response.end("inside"));
-  const gate = await startServer((_, response) =>
+  const redirectPort = await startServer((_, response) =>
     response.writeHead(302, { location: `http://127.0.0.1:${port}/` }).end(),
   );
   await platform.end();
   platform = await createTestPlatform({
     changeConfig: (config) => ({
       ...config,
-      localNames: { "game.localhost": `127.0.0.1:${port}`, "gate.localhost": `127.0.0.1:${gate}` },
-      client: { ...config.client, services: { ovik: `http://127.0.0.1:${gate}/ovik` } },
+      localNames: { "game.localhost": `127.0.0.1:${port}`, "gate.localhost": `127.0.0.1:${redirectPort}` },
+      client: { ...config.client, services: { ovik: `http://127.0.0.1:${redirectPort}/ovik` } },
     }),
   });
   const sendUntrusted = (host: string) => platform.http.request({ url: `http://${host}/`, untrusted: true });
-  const refused = [
+  const refusedHosts = [
     ...["127.0.0.1", "localhost", "127.1", "0x7f000001", "[::1]", "[::ffff:127.0.0.1]", "[::ffff:a00:1]", "0"].map(
       (host) => `${host}:${port}`,
     ),
@@ -160,31 +161,31 @@ test("refuses local addresses for untrusted requests, except configured ones", a
     "[fd00::1]",
     "[64:ff9b::7f00:1]",
     "gate.localhost",
-    `127.0.0.1:${gate}`,
+    `127.0.0.1:${redirectPort}`,
   ];
-  for (const host of refused) await expect(sendUntrusted(host), host).rejects.toMatchObject({ kind: "refused" });
+  for (const host of refusedHosts) await expect(sendUntrusted(host), host).rejects.toMatchObject({ kind: "refused" });
   expect(decodeReplyText(await sendUntrusted("game.localhost"))).toBe("inside");
   expect(requests.filter(({ path }) => path === "/")).toHaveLength(3);
 });
 
 test("refuses userscripts and their updates if an https address redirects to http", async () => {
-  const certificate = new HostCertificate(platform.folder);
-  const pair = await certificate.getCertificate(["localhost"]);
+  const hostCertificate = new HostCertificate(platform.folder);
+  const serverCertificate = await hostCertificate.getCertificate(["localhost"]);
   const trustedCertificates = getCACertificates();
   onTestFinished(() => setDefaultCACertificates(trustedCertificates));
-  setDefaultCACertificates([...trustedCertificates, certificate.rootCertificate!]);
-  const source = "// ==UserScript==\n// @name Soup\n// @version 2\n// ==/UserScript==";
-  const open = await startServer((_, response) =>
+  setDefaultCACertificates([...trustedCertificates, hostCertificate.rootCertificate!]);
+  const scriptSource = "// ==UserScript==\n// @name Soup\n// @version 2\n// ==/UserScript==";
+  const scriptPort = await startServer((_, response) =>
     response.writeHead(302, { location: `https://localhost:${secure}/` }).end(),
   );
   const secure = await startServer((request, response) => {
-    const to = { "/moved": "/", "/open": `http://localhost:${open}/` }[request.url!];
+    const to = { "/moved": "/", "/open": `http://localhost:${scriptPort}/` }[request.url!];
     if (to) response.writeHead(302, { location: to });
-    response.end(source);
-  }, pair);
+    response.end(scriptSource);
+  }, serverCertificate);
   await platform.end();
   const page = (services: Record<string, string>) => ({ ...platform.config, services });
-  const services = { ovik: `https://localhost:${secure}`, loot: `http://localhost:${open}` };
+  const services = { ovik: `https://localhost:${secure}`, loot: `http://localhost:${scriptPort}` };
   platform = await createTestPlatform({ changeConfig: (config) => ({ ...config, client: page(services) }) });
 
   const { script } = await UserScriptModel.fromURL(`https://localhost:${secure}/moved`);
@@ -193,7 +194,7 @@ test("refuses userscripts and their updates if an https address redirects to htt
   expect(message).toBe("Error: The address leads on to one without https");
   script!.update({ ...script!, url: `https://localhost:${secure}/open` });
   expect(await script!.checkUpdateStatus()).toBe("error");
-  expect(requests.filter(({ headers }) => headers.host === `localhost:${open}`)).toEqual([]);
+  expect(requests.filter(({ headers }) => headers.host === `localhost:${scriptPort}`)).toEqual([]);
 });
 
 test("opens new connections after the computer has slept", async () => {
@@ -202,15 +203,15 @@ test("opens new connections after the computer has slept", async () => {
     clientPorts.push(request.socket.remotePort);
     response.end("soup");
   });
-  const send = () => platform.http.request({ url: `http://127.0.0.1:${port}/` });
+  const sendRequest = () => platform.http.request({ url: `http://127.0.0.1:${port}/` });
   // On some systems both `Date` and `performance` advance during sleep.
   vi.useFakeTimers({ toFake: ["Date", "performance"] });
   onTestFinished(() => void vi.useRealTimers());
-  await send();
-  await send();
+  await sendRequest();
+  await sendRequest();
   vi.advanceTimersByTime(3_600_000);
-  await send();
-  await send();
+  await sendRequest();
+  await sendRequest();
   expect(clientPorts[1]).toBe(clientPorts[0]);
   expect(clientPorts[2]).not.toBe(clientPorts[0]);
   expect(clientPorts[3]).toBe(clientPorts[2]);

@@ -102,19 +102,19 @@ export function createHttp(context: HostContext): Http {
   async function sendRequest(request: HttpRequest, url: URL, signal: AbortSignal): Promise<IncomingMessage> {
     const isHttps = url.protocol === "https:";
     if (!isHttps && url.protocol !== "http:") throw new PlatformError("refused", "Only http and https can be reached");
-    const trusted = !request.untrusted || configuredOrigins.has(url.origin);
+    const isTrusted = !request.untrusted || configuredOrigins.has(url.origin);
     const resolvedAddress = await resolveHost(
       url.hostname,
       Number(url.port) || (isHttps ? 443 : 80),
       config.localNames,
-      trusted,
+      isTrusted,
     );
     signal.throwIfAborted();
     const jar = request.jar === undefined ? undefined : (cookieJars.get(request.jar) ?? new CookieJar());
     if (jar) cookieJars.set(request.jar!, jar);
     const cookie = jar?.getHeader(url.host);
     const { method = "GET" } = request;
-    const agentPool = getAgentPools()[trusted ? "trusted" : "untrusted"];
+    const agentPool = getAgentPools()[isTrusted ? "trusted" : "untrusted"];
     const options = {
       host: url.hostname.replace(/^\[|\]$/g, ""),
       port: resolvedAddress.port,

@@ -3,7 +3,7 @@ import type { LiveUpdate } from "../../src/platform/live_updates.ts";
 import { clock, ticker } from "../../src/utils/clock.ts";
 import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop } from "../desktop/testing.ts";
-import { type TestPlatform, createTestPlatform } from "../testing.ts";
+import { createTestPlatform, type TestPlatform } from "../testing.ts";
 
 const now = 1_700_000_000_000;
 const minute = 60_000;
@@ -18,7 +18,7 @@ const createTrip = (to: number): LiveUpdate => ({
 });
 
 let device: TestPlatform;
-const titles = async () => (await device.notifications.shown()).map(({ title }) => title);
+const getShownTitles = async () => (await device.notifications.shown()).map(({ title }) => title);
 
 beforeEach(async () => {
   device = await createTestPlatform();
@@ -31,9 +31,9 @@ test("announces the landing without a client, ends by itself and doesn't come ba
   const update = createTrip(now + 30 * minute);
   expect(await liveUpdates.show("travel", update)).toBe("started");
   clock.step(30 * minute);
-  await vi.waitFor(async () => expect(await titles()).toEqual(["Arrived in Japan"]));
+  await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["Arrived in Japan"]));
   clock.step(15 * minute);
-  await vi.waitFor(async () => expect(await titles()).toEqual([]));
+  await vi.waitFor(async () => expect(await getShownTitles()).toEqual([]));
   expect(await liveUpdates.show("travel", update)).toBe("over");
   expect(await liveUpdates.show("travel", createTrip(now + 300 * minute))).toBe("started");
 });
@@ -45,30 +45,30 @@ test("keeps a dismissed update away when the game corrects the landing by second
   const { purpose, id } = (await notifications.shown())[0]!;
   await notifications.respond({ purpose, id });
   await notifications.cancelShown();
-  expect(await titles()).toEqual(["Traveling to Japan"]);
+  expect(await getShownTitles()).toEqual(["Traveling to Japan"]);
   await notifications.dismiss(purpose, id);
   await vi.waitFor(async () => expect(await liveUpdates.shown("travel")).toBeNull());
   expect(await liveUpdates.show("travel", createTrip(now + 30 * minute + 4000))).toBe("over");
-  expect(await titles()).toEqual([]);
+  expect(await getShownTitles()).toEqual([]);
 });
 
 test("shows a dismissed wait for a race again only after another race, not after a test", async () => {
   const { liveUpdates, notifications } = device;
-  const waiting = {
+  const waitingUpdate = {
     subject: "waiting",
     title: "Waiting to race",
     body: "Start time pending",
     until: now + 60 * minute,
   };
-  await liveUpdates.show("racing", waiting);
+  await liveUpdates.show("racing", waitingUpdate);
   const { purpose, id } = (await notifications.shown())[0]!;
   await notifications.dismiss(purpose, id);
   await vi.waitFor(async () => expect(await liveUpdates.shown("racing")).toBeNull());
-  expect(await liveUpdates.show("racing", { ...waiting, isTest: true })).toBe("started");
+  expect(await liveUpdates.show("racing", { ...waitingUpdate, isTest: true })).toBe("started");
   await liveUpdates.end("racing");
-  expect(await liveUpdates.show("racing", waiting)).toBe("over");
-  await liveUpdates.show("racing", { ...waiting, subject: "racing", title: "Currently racing" });
-  expect(await liveUpdates.show("racing", waiting)).toBe("updated");
+  expect(await liveUpdates.show("racing", waitingUpdate)).toBe("over");
+  await liveUpdates.show("racing", { ...waitingUpdate, subject: "racing", title: "Currently racing" });
+  expect(await liveUpdates.show("racing", waitingUpdate)).toBe("updated");
 });
 
 test("sends a new notification only if the text has changed", async () => {
@@ -77,8 +77,8 @@ test("sends a new notification only if the text has changed", async () => {
   await liveUpdates.show("travel", update);
   clock.step(5000);
   expect(await liveUpdates.show("travel", { ...update, to: update.to! + 4000 })).toBe("updated");
-  const [still] = await notifications.shown();
-  expect(still).toMatchObject({ shownAt: now, live: { to: update.to! + 4000 } });
+  const [unchangedNotification] = await notifications.shown();
+  expect(unchangedNotification).toMatchObject({ shownAt: now, live: { to: update.to! + 4000 } });
   await liveUpdates.show("travel", createTrip(now + 50 * minute));
   expect((await notifications.shown())[0]!.shownAt).toBe(now + 5000);
 });

@@ -95,7 +95,7 @@ class LiveUpdateStore implements LiveUpdates {
       (update.afterwards && to) ?? update.until,
       kind,
     );
-    const live = { from, to, flight };
+    const countdown = { from, to, flight };
     const notification = {
       purpose: notificationPurpose,
       ...notificationLooks[kind],
@@ -103,7 +103,7 @@ class LiveUpdateStore implements LiveUpdates {
       body,
       channel: liveUpdateChannel,
       ongoing: true,
-      live,
+      live: countdown,
     };
     const notificationTray = getNotificationTray(this._context);
     // Only a changed text is worth a new push.

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Notification, NotificationResponse } from "../../src/platform/notifications.ts";
 import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop } from "../desktop/testing.ts";
-import { type TestPlatform, createTestPlatform } from "../testing.ts";
+import { createTestPlatform, type TestPlatform } from "../testing.ts";
 
 let device: TestPlatform;
 beforeEach(async () => {
@@ -30,9 +30,9 @@ test("keeps a channel's sound until the channel is deleted, and creates missing 
   expect((await notifications.shown())[1]!.channel.sound).toBe("alerts/keyboard.wav");
 
   // The deletion isn't awaited. A channel that is created afterwards stays.
-  const deleted = notifications.deleteChannels();
+  const deletion = notifications.deleteChannels();
   await notifications.createChannels([{ ...channel, sound: false }]);
-  await deleted;
+  await deletion;
   expect(await notifications.channels()).toEqual([{ ...channel, sound: false }]);
 });
 
@@ -50,17 +50,17 @@ test("passes on a reply once, with the payload that the host has stored", async 
 
 test("removes normal notifications, but ongoing ones only when they are cancelled", async () => {
   const { notifications } = device;
-  const ids = async () => (await notifications.shown()).map(({ id }) => id);
+  const getShownIds = async () => (await notifications.shown()).map(({ id }) => id);
   await notifications.show(createNotification(1, { purpose: "flight", ongoing: true }));
   for (let id = 2; id < 110; id++) await notifications.show(createNotification(id));
-  expect(await ids()).toHaveLength(101);
+  expect(await getShownIds()).toHaveLength(101);
   await notifications.dismiss("chat", 109);
   await notifications.dismiss("flight", 1);
   await notifications.respond({ purpose: "flight", id: 1 });
   await notifications.cancelShown();
-  expect(await ids()).toEqual([1]);
+  expect(await getShownIds()).toEqual([1]);
   await notifications.cancel("flight", 1);
-  expect(await ids()).toEqual([]);
+  expect(await getShownIds()).toEqual([]);
 });
 
 test("shows plain text on the desktop while no client is open, and opens the app after a tap", async () => {
@@ -70,11 +70,11 @@ test("shows plain text on the desktop while no client is open, and opens the app
     startBackgroundWork(device.context, device, openApp);
     await device.notifications.show(createNotification(5, { title: "Énergie", body: "$(id) <b>5</b> & more" }));
     await device.notifications.show(createNotification(6, { title: "" }));
-    const shown = [
+    const shownNotifications = [
       { title: "Énergie", body: "$(id) &lt;b>5&lt;/b> &amp; more" },
       { title: "Zendra Kuvo", body: "" },
     ];
-    await vi.waitFor(() => expect(desktop.notifications).toEqual(shown));
+    await vi.waitFor(() => expect(desktop.notifications).toEqual(shownNotifications));
     // When shown again, a notification replaces its old version on the desktop. When handled on another device, it is
     // closed there.
     await device.notifications.show(createNotification(7));

@@ -8,15 +8,15 @@ import type { PushMessage } from "../../src/platform/background.ts";
 import { drainFcmInbox } from "../../src/services/background_push.ts";
 import { prefs } from "../../src/services/prefs.ts";
 import { startBackgroundWork } from "../background.ts";
-import { type TestPlatform, createTestPlatform } from "../testing.ts";
+import { createTestPlatform, type TestPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
 let device: TestPlatform;
 /** Starts a host with all its background work. */
 async function start() {
-  const started = await createTestPlatform({ localGame: cloud.game, folder: join(cloud.folder, "device") });
-  startBackgroundWork(started.context, started, () => undefined);
-  return started;
+  const startedPlatform = await createTestPlatform({ localGame: cloud.game, folder: join(cloud.folder, "device") });
+  startBackgroundWork(startedPlatform.context, startedPlatform, () => undefined);
+  return startedPlatform;
 }
 
 beforeEach(async () => {
@@ -35,12 +35,12 @@ const stocks = (body: string): PushMessage => ({
 
 test("shows a stock alert without a client, stores its data for the next start and passes on a tap once", async () => {
   const token = (await device.push.token())!;
-  await cloud.state.push(token, stocks("TCS rose"));
+  await cloud.state.sendPush(token, stocks("TCS rose"));
   await vi.waitFor(async () => expect(await device.notifications.shown()).toHaveLength(1));
-  const [shown] = await device.notifications.shown();
-  expect(shown).toMatchObject({ title: "Stocks", body: "TCS rose", icon: "notification_stock_market" });
+  const [shownNotification] = await device.notifications.shown();
+  expect(shownNotification).toMatchObject({ title: "Stocks", body: "TCS rose", icon: "notification_stock_market" });
 
-  const { purpose, id } = shown!;
+  const { purpose, id } = shownNotification!;
   const tapTargets: unknown[] = [];
   device.on("notification.response", ({ payload }) => tapTargets.push(payload));
   await device.notifications.respond({ purpose, id });
@@ -55,8 +55,8 @@ test("offers a push to the open client, and shows the push itself if the client 
   const token = (await device.push.token())!;
   const pushes: PushMessage[] = [];
   device.handleRequest("push", async (push) => pushes.push(push) === 1);
-  await cloud.state.push(token, stocks("now"));
-  await cloud.state.push(token, stocks("asleep"));
+  await cloud.state.sendPush(token, stocks("now"));
+  await cloud.state.sendPush(token, stocks("asleep"));
   await vi.waitFor(async () => expect(await device.notifications.shown()).toMatchObject([{ body: "asleep" }]));
   expect(pushes).toMatchObject([stocks("now"), stocks("asleep")]);
 });
@@ -64,8 +64,8 @@ test("offers a push to the open client, and shows the push itself if the client 
 test("receives pushes that were sent while the host was stopped, and replaces a token that the sender forgot", async () => {
   const token = (await device.push.token())!;
   await device.end();
-  await cloud.state.push(token, stocks("one"));
-  await cloud.state.push(token, stocks("two"));
+  await cloud.state.sendPush(token, stocks("one"));
+  await cloud.state.sendPush(token, stocks("two"));
   device = await start();
   await vi.waitFor(async () => {
     expect((await device.notifications.shown()).map(({ body }) => body)).toEqual(["one", "two"]);
@@ -73,7 +73,7 @@ test("receives pushes that were sent while the host was stopped, and replaces a 
   expect(await device.push.token()).toBe(token);
 
   await device.end();
-  await cloud.state.unregisterPush(token);
+  await cloud.state.unregisterPushToken(token);
   device = await start();
   await vi.waitFor(async () => expect(await device.push.token()).not.toBe(token));
 });
@@ -82,14 +82,14 @@ test("accepts pushes only from authenticated senders, such as the push command",
   const token = (await device.push.token())!;
   const url = `http://127.0.0.1:${cloud.game.port}/v1/projects/kuvo-local/messages:send`;
   const body = JSON.stringify({ message: { token, ...stocks("forged") } });
-  const forged = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
-  expect(forged.status).toBe(401);
+  const forgedResponse = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
+  expect(forgedResponse.status).toBe(401);
 
   await vi.waitFor(() => expect(existsSync(join(cloud.folder, "sandbox", "cloud_sender.json"))).toBe(true));
   const args = ["host/commands/push.ts", "Alerts energy", "Your energy is full", "--data", cloud.folder];
   const { stdout } = await promisify(execFile)(process.execPath, args);
   expect(stdout).toContain("Sent");
   await vi.waitFor(async () => expect(await device.notifications.shown()).toHaveLength(1));
-  const [shown] = await device.notifications.shown();
-  expect(shown).toMatchObject({ body: "Your energy is full", channel: { id: "Alerts energy medium" } });
+  const [shownNotification] = await device.notifications.shown();
+  expect(shownNotification).toMatchObject({ body: "Your energy is full", channel: { id: "Alerts energy medium" } });
 });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { type TestPlatform, createTestPlatform } from "../testing.ts";
+import { createTestPlatform, type TestPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
 let device: TestPlatform;
@@ -15,26 +15,28 @@ afterEach(async () => {
   await cloud.close();
 });
 
-const fetches = () => cloud.requestedPaths.filter((path) => path.includes("firebase:fetch")).length;
+const countFetches = () => cloud.requestedPaths.filter((path) => path.includes("firebase:fetch")).length;
 
 test("loads values only if the last load is old enough, and keeps them after a restart", async () => {
   expect(await device.remoteConfig.fetch(86_400)).toEqual({});
-  await cloud.state.writeFile("remote_config", { ffscouter_enabled: false, revive_nuke: "2 Xanax" });
+  await cloud.state.writeEditableFile("remote_config", { ffscouter_enabled: false, revive_nuke: "2 Xanax" });
   const values = { ffscouter_enabled: "false", revive_nuke: "2 Xanax" };
   expect(await device.remoteConfig.fetch(0)).toEqual(values);
-  const before = fetches();
+  const fetchesBefore = countFetches();
   await device.remoteConfig.fetch(86_400);
-  expect(fetches()).toBe(before);
+  expect(countFetches()).toBe(fetchesBefore);
 
   const restartedHost = await createTestPlatform({ localGame: cloud.game, folder: device.folder });
   expect(await restartedHost.remoteConfig.values()).toEqual(values);
   clock.step(86_400_000);
   // The cloud refuses a known installation id twice: when values are loaded, and when the connection for changes opens.
-  let announced = 0;
+  let refusedInstallations = 0;
   cloud.interceptRequest = ({ url }, response) =>
-    !!url?.includes("firebaseinstallations") && announced++ < 2 && !!response.writeHead(409).end('{"error":{}}');
+    !!url?.includes("firebaseinstallations") &&
+    refusedInstallations++ < 2 &&
+    !!response.writeHead(409).end('{"error":{}}');
   await restartedHost.remoteConfig.fetch(86_400);
-  expect(fetches()).toBe(before + 1);
+  expect(countFetches()).toBe(fetchesBefore + 1);
   cloud.interceptRequest = (request) => !!request.destroy();
   await expect(restartedHost.remoteConfig.fetch(0)).rejects.toMatchObject({ kind: "network" });
   expect(await restartedHost.remoteConfig.values()).toEqual(values);
@@ -45,11 +47,11 @@ test("receives changes by itself, also after the connection broke", async () => 
   const receivedConfigs: Record<string, string>[] = [];
   device.on("remoteConfig", (values) => receivedConfigs.push(values));
   await device.remoteConfig.fetch(0);
-  await cloud.state.writeFile("remote_config", { a: "1" });
+  await cloud.state.writeEditableFile("remote_config", { a: "1" });
   await vi.waitFor(() => expect(receivedConfigs).toEqual([{ a: "1" }]), 3000);
 
   // The server restarts, and the values change before the host has reconnected.
   cloud.dropConnections();
-  await cloud.state.writeFile("remote_config", { a: "2" });
+  await cloud.state.writeEditableFile("remote_config", { a: "2" });
   await vi.waitFor(() => expect(receivedConfigs.at(-1)).toEqual({ a: "2" }), 5000);
 });

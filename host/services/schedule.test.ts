@@ -8,7 +8,7 @@ import type { Alarm, ScheduledNotification } from "../../src/platform/notificati
 import { clock } from "../../src/utils/clock.ts";
 import { syncClockWithGame } from "../game_clock.ts";
 import type { HostConfig } from "../host_config.ts";
-import { type TestPlatform, createTestPlatform } from "../testing.ts";
+import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import { getBackgroundWork } from "./background_work.ts";
 
 const noon = Date.UTC(2026, 5, 1, 12);
@@ -47,8 +47,8 @@ const createAlarm = (id: string, at: number): Alarm => ({
   vibrate: true,
   silent: false,
 });
-const titles = async () => (await device.notifications.shown()).map(({ title }) => title);
-const pendingIds = async () => (await device.notifications.pending()).map(({ id }) => id);
+const getShownTitles = async () => (await device.notifications.shown()).map(({ title }) => title);
+const getPendingIds = async () => (await device.notifications.pending()).map(({ id }) => id);
 
 test("shows notifications in order of time, without cancelled or rescheduled ones", async () => {
   const { notifications } = device;
@@ -58,30 +58,30 @@ test("shows notifications in order of time, without cancelled or rescheduled one
   await notifications.schedule(createNotification(8, noon + minute, "old plan"));
   await notifications.schedule(createNotification(8, noon + 9 * minute, "new plan"));
   await notifications.cancel("war", 7);
-  expect(await pendingIds()).toEqual([666, 666, 8]);
+  expect(await getPendingIds()).toEqual([666, 666, 8]);
   clock.step(5 * minute);
-  await vi.waitFor(async () => expect(await titles()).toEqual(["chat", "release"]));
-  expect(await pendingIds()).toEqual([8]);
+  await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["chat", "release"]));
+  expect(await getPendingIds()).toEqual([8]);
   await notifications.cancel("war");
-  expect([await titles(), await pendingIds()]).toEqual([["chat"], []]);
+  expect([await getShownTitles(), await getPendingIds()]).toEqual([["chat"], []]);
 });
 
 test("shows a notification on time without a jump of the clock", async () => {
   clock.reset();
   await device.notifications.schedule(createNotification(1, clock.now() + 60));
-  await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
+  await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["n1"]));
   expect((await device.notifications.shown())[0]!.lateMs).toBe(0);
 });
 
 test("doesn't miss a notification that becomes due during a check", async () => {
   // Each read advances the clock, so that the notification becomes due between two reads.
-  for (let looks = 0; looks < 6; looks++) {
-    const at = noon + (looks + 1) * minute;
-    let now = at - looks - 1;
-    const passing = vi.spyOn(clock, "now").mockImplementation(() => now++);
-    onTestFinished(() => passing.mockRestore());
-    await device.notifications.schedule(createNotification(looks, at));
-    await vi.waitFor(async () => expect(await titles()).toContain(`n${looks}`));
+  for (let readCount = 0; readCount < 6; readCount++) {
+    const at = noon + (readCount + 1) * minute;
+    let now = at - readCount - 1;
+    const clockSpy = vi.spyOn(clock, "now").mockImplementation(() => now++);
+    onTestFinished(() => clockSpy.mockRestore());
+    await device.notifications.schedule(createNotification(readCount, at));
+    await vi.waitFor(async () => expect(await getShownTitles()).toContain(`n${readCount}`));
   }
 });
 
@@ -104,23 +104,23 @@ test("delivers what was missed while the host was stopped once, and marks it as 
   await device.notifications.schedule(createNotification(2, noon + 4 * minute));
   clock.step(minute);
   await vi.waitFor(() => expect(shownTitles).toEqual(["n1 1", "Alarm 1", "n2"]));
-  expect(await titles()).toEqual(["n1", "Alarm", "n2"]);
+  expect(await getShownTitles()).toEqual(["n1", "Alarm", "n2"]);
 });
 
 test("follows the game's clock if the computer's clock is wrong", async () => {
   await device.end();
-  let ahead = 5 * minute;
+  let gameAheadMs = 5 * minute;
   let fallAsleep = (): void => undefined;
   const game = createServer((_, response) => {
     fallAsleep();
-    response.end(`{"name":"\\"server_time\\":1","server_time":${Math.floor((noon + ahead) / 1000)}}`);
+    response.end(`{"name":"\\"server_time\\":1","server_time":${Math.floor((noon + gameAheadMs) / 1000)}}`);
   });
   await new Promise<void>((done) => game.listen(0, "127.0.0.1", done));
   const api = `http://127.0.0.1:${(game.address() as AddressInfo).port}`;
-  const config = (made: HostConfig) => ({
-    ...made,
-    game: { ...made.game, api },
-    client: { ...made.client, localGame: false },
+  const config = (defaultConfig: HostConfig) => ({
+    ...defaultConfig,
+    game: { ...defaultConfig.game, api },
+    client: { ...defaultConfig.client, localGame: false },
   });
   device = await createTestPlatform({ folder, changeConfig: config });
   clock.stopAt(noon);
@@ -128,9 +128,9 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   device.on("clock", ({ offset }) => offsets.push(offset));
   await device.notifications.schedule(createNotification(1, noon + 4 * minute));
   await device.http.request({ url: `${api}/user/` });
-  await vi.waitFor(async () => expect(await titles()).toEqual(["n1"]));
+  await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["n1"]));
   // A response that is some seconds old doesn't change the clock. One with a time minutes earlier does.
-  for (ahead of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
+  for (gameAheadMs of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
   // An old response that also took long to arrive doesn't change the clock either.
   const oldReply = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);
   syncClockWithGame(device.context, oldReply, 10_000);
@@ -153,10 +153,10 @@ test("shows nothing too early if the computer's clock is hours ahead at the star
   await start(noon + 300 * minute);
   const requestGameTime = vi.fn(async () => clock.stopAt(noon + minute));
   getBackgroundWork(device.context).requestGameTime = requestGameTime;
-  expect(await pendingIds()).toEqual([1]);
+  expect(await getPendingIds()).toEqual([1]);
   await vi.waitFor(() => expect(requestGameTime).toHaveBeenCalled());
   await new Promise((done) => setTimeout(done, 20));
-  expect([await titles(), await pendingIds()]).toEqual([[], [1]]);
+  expect([await getShownTitles(), await getPendingIds()]).toEqual([[], [1]]);
   clock.step(179 * minute);
   await vi.waitFor(async () => expect(await device.notifications.shown()).toMatchObject([{ id: 1, lateMs: 0 }]));
   expect(requestGameTime).toHaveBeenCalledOnce();
@@ -168,7 +168,7 @@ test("refuses a time in the past, but accepts one that has only just passed", as
     await expect(device.alarms.set(createAlarm("a", at))).rejects.toMatchObject({ kind: "refused" });
   }
   await device.notifications.schedule(createNotification(2, noon - 20));
-  await vi.waitFor(async () => expect(await titles()).toEqual(["n2"]));
+  await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["n2"]));
 });
 
 test("shows an alarm as a ringing notification and removes it when the alarm is cancelled", async () => {
@@ -180,32 +180,32 @@ test("shows an alarm as a ringing notification and removes it when the alarm is 
     expect(await device.notifications.shown()).toMatchObject([{ title: "Alarm", rings: { id: "loot_alarm_4_3" } }]);
   });
   await device.alarms.cancel("loot_alarm_4_3");
-  expect(await titles()).toEqual([]);
+  expect(await getShownTitles()).toEqual([]);
 });
 
 test("runs tasks by name, and a periodic one only once after several missed times", async () => {
-  const run = vi.fn(async () => true);
-  getBackgroundWork(device.context).runTask = run;
+  const runTask = vi.fn(async () => true);
+  getBackgroundWork(device.context).runTask = runTask;
   const { tasks } = device;
   await tasks.registerPeriodic("widgets", "refresh", 900);
-  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(runTask).toHaveBeenCalledTimes(1));
   await tasks.registerPeriodic("widgets", "refresh", 900);
   await tasks.registerOnce("arrival", "arrive", 60, { trip: "1" });
   await tasks.registerOnce("arrival", "arrive", 120, { trip: "2" });
   await tasks.registerOnce("never", "never", 30);
   await tasks.cancel("never");
   clock.step(60 * minute);
-  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(3));
-  expect(run.mock.calls).toEqual([
+  await vi.waitFor(() => expect(runTask).toHaveBeenCalledTimes(3));
+  expect(runTask.mock.calls).toEqual([
     ["refresh", {}],
     ["arrive", { trip: "2" }],
     ["refresh", {}],
   ]);
   clock.step(15 * minute);
-  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(4));
+  await vi.waitFor(() => expect(runTask).toHaveBeenCalledTimes(4));
   // After the clock was set back, periodic tasks don't wait for the former time.
   clock.step(-60 * minute);
-  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(5));
+  await vi.waitFor(() => expect(runTask).toHaveBeenCalledTimes(5));
   clock.step(15 * minute);
-  await vi.waitFor(() => expect(run).toHaveBeenCalledTimes(6));
+  await vi.waitFor(() => expect(runTask).toHaveBeenCalledTimes(6));
 });

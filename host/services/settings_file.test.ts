@@ -22,16 +22,16 @@ import { createSettings } from "./settings_file.ts";
 
 let folder: string;
 let path: string;
-let logged: string[];
+let loggedTexts: string[];
 let stopLog: () => void;
-const start = () => createSettings({ folder } as HostContext);
+const openSettings = () => createSettings({ folder } as HostContext);
 const formatLine = (key: string, value: unknown) => `${JSON.stringify({ key, store: "app_preferences", value })}\n`;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-settings-"));
   path = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
-  logged = [];
-  stopLog = onLog(({ text }) => logged.push(text));
+  loggedTexts = [];
+  stopLog = onLog(({ text }) => loggedTexts.push(text));
 });
 afterEach(() => {
   stopLog();
@@ -46,33 +46,33 @@ test("restores every type of value after a restart, from a file that only its ow
     ["kuvo_playerNotes", 'line\nbreak, "quotes", Łódź 🐉'],
     ["kuvo_targetsList", ["a", ""]],
   ];
-  const first = start();
+  const first = openSettings();
   expect(await first.get("kuvo_theme")).toBeUndefined();
   expect(readFileSync(path, "utf8").split("\n")).toHaveLength(2);
   for (const [key, value] of values) await first.put(key, value);
   await first.put("gone", "secret");
   await first.remove("gone");
-  expect(await start().all()).toEqual(values);
+  expect(await openSettings().all()).toEqual(values);
   expect([statSync(path).mode & 0o777, statSync(dirname(path)).mode & 0o777]).toEqual([0o600, 0o700]);
 });
 
 test("applies calls in their order, even if nothing awaits them", async () => {
-  const settings = start();
+  const settings = openSettings();
   void settings.put("a", 1);
-  const before = settings.get("a");
+  const earlierRead = settings.get("a");
   void settings.putAll([
     ["a", 2],
     ["b", 2],
   ]);
   void settings.remove("b");
   void settings.put("a", 3);
-  expect([await before, await settings.all()]).toEqual([1, [["a", 3]]]);
-  expect(await start().all()).toEqual([["a", 3]]);
+  expect([await earlierRead, await settings.all()]).toEqual([1, [["a", 3]]]);
+  expect(await openSettings().all()).toEqual([["a", 3]]);
 });
 
 test("keeps all completed writes when the process is killed", async () => {
   // Each round writes 1,000 keys at once and reports its number when all writes have resolved.
-  const writer = `
+  const writerScript = `
     import { writeSync } from "node:fs";
     import { createSettings } from ${JSON.stringify(new URL("./settings_file.ts", import.meta.url).href)};
     const settings = createSettings({ folder: ${JSON.stringify(folder)} });
@@ -81,24 +81,24 @@ test("keeps all completed writes when the process is killed", async () => {
       await Promise.all(Array.from({ length: 1000 }, (_, i) => settings.put("key" + i, round + text)));
       writeSync(1, "round " + round + "\\n");
     }`;
-  const child = spawn(process.execPath, ["--input-type=module", "-e", writer], {
+  const writerProcess = spawn(process.execPath, ["--input-type=module", "-e", writerScript], {
     stdio: ["ignore", "pipe", "inherit"],
   });
   let output = "";
-  child.stdout.on("data", (part) => {
+  writerProcess.stdout.on("data", (part) => {
     output += part;
-    if (output.includes("round 5")) child.kill("SIGKILL");
+    if (output.includes("round 5")) writerProcess.kill("SIGKILL");
   });
-  await once(child, "close");
-  const completed = Number(output.trim().split(" ").at(-1));
-  expect(completed).toBeGreaterThanOrEqual(5);
+  await once(writerProcess, "close");
+  const completedRounds = Number(output.trim().split(" ").at(-1));
+  expect(completedRounds).toBeGreaterThanOrEqual(5);
 
-  const settings = start();
+  const settings = openSettings();
   const rounds = (await settings.all()).map(([, value]) => Number.parseInt(String(value), 10));
   expect(rounds).toHaveLength(1000);
-  expect(Math.min(...rounds)).toBeGreaterThanOrEqual(completed);
+  expect(Math.min(...rounds)).toBeGreaterThanOrEqual(completedRounds);
   await settings.put("after", true);
-  expect(await start().get("after")).toBe(true);
+  expect(await openSettings().get("after")).toBe(true);
 });
 
 const header = '{"version":1,"storeVersion":1}\n';
@@ -125,38 +125,38 @@ test.each([
 ])("opens a file with $what, and stores later changes", async ({ text, kept, dropped, isDamaged = false }) => {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, text);
-  const settings = start();
+  const settings = openSettings();
   expect(await settings.all()).toEqual(kept);
-  expect(logged.filter((line) => line === `Dropped ${dropped} unreadable line(s) of the settings file`)).toHaveLength(
-    dropped,
-  );
+  expect(
+    loggedTexts.filter((line) => line === `Dropped ${dropped} unreadable line(s) of the settings file`),
+  ).toHaveLength(dropped);
   expect(storageState.value.unreadable.includes(`${path}.damaged`)).toBe(isDamaged);
   await settings.put("new", "value");
-  expect(await start().all()).toEqual([...kept, ["new", "value"]]);
+  expect(await openSettings().all()).toEqual([...kept, ["new", "value"]]);
 });
 
 test("reads the settings of a running host without touching its file", async () => {
-  const host = start();
+  const host = openSettings();
   for (let i = 0; i < 5; i++) await host.put("a", i);
   appendFileSync(path, '{"key":"b","sto');
   const { ino } = statSync(path);
-  expect(await start().get("a")).toBe(4);
+  expect(await openSettings().get("a")).toBe(4);
   expect(statSync(path).ino).toBe(ino);
 });
 
 test("stores several values together or not at all", async () => {
-  const settings = start();
+  const settings = openSettings();
   await settings.put("a", 1);
-  const bad = [
+  const unstorableEntries = [
     ["a", 2],
     ["b", { not: "storable" }],
   ] as unknown as [string, SettingValue][];
-  await expect(settings.putAll(bad)).rejects.toThrow();
+  await expect(settings.putAll(unstorableEntries)).rejects.toThrow();
   expect(await settings.all()).toEqual([["a", 1]]);
 });
 
 test("appends several values without rewriting the file, and ignores an incomplete batch", async () => {
-  const settings = start();
+  const settings = openSettings();
   await settings.put("a", 1);
   const { ino } = statSync(path);
   await settings.putAll([
@@ -164,35 +164,39 @@ test("appends several values without rewriting the file, and ignores an incomple
     ["b", 2],
   ]);
   expect(statSync(path).ino).toBe(ino);
-  expect(await start().all()).toEqual([
+  expect(await openSettings().all()).toEqual([
     ["a", 2],
     ["b", 2],
   ]);
   const lines = readFileSync(path, "utf8").split("\n");
   writeFileSync(path, `${lines.slice(0, -2).join("\n")}\n`);
-  const next = start();
+  const next = openSettings();
   expect(await next.all()).toEqual([["a", 1]]);
   await next.put("c", 3);
-  expect(await start().all()).toEqual([
+  expect(await openSettings().all()).toEqual([
     ["a", 1],
     ["c", 3],
   ]);
 });
 
 test("removes outdated values from the file", async () => {
-  const settings = start();
+  const settings = openSettings();
   for (let i = 0; i < 100; i++) await settings.put("sessionCookie", `secret ${i}`);
   expect(readFileSync(path, "utf8").split("\n").length).toBeLessThan(12);
 });
 
-const details = (key: string) => ["kuvo_ownDetails", JSON.stringify({ userApiKey: key })] as const;
-const others = Array.from({ length: 99 }, (_, n): [string, SettingValue] => [`setting ${n}`, n]);
+const storedProfile = (key: string) => ["kuvo_ownDetails", JSON.stringify({ userApiKey: key })] as const;
+const otherLines = Array.from({ length: 99 }, (_, n): [string, SettingValue] => [`setting ${n}`, n]);
 
 test("removes a replaced or deleted secret from the disk at once", async () => {
-  const settings = start();
-  await settings.putAll([...others, [...details("SecretOne")], ["kuvo_webViewSessionCookie", "SecretCookie"]]);
+  const settings = openSettings();
+  await settings.putAll([
+    ...otherLines,
+    [...storedProfile("SecretOne")],
+    ["kuvo_webViewSessionCookie", "SecretCookie"],
+  ]);
   const changes = [
-    () => settings.put(...details("SecretTwo")),
+    () => settings.put(...storedProfile("SecretTwo")),
     () => settings.put("kuvo_webViewSessionCookie", ""),
     () => settings.remove("kuvo_ownDetails"),
   ];
@@ -202,44 +206,44 @@ test("removes a replaced or deleted secret from the disk at once", async () => {
     await settings.all();
     expect(readFileSync(path, "utf8")).not.toContain(secret);
   }
-  expect(await start().all()).toEqual([...others, ["kuvo_webViewSessionCookie", ""]]);
+  expect(await openSettings().all()).toEqual([...otherLines, ["kuvo_webViewSessionCookie", ""]]);
 });
 
 test.skipIf(!existsSync("/dev/full"))("removes a secret from a full disk with the next successful write", async () => {
-  const settings = start();
-  await settings.putAll([...others, [...details("SecretOne")]]);
+  const settings = openSettings();
+  await settings.putAll([...otherLines, [...storedProfile("SecretOne")]]);
   symlinkSync("/dev/full", `${path}.being-written`);
   await settings.remove("kuvo_ownDetails");
   await settings.all();
   expect(readFileSync(path, "utf8")).toContain("SecretOne");
-  const next = start();
-  expect(await next.all()).toEqual(others);
+  const next = openSettings();
+  expect(await next.all()).toEqual(otherLines);
   await next.put("a", 1);
   await next.all();
   expect(readFileSync(path, "utf8")).not.toContain("SecretOne");
-  expect(await start().all()).toEqual([...others, ["a", 1]]);
+  expect(await openSettings().all()).toEqual([...otherLines, ["a", 1]]);
 });
 
 test("limits the size of the file when a long list is stored often", async () => {
-  const settings = start();
+  const settings = openSettings();
   await settings.putAll(Array.from({ length: 300 }, (_, n): [string, SettingValue] => [`setting ${n}`, n]));
   for (let i = 0; i < 12; i++) await settings.put("kuvo_targetsList", [`${i}`, "x".repeat(3_000_000)]);
   expect(statSync(path).size).toBeLessThan(24_000_000);
-  expect(((await start().get("kuvo_targetsList")) as string[])[0]).toBe("11");
+  expect(((await openSettings().get("kuvo_targetsList")) as string[])[0]).toBe("11");
 });
 
 test("rejects reads and writes while the file can't be used, and recovers afterwards", async () => {
   mkdirSync(path, { recursive: true });
-  const settings = start();
+  const settings = openSettings();
   await expect(settings.get("a")).rejects.toThrow();
   await expect(settings.put("a", 1)).rejects.toThrow();
   rmSync(path, { recursive: true });
   await settings.put("a", 2);
-  expect(await start().get("a")).toBe(2);
+  expect(await openSettings().get("a")).toBe(2);
 });
 
 test("keeps the former value after a failed write", async () => {
-  const settings = start();
+  const settings = openSettings();
   await settings.put("a", 1);
   const fileContent = readFileSync(path);
   rmSync(path);
@@ -249,7 +253,7 @@ test("keeps the former value after a failed write", async () => {
   rmSync(path, { recursive: true });
   writeFileSync(path, fileContent);
   await settings.put("b", 2);
-  expect(await start().all()).toEqual([
+  expect(await openSettings().all()).toEqual([
     ["a", 1],
     ["b", 2],
   ]);

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
-import { type TestPlatform, createTestPlatform } from "../testing.ts";
+import { createTestPlatform, type TestPlatform } from "../testing.ts";
 
 let device: TestPlatform;
 beforeEach(async () => {
@@ -12,18 +12,18 @@ afterEach(() => device.end());
 
 test("writes statistics and crash reports to a file of limited size, without secrets, when the cloud is local", async () => {
   const { telemetry, folder } = device;
-  const read = () => readFileSync(join(folder, "host", "telemetry.log"), "utf8");
+  const readTelemetryLog = () => readFileSync(join(folder, "host", "telemetry.log"), "utf8");
   keepOutOfLogs("AbCdEfGh12345678");
   await telemetry.screen("profile");
   await telemetry.crashLine("asked with AbCdEfGh12345678");
   await telemetry.crashReport("boom", "Error: boom\n    at x", "a reason");
-  expect(read()).toMatch(
+  expect(readTelemetryLog()).toMatch(
     /event screen_view \{"screen_name":"profile"\}\n.+ crash Error: boom\n {4}at x\na reason\nasked/,
   );
-  expect(read()).not.toContain("AbCdEfGh");
+  expect(readTelemetryLog()).not.toContain("AbCdEfGh");
 
   for (let i = 0; i < 12; i++) await telemetry.crashReport("x".repeat(100_000), "");
-  expect(read().length).toBeLessThan(500_000);
+  expect(readTelemetryLog().length).toBeLessThan(500_000);
 });
 
 test("ignores an unreachable cloud project", async () => {

@@ -42,7 +42,7 @@ export function createTelemetry(context: HostContext): Telemetry {
       () => undefined,
     );
 
-  async function event(name: string, params: Record<string, string | number> = {}) {
+  async function sendEvent(name: string, params: Record<string, string | number> = {}) {
     if (!cloud) return;
     if (cloud.local) return appendInOrder("event", `${name} ${JSON.stringify(params)}`);
     if (!cloud.analyticsSecret || !cloud.measurementId) return;
@@ -60,8 +60,8 @@ export function createTelemetry(context: HostContext): Telemetry {
   }
 
   return {
-    event,
-    screen: (name) => event("screen_view", { screen_name: name }),
+    event: sendEvent,
+    screen: (name) => sendEvent("screen_view", { screen_name: name }),
     async userProperty(name, value) {
       userProperties[name] = { value };
       if (cloud?.local) await appendInOrder("property", `${name} ${value}`);

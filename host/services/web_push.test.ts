@@ -9,7 +9,7 @@ import type { WebNotification } from "../../src/platform/web_notification.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop, type TestDesktop } from "../desktop/testing.ts";
-import { type TestPlatform, createTestPlatform } from "../testing.ts";
+import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import {
   type PushResponse,
   type PushServer,
@@ -19,10 +19,10 @@ import {
 } from "../testing_push.ts";
 import { getWebPushes } from "./web_push.ts";
 
-const trusted = getCACertificates();
+const originalCertificates = getCACertificates();
 /** Folder of the push service's certificate. All tests share it, as creating a certificate is slow. */
-const certificates = mkdtempSync(join(tmpdir(), "kuvo-push-"));
-afterAll(() => rmSync(certificates, { recursive: true }));
+const certificateFolder = mkdtempSync(join(tmpdir(), "kuvo-push-"));
+afterAll(() => rmSync(certificateFolder, { recursive: true }));
 const channel = { id: "Alerts", name: "Alerts", description: "" };
 let host: TestPlatform;
 let server: PushServer;
@@ -40,18 +40,18 @@ let desktop: TestDesktop | undefined;
 beforeEach(async () => {
   host = await createTestPlatform();
   [browsers, receivedPushes, pushResponses, desktop] = [new Map(), [], [], undefined];
-  server = await startPushServer(certificates, ({ path, headers, body }) => {
+  server = await startPushServer(certificateFolder, ({ path, headers, body }) => {
     const to = path.slice(1);
     receivedPushes.push({ to, headers, notice: browsers.get(to)!.decrypt(body) });
     return pushResponses.shift() ?? [201];
   });
-  setDefaultCACertificates([...trusted, server.certificate]);
+  setDefaultCACertificates([...originalCertificates, server.certificate]);
 });
 afterEach(async () => {
   await host.end();
   await desktop?.end();
   await server.end();
-  setDefaultCACertificates(trusted);
+  setDefaultCACertificates(originalCertificates);
   clock.reset();
 });
 
@@ -64,10 +64,10 @@ function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["aler
 
 async function subscribe(...ids: string[]) {
   for (const id of ids) {
-    const close = openApp(id);
+    const closeApp = openApp(id);
     browsers.set(id, new TestSubscriber(`${server.url}/${id}`));
     await host.webPush.subscribe(browsers.get(id)!.subscription, `${id}'s key`);
-    close();
+    closeApp();
   }
 }
 
@@ -75,9 +75,9 @@ const showAlert = (title: string, more: Partial<Notification> = {}) =>
   host.notifications.show({ purpose: "test", id: 1, title, body: "", channel, ...more });
 const getPushedTitles = () => receivedPushes.map(({ to, notice }) => `${to}: ${notice.title}`).sort();
 
-const all = ["computer", "phone", "tablet"];
+const allBrowserIds = ["computer", "phone", "tablet"];
 test.each([
-  ["with the app closed", undefined, false, all],
+  ["with the app closed", undefined, false, allBrowserIds],
   ["with a client open on the phone", ["phone", "page"], false, ["computer", "tablet"]],
   [
     "with a hidden client that shows notifications on the phone",
@@ -85,7 +85,7 @@ test.each([
     false,
     ["computer", "tablet"],
   ],
-  ["with a client on a sleeping phone", ["phone", null], false, all],
+  ["with a client on a sleeping phone", ["phone", null], false, allBrowserIds],
   ["on the computer's desktop instead of its browser", undefined, true, ["desktop", "phone", "tablet"]],
   ["in the computer's open client instead of its desktop", ["computer", "page"], true, ["phone", "tablet"]],
   ["on the desktop while the computer's client is hidden", ["computer", null], true, ["desktop", "phone", "tablet"]],
@@ -94,36 +94,36 @@ test.each([
     desktop = await startTestDesktop(host.folder);
     startBackgroundWork(host.context, host, () => undefined);
   }
-  await subscribe(...all);
-  const close = page && openApp(page[0], page[1]);
-  const reached = (title: string) => {
-    const pushed = receivedPushes.filter(({ notice }) => notice.title === title).map(({ to }) => to);
+  await subscribe(...allBrowserIds);
+  const closeApp = page && openApp(page[0], page[1]);
+  const getReachedDevices = (title: string) => {
+    const pushedBrowserIds = receivedPushes.filter(({ notice }) => notice.title === title).map(({ to }) => to);
     return [
-      ...pushed,
+      ...pushedBrowserIds,
       ...(desktop?.notifications ?? []).filter((one) => one.title === title).map(() => "desktop"),
     ].sort();
   };
   await showAlert("Energy");
-  await vi.waitFor(() => expect(reached("Energy")).toEqual([...expected].sort()));
+  await vi.waitFor(() => expect(getReachedDevices("Energy")).toEqual([...expected].sort()));
   // Each device gets its pushes in order. Once the second alert has arrived, the first one can't arrive again.
-  close?.();
+  closeApp?.();
   await showAlert("Nerve", { id: 2 });
-  await vi.waitFor(() => expect(reached("Nerve")).toHaveLength(3));
-  expect(reached("Energy")).toEqual([...expected].sort());
+  await vi.waitFor(() => expect(getReachedDevices("Nerve")).toHaveLength(3));
+  expect(getReachedDevices("Energy")).toEqual([...expected].sort());
 });
 
 test("needs no subscription of the computer's browser if the desktop shows notifications", async () => {
-  const waysOf = (id: string) => {
+  const getPushWays = (id: string) => {
     openApp(id);
     return host.webPush.ways();
   };
-  expect(await waysOf("phone")).toMatchObject({ atComputer: false });
+  expect(await getPushWays("phone")).toMatchObject({ atComputer: false });
   await subscribe("computer");
-  const { key } = await waysOf("computer");
-  expect(await waysOf("phone")).toEqual({ key, atComputer: true });
+  const { key } = await getPushWays("computer");
+  expect(await getPushWays("phone")).toEqual({ key, atComputer: true });
   desktop = await startTestDesktop(host.folder);
   startBackgroundWork(host.context, host, () => undefined);
-  expect([await waysOf("phone"), await waysOf("computer")]).toEqual([
+  expect([await getPushWays("phone"), await getPushWays("computer")]).toEqual([
     { key, atComputer: true },
     { key: null, atComputer: true },
   ]);
@@ -178,16 +178,16 @@ test("accepts a new push address only from the browser's own service worker", as
   pushResponses.push([410], [410]);
   await showAlert("Energy");
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["phone: Energy", "tablet: Energy"]));
-  const renew = (key: string, to: string, url = server.url) => {
+  const renewSubscription = (key: string, to: string, url = server.url) => {
     const next = new TestSubscriber(`${url}/${to}`);
     browsers.set(to, next);
     return getWebPushes(host.context).renewSubscription(key, JSON.stringify(next.subscription));
   };
   host.signedInIds.delete("tablet");
-  expect(await renew("tablet's key", "signed out")).toBeNull();
-  expect(await renew("a guess", "stranger")).toBeNull();
-  expect(await renew("phone's key", "plain", "http://127.0.0.1")).toBeNull();
-  expect(await renew("phone's key", "next")).not.toBeNull();
+  expect(await renewSubscription("tablet's key", "signed out")).toBeNull();
+  expect(await renewSubscription("a guess", "stranger")).toBeNull();
+  expect(await renewSubscription("phone's key", "plain", "http://127.0.0.1")).toBeNull();
+  expect(await renewSubscription("phone's key", "next")).not.toBeNull();
   await showAlert("Nerve", { id: 2 });
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["next: Nerve", "phone: Energy", "tablet: Energy"]));
 });

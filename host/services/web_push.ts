@@ -166,9 +166,9 @@ export class WebPushes implements WebPush {
         const [tag, one] = next;
         const subscriber = this._context.isSignedIn(id) ? (await this._subscribers.readValues()).get(id) : undefined;
         if (!subscriber || subscriber.isGone) return;
-        const outcome = await this._sendPush(subscriber, one).catch(logFailure);
-        if (typeof outcome === "number") {
-          await pause(outcome || waitMs, undefined, { ref: false, signal: this._shutdownController.signal }).catch(
+        const sendOutcome = await this._sendPush(subscriber, one).catch(logFailure);
+        if (typeof sendOutcome === "number") {
+          await pause(sendOutcome || waitMs, undefined, { ref: false, signal: this._shutdownController.signal }).catch(
             () => undefined,
           );
           waitMs = Math.min(waitMs * 2, maxRetryPauseMs);
@@ -177,7 +177,7 @@ export class WebPushes implements WebPush {
         waitMs = minRetryPauseMs;
         // A newer version of the notification may have been added meanwhile. It stays in the queue.
         if (queue.get(tag) === one) queue.delete(tag);
-        if (outcome) await this._storeOutcome(id, subscriber, outcome);
+        if (sendOutcome) await this._storeOutcome(id, subscriber, sendOutcome);
       }
     } finally {
       this._queues.delete(id);

@@ -43,7 +43,7 @@ async function signIn(userApiKey: string) {
 }
 
 /** Simulates a web page that shows the widget. */
-async function openWidget(word: WidgetMessage) {
+async function openWidget(firstMessage: WidgetMessage) {
   const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
   const page = {
     news: null as WidgetUpdate | null,
@@ -54,44 +54,44 @@ async function openWidget(word: WidgetMessage) {
     page.news = JSON.parse(String(data)) ?? page.news;
   });
   await once(socket, "open");
-  page.say(word);
+  page.say(firstMessage);
   return page;
 }
-const main = { widget: "HomeWidgetZendraKuvo", opened: true } as const;
+const mainWidgetMessage = { widget: "HomeWidgetZendraKuvo", opened: true } as const;
 const updatedValues = { main_layout_visibility: true, reloading: false };
 const readScheduledTasks = async () =>
   (await getSchedule(app.context).getEntries("task")).map(({ name }) => name).sort();
 
 test("updates a widget until it is removed, even while none is open", async () => {
   const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
-  const page = await openWidget(main);
+  const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   page.close();
-  for (let passed = 3; passed <= 15; passed += 3) {
+  for (let passedMinutes = 3; passedMinutes <= 15; passedMinutes += 3) {
     // Waits for a refresh in progress without starting another one.
     await fetchAndPersistWidgetData(true);
-    const before = [getWidgetInfo.mock.calls.length, await app.widgets.read("last_updated")];
+    const callsAndUpdateTime = [getWidgetInfo.mock.calls.length, await app.widgets.read("last_updated")];
     clock.step(3 * minute + 1000);
-    await vi.waitFor(async () => expect(await app.widgets.read("last_updated")).not.toBe(before[1]));
-    expect(getWidgetInfo.mock.calls.length).toBe(Number(before[0]) + 1);
+    await vi.waitFor(async () => expect(await app.widgets.read("last_updated")).not.toBe(callsAndUpdateTime[1]));
+    expect(getWidgetInfo.mock.calls.length).toBe(Number(callsAndUpdateTime[0]) + 1);
   }
   await app.widgets.remove("HomeWidgetZendraKuvo");
   await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
 });
 
 test("sends one request when several tasks are due after the computer has slept", async () => {
-  await openWidget(main);
+  await openWidget(mainWidgetMessage);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   await fetchAndPersistWidgetData(true);
   const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
   clock.step(60 * minute);
-  for (const after of ["", "_3", "_6"]) await widgetBackgroundTaskDispatcher(`wm_backgroundUpdate${after}`);
+  for (const taskSuffix of ["", "_3", "_6"]) await widgetBackgroundTaskDispatcher(`wm_backgroundUpdate${taskSuffix}`);
   expect(getWidgetInfo).toHaveBeenCalledTimes(1);
 });
 
 test("stops updating a widget that was closed for a day, and continues when it opens again", async () => {
-  const page = await openWidget(main);
+  const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   clock.step(1500 * minute);
   expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
@@ -99,13 +99,13 @@ test("stops updating a widget that was closed for a day, and continues when it o
   await vi.waitFor(() => expect(server.clients.size).toBe(0));
   clock.step(1500 * minute);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
-  const reopenedWidget = await openWidget({ ...main, opened: false });
+  const reopenedWidget = await openWidget({ ...mainWidgetMessage, opened: false });
   await vi.waitFor(() => expect(reopenedWidget.news?.isPlaced).toBe(true));
   expect(await app.widgets.placed()).toEqual(["HomeWidgetZendraKuvo"]);
 });
 
 test("refreshes once after repeated taps on the reload link, and ignores other links", async () => {
-  const page = await openWidget(main);
+  const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(async () => expect(await readScheduledTasks()).toHaveLength(5));
   await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
   const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
@@ -118,27 +118,27 @@ test("refreshes once after repeated taps on the reload link, and ignores other l
 });
 
 test("doesn't bring back a removed widget when its page reloads", async () => {
-  const page = await openWidget(main);
+  const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(() => expect(page.news?.isPlaced).toBe(true));
   await app.widgets.remove("HomeWidgetZendraKuvo");
   await vi.waitFor(() => expect(page.news?.isPlaced).toBe(false));
   page.close();
-  const loadedAgain = await openWidget({ ...main, opened: false });
-  await vi.waitFor(() => expect(loadedAgain.news?.isPlaced).toBe(false));
-  loadedAgain.say(main);
-  await vi.waitFor(() => expect(loadedAgain.news?.isPlaced).toBe(true));
+  const reloadedWidget = await openWidget({ ...mainWidgetMessage, opened: false });
+  await vi.waitFor(() => expect(reloadedWidget.news?.isPlaced).toBe(false));
+  reloadedWidget.say(mainWidgetMessage);
+  await vi.waitFor(() => expect(reloadedWidget.news?.isPlaced).toBe(true));
 });
 
 test("shows the current player's values, and drops late ones of the former player", async () => {
-  const page = await openWidget(main);
-  const shown = () => page.news?.values ?? {};
-  await vi.waitFor(() => expect(shown()).toMatchObject(updatedValues));
-  const { player, money } = shown();
+  const page = await openWidget(mainWidgetMessage);
+  const getShownValues = () => page.news?.values ?? {};
+  await vi.waitFor(() => expect(getShownValues()).toMatchObject(updatedValues));
+  const { player, money } = getShownValues();
   await signIn("KuvoLocalPlayer4");
-  await vi.waitFor(() => expect(shown().player).not.toBe(player));
-  expect(shown().money).not.toBe(money);
-  await vi.waitFor(() => expect(shown()).toMatchObject(updatedValues));
-  expect(shown().money).not.toBe(money);
+  await vi.waitFor(() => expect(getShownValues().player).not.toBe(player));
+  expect(getShownValues().money).not.toBe(money);
+  await vi.waitFor(() => expect(getShownValues()).toMatchObject(updatedValues));
+  expect(getShownValues().money).not.toBe(money);
 
   const replyAllowed = Promise.withResolvers<void>();
   const originalMethod = ApiCallsV1.getAppWidgetInfo;
@@ -150,19 +150,19 @@ test("shows the current player's values, and drops late ones of the former playe
   page.say({ link: "kuvoWidget://reload_clicked" });
   await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalled());
   await the("UserController").removeApiKey();
-  const empty = { error_message: "No API key found!", main_layout_visibility: false, reloading: false };
-  await vi.waitFor(() => expect(shown()).toMatchObject(empty));
+  const signedOutValues = { error_message: "No API key found!", main_layout_visibility: false, reloading: false };
+  await vi.waitFor(() => expect(getShownValues()).toMatchObject(signedOutValues));
   replyAllowed.resolve();
   await getWidgetInfo.mock.results[0]!.value;
   await app.widgets.save({ darkMode: true });
-  await vi.waitFor(() => expect(shown()).toMatchObject({ ...empty, darkMode: true }));
-  expect(shown().money).toBeUndefined();
+  await vi.waitFor(() => expect(getShownValues()).toMatchObject({ ...signedOutValues, darkMode: true }));
+  expect(getShownValues().money).toBeUndefined();
 });
 
 test("tries another API key of the same player at once", async () => {
   await the("SettingsProvider").whenLoaded;
   await homeWidgets.onStarted!();
-  const page = await openWidget(main);
+  const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(() => expect(page.news?.values).toMatchObject(updatedValues));
   const user = the("UserController");
   user.setUserDetails({ ...user.basic!, userApiKey: "TheirOtherKey" });
@@ -177,13 +177,13 @@ test("explains the first installed widget once, at the next start", async () => 
   await start();
   expect(showDialog).not.toHaveBeenCalled();
   // The user has only looked at the widget.
-  const widget = await openWidget(main);
+  const widget = await openWidget(mainWidgetMessage);
   await vi.waitFor(async () => expect(await app.widgets.placed()).toHaveLength(1));
   widget.close();
   await vi.waitFor(() => expect(server.clients.size).toBe(0));
   await start();
   expect(showDialog).not.toHaveBeenCalled();
-  await openWidget({ ...main, isInstalled: true });
+  await openWidget({ ...mainWidgetMessage, isInstalled: true });
   await vi.waitFor(async () => expect(await app.widgets.isInstalled()).toBe(true));
   await start();
   await vi.waitFor(async () => expect(await prefs.getAppwidgetExplanationShown()).toBe(true));

@@ -25,27 +25,27 @@ interface HandlerCall {
  * Passes calls of handlers from web pages to the client, and returns the results. The engine tells which frame calls,
  * as the page could lie.
  */
-export function answerHandlerCalls(context: HostContext, page: Page, settle: string) {
+export function answerHandlerCalls(context: HostContext, page: Page, settleFunctionName: string) {
   let unansweredSize = 0;
   let runningCount = 0;
-  const queue: (() => void)[] = [];
+  const waitingCalls: (() => void)[] = [];
   const runWithLimit = async (work: () => Promise<void>) => {
-    if (runningCount === maxConcurrentCalls) await new Promise<void>((next) => queue.push(next));
+    if (runningCount === maxConcurrentCalls) await new Promise<void>((next) => waitingCalls.push(next));
     else runningCount++;
     await work().finally(() => {
-      const next = queue.shift();
-      if (next) next();
+      const startNextCall = waitingCalls.shift();
+      if (startNextCall) startNextCall();
       else runningCount--;
     });
   };
-  const call = async (
+  const callHandler = async (
     { id, name, args }: HandlerCall,
     { frameId: frame, origin, uniqueId }: ScriptWorld,
     isTooMuch: boolean,
   ) => {
     const url = (page.frameUrls.get(frame) ?? origin).slice(0, maxUrlLength);
     const handlerCall = { name, args, origin, url, isMainFrame: frame === page.targetId };
-    let reply: string;
+    let settleArguments: string;
     try {
       if (isTooMuch) throw new Error("Too many open calls: wait for their results");
       if (!page.viewId || !context.isClientConnected()) throw new Error("The app isn't open");
@@ -55,11 +55,14 @@ export function answerHandlerCalls(context: HostContext, page: Page, settle: str
         handlerTimeoutMs,
         null,
       );
-      reply = `true, ${JSON.stringify(value ?? null)}`;
+      settleArguments = `true, ${JSON.stringify(value ?? null)}`;
     } catch (error) {
-      reply = `false, ${JSON.stringify(errorText(error))}`;
+      settleArguments = `false, ${JSON.stringify(errorText(error))}`;
     }
-    page.session.post("Runtime.evaluate", { expression: `${settle}(${id}, ${reply})`, uniqueContextId: uniqueId });
+    page.session.post("Runtime.evaluate", {
+      expression: `${settleFunctionName}(${id}, ${settleArguments})`,
+      uniqueContextId: uniqueId,
+    });
   };
   page.onHandlerCall = (text, world) => {
     const message = JSON.parse(text) as Partial<HandlerCall> & { close?: true; copied?: string };
@@ -69,10 +72,13 @@ export function answerHandlerCalls(context: HostContext, page: Page, settle: str
       const size = text.length + minCallSize;
       const isTooMuch = unansweredSize > 0 && unansweredSize + size > maxUnansweredSize;
       unansweredSize += size;
-      const done = () => {
+      const releaseSize = () => {
         unansweredSize -= size;
       };
-      unawaited(runWithLimit(() => call(message as HandlerCall, world, isTooMuch)).finally(done), "bridge");
+      unawaited(
+        runWithLimit(() => callHandler(message as HandlerCall, world, isTooMuch)).finally(releaseSize),
+        "bridge",
+      );
     }
   };
 }

@@ -2,10 +2,10 @@ import { join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { describeInstallation, findChromium, readVersion } from "./executable.ts";
-import { initialPageSize, type LaunchedChromium, launch } from "./launcher.ts";
+import { describeInstallation, findChromium, readChromiumVersion } from "./executable.ts";
+import { initialPageSize, type LaunchedChromium, launchChromium } from "./launcher.ts";
 import { Page } from "./page.ts";
-import type { EventOf, Session } from "./protocol.ts";
+import type { ProtocolEvent, ProtocolSession } from "./protocol.ts";
 import { buildMobileUserAgent } from "./user_agent.ts";
 
 const maxExitMs = 2000;
@@ -23,18 +23,18 @@ export interface ChromiumOptions {
   /** Called when the page in front begins to accept input. */
   onPageInFront: () => void;
   /** Lays out the page for the size of the box that shows it. */
-  layOut(page: Page): void;
+  layOutPage(page: Page): void;
 }
 
 /** One run of the Chromium process, with its pages. */
 export class Chromium {
-  readonly browser: Session;
+  readonly browserSession: ProtocolSession;
   readonly version: string;
   readonly pages = new Map<string, Page>();
   /** Resolves when the connection to Chromium has ended, for whatever reason. */
-  readonly ended: Promise<void>;
+  readonly whenEnded: Promise<void>;
   private readonly _options: ChromiumOptions;
-  private readonly _launched: LaunchedChromium;
+  private readonly _launchedChromium: LaunchedChromium;
   private readonly _pageWaiters = new Map<string, (page: Page) => void>();
   private _helperPage: Page | undefined;
   private _frontPage: Page | undefined;
@@ -46,36 +46,36 @@ export class Chromium {
 
   private constructor(options: ChromiumOptions, launched: LaunchedChromium, version: string) {
     this._options = options;
-    this._launched = launched;
+    this._launchedChromium = launched;
     this.version = version;
-    this.browser = launched.connection.browser;
-    this.ended = new Promise((done) => launched.connection.onEnd(done));
+    this.browserSession = launched.connection.browserSession;
+    this.whenEnded = new Promise((done) => launched.connection.onEnd(done));
   }
 
   static async start(options: ChromiumOptions): Promise<Chromium> {
     const { config, folder } = options.context;
     const path = findChromium(config.chromium);
     if (!path) throw new PlatformError("unsupported", describeInstallation(config.chromium));
-    const profile = join(folder, "browser");
-    const knownVersion = await readVersion(path, profile);
+    const profileFolder = join(folder, "browser");
+    const knownVersion = await readChromiumVersion(path, profileFolder);
     const userAgent = knownVersion && buildMobileUserAgent(knownVersion, config.device);
-    const launched = await launch({
+    const launchedChromium = await launchChromium({
       executablePath: path,
-      profileFolder: profile,
+      profileFolder,
       proxyPort: options.proxyPort,
       userAgent,
     });
-    const { product } = await launched.connection.browser.send("Browser.getVersion");
-    return new Chromium(options, launched, product.slice(product.indexOf("/") + 1));
+    const { product } = await launchedChromium.connection.browserSession.send("Browser.getVersion");
+    return new Chromium(options, launchedChromium, product.slice(product.indexOf("/") + 1));
   }
 
   /** Starts to report pages. Listeners for browser events must be added before. */
   async startReportingPages() {
-    const { browser } = this;
-    browser.on("Target.attachedToTarget", (event) => this._onPageAttached(event));
-    browser.on("Target.detachedFromTarget", ({ sessionId }) => {
+    const { browserSession } = this;
+    browserSession.on("Target.attachedToTarget", (event) => this._onPageAttached(event));
+    browserSession.on("Target.detachedFromTarget", ({ sessionId }) => {
       const page = [...this.pages.values()].find(({ session }) => session.id === sessionId);
-      this._launched.connection.endSession(sessionId);
+      this._launchedChromium.connection.endSession(sessionId);
       if (!page) return;
       this.pages.delete(page.targetId);
       page.isClosed = true;
@@ -88,13 +88,13 @@ export class Chromium {
       }
       this._options.onPageClosed(page);
     });
-    browser.on("Target.targetCrashed", ({ targetId, status }) => {
+    browserSession.on("Target.targetCrashed", ({ targetId, status }) => {
       const page = this.pages.get(targetId);
       page?.markAsLost(status === "crashed");
       if (page === this._helperPage) page?.navigate("Page.reload");
     });
-    browser.post("Target.setDiscoverTargets", { discover: true });
-    await browser.send("Target.setAutoAttach", {
+    browserSession.post("Target.setDiscoverTargets", { discover: true });
+    await browserSession.send("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
@@ -106,33 +106,33 @@ export class Chromium {
   }
 
   /** Session of a blank page that no tab ever shows, for commands that the engine accepts only in a page. */
-  get helperSession(): Session {
+  get helperSession(): ProtocolSession {
     return this._helperPage!.session;
   }
 
   async newPage(): Promise<Page> {
-    const spare = this._sparePage;
+    const sparePage = this._sparePage;
     this._sparePage = undefined;
     this._scheduleSparePage();
-    if (!spare || spare.isClosed) return this._createPage();
-    if (spare.isLost) {
-      this.closePage(spare);
+    if (!sparePage || sparePage.isClosed) return this._createPage();
+    if (sparePage.isLost) {
+      this.closePage(sparePage);
       return this._createPage();
     }
     // The size may have changed since the spare page was created.
-    this._options.layOut(spare);
-    return spare;
+    this._options.layOutPage(sparePage);
+    return sparePage;
   }
 
   /** Schedules the creation or removal of the spare page, which exists only while the user looks at the browser. */
   private _scheduleSparePage() {
     clearTimeout(this._sparePageTimer);
-    const isWanted = this._frontPage !== undefined;
-    if (isWanted === (this._sparePage !== undefined)) return;
-    const change = isWanted ? this._createSparePage : this._closeSparePage;
+    const isSparePageNeeded = this._frontPage !== undefined;
+    if (isSparePageNeeded === (this._sparePage !== undefined)) return;
+    const createOrClosePage = isSparePageNeeded ? this._createSparePage : this._closeSparePage;
     this._sparePageTimer = setTimeout(
-      () => unawaited(change(), "browser"),
-      isWanted ? sparePageDelayMs : sparePageLifetimeMs,
+      () => unawaited(createOrClosePage(), "browser"),
+      isSparePageNeeded ? sparePageDelayMs : sparePageLifetimeMs,
     );
     this._sparePageTimer.unref();
   }
@@ -149,7 +149,10 @@ export class Chromium {
   };
 
   private async _createPage(): Promise<Page> {
-    const { targetId } = await this.browser.send("Target.createTarget", { url: "about:blank", background: true });
+    const { targetId } = await this.browserSession.send("Target.createTarget", {
+      url: "about:blank",
+      background: true,
+    });
     const page = this.pages.get(targetId) ?? (await new Promise<Page>((done) => this._pageWaiters.set(targetId, done)));
     // A navigation that starts before the page is set up would run without our scripts and events.
     await page.waitForCommands();
@@ -157,7 +160,7 @@ export class Chromium {
   }
 
   closePage(page: Page) {
-    this.browser.post("Target.closeTarget", { targetId: page.targetId });
+    this.browserSession.post("Target.closeTarget", { targetId: page.targetId });
   }
 
   /** Finds the page to which a frame belongs, by the frame's id. */
@@ -170,11 +173,11 @@ export class Chromium {
    * front, so that all tabs can rest.
    */
   async bringToFront(page: Page | undefined) {
-    const old = this._frontPage;
-    if (old === page) return;
-    if (old) {
-      old.isInFront = false;
-      old.session.post("Emulation.setFocusEmulationEnabled", { enabled: false });
+    const previousPage = this._frontPage;
+    if (previousPage === page) return;
+    if (previousPage) {
+      previousPage.isInFront = false;
+      previousPage.session.post("Emulation.setFocusEmulationEnabled", { enabled: false });
     }
     this._frontPage = page;
     this._scheduleSparePage();
@@ -188,25 +191,25 @@ export class Chromium {
   async setPixelRatio(ratio: number) {
     if (ratio === this._pixelRatio) return;
     this._pixelRatio = ratio;
-    const { screenInfos } = await this.browser.send("Emulation.getScreenInfos");
+    const { screenInfos } = await this.browserSession.send("Emulation.getScreenInfos");
     const screenId = screenInfos[0]?.id;
-    if (screenId) await this.browser.send("Emulation.updateScreen", { screenId, devicePixelRatio: ratio });
+    if (screenId) await this.browserSession.send("Emulation.updateScreen", { screenId, devicePixelRatio: ratio });
   }
 
   /** Ends Chromium and lets it save its data first, as a killed Chromium loses its newest cookies. */
   async end() {
-    this.browser.post("Browser.close");
-    const timer = setTimeout(() => this._launched.process.kill("SIGKILL"), maxExitMs);
-    await this._launched.exited;
+    this.browserSession.post("Browser.close");
+    const timer = setTimeout(() => this._launchedChromium.process.kill("SIGKILL"), maxExitMs);
+    await this._launchedChromium.whenExited;
     clearTimeout(timer);
   }
 
-  private _onPageAttached({ sessionId, targetInfo }: EventOf<"Target.attachedToTarget">) {
+  private _onPageAttached({ sessionId, targetInfo }: ProtocolEvent<"Target.attachedToTarget">) {
     const { targetId, openerId, canAccessOpener } = targetInfo;
-    const session = this._launched.connection.getSession(sessionId);
+    const session = this._launchedChromium.connection.getSession(sessionId);
     const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""), canAccessOpener);
     this.pages.set(targetId, page);
-    this._options.layOut(page);
+    this._options.layOutPage(page);
     this._options.onNewPage(page);
     // Replaces the blank first document. A popup of the same site would otherwise keep its script world, and start
     // scripts wouldn't run in the popup's first document.
@@ -219,7 +222,7 @@ export class Chromium {
   }
 
   private async _findWindowId({ targetId }: Page): Promise<number> {
-    return (await this.browser.send("Browser.getWindowForTarget", { targetId })).windowId;
+    return (await this.browserSession.send("Browser.getWindowForTarget", { targetId })).windowId;
   }
 
   private async _applyFrontPage() {
@@ -227,12 +230,12 @@ export class Chromium {
     if (!page) return;
     // Minimizes the window while no page is shown, as it would otherwise animate a loading indicator that nobody sees.
     const windowState = this._frontPage ? "normal" : "minimized";
-    this.browser.post("Browser.setWindowBounds", { windowId: this._windowId, bounds: { windowState } });
+    this.browserSession.post("Browser.setWindowBounds", { windowId: this._windowId, bounds: { windowState } });
     // Keeps the page active. The engine would pause it, as the window is too small to show it.
     if (this._frontPage) page.session.post("Emulation.setFocusEmulationEnabled", { enabled: true });
     await page.session.send("Page.bringToFront");
     // Restores the size of the page, as the engine has just set it to that of the window.
-    this._options.layOut(page);
+    this._options.layOutPage(page);
     if (page !== this._frontPage || page.isInFront) return;
     page.isInFront = true;
     this._options.onPageInFront();

@@ -9,11 +9,11 @@ test.each([
 ])(
   "releases logged objects, so that a page that stays open for days doesn't fill its memory: %s",
   async (event, params) => {
-    const out = new PassThrough({ encoding: "utf8" });
-    const page = new ProtocolConnection(out, new PassThrough()).getSession("page");
+    const output = new PassThrough({ encoding: "utf8" });
+    const page = new ProtocolConnection(output, new PassThrough()).getSession("page");
     forwardConsole(page, () => undefined);
     for (let count = 0; count < 250; count++) page.emit(event, params);
     await new Promise((next) => setImmediate(next));
-    expect(String(out.read()).match(/releaseObjectGroup/g)).toHaveLength(2);
+    expect(String(output.read()).match(/releaseObjectGroup/g)).toHaveLength(2);
   },
 );

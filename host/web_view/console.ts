@@ -1,8 +1,8 @@
 import type { PageEvent } from "./page.ts";
-import type { EventOf, Session } from "./protocol.ts";
+import type { ProtocolEvent, ProtocolSession } from "./protocol.ts";
 
-type ConsoleValue = EventOf<"Runtime.consoleAPICalled">["args"][number];
-type Level = Extract<PageEvent, { is: "console" }>["level"];
+type ConsoleValue = ProtocolEvent<"Runtime.consoleAPICalled">["args"][number];
+type ConsoleLevel = Extract<PageEvent, { is: "console" }>["level"];
 
 const maxLineLength = 10_000;
 /** Maximum number of lines and of characters that wait to be sent. The oldest lines are dropped first. */
@@ -14,7 +14,7 @@ const pausePerLineMs = 0.25;
 /** Number of logged objects after which they are released. Until then they stay in the page's memory. */
 const maxLoggedObjects = 100;
 
-const levels: Record<string, Level> = {
+const consoleLevels: Record<string, ConsoleLevel> = {
   error: "error",
   assert: "error",
   warning: "warn",
@@ -25,37 +25,37 @@ const levels: Record<string, Level> = {
 function formatValue({ type, value, description, preview }: ConsoleValue): string {
   if (type === "string") return value as string;
   if (!preview?.properties || (preview.subtype && preview.subtype !== "array")) return description ?? String(value);
-  const parts = preview.properties.map(({ name, value: part, type: kind }) => {
+  const previewParts = preview.properties.map(({ name, value: part, type: kind }) => {
     const text = kind === "string" ? JSON.stringify(part) : (part ?? kind);
     return preview.subtype === "array" ? text : `${name}: ${text}`;
   });
-  const list = parts.join(", ") + (preview.overflow ? ", …" : "");
-  return preview.subtype === "array" ? `[${list}]` : `{${list}}`;
+  const previewText = previewParts.join(", ") + (preview.overflow ? ", …" : "");
+  return preview.subtype === "array" ? `[${previewText}]` : `{${previewText}}`;
 }
 
 /** Sends everything that a page writes to its console to the client. */
-export function forwardConsole(session: Session, tell: (news: PageEvent) => void) {
+export function forwardConsole(session: ProtocolSession, emitPageEvent: (news: PageEvent) => void) {
   let loggedObjectCount = 0;
-  let waiting: { level: Level; text: string }[] = [];
+  let waitingLines: { level: ConsoleLevel; text: string }[] = [];
   let waitingLength = 0;
   let isSendScheduled = false;
-  const send = () => {
-    const lines = waiting;
-    waiting = [];
+  const sendLines = () => {
+    const lines = waitingLines;
+    waitingLines = [];
     waitingLength = 0;
-    for (const line of lines) tell({ is: "console", ...line });
+    for (const line of lines) emitPageEvent({ is: "console", ...line });
     isSendScheduled = lines.length > 0;
-    if (isSendScheduled) setTimeout(send, Math.max(batchDelayMs, lines.length * pausePerLineMs));
+    if (isSendScheduled) setTimeout(sendLines, Math.max(batchDelayMs, lines.length * pausePerLineMs));
   };
-  const write = (level: Level, whole: string) => {
+  const queueLine = (level: ConsoleLevel, whole: string) => {
     const text = whole.slice(0, maxLineLength);
-    waiting.push({ level, text });
+    waitingLines.push({ level, text });
     waitingLength += text.length;
-    while (waiting.length > maxWaitingLines || waitingLength > maxWaitingLength)
-      waitingLength -= waiting.shift()!.text.length;
+    while (waitingLines.length > maxWaitingLines || waitingLength > maxWaitingLength)
+      waitingLength -= waitingLines.shift()!.text.length;
     if (isSendScheduled) return;
     isSendScheduled = true;
-    setTimeout(send, batchDelayMs);
+    setTimeout(sendLines, batchDelayMs);
   };
   const releaseObjects = (values: readonly (ConsoleValue | undefined)[]) => {
     loggedObjectCount += values.filter((value) => value?.objectId).length;
@@ -64,16 +64,16 @@ export function forwardConsole(session: Session, tell: (news: PageEvent) => void
     session.post("Runtime.releaseObjectGroup", { objectGroup: "console" });
   };
   session.on("Runtime.consoleAPICalled", ({ type, args }) => {
-    write(levels[type] ?? "log", args.map(formatValue).join(" "));
+    queueLine(consoleLevels[type] ?? "log", args.map(formatValue).join(" "));
     releaseObjects(args);
   });
   session.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, text } }) => {
-    write("error", exception?.description ?? text);
+    queueLine("error", exception?.description ?? text);
     releaseObjects([exception]);
   });
   session.on("Log.entryAdded", ({ entry: { level, text, url } }) => {
     // Skips the engine's advice for web developers.
     if (level === "verbose") return;
-    write(level === "warning" ? "warn" : level === "error" ? "error" : "log", url ? `${text} (${url})` : text);
+    queueLine(level === "warning" ? "warn" : level === "error" ? "error" : "log", url ? `${text} (${url})` : text);
   });
 }

@@ -5,9 +5,9 @@ import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
 import type { Chromium } from "./chromium.ts";
-import type { Result } from "./protocol.ts";
+import type { CommandResult } from "./protocol.ts";
 
-type EngineCookies = Result<"Storage.getCookies">["cookies"];
+type EngineCookies = CommandResult<"Storage.getCookies">["cookies"];
 
 const saveIntervalMs = 2000;
 
@@ -21,7 +21,7 @@ const isInDomain = (name: string, domain: string) => `.${name}`.endsWith(`.${dom
 export class CookieCopy {
   private readonly _path: string;
   private readonly _chromium: Chromium;
-  private _lastSaved = "";
+  private _lastSavedText = "";
   private _saveInterval: NodeJS.Timeout | undefined;
 
   constructor(folder: string, chromium: Chromium) {
@@ -30,14 +30,14 @@ export class CookieCopy {
   }
 
   async restore() {
-    const { browser } = this._chromium;
+    const { browserSession } = this._chromium;
     const bytes = await readFileIfExists(this._path);
     if (bytes) {
       try {
         const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookies;
         // Removes cookies that the user deleted just before a crash, and that Chromium's profile still has.
-        await browser.send("Storage.clearCookies");
-        await browser.send("Storage.setCookies", { cookies });
+        await browserSession.send("Storage.clearCookies");
+        await browserSession.send("Storage.setCookies", { cookies });
       } catch {
         log("The copy of the cookies couldn't be used", "browser");
       }
@@ -47,26 +47,26 @@ export class CookieCopy {
   }
 
   async save() {
-    const { cookies } = await this._chromium.browser.send("Storage.getCookies");
+    const { cookies } = await this._chromium.browserSession.send("Storage.getCookies");
     const text = JSON.stringify(cookies);
-    if (text === this._lastSaved) return;
-    this._lastSaved = text;
+    if (text === this._lastSavedText) return;
+    this._lastSavedText = text;
     await replaceFile(this._path, text);
   }
 
-  stop() {
+  stopSaving() {
     clearInterval(this._saveInterval);
   }
 }
 
 /** Deletes a site's cookie from the copy, which the engine reads at its next start. */
-export async function deleteFromCopy(folder: string, name: string, { hostname }: URL) {
+export async function deleteCookieFromCopy(folder: string, name: string, { hostname }: URL) {
   const path = getCopyPath(folder);
   const bytes = await readFileIfExists(path);
   if (!bytes) return;
   const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookies;
-  const left = cookies.filter((cookie) => cookie.name !== name || !isInDomain(hostname, cookie.domain));
-  await replaceFile(path, JSON.stringify(left));
+  const remainingCookies = cookies.filter((cookie) => cookie.name !== name || !isInDomain(hostname, cookie.domain));
+  await replaceFile(path, JSON.stringify(remainingCookies));
 }
 
 /**
@@ -74,25 +74,28 @@ export async function deleteFromCopy(folder: string, name: string, { hostname }:
  */
 function isPartitionedForSite(url: URL, { partitionKey, domain, path, secure }: EngineCookies[number]): boolean {
   if (!partitionKey || partitionKey.hasCrossSiteAncestor) return false;
-  const site = new URL(partitionKey.topLevelSite);
+  const partitionUrl = new URL(partitionKey.topLevelSite);
   const matchesHost = domain.startsWith(".") ? isInDomain(url.hostname, domain) : url.hostname === domain;
   const matchesPath = `${url.pathname}/`.startsWith(path.endsWith("/") ? path : `${path}/`);
   return (
-    site.protocol === url.protocol &&
-    isInDomain(url.hostname, site.hostname) &&
+    partitionUrl.protocol === url.protocol &&
+    isInDomain(url.hostname, partitionUrl.hostname) &&
     matchesHost &&
     matchesPath &&
-    (!secure || isHttps(url))
+    (!secure || isHttpsUrl(url))
   );
 }
-const isHttps = ({ protocol }: URL) => protocol === "https:";
+const isHttpsUrl = ({ protocol }: URL) => protocol === "https:";
 
-export async function getCookies({ helperSession, browser }: Chromium, url: string): Promise<Cookie[]> {
-  const [open, all] = await Promise.all([
+export async function getCookies({ helperSession, browserSession }: Chromium, url: string): Promise<Cookie[]> {
+  const [pageCookies, allCookies] = await Promise.all([
     helperSession.send("Network.getCookies", { urls: [url] }),
-    browser.send("Storage.getCookies"),
+    browserSession.send("Storage.getCookies"),
   ]);
-  const cookies = [...open.cookies, ...all.cookies.filter((cookie) => isPartitionedForSite(new URL(url), cookie))];
+  const cookies = [
+    ...pageCookies.cookies,
+    ...allCookies.cookies.filter((cookie) => isPartitionedForSite(new URL(url), cookie)),
+  ];
   return cookies.map(({ name, value, domain, path, expires, session, secure, httpOnly, ...rest }) => ({
     name,
     value,
@@ -114,12 +117,12 @@ export async function setCookie(chromium: Chromium, url: string, { expiresMs, pa
     throw new PlatformError("refused", `${hostname} can't have cookies for ${cookie.domain}`);
   if (expiresMs !== undefined && expiresMs <= Date.now())
     throw new PlatformError("refused", "A cookie can't end in the past");
-  const expires = expiresMs === undefined ? undefined : expiresMs / 1000;
+  const expiresSeconds = expiresMs === undefined ? undefined : expiresMs / 1000;
   // Ignores errors, as Chromium drops most invalid cookies without one. The check below finds both.
   await chromium.helperSession
-    .send("Network.setCookie", { url, ...cookie, expires, partitionKey: partition })
+    .send("Network.setCookie", { url, ...cookie, expires: expiresSeconds, partitionKey: partition })
     .catch(() => undefined);
-  const { cookies } = await chromium.browser.send("Storage.getCookies");
+  const { cookies } = await chromium.browserSession.send("Storage.getCookies");
   if (!cookies.some(({ name, value }) => name === cookie.name && value === cookie.value))
     throw new PlatformError("refused", "The browser doesn't take this cookie");
 }

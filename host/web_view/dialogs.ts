@@ -8,22 +8,22 @@ const dialogTimeoutMs = 5 * 60_000;
 const maxTextLength = 10_000;
 
 /**
- * Shows the page's dialogs to the user. The page is blocked until the answer. `untilCurrent` waits while the user looks
+ * Shows the page's dialogs to the user. The page is blocked until the answer. `waitUntilShown` waits while the user looks
  * at another tab.
  */
-export function answerDialogs(context: HostContext, page: Page, untilCurrent: () => Promise<void>) {
+export function answerDialogs(context: HostContext, page: Page, waitUntilShown: () => Promise<void>) {
   const dialogAllowance = new RateLimiter(10, 20_000);
   /** Increases when a dialog opens and when it closes. */
-  let changeCount = 0;
-  page.session.on("Page.javascriptDialogClosed", () => void changeCount++);
+  let dialogChangeCount = 0;
+  page.session.on("Page.javascriptDialogClosed", () => void dialogChangeCount++);
   page.session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt, url }) => {
-    const countAtOpening = ++changeCount;
+    const countAtOpening = ++dialogChangeCount;
     // Dialogs of a hidden tab wait. "beforeunload" doesn't, as the user or the app has just started the navigation that
     // it concerns.
-    if (type !== "beforeunload" && page.viewId) await untilCurrent();
+    if (type !== "beforeunload" && page.viewId) await waitUntilShown();
     // A navigation may have closed the dialog meanwhile.
-    if (countAtOpening !== changeCount || page.isClosed || page.isLost) return;
-    const dialog = {
+    if (countAtOpening !== dialogChangeCount || page.isClosed || page.isLost) return;
+    const dialogRequest = {
       kind: type,
       text: message.slice(0, maxTextLength),
       initial: (defaultPrompt ?? "").slice(0, maxTextLength),
@@ -32,12 +32,14 @@ export function answerDialogs(context: HostContext, page: Page, untilCurrent: ()
     // The answer for dialogs that the user doesn't see. It lets pages go that no tab shows or that open dialogs in a
     // loop.
     const defaultAnswer: { accept: boolean; text?: string } = { accept: type === "beforeunload" };
-    const isAsked = page.viewId !== "" && dialogAllowance.tryAcquire();
+    const isUserAsked = page.viewId !== "" && dialogAllowance.tryAcquire();
     // Slows down a page that opens dialogs in a loop, which would otherwise keep the host busy, too.
-    if (page.viewId && !isAsked) await setTimeout(1000);
+    if (page.viewId && !isUserAsked) await setTimeout(1000);
     // Declines without an answer, as the user could lose unsaved text.
-    const { accept, text } = isAsked
-      ? await context.requestFromClient("webView.dialog", [page.viewId, dialog], dialogTimeoutMs, { accept: false })
+    const { accept, text } = isUserAsked
+      ? await context.requestFromClient("webView.dialog", [page.viewId, dialogRequest], dialogTimeoutMs, {
+          accept: false,
+        })
       : defaultAnswer;
     page.session.post("Page.handleJavaScriptDialog", { accept, promptText: text });
   });

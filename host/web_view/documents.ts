@@ -1,12 +1,12 @@
 import type { Rect } from "../../src/platform/live_view_protocol.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { Session } from "./protocol.ts";
+import type { ProtocolSession } from "./protocol.ts";
 import { isolatedWorldName, messageBindingName, pageScriptsSource } from "./scripts_in_page.ts";
-import type { DocumentPosition } from "./told_by_page.ts";
+import type { DocumentPosition } from "./page_script_messages.ts";
 
 /** One script world of one document in the engine: that of the web page's own scripts, or our isolated world. */
 export interface ScriptWorld {
-  session: Session;
+  session: ProtocolSession;
   id: number;
   uniqueId: string;
   frameId: string;
@@ -30,7 +30,7 @@ export const toOuterRect = ({ x, y, scale }: DocumentPosition, rect: Rect): Rect
 });
 
 /** Returns the part that two rectangles have in common. */
-export function intersect(rect: Rect, by: Rect): Rect {
+export function intersectRects(rect: Rect, by: Rect): Rect {
   const [x, y] = [Math.max(rect.x, by.x), Math.max(rect.y, by.y)];
   const width = Math.max(0, Math.min(rect.x + rect.width, by.x + by.width) - x);
   const height = Math.max(0, Math.min(rect.y + rect.height, by.y + by.height) - y);
@@ -42,19 +42,19 @@ export function intersect(rect: Rect, by: Rect): Rect {
  * this class treats all frames alike.
  */
 export class Documents {
-  private readonly _pageSession: Session;
+  private readonly _pageSession: ProtocolSession;
   private readonly _onBindingCall: (binding: string, payload: string, world: ScriptWorld) => void;
   private readonly _onWorldGone: (world: ScriptWorld) => void;
   private readonly _worlds = new Set<ScriptWorld>();
   private _openedRootCount = 0;
   /** For each session of a frame: the frame's id, and the session of the surrounding document. */
-  private readonly _frameSessions = new Map<Session, { frame: string; outer: Session }>();
+  private readonly _frameSessions = new Map<ProtocolSession, { frame: string; outer: ProtocolSession }>();
 
-  constructor(page: Session, onCall: Documents["_onBindingCall"], onGone: Documents["_onWorldGone"]) {
+  constructor(page: ProtocolSession, onCall: Documents["_onBindingCall"], onGone: Documents["_onWorldGone"]) {
     this._pageSession = page;
     this._onBindingCall = onCall;
     this._onWorldGone = onGone;
-    this._listen(page);
+    this._listenToSession(page);
   }
 
   /** Installs our page scripts in every document, before the web page's own scripts run. */
@@ -86,34 +86,39 @@ export class Documents {
    * Returns the position of a frame in the page's main document. Asks the engine, as the frame itself could give a
    * false one.
    */
-  async measureFrame(frame: string, session: Session): Promise<FrameBox> {
-    const own = this._frameSessions.get(session);
-    const holder = own?.frame === frame ? own.outer : session;
-    const { backendNodeId } = await holder.send("DOM.getFrameOwner", { frameId: frame });
-    const { model } = await holder.send("DOM.getBoxModel", { backendNodeId });
+  async measureFrame(frame: string, session: ProtocolSession): Promise<FrameBox> {
+    const frameSession = this._frameSessions.get(session);
+    const ownerSession = frameSession?.frame === frame ? frameSession.outer : session;
+    const { backendNodeId } = await ownerSession.send("DOM.getFrameOwner", { frameId: frame });
+    const { model } = await ownerSession.send("DOM.getBoxModel", { backendNodeId });
     const [x = 0, y = 0, right = 0, , , bottom = 0] = model.content;
     const [left = 0, , end = 0] = model.border;
     const scale = (end - left) / model.width;
-    const seen = { x, y, width: right - x, height: bottom - y };
+    const rectInOwner = { x, y, width: right - x, height: bottom - y };
     // Adds the position of the session's outermost document, to which the values so far are relative.
-    const around = this._frameSessions.get(holder);
-    if (!around) return { x, y, scale, visibleRect: seen };
-    const outer = await this.measureFrame(around.frame, holder);
-    const inPage = toOuterRect(outer, seen);
-    return { x: inPage.x, y: inPage.y, scale: scale * outer.scale, visibleRect: intersect(inPage, outer.visibleRect) };
+    const surroundingFrame = this._frameSessions.get(ownerSession);
+    if (!surroundingFrame) return { x, y, scale, visibleRect: rectInOwner };
+    const surroundingBox = await this.measureFrame(surroundingFrame.frame, ownerSession);
+    const rectInPage = toOuterRect(surroundingBox, rectInOwner);
+    return {
+      x: rectInPage.x,
+      y: rectInPage.y,
+      scale: scale * surroundingBox.scale,
+      visibleRect: intersectRects(rectInPage, surroundingBox.visibleRect),
+    };
   }
 
   /** Gives our page scripts access to the closed shadow root that has the focus. Only the engine can do that. */
   async openClosedShadowRoot({ session, id, uniqueId }: ScriptWorld) {
     const objectGroup = `closed part ${++this._openedRootCount}`;
-    const asked = { expression: "kuvo.findClosedHost()", uniqueContextId: uniqueId, objectGroup };
-    const { result: host } = await session.send("Runtime.evaluate", asked);
+    const closedHostQuery = { expression: "kuvo.findClosedHost()", uniqueContextId: uniqueId, objectGroup };
+    const { result: host } = await session.send("Runtime.evaluate", closedHostQuery);
     if (!host.objectId) return;
     const { node } = await session.send("DOM.describeNode", { objectId: host.objectId });
     const closedRoot = node.shadowRoots?.find(({ shadowRootType }) => shadowRootType === "closed");
     if (closedRoot) {
-      const wanted = { backendNodeId: closedRoot.backendNodeId, executionContextId: id, objectGroup };
-      const { object } = await session.send("DOM.resolveNode", wanted);
+      const shadowRootQuery = { backendNodeId: closedRoot.backendNodeId, executionContextId: id, objectGroup };
+      const { object } = await session.send("DOM.resolveNode", shadowRootQuery);
       await session.send("Runtime.callFunctionOn", {
         objectId: host.objectId,
         functionDeclaration: "function (part) { kuvo.enterClosedRoot(this, part) }",
@@ -129,7 +134,7 @@ export class Documents {
     for (const [inner, { outer }] of this._frameSessions) if (outer === session) this._endFrameSession(inner);
   }
 
-  private _endFrameSession(session: Session) {
+  private _endFrameSession(session: ProtocolSession) {
     this.removeSession(session);
     this._frameSessions.delete(session);
     session.end();
@@ -139,7 +144,7 @@ export class Documents {
     if (this._worlds.delete(world)) this._onWorldGone(world);
   }
 
-  private _listen(session: Session) {
+  private _listenToSession(session: ProtocolSession) {
     const findWorldById = (id: number) =>
       [...this._worlds].find((world) => world.session === session && world.id === id);
     session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, origin, name, auxData } }) => {
@@ -166,7 +171,7 @@ export class Documents {
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const inner = session.getFrameSession(sessionId);
       this._frameSessions.set(inner, { frame: targetInfo.targetId, outer: session });
-      this._listen(inner);
+      this._listenToSession(inner);
       this.installPageScripts(inner);
     });
     session.on("Target.detachedFromTarget", ({ sessionId }) => {
@@ -175,7 +180,7 @@ export class Documents {
     if (session !== this._pageSession) {
       // Rejects open calls, as a crashed frame never answers them.
       session.on("Inspector.targetCrashed", () => {
-        session.rejectCalls(new PlatformError("disposed", "The frame broke down"));
+        session.rejectPendingCalls(new PlatformError("disposed", "The frame broke down"));
         this.removeSession(session);
       });
     }

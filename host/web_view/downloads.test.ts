@@ -19,12 +19,17 @@ test("deletes a download without a tap if it is too large, even if it is complet
   const chromium = { browser, findPageOfFrame: () => page, ended: new Promise(() => undefined) };
   await new Downloads(platform.context, chromium as unknown as Chromium).start(() => true);
 
-  const saved = join(platform.context.folder, "temporary", "downloads", "large");
-  writeFileSync(saved, "its end");
-  const came = { guid: "large", frameId: "frame", url: "https://www.game.test/large", suggestedFilename: "large" };
-  browser.emit("Browser.downloadWillBegin", came);
+  const savedPath = join(platform.context.folder, "temporary", "downloads", "large");
+  writeFileSync(savedPath, "its end");
+  const downloadEvent = {
+    guid: "large",
+    frameId: "frame",
+    url: "https://www.game.test/large",
+    suggestedFilename: "large",
+  };
+  browser.emit("Browser.downloadWillBegin", downloadEvent);
   const [receivedBytes, totalBytes] = [60_000_000, 60_000_000];
   browser.emit("Browser.downloadProgress", { guid: "large", receivedBytes, totalBytes, state: "completed" });
   await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ state: "failed", reason: "it is too large" }));
-  expect(existsSync(saved)).toBe(false);
+  expect(existsSync(savedPath)).toBe(false);
 });

@@ -17,13 +17,13 @@ const unknownFilesIntervalMs = 2000;
  * Maximum size of a download in bytes, as the client holds the file in memory. The limit is lower without a tap, when
  * the user may not be there to cancel.
  */
-const maxBytes = { byTap: 500_000_000, withoutTap: 50_000_000 };
+const maxDownloadBytes = { byTap: 500_000_000, withoutTap: 50_000_000 };
 const minFreeDiskBytes = 500_000_000;
 const tooLargeReason = "it is too large";
 
 interface RunningDownload {
   /** Emits an event for the view that started the download, even if its tab is closed by now. */
-  emit(news: PageEvent): void;
+  emitEvent(news: PageEvent): void;
   name: string;
   maxBytes: number;
   failureReason?: string;
@@ -38,16 +38,19 @@ const getDownloadId = (file: string) => file.replace(/\..*$/, "");
 const maxNameBytes = 255;
 
 export function makeSafeFileName(name: string): string {
-  const safe = basename(name.replaceAll("\\", "/"))
+  const safeName = basename(name.replaceAll("\\", "/"))
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
     .replace(/[\u0000-\u001f<>:"|?*]/g, "_")
     .replace(/^\.+/, "");
   // Shortens a long name, but keeps its extension.
-  const ending = extname(safe);
-  const kind = Buffer.byteLength(ending) > 20 ? "" : ending;
-  const stem = safe.slice(0, safe.length - kind.length);
-  const { read } = new TextEncoder().encodeInto(stem, new Uint8Array(maxNameBytes - Buffer.byteLength(kind)));
-  return stem.slice(0, read) + kind || "file";
+  const extension = extname(safeName);
+  const keptExtension = Buffer.byteLength(extension) > 20 ? "" : extension;
+  const baseName = safeName.slice(0, safeName.length - keptExtension.length);
+  const { read } = new TextEncoder().encodeInto(
+    baseName,
+    new Uint8Array(maxNameBytes - Buffer.byteLength(keptExtension)),
+  );
+  return baseName.slice(0, read) + keptExtension || "file";
 }
 
 /** Handles files that web pages send to the user, and files that the user gives to web pages. */
@@ -57,9 +60,9 @@ export class Downloads {
   private readonly _chromium: Chromium;
   private readonly _runningDownloads = new Map<string, RunningDownload>();
   /** Ids of files that belonged to no known download at the last check. */
-  private _unknownIds = new Set<string>();
+  private _unknownDownloadIds = new Set<string>();
   /** Type and length of the last documents by URL, as some of them turn out to be downloads. */
-  private readonly _responses = new Map<string, { mime: string; length: number }>();
+  private readonly _recentResponses = new Map<string, { mime: string; length: number }>();
 
   constructor(context: HostContext, chromium: Chromium) {
     this._context = context;
@@ -68,11 +71,11 @@ export class Downloads {
   }
 
   async start(allowsDownloads: (page: Page) => boolean) {
-    const { browser } = this._chromium;
+    const { browserSession } = this._chromium;
     const downloadPath = join(this._folder, "downloads");
     for (const old of ["uploads", "downloads"]) await rm(join(this._folder, old), { recursive: true, force: true });
     makePrivateFolder(downloadPath);
-    browser.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
+    browserSession.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
       const page = this._chromium.findPageOfFrame(frameId);
       const byTap = page?.consumeUserAction() ?? false;
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
@@ -82,30 +85,34 @@ export class Downloads {
         this.cancel(guid);
         return;
       }
-      const { mime, length } = this._responses.get(url) ?? {
+      const { mime, length } = this._recentResponses.get(url) ?? {
         mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "",
         length: 0,
       };
       const name = makeSafeFileName(suggestedFilename);
       const { viewId: view } = page;
-      const emit = (news: PageEvent) => this._context.emit("webView", { view, ...news } as WebViewEvent);
+      const emitEvent = (news: PageEvent) => this._context.emit("webView", { view, ...news } as WebViewEvent);
       this._runningDownloads.set(guid, {
-        emit,
+        emitEvent,
         name,
         reportedAt: 0,
-        maxBytes: byTap ? maxBytes.byTap : maxBytes.withoutTap,
+        maxBytes: byTap ? maxDownloadBytes.byTap : maxDownloadBytes.withoutTap,
       });
-      emit({ is: "download", id: guid, url, name, mime, length, byTap });
+      emitEvent({ is: "download", id: guid, url, name, mime, length, byTap });
     });
-    browser.on("Browser.downloadProgress", ({ guid, receivedBytes, totalBytes, state }) => {
+    browserSession.on("Browser.downloadProgress", ({ guid, receivedBytes, totalBytes, state }) => {
       unawaited(this._onProgress(guid, receivedBytes, totalBytes, state), "download");
     });
-    await browser.send("Browser.setDownloadBehavior", { behavior: "allowAndName", downloadPath, eventsEnabled: true });
+    await browserSession.send("Browser.setDownloadBehavior", {
+      behavior: "allowAndName",
+      downloadPath,
+      eventsEnabled: true,
+    });
     const checkInterval = setInterval(
       () => unawaited(this._deleteUnknownFiles(downloadPath), "downloads"),
       unknownFilesIntervalMs,
     ).unref();
-    void this._chromium.ended.then(() => clearInterval(checkInterval));
+    void this._chromium.whenEnded.then(() => clearInterval(checkInterval));
   }
 
   /**
@@ -117,22 +124,22 @@ export class Downloads {
     const unknownFiles = files
       .map(({ name }) => name)
       .filter((name) => !this._runningDownloads.has(getDownloadId(name)));
-    for (const name of unknownFiles.filter((one) => this._unknownIds.has(getDownloadId(one)))) {
+    for (const name of unknownFiles.filter((one) => this._unknownDownloadIds.has(getDownloadId(one)))) {
       this.cancel(getDownloadId(name));
       await rm(join(folder, name), { force: true });
     }
-    this._unknownIds = new Set(unknownFiles.map(getDownloadId));
+    this._unknownDownloadIds = new Set(unknownFiles.map(getDownloadId));
   }
 
   rememberResponse(url: string, answer: { mime: string; length: number }) {
-    this._responses.delete(url);
-    this._responses.set(url, answer);
-    const oldest = this._responses.keys().next().value;
-    if (this._responses.size > 50 && oldest !== undefined) this._responses.delete(oldest);
+    this._recentResponses.delete(url);
+    this._recentResponses.set(url, answer);
+    const oldestUrl = this._recentResponses.keys().next().value;
+    if (this._recentResponses.size > 50 && oldestUrl !== undefined) this._recentResponses.delete(oldestUrl);
   }
 
   cancel(id: string) {
-    this._chromium.browser.post("Browser.cancelDownload", { guid: id });
+    this._chromium.browserSession.post("Browser.cancelDownload", { guid: id });
   }
 
   private async _onProgress(
@@ -141,45 +148,45 @@ export class Downloads {
     total: number,
     state: "inProgress" | "completed" | "canceled",
   ) {
-    const running = this._runningDownloads.get(id);
-    if (!running) return;
-    const { emit, name } = running;
-    clearTimeout(running.silenceTimer);
+    const download = this._runningDownloads.get(id);
+    if (!download) return;
+    const { emitEvent, name } = download;
+    clearTimeout(download.silenceTimer);
     if (state === "inProgress") {
-      running.silenceTimer = setTimeout(() => this.cancel(id), maxSilenceMs);
-      if (Math.max(received, total) > running.maxBytes) {
-        running.failureReason = tooLargeReason;
+      download.silenceTimer = setTimeout(() => this.cancel(id), maxSilenceMs);
+      if (Math.max(received, total) > download.maxBytes) {
+        download.failureReason = tooLargeReason;
         this.cancel(id);
         return;
       }
-      if (Date.now() - running.reportedAt < progressIntervalMs) return;
-      running.reportedAt = Date.now();
+      if (Date.now() - download.reportedAt < progressIntervalMs) return;
+      download.reportedAt = Date.now();
       const { bavail, bsize } = await statfs(this._folder);
       // The download may have ended meanwhile.
       if (!this._runningDownloads.has(id)) return;
       if (bavail * bsize < minFreeDiskBytes) {
-        running.failureReason = "the disk is nearly full";
+        download.failureReason = "the disk is nearly full";
         this.cancel(id);
         return;
       }
-      emit({ is: "downloadProgress", id, received, total, state: "running" });
+      emitEvent({ is: "downloadProgress", id, received, total, state: "running" });
       return;
     }
     this._runningDownloads.delete(id);
-    const saved = join(this._folder, "downloads", id);
+    const savedPath = join(this._folder, "downloads", id);
     // Checks the size again, as a fast download may be complete before its first progress event or before its
     // cancellation.
-    if (received > running.maxBytes) running.failureReason = tooLargeReason;
-    if (state === "canceled" || running.failureReason) {
-      await rm(saved, { force: true });
-      emit({ is: "downloadProgress", id, received, total, state: "failed", reason: running.failureReason });
+    if (received > download.maxBytes) download.failureReason = tooLargeReason;
+    if (state === "canceled" || download.failureReason) {
+      await rm(savedPath, { force: true });
+      emitEvent({ is: "downloadProgress", id, received, total, state: "failed", reason: download.failureReason });
       return;
     }
     // Uses a new folder, so that two files can have the same name.
-    const file = `downloads/${randomUUID()}/${name}`;
-    makePrivateFolder(join(this._folder, file, ".."));
-    await rename(saved, join(this._folder, file));
-    emit({ is: "downloadProgress", id, received, total: received, state: "done", file });
+    const relativePath = `downloads/${randomUUID()}/${name}`;
+    makePrivateFolder(join(this._folder, relativePath, ".."));
+    await rename(savedPath, join(this._folder, relativePath));
+    emitEvent({ is: "downloadProgress", id, received, total: received, state: "done", file: relativePath });
   }
 
   /** Reports to the client when a web page asks for files. If the user chooses none, the page needs no answer. */
@@ -187,12 +194,12 @@ export class Downloads {
     page.session.on("Page.fileChooserOpened", async ({ backendNodeId, mode }) => {
       if (backendNodeId === undefined) return;
       const { node } = await page.session.send("DOM.describeNode", { backendNodeId });
-      const attributes = node.attributes ?? [];
-      const accept = attributes[attributes.indexOf("accept") + 1];
+      const attributePairs = node.attributes ?? [];
+      const accept = attributePairs[attributePairs.indexOf("accept") + 1];
       page.emit({
         is: "chooseFiles",
         chooser: String(backendNodeId),
-        accept: attributes.includes("accept") ? (accept ?? "") : "",
+        accept: attributePairs.includes("accept") ? (accept ?? "") : "",
         several: mode === "selectMultiple",
       });
     });

@@ -17,7 +17,7 @@ import { NewWindows } from "./new_windows.ts";
 import { createGoneError, needsOtherProgram, type Page } from "./page.ts";
 import { PageSettings } from "./page_settings.ts";
 import { FilteringProxy } from "./proxy.ts";
-import { createHttpCheck, Requests, toHttps } from "./requests.ts";
+import { createHttpCheck, RequestInterceptor, toHttps } from "./requests.ts";
 import type { BridgeNames } from "./scripts_in_page.ts";
 import { View, type ViewEngine } from "./view.ts";
 
@@ -27,9 +27,9 @@ const maxExitDelayMs = 1000;
 /** One run of the engine process, with everything that belongs to it. */
 export interface EngineRun extends ViewEngine {
   chromium: Chromium;
-  windows: NewWindows;
+  newWindows: NewWindows;
   downloads: Downloads;
-  cookies: CookieCopy;
+  cookieCopy: CookieCopy;
 }
 
 /** Manages all views and the engine process, which starts with the first view and restarts after a crash. */
@@ -37,7 +37,7 @@ export class Engine {
   readonly context: HostContext;
   readonly views = new Map<string, View>();
   /** Size of the box that shows web pages in the app, in CSS pixels. Hidden views are laid out for the same size. */
-  size = initialPageSize;
+  viewSize = initialPageSize;
   /** Plain text of the formatted content on the engine's clipboard. Empty when there is none. */
   copiedText = "";
   /** The view whose pictures the client gets now. Undefined: none. */
@@ -72,23 +72,23 @@ export class Engine {
   start(): Promise<EngineRun> {
     if (this._isShutDown) return Promise.reject(createGoneError());
     if (!this._currentRun) {
-      const running = this._startEngine();
-      this._currentRun = running;
+      const newRun = this._startEngine();
+      this._currentRun = newRun;
       const onRunEnded = () => {
-        if (this._currentRun === running) this._currentRun = undefined;
+        if (this._currentRun === newRun) this._currentRun = undefined;
       };
-      running.then(({ chromium }) => chromium.ended.then(onRunEnded), onRunEnded);
+      newRun.then(({ chromium }) => chromium.whenEnded.then(onRunEnded), onRunEnded);
     }
     return this._currentRun;
   }
 
   async shutDown() {
     this._isShutDown = true;
-    const running = await this._currentRun?.catch(() => undefined);
-    if (running) {
-      running.cookies.stop();
-      await running.cookies.save().catch(() => undefined);
-      await running.chromium.end();
+    const engineRun = await this._currentRun?.catch(() => undefined);
+    if (engineRun) {
+      engineRun.cookieCopy.stopSaving();
+      await engineRun.cookieCopy.save().catch(() => undefined);
+      await engineRun.chromium.end();
     }
     this._proxy.close();
   }
@@ -99,17 +99,17 @@ export class Engine {
     return view;
   }
 
-  async create(id: string, options: NewView) {
+  async createView(id: string, options: NewView) {
     if (this.views.has(id)) throw new PlatformError("refused", "A view with this id already exists");
     const view = new View(id, options.settings, () => this.start(), this._toHttps);
     view.isOutsideTabs = options.isApart === true;
     view.onNewPage = this._notifyPageListeners;
     this.views.set(id, view);
     try {
-      const { windows } = await this.start();
-      const window = options.windowId === undefined ? undefined : windows.getPage(options.windowId);
-      await view.create(options, window);
-      if (window) windows.onAdopted(window);
+      const { newWindows } = await this.start();
+      const adoptedPage = options.windowId === undefined ? undefined : newWindows.getWindowPage(options.windowId);
+      await view.create(options, adoptedPage);
+      if (adoptedPage) newWindows.onAdopted(adoptedPage);
       // Closes the new page if its tab was closed in the meantime.
       if (this.views.get(id) !== view && view.page) this._closePage(view.page);
     } catch (error) {
@@ -118,7 +118,7 @@ export class Engine {
     }
   }
 
-  async dispose(id: string) {
+  async disposeView(id: string) {
     const { page } = this.getView(id);
     this.views.delete(id);
     if (page) this._closePage(page);
@@ -129,8 +129,8 @@ export class Engine {
     this._tabScripts = scripts.map(
       (script) => this._tabScripts.find((old) => isDeepStrictEqual(old, script)) ?? script,
     );
-    const running = await this._currentRun;
-    for (const page of running?.chromium.pages.values() ?? [])
+    const engineRun = await this._currentRun;
+    for (const page of engineRun?.chromium.pages.values() ?? [])
       if (page.viewId || page.opener) this._installScripts(page);
   }
 
@@ -151,8 +151,8 @@ export class Engine {
   async showView(view: View | undefined) {
     this._shownView = view;
     this._lastShownView = view ?? this._lastShownView;
-    const running = await this._currentRun;
-    if (running) await this._bringShownViewToFront(running.chromium);
+    const engineRun = await this._currentRun;
+    if (engineRun) await this._bringShownViewToFront(engineRun.chromium);
   }
 
   private async _bringShownViewToFront(chromium: Chromium) {
@@ -176,13 +176,13 @@ export class Engine {
   /** Waits while the user looks at another tab, unless that tab is blocked by the same dialog as this page. */
   private async _waitUntilShown(page: Page) {
     const isInBackground = () => {
-      const current = this.views.get(this._lastShownView?.id ?? "")?.page;
-      return current !== undefined && current.scriptGroup !== page.scriptGroup && !page.isClosed;
+      const shownPage = this.views.get(this._lastShownView?.id ?? "")?.page;
+      return shownPage !== undefined && shownPage.scriptGroup !== page.scriptGroup && !page.isClosed;
     };
     while (isInBackground()) {
       await new Promise<void>((done) => {
-        const stop = this.onPageChange(() => {
-          stop();
+        const removeListener = this.onPageChange(() => {
+          removeListener();
           done();
         });
       });
@@ -190,11 +190,11 @@ export class Engine {
   }
 
   /** Sets the size of the box that shows web pages, and lays out this page for the new size. */
-  async setSize(size: { width: number; height: number; ratio: number }, page: Page) {
-    this.size = size;
-    const running = await this._currentRun;
-    await running?.chromium.setPixelRatio(size.ratio);
-    this.layOut(page);
+  async setViewSize(size: { width: number; height: number; ratio: number }, page: Page) {
+    this.viewSize = size;
+    const engineRun = await this._currentRun;
+    await engineRun?.chromium.setPixelRatio(size.ratio);
+    this.layOutPage(page);
   }
 
   /**
@@ -202,21 +202,21 @@ export class Engine {
    * would otherwise keep room for browser bars that don't exist.
    */
   forceLayout(page: Page) {
-    this.layOut(page, 1);
-    this.layOut(page);
+    this.layOutPage(page, 1);
+    this.layOutPage(page);
   }
 
-  layOut({ session }: Page, extraHeight = 0) {
-    const { width, ratio } = this.size;
-    const height = this.size.height + extraHeight;
+  layOutPage({ session }: Page, extraHeight = 0) {
+    const { width, ratio } = this.viewSize;
+    const height = this.viewSize.height + extraHeight;
     session.post("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: true });
   }
 
-  pause(view: View, isPaused: boolean) {
+  setViewPaused(view: View, isPaused: boolean) {
     view.isPaused = isPaused;
     return this._applyPauses();
   }
-  pauseAll(isPaused: boolean) {
+  setAllTabsPaused(isPaused: boolean) {
     this._areTabsPaused = isPaused;
     return this._applyPauses();
   }
@@ -224,9 +224,9 @@ export class Engine {
   private _isViewPaused = (view: View) => (this._areTabsPaused && !view.isOutsideTabs) || view.isPaused;
 
   private async _applyPauses() {
-    const running = await this._currentRun;
-    if (!running) return;
-    const { chromium } = running;
+    const engineRun = await this._currentRun;
+    if (!engineRun) return;
+    const { chromium } = engineRun;
     const views = [...this.views.values()];
     // A page that is frozen while it is in front would stay hidden after it is resumed.
     if (views.some((view) => this._isViewPaused(view) && view.page === chromium.frontPage))
@@ -256,49 +256,53 @@ export class Engine {
     const chromium = await Chromium.start({
       context,
       proxyPort: await this._proxy.listen(),
-      onNewPage: (page) => this._setUpPage(page, running),
-      layOut: (page) => this.layOut(page),
+      onNewPage: (page) => this._setUpPage(page, engineRun),
+      layOutPage: (page) => this.layOutPage(page),
       onPageInFront: this._notifyPageListeners,
-      onPageClosed: (page) => unawaited(this._onPageClosed(page, running.chromium), "web view"),
+      onPageClosed: (page) => unawaited(this._onPageClosed(page, engineRun.chromium), "web view"),
     });
-    const windows = new NewWindows(context, chromium);
+    const newWindows = new NewWindows(context, chromium);
     const downloads = new Downloads(context, chromium);
-    const cookies = new CookieCopy(context.folder, chromium);
-    const requests = new Requests(context, chromium, {
-      onNewWindow: (page, url) => windows.offerToClient(page, url),
+    const cookieCopy = new CookieCopy(context.folder, chromium);
+    const requests = new RequestInterceptor(context, chromium, {
+      onNewWindow: (page, url) => newWindows.offerToClient(page, url),
       onResponse: (url, answer) => downloads.rememberResponse(url, answer),
     });
-    const settings = new WeakMap<Page, PageSettings>();
-    const running: EngineRun = {
+    const settingsByPage = new WeakMap<Page, PageSettings>();
+    const engineRun: EngineRun = {
       chromium,
-      windows,
+      newWindows,
       downloads,
-      cookies,
+      cookieCopy,
       requests,
       newPage: () => chromium.newPage(),
       closePage: (page) => this._closePage(page),
       installScripts: (page) => this._installScripts(page),
       getPageSettings(page) {
-        const pageSettings = settings.get(page) ?? new PageSettings(page, chromium.version, context.config.device);
-        settings.set(page, pageSettings);
+        const pageSettings =
+          settingsByPage.get(page) ?? new PageSettings(page, chromium.version, context.config.device);
+        settingsByPage.set(page, pageSettings);
         return pageSettings;
       },
     };
-    void chromium.ended.then(() => this._onEngineExit(running));
+    void chromium.whenEnded.then(() => this._onEngineExit(engineRun));
     await requests.start();
     await downloads.start((page) => this.views.get(page.viewId)?.settings.allowDownloads === true);
     await chromium.startReportingPages();
-    await cookies.restore();
-    return running;
+    await cookieCopy.restore();
+    return engineRun;
   }
 
   /** Sets up a new page. Must not wait, as the scripts of the page that opened it are blocked until this returns. */
-  private _setUpPage(page: Page, { chromium, requests, windows, downloads, getPageSettings: pageSettings }: EngineRun) {
+  private _setUpPage(
+    page: Page,
+    { chromium, requests, newWindows, downloads, getPageSettings: pageSettings }: EngineRun,
+  ) {
     if (needsOtherProgram(page.opener?.lastOpenedUrl ?? "")) {
       chromium.closePage(page);
       return;
     }
-    page.prepare(this._bridgeNames);
+    page.prepareForScripts(this._bridgeNames);
     answerHandlerCalls(this.context, page, this._bridgeNames.settle);
     answerDialogs(this.context, page, () => this._waitUntilShown(page));
     forwardConsole(page.session, (news) => page.emit(news));
@@ -315,22 +319,22 @@ export class Engine {
     if (!opener) return;
     // Installs the scripts now, as the first document of a new window ignores scripts that come later.
     this._installScripts(page);
-    pageSettings(page).apply(opener.settings);
+    pageSettings(page).applySettings(opener.settings);
     // Offers a window without a URL to the client here, as no request would announce it.
-    if (page.opener?.lastOpenedUrl === "about:blank") unawaited(windows.offerToClient(page, null), "web view");
+    if (page.opener?.lastOpenedUrl === "about:blank") unawaited(newWindows.offerToClient(page, null), "web view");
   }
 
   /**
    * Reports a closed page to the client. A page that a script closed also closes its tab. If the whole engine has
    * ended, the tab stays.
    */
-  private async _onPageClosed(page: Page, { ended }: Chromium) {
-    const hasEngineEnded = await Promise.race([ended.then(() => true), setTimeout(maxExitDelayMs, false)]);
+  private async _onPageClosed(page: Page, { whenEnded }: Chromium) {
+    const hasEngineEnded = await Promise.race([whenEnded.then(() => true), setTimeout(maxExitDelayMs, false)]);
     if (!this._isShutDown) page.emit(hasEngineEnded ? { is: "rendererGone", didCrash: false } : { is: "closeWindow" });
   }
 
-  private _onEngineExit({ chromium, cookies }: EngineRun) {
-    cookies.stop();
+  private _onEngineExit({ chromium, cookieCopy }: EngineRun) {
+    cookieCopy.stopSaving();
     if (this._isShutDown) return;
     log("Chromium ended by itself", "browser");
     for (const page of chromium.pages.values()) {

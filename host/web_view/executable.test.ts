@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { getFetchedChromiumPath } from "./executable.ts";
-import { launch } from "./launcher.ts";
+import { launchChromium } from "./launcher.ts";
 
 let folder: string;
 
@@ -19,9 +19,9 @@ beforeEach(() => {
 
 test("says what to install on a computer for which no Chromium can be fetched", () => {
   const script = resolve(import.meta.dirname, "../../scripts/chromium.mjs");
-  const elsewhere = `data:text/javascript,Object.defineProperties(process,{platform:{value:"linux"},arch:{value:"arm64"}})`;
+  const otherPlatformImport = `data:text/javascript,Object.defineProperties(process,{platform:{value:"linux"},arch:{value:"arm64"}})`;
   const env = { XDG_CACHE_HOME: folder, PATH: "" };
-  const { stdout, stderr, status } = spawnSync(process.execPath, ["--import", elsewhere, script], {
+  const { stdout, stderr, status } = spawnSync(process.execPath, ["--import", otherPlatformImport, script], {
     env,
     encoding: "utf8",
   });
@@ -33,6 +33,11 @@ test("says what to install if the system doesn't let the fetched Chromium run", 
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, "#!/bin/sh\nexit 127\n");
   chmodSync(path, 0o700);
-  const start = launch({ executablePath: path, profileFolder: join(folder, "profile"), proxyPort: 9, userAgent: null });
+  const start = launchChromium({
+    executablePath: path,
+    profileFolder: join(folder, "profile"),
+    proxyPort: 9,
+    userAgent: null,
+  });
   await expect(start).rejects.toThrow(/code 127.*google\.com\/chrome/);
 });

@@ -37,32 +37,37 @@ export const getFetchedChromiumPath = () =>
   join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "zendra-kuvo", "chromium", "chromium");
 
 /** Finds the path of the browser, or null. Searches anew each time, as the user may install one while the host runs. */
-export function findChromium(configured: string): string | null {
-  const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
-  const find = (name: string) => folders.map((folder) => join(folder, name)).find((path) => existsSync(path));
-  if (configured)
-    return isAbsolute(configured) ? (existsSync(configured) ? configured : null) : (find(configured) ?? null);
+export function findChromium(configuredPath: string): string | null {
+  const searchFolders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
+  const findOnSearchPath = (name: string) =>
+    searchFolders.map((folder) => join(folder, name)).find((path) => existsSync(path));
+  if (configuredPath)
+    return isAbsolute(configuredPath)
+      ? existsSync(configuredPath)
+        ? configuredPath
+        : null
+      : (findOnSearchPath(configuredPath) ?? null);
   for (const name of executableNames) {
-    const path = find(name);
+    const path = findOnSearchPath(name);
     // Snap packages are confined, and can't use a profile in the app's folder.
     if (path && !realpathSync(path).includes("/snap")) return path;
   }
   return [...getInstallationPaths(), getFetchedChromiumPath()].find((path) => existsSync(path)) ?? null;
 }
 
-export function describeInstallation(configured: string): string {
-  if (configured) return `There is no browser at ${configured}, where the configuration's "chromium" points to`;
-  const debian = process.platform === "linux" ? " (on Debian also: sudo apt install chromium)" : "";
-  return `The browser needs Google Chrome on the computer that runs Zendra Kuvo. Get it from google.com/chrome${debian}`;
+export function describeInstallation(configuredPath: string): string {
+  if (configuredPath) return `There is no browser at ${configuredPath}, where the configuration's "chromium" points to`;
+  const debianAdvice = process.platform === "linux" ? " (on Debian also: sudo apt install chromium)" : "";
+  return `The browser needs Google Chrome on the computer that runs Zendra Kuvo. Get it from google.com/chrome${debianAdvice}`;
 }
 
 /**
  * Returns the browser's version, or null if it is unknown. Prefers the file that the last run left in the profile, as
  * `--version` takes a third of a second and prints nothing on Windows.
  */
-export async function readVersion(path: string, profile: string): Promise<string | null> {
-  const known = await readFileIfExists(join(profile, "Last Version"));
-  if (known) return Buffer.from(known).toString().trim();
+export async function readChromiumVersion(path: string, profile: string): Promise<string | null> {
+  const versionFile = await readFileIfExists(join(profile, "Last Version"));
+  if (versionFile) return Buffer.from(versionFile).toString().trim();
   if (process.platform === "win32") return null;
   return new Promise((done) => {
     execFile(path, ["--version"], { timeout: 5000 }, (_, text) =>

@@ -8,13 +8,13 @@ test("deletes the session from the saved cookies while the browser isn't running
   const { hostname } = new URL(config.gameSite);
   const file = join(folder, "host", "cookies.json");
   await webViews.endSession();
-  const others = [
+  const otherFiles = [
     { name: "theme", domain: hostname },
     { name: "PHPSESSID", domain: "elsewhere.example" },
   ];
   mkdirSync(join(folder, "host"), { recursive: true });
-  writeFileSync(file, JSON.stringify([{ name: "PHPSESSID", domain: hostname }, ...others]));
+  writeFileSync(file, JSON.stringify([{ name: "PHPSESSID", domain: hostname }, ...otherFiles]));
   await webViews.endSession();
-  expect(JSON.parse(readFileSync(file, "utf8"))).toEqual(others);
+  expect(JSON.parse(readFileSync(file, "utf8"))).toEqual(otherFiles);
   await end();
 });

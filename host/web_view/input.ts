@@ -27,7 +27,7 @@ const removeWhitespace = (text: string) => text.replace(/\s+/g, "");
 /** Sends the user's touches, clicks and keys to one page. */
 export class Input {
   /** Zoom of the page. Converts positions in the picture to the page's own pixels, which the engine expects. */
-  scale = 1;
+  pageScale = 1;
   /** Whether fingers are down. They may zoom, which the page then reports sooner than its pictures do. */
   hasFingerDown = false;
   /** Number of the current gesture, which lasts from the first finger down to the last finger up. */
@@ -50,10 +50,10 @@ export class Input {
   private _lastTurn = 0;
   /** Called when the page has handled all typed input. */
   onTypingHandled: (() => void) | undefined;
-  private _lastTap: Promise<unknown> = Promise.resolve();
-  private _lastKey: Promise<unknown> = Promise.resolve();
+  private _lastTapSent: Promise<unknown> = Promise.resolve();
+  private _lastKeySent: Promise<unknown> = Promise.resolve();
   private _typingQueue: Promise<unknown> = Promise.resolve();
-  private _queueLength = 0;
+  private _typingQueueLength = 0;
 
   /** `clipboard`: holds the plain text of the formatted content on the engine's clipboard. */
   constructor(page: Page, clipboard = { copiedText: "" }) {
@@ -61,7 +61,7 @@ export class Input {
     this._clipboard = clipboard;
   }
 
-  send(request: InputRequest) {
+  sendRequest(request: InputRequest) {
     const page = this._page;
     const { session } = page;
     // Only taps, clicks and keys count as user actions, not moving fingers or wheels.
@@ -71,7 +71,7 @@ export class Input {
       case "touch": {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";
         const points = type.endsWith("Cancel") ? [] : request.points;
-        const touchPoints = points.map(({ id, x, y }) => ({ id, x: x / this.scale, y: y / this.scale }));
+        const touchPoints = points.map(({ id, x, y }) => ({ id, x: x / this.pageScale, y: y / this.pageScale }));
         if (!this.hasFingerDown) {
           this.gestureNumber++;
           this._isGestureCancelled = false;
@@ -79,33 +79,33 @@ export class Input {
         this.hasFingerDown = points.length > 0;
         if (this._isGestureCancelled) return;
         const timestamp = this._toHostTime(request);
-        const touch = { type, touchPoints, ...(timestamp ? { timestamp } : {}) };
+        const touchEvent = { type, touchPoints, ...(timestamp ? { timestamp } : {}) };
         this._sendAfterTyping(() => {
           // Typed input waits for this tap, as the tap may move the focus to another field.
-          if (isTap) this._lastTap = session.send("Input.dispatchTouchEvent", touch).catch(() => undefined);
-          else session.post("Input.dispatchTouchEvent", touch);
+          if (isTap) this._lastTapSent = session.send("Input.dispatchTouchEvent", touchEvent).catch(() => undefined);
+          else session.post("Input.dispatchTouchEvent", touchEvent);
         });
         return;
       }
       case "mouse": {
-        const mouse = {
+        const mouseEvent = {
           type: request.type === "move" ? "mouseMoved" : request.type === "down" ? "mousePressed" : "mouseReleased",
-          x: request.x / this.scale,
-          y: request.y / this.scale,
+          x: request.x / this.pageScale,
+          y: request.y / this.pageScale,
           // Without a button, the engine would treat a drag as plain movement and select nothing.
           button: request.type === "move" && (request.buttons & 1) === 1 ? "left" : request.button,
           buttons: request.buttons,
           clickCount: request.clicks,
           modifiers: request.modifiers,
         } as const;
-        this._sendAfterTyping(() => session.post("Input.dispatchMouseEvent", mouse));
+        this._sendAfterTyping(() => session.post("Input.dispatchMouseEvent", mouseEvent));
         return;
       }
       case "wheel":
         session.post("Input.dispatchMouseEvent", {
           type: "mouseWheel",
-          x: request.x / this.scale,
-          y: request.y / this.scale,
+          x: request.x / this.pageScale,
+          y: request.y / this.pageScale,
           deltaX: request.deltaX,
           deltaY: request.deltaY,
           modifiers: request.modifiers,
@@ -126,11 +126,11 @@ export class Input {
       default: {
         const turn = "turn" in request ? request.turn : undefined;
         if (turn !== undefined) this._lastTurn = turn;
-        this._enqueue(async () => {
+        this._enqueueTyping(async () => {
           await this._sendTyped(request);
           if (turn === undefined) return;
           // Doesn't wait for the page here, so that further input can be sent.
-          this._lastKey.then(() => this._onTurnHandled(turn)).catch(() => undefined);
+          this._lastKeySent.then(() => this._onTurnHandled(turn)).catch(() => undefined);
         });
       }
     }
@@ -148,15 +148,15 @@ export class Input {
 
   private _completesTap({ type, points }: Extract<InputRequest, { is: "touch" }>): boolean {
     const [first, second] = points;
-    const before = this._tappingFinger;
+    const tappingFinger = this._tappingFinger;
     if (type === "start") this._tappingFinger = second ? undefined : first;
     else if (
       type !== "move" ||
-      (before && first && Math.hypot(first.x - before.x, first.y - before.y) > maxTapDistance)
+      (tappingFinger && first && Math.hypot(first.x - tappingFinger.x, first.y - tappingFinger.y) > maxTapDistance)
     ) {
       this._tappingFinger = undefined;
     }
-    return type === "end" && before !== undefined;
+    return type === "end" && tappingFinger !== undefined;
   }
 
   /**
@@ -176,20 +176,20 @@ export class Input {
   }
 
   /** Sends typed input in its order, although some of it waits for the page. */
-  private _enqueue(work: () => unknown) {
-    this._queueLength++;
+  private _enqueueTyping(work: () => unknown) {
+    this._typingQueueLength++;
     this._typingQueue = this._typingQueue
       .then(() => withTimeout(Promise.resolve(work()), maxPageDelayMs, new Error("the page took too long")))
       .catch(() => undefined)
-      .finally(() => this._queueLength--);
+      .finally(() => this._typingQueueLength--);
   }
   /**
    * Sends a touch or click after all input that was typed before it, as a button would otherwise submit a form without
    * the last text.
    */
   private _sendAfterTyping(send: () => void) {
-    if (this._queueLength === 0) send();
-    else this._enqueue(send);
+    if (this._typingQueueLength === 0) send();
+    else this._enqueueTyping(send);
   }
   private _ignoreErrors(work: () => Promise<unknown>) {
     work().catch(() => undefined);
@@ -200,25 +200,25 @@ export class Input {
   ) {
     const page = this._page;
     const { session } = page;
-    await this._lastTap;
+    await this._lastTapSent;
     // Waits for earlier keys. Calls of page scripts take another way to the page and would overtake them, e.g. "cut"
     // the "select all" before it.
     const isKeyboardInput =
       request.is === "key" || request.is === "compose" || (request.is === "insert" && !request.replace);
-    if (!isKeyboardInput) await this._lastKey.catch(() => undefined);
+    if (!isKeyboardInput) await this._lastKeySent.catch(() => undefined);
     switch (request.is) {
       case "key":
         this._sendKey(request);
         return;
       case "compose": {
         const { text, start, end, replace } = request;
-        const composed = {
+        const composition = {
           text,
           selectionStart: start,
           selectionEnd: end,
           ...(replace ? { replacementStart: replace.start, replacementEnd: replace.end } : {}),
         };
-        this._wrapInKeyEvents(() => session.post("Input.imeSetComposition", composed));
+        this._wrapInKeyEvents(() => session.post("Input.imeSetComposition", composition));
         return;
       }
       case "insert":
@@ -257,8 +257,8 @@ export class Input {
   private async _paste(text: string, html: string | undefined) {
     const { session } = this._page;
     const isCopiedHere = text !== "" && removeWhitespace(text) === removeWhitespace(this._clipboard.copiedText);
-    const formatted = isCopiedHere && html !== "" ? "" : html || null;
-    const pasteResult = await this._page.callPageScript("pasteText", [text, formatted], this.focusedWorld);
+    const htmlToPaste = isCopiedHere && html !== "" ? "" : html || null;
+    const pasteResult = await this._page.callPageScript("pasteText", [text, htmlToPaste], this.focusedWorld);
     if (pasteResult === "text" && text) await session.send("Input.insertText", { text });
     if (pasteResult !== "whole") return;
     this._clipboard.copiedText = text;
@@ -282,15 +282,15 @@ export class Input {
     const key = { key: "Unidentified", windowsVirtualKeyCode: 229 };
     session.post("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
     write();
-    this._lastKey = session.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
+    this._lastKeySent = session.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
   }
 
   private _sendKey({ type, key, code, keyCode, repeat, modifiers }: Extract<InputRequest, { is: "key" }>) {
     const isShortcut = (modifiers & (control | meta)) !== 0;
     const text = key === "Enter" ? "\r" : key.length === 1 && !isShortcut ? key : undefined;
     const command = isShortcut ? shortcutCommands[key.toLowerCase()] : undefined;
-    const move = modifiers & meta ? macCommands[key] : undefined;
-    this._lastKey = this._page.session.send("Input.dispatchKeyEvent", {
+    const moveCommand = modifiers & meta ? macCommands[key] : undefined;
+    this._lastKeySent = this._page.session.send("Input.dispatchKeyEvent", {
       type: type === "up" ? "keyUp" : text === undefined ? "rawKeyDown" : "keyDown",
       key,
       code,
@@ -299,7 +299,9 @@ export class Input {
       modifiers,
       ...(type === "down" && text !== undefined ? { text } : {}),
       ...(type === "down" && command ? { commands: [command === "undo" && modifiers & shift ? "redo" : command] } : {}),
-      ...(type === "down" && move ? { commands: [modifiers & shift ? `${move}AndModifySelection` : move] } : {}),
+      ...(type === "down" && moveCommand
+        ? { commands: [modifiers & shift ? `${moveCommand}AndModifySelection` : moveCommand] }
+        : {}),
     });
   }
 }

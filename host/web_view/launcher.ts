@@ -30,7 +30,7 @@ export interface LaunchedChromium {
   connection: ProtocolConnection;
   process: ChildProcess;
   /** Resolves when the process has exited, and with that has saved its data. */
-  exited: Promise<void>;
+  whenExited: Promise<void>;
 }
 
 /** Size of pages until the client shows one, in CSS pixels: that of a phone. */
@@ -87,8 +87,8 @@ function buildArguments({ profileFolder, proxyPort, userAgent }: LaunchOptions):
  */
 function removeForeignLock(folder: string): boolean {
   try {
-    const owner = readlinkSync(join(folder, "SingletonLock"));
-    if (owner.slice(0, owner.lastIndexOf("-")) === hostname()) return false;
+    const lockOwner = readlinkSync(join(folder, "SingletonLock"));
+    if (lockOwner.slice(0, lockOwner.lastIndexOf("-")) === hostname()) return false;
   } catch {
     return false;
   }
@@ -98,44 +98,45 @@ function removeForeignLock(folder: string): boolean {
 }
 
 async function tryLaunch(options: LaunchOptions): Promise<LaunchedChromium | number> {
-  const child = spawn(options.executablePath, buildArguments(options), {
+  const chromiumProcess = spawn(options.executablePath, buildArguments(options), {
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     // Keeps Ctrl-C in the host's terminal from killing Chromium, which the host ends itself.
     detached: process.platform !== "win32",
   });
   // Kills Chromium when the host exits, as a hanging Chromium would stay.
-  const kill = () => void child.kill("SIGKILL");
-  process.once("exit", kill);
-  const exited = new Promise<void>((done) => {
-    child.once("exit", () => done());
-    child.once("error", () => done());
+  const killChromium = () => void chromiumProcess.kill("SIGKILL");
+  process.once("exit", killChromium);
+  const whenExited = new Promise<void>((done) => {
+    chromiumProcess.once("exit", () => done());
+    chromiumProcess.once("error", () => done());
   });
-  void exited.then(() => process.off("exit", kill));
-  const line = new ProtocolConnection(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  void whenExited.then(() => process.off("exit", killChromium));
+  const connection = new ProtocolConnection(chromiumProcess.stdio[3] as Writable, chromiumProcess.stdio[4] as Readable);
   try {
-    await line.browser.send("Browser.getVersion");
-    return { connection: line, process: child, exited };
+    await connection.browserSession.send("Browser.getVersion");
+    return { connection, process: chromiumProcess, whenExited };
   } catch {
-    await exited;
-    return child.exitCode ?? -1;
+    await whenExited;
+    return chromiumProcess.exitCode ?? -1;
   }
 }
 
 /** Starts Chromium. If a killed host has left a Chromium behind, waits until that one has exited. */
-export async function launch(options: LaunchOptions): Promise<LaunchedChromium> {
+export async function launchChromium(options: LaunchOptions): Promise<LaunchedChromium> {
   makePrivateFolder(options.profileFolder);
   await writePreferences(options.profileFolder);
   const deadline = Date.now() + maxProfileWaitMs;
   for (;;) {
-    const result = await tryLaunch(options);
-    if (typeof result !== "number") return result;
-    if (result !== profileInUseExitCode) {
-      log(`Chromium ended at once with code ${result}`, "browser");
+    const launchResult = await tryLaunch(options);
+    if (typeof launchResult !== "number") return launchResult;
+    if (launchResult !== profileInUseExitCode) {
+      log(`Chromium ended at once with code ${launchResult}`, "browser");
       // Some systems, such as Ubuntu, allow no sandbox for programs in a home folder, or lack libraries that Chromium
       // needs.
-      const advice = options.executablePath === getFetchedChromiumPath() ? `. ${describeInstallation("")}` : "";
-      const text = `The browser didn't start (code ${result}): ${options.executablePath}${advice}`;
-      throw new PlatformError("unsupported", text, result);
+      const installationAdvice =
+        options.executablePath === getFetchedChromiumPath() ? `. ${describeInstallation("")}` : "";
+      const text = `The browser didn't start (code ${launchResult}): ${options.executablePath}${installationAdvice}`;
+      throw new PlatformError("unsupported", text, launchResult);
     }
     if (removeForeignLock(options.profileFolder)) continue;
     if (Date.now() > deadline) {

@@ -3,7 +3,7 @@ import { keepOutOfLogs } from "../../src/utils/log.ts";
 
 type LoginArea = Pick<SiteLogin, "host" | "realm">;
 
-const getKey = ({ host, realm }: LoginArea) => `${host} ${realm}`;
+const getLoginKey = ({ host, realm }: LoginArea) => `${host} ${realm}`;
 
 /**
  * The user's logins for sites that use HTTP authentication. Chromium keeps a login until the site refuses one or
@@ -23,26 +23,26 @@ export class Logins {
     return [...this._loginsByKey.values()];
   }
 
-  add(login: SiteLogin) {
+  addLogin(login: SiteLogin) {
     keepOutOfLogs(login.password);
-    this._loginsByKey.set(getKey(login), login);
+    this._loginsByKey.set(getLoginKey(login), login);
   }
 
   /**
    * Returns the stored login if only Chromium has lost it. Otherwise the site has refused the login, which is deleted.
    */
-  takeDropped(space: LoginArea): SiteLogin | undefined {
-    const name = getKey(space);
-    const login = this._droppedKeys.delete(name) ? this._loginsByKey.get(name) : undefined;
-    if (!login) this._loginsByKey.delete(name);
+  takeDroppedLogin(loginArea: LoginArea): SiteLogin | undefined {
+    const loginKey = getLoginKey(loginArea);
+    const login = this._droppedKeys.delete(loginKey) ? this._loginsByKey.get(loginKey) : undefined;
+    if (!login) this._loginsByKey.delete(loginKey);
     return login;
   }
 
-  delete(spaces: readonly LoginArea[]) {
-    for (const space of spaces) {
-      this._loginsByKey.delete(getKey(space));
-      this._droppedKeys.delete(getKey(space));
-      this._deletedLogins.set(getKey(space), space);
+  deleteLogins(loginAreas: readonly LoginArea[]) {
+    for (const loginArea of loginAreas) {
+      this._loginsByKey.delete(getLoginKey(loginArea));
+      this._droppedKeys.delete(getLoginKey(loginArea));
+      this._deletedLogins.set(getLoginKey(loginArea), loginArea);
     }
   }
 
@@ -58,14 +58,14 @@ export class Logins {
     return Object.entries({ ...headers, Authorization: "Basic Og==" }).map(([name, value]) => ({ name, value }));
   }
   /** Whether the site has refused the wrong login of this request. Chromium then has no login for the site any more. */
-  isWrongLoginRefused(requestId: string, space: LoginArea): boolean {
+  isWrongLoginRefused(requestId: string, loginArea: LoginArea): boolean {
     if (!this._wrongLoginRequests.has(requestId)) return false;
-    const name = getKey(space);
-    if (!this._deletedLogins.delete(name) && this._loginsByKey.has(name)) this._droppedKeys.add(name);
+    const loginKey = getLoginKey(loginArea);
+    if (!this._deletedLogins.delete(loginKey) && this._loginsByKey.has(loginKey)) this._droppedKeys.add(loginKey);
     return true;
   }
   /** Returns whether a page failed to load only because of the wrong login, and has to be requested again. */
-  mustRepeatPage(requestId: string, url: string, status: number | undefined): boolean {
+  mustReloadPage(requestId: string, url: string, status: number | undefined): boolean {
     const isRefused = this._wrongLoginRequests.delete(requestId) && status === 401;
     if (isRefused) this._repeatedUrls.add(url);
     return isRefused;

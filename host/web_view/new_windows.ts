@@ -12,7 +12,7 @@ export class NewWindows {
   private readonly _context: HostContext;
   private readonly _chromium: Chromium;
   private readonly _pendingWindows = new Map<string, (isTaken: boolean) => void>();
-  private readonly _offers = new WeakMap<Page, Promise<boolean>>();
+  private readonly _offersByPage = new WeakMap<Page, Promise<boolean>>();
 
   constructor(context: HostContext, chromium: Chromium) {
     this._context = context;
@@ -21,8 +21,8 @@ export class NewWindows {
 
   /** Asks the client whether it wants a new window. False: the window was closed before it sent any request. */
   offerToClient(page: Page, url: string | null): Promise<boolean> {
-    const offer = this._offers.get(page) ?? this._askClient(page, url);
-    this._offers.set(page, offer);
+    const offer = this._offersByPage.get(page) ?? this._askClient(page, url);
+    this._offersByPage.set(page, offer);
     return offer;
   }
 
@@ -32,26 +32,26 @@ export class NewWindows {
       this._chromium.closePage(page);
       return false;
     }
-    const taken = new Promise<boolean>((done) => this._pendingWindows.set(page.targetId, done));
+    const windowTaken = new Promise<boolean>((done) => this._pendingWindows.set(page.targetId, done));
     const windowRequest = {
       windowId: page.targetId,
       url: url?.slice(0, maxUrlLength) ?? null,
       byTap: page.isOpenedByTap,
     };
-    const isWanted = await this._context.requestFromClient(
+    const isWindowWanted = await this._context.requestFromClient(
       "webView.createWindow",
       [opener.viewId, windowRequest],
       decisionTimeoutMs,
       false,
     );
-    const timer = setTimeout(() => this._closeWindow(page), isWanted ? maxAdoptionMs : 0);
-    const isTaken = await taken;
+    const timer = setTimeout(() => this._closeWindow(page), isWindowWanted ? maxAdoptionMs : 0);
+    const isTaken = await windowTaken;
     clearTimeout(timer);
     return isTaken;
   }
 
   /** Returns the page of a window for its new view. Undefined if the window was closed meanwhile. */
-  getPage(windowId: string): Page | undefined {
+  getWindowPage(windowId: string): Page | undefined {
     const page = this._chromium.pages.get(windowId);
     if (!page || page.viewId) return undefined;
     return page;
@@ -64,10 +64,10 @@ export class NewWindows {
   }
 
   private _closeWindow(page: Page) {
-    const done = this._pendingWindows.get(page.targetId);
-    if (!done) return;
+    const resolveTaken = this._pendingWindows.get(page.targetId);
+    if (!resolveTaken) return;
     this._pendingWindows.delete(page.targetId);
     this._chromium.closePage(page);
-    done(false);
+    resolveTaken(false);
   }
 }

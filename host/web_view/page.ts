@@ -6,9 +6,9 @@ import type { HostContext } from "../context.ts";
 import { Documents, type ScriptWorld } from "./documents.ts";
 import { PageFields } from "./page_fields.ts";
 import { PageScripts } from "./page_scripts.ts";
-import type { EventOf, Params, Result, Session } from "./protocol.ts";
+import type { ProtocolEvent, CommandParams, CommandResult, ProtocolSession } from "./protocol.ts";
 import { type BridgeNames, buildBridgeSource, maxUrlLength, messageBindingName } from "./scripts_in_page.ts";
-import type { InPage, PageScriptMessage, ViewerMessage } from "./told_by_page.ts";
+import type { PageScriptFunctions, PageScriptMessage, ViewerMessage } from "./page_script_messages.ts";
 
 type OmitFromEach<T, K extends string> = T extends unknown ? Omit<T, K> : never;
 export type PageEvent = OmitFromEach<WebViewEvent, "view">;
@@ -37,7 +37,7 @@ const maxOldDocumentMs = 5000;
 /**
  * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
  */
-const functionsWithActivation: readonly (keyof InPage)[] = [
+const functionsWithActivation: readonly (keyof PageScriptFunctions)[] = [
   "copySelection",
   "pasteText",
   "chooseOptions",
@@ -50,8 +50,8 @@ const minOtherProgramIntervalMs = 10_000;
 const maxFirstPaintMs = 500;
 /** Time after a tap in which it counts as the reason for what the page does, as in ordinary browsers. */
 const tapValidityMs = 5000;
-const isStillValid = (at: number) => Date.now() - at < tapValidityMs;
-const emptyHit: HitResult = { type: 0, extra: null, url: null };
+const isTapStillValid = (at: number) => Date.now() - at < tapValidityMs;
+const noHit: HitResult = { type: 0, extra: null, url: null };
 
 /**
  * One page of the engine: a tab, or a popup that has no view yet. Tracks how the page navigates and loads, and emits
@@ -60,7 +60,7 @@ const emptyHit: HitResult = { type: 0, extra: null, url: null };
 export class Page {
   /** Id of the page in the engine, which is also the id of its main frame. */
   readonly targetId: string;
-  readonly session: Session;
+  readonly session: ProtocolSession;
   readonly opener: Page | undefined;
   /** Whether scripts of the page and of its opener can access each other. */
   readonly canAccessOpener: boolean;
@@ -109,7 +109,7 @@ export class Page {
   hasOpenedByTap = false;
   readonly isOpenedByTap: boolean;
   /** The link or image that the last tap or click hit. */
-  lastHit: HitResult = emptyHit;
+  lastHitResult: HitResult = noHit;
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
   readonly scripts: PageScripts;
@@ -143,11 +143,11 @@ export class Page {
   /** The document in which the user last pressed a finger or mouse button. */
   private _pressedWorld: ScriptWorld | undefined;
   private _isLoading = false;
-  private _hasDocument = false;
+  private _hasNewDocument = false;
   private _loadTimer: NodeJS.Timeout | undefined;
   private _addressReports: Promise<unknown> = Promise.resolve();
 
-  constructor(context: HostContext, target: string, session: Session, opener?: Page, canAccessOpener = false) {
+  constructor(context: HostContext, target: string, session: ProtocolSession, opener?: Page, canAccessOpener = false) {
     this._context = context;
     this.targetId = target;
     this.session = session;
@@ -160,14 +160,14 @@ export class Page {
     this._lastDocumentActionAt = opener?._lastDocumentActionAt ?? 0;
     this._unusedActionTimes = [this.lastUserActionAt];
     this.isOpenedByTap = opener?.hasOpenedByTap ?? false;
-    this._listen();
+    this._listenToSession();
   }
 
   /**
    * Installs everything that must exist before the page's first script. Must not wait, as the opener's scripts are
    * blocked until then.
    */
-  prepare(names: BridgeNames) {
+  prepareForScripts(names: BridgeNames) {
     const { session } = this;
     this.documents.installPageScripts();
     session.post("Log.enable");
@@ -193,17 +193,17 @@ export class Page {
   }
   private _recordUserAction() {
     this.lastUserActionAt = Date.now();
-    this._unusedActionTimes = [...this._unusedActionTimes.filter(isStillValid), this.lastUserActionAt];
+    this._unusedActionTimes = [...this._unusedActionTimes.filter(isTapStillValid), this.lastUserActionAt];
   }
 
   /** Whether the user has tapped or typed in the current document within the last seconds. */
   get hasRecentUserInput() {
-    return isStillValid(this._lastDocumentActionAt);
+    return isTapStillValid(this._lastDocumentActionAt);
   }
 
   /** Returns whether a recent user action allows the page to start a download. Each action allows only one. */
   consumeUserAction(): boolean {
-    this._unusedActionTimes = this._unusedActionTimes.filter(isStillValid);
+    this._unusedActionTimes = this._unusedActionTimes.filter(isTapStillValid);
     return this._unusedActionTimes.shift() !== undefined;
   }
 
@@ -280,11 +280,11 @@ export class Page {
    * Calls one of our page scripts' functions in the isolated world of a document, by default in the main frame. Returns
    * undefined if the document is gone.
    */
-  async callPageScript<N extends keyof InPage>(
+  async callPageScript<N extends keyof PageScriptFunctions>(
     name: N,
-    args: Parameters<InPage[N]>,
+    args: Parameters<PageScriptFunctions[N]>,
     world?: ScriptWorld,
-  ): Promise<ReturnType<InPage[N]> | undefined> {
+  ): Promise<ReturnType<PageScriptFunctions[N]> | undefined> {
     this.throwIfGone();
     const { session, uniqueId } = world ?? this.documents.findWorld(this.targetId, true) ?? {};
     if (!session) return undefined;
@@ -292,7 +292,7 @@ export class Page {
     const userGesture = functionsWithActivation.includes(name);
     const options = { expression, uniqueContextId: uniqueId, returnByValue: true, userGesture };
     const { result } = await session.send("Runtime.evaluate", options);
-    return result.value as ReturnType<InPage[N]>;
+    return result.value as ReturnType<PageScriptFunctions[N]>;
   }
 
   /** The frame in which the user last pressed. Undefined if that was the main document. */
@@ -322,17 +322,21 @@ export class Page {
   /**
    * Starts a navigation for the app. The client isn't asked for permission, as it is for navigations by the web page.
    */
-  navigate<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(method: M, params?: Params<M>) {
+  navigate<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(
+    method: M,
+    params?: CommandParams<M>,
+  ) {
     if (this.isClosed) throw createGoneError();
     this.hasRequestedNavigation = false;
     this._recordUserAction();
-    const navigation = { isStep: method === "Page.navigateToHistoryEntry" };
-    this._lastAppNavigation = navigation;
+    const appNavigation = { isStep: method === "Page.navigateToHistoryEntry" };
+    this._lastAppNavigation = appNavigation;
     this._setNavigatedByApp(method !== "Page.reload");
     // The engine responds only when the new document exists. Without one, as for a download, the page stays as it is.
     const onResponse = (reply?: { loaderId?: string; errorText?: string }) => {
       const hasDocument = reply?.loaderId && !reply.errorText;
-      if (this._lastAppNavigation === navigation && !navigation.isStep && !hasDocument) this._setNavigatedByApp(false);
+      if (this._lastAppNavigation === appNavigation && !appNavigation.isStep && !hasDocument)
+        this._setNavigatedByApp(false);
     };
     this.session.send(method, params).then(
       (reply) => onResponse(reply ?? undefined),
@@ -373,12 +377,12 @@ export class Page {
    * Repeats a command that the engine may refuse for a moment, e.g. right after a navigation to another site or during
    * a search.
    */
-  async sendWithRetries<M extends RetriedCommand>(method: M, params?: Params<M>): Promise<Result<M>> {
-    for (let tries = 1; ; tries++) {
+  async sendWithRetries<M extends RetriedCommand>(method: M, params?: CommandParams<M>): Promise<CommandResult<M>> {
+    for (let attempt = 1; ; attempt++) {
       try {
         return await this.session.send(method, params);
       } catch (error) {
-        if (tries === 20 || this.isClosed || this.isLost) throw error;
+        if (attempt === 20 || this.isClosed || this.isLost) throw error;
         await new Promise((done) => setTimeout(done, 15));
       }
     }
@@ -388,7 +392,7 @@ export class Page {
     if (this.isLost || this.isClosed) return;
     this.isLost = true;
     clearTimeout(this._navigationTimer);
-    this.session.rejectCalls(createCrashError());
+    this.session.rejectPendingCalls(createCrashError());
     this.documents.removeSession();
     this.emit({ is: "rendererGone", didCrash });
   }
@@ -414,7 +418,7 @@ export class Page {
     else this.onHandlerCall?.(payload, world);
   };
 
-  private _listen() {
+  private _listenToSession() {
     const { session, targetId } = this;
     session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
       if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, frameId === targetId);
@@ -432,7 +436,7 @@ export class Page {
       this.isNavigating = true;
       this.isReloading = /^reload/.test(navigationType);
       this._isLoading = true;
-      this._hasDocument = false;
+      this._hasNewDocument = false;
       this._setShouldFinishLoading(true);
       this.emit({ is: "progress", percent: 10 });
     });
@@ -457,7 +461,7 @@ export class Page {
       this._isLoading = false;
       this.emit({ is: "progress", percent: 100 });
       // Downloads and refused navigations end without a new document.
-      if (this._hasDocument) this.emit({ is: "loadStop", url: this.url });
+      if (this._hasNewDocument) this.emit({ is: "loadStop", url: this.url });
       if (this._lastAppNavigation.isStep) this._setNavigatedByApp(false);
       this._setShouldFinishLoading(false);
       const { documentNumber } = this;
@@ -475,7 +479,7 @@ export class Page {
     else this.onLoadEnd?.();
   }
 
-  private _onNavigated(frame: EventOf<"Page.frameNavigated">["frame"]) {
+  private _onNavigated(frame: ProtocolEvent<"Page.frameNavigated">["frame"]) {
     const url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     this.frameUrls.set(frame.id, url);
     if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, !frame.parentId);
@@ -500,7 +504,7 @@ export class Page {
       this._addressReports = this._addressReports.then(() => this.sendWithRetries("Page.resetNavigationHistory"));
     }
     this.onNewDocument?.();
-    this._hasDocument = true;
+    this._hasNewDocument = true;
     this.emit({ is: "loadStart", url });
     this.emit({ is: "progress", percent: 30 });
     this._emitAddress();
@@ -525,19 +529,19 @@ export class Page {
   }
 
   private _onPageScriptMessage(news: PageScriptMessage, world: ScriptWorld) {
-    const isMain = world.frameId === this.targetId;
+    const isFromMainFrame = world.frameId === this.targetId;
     if (news.is === "outside") {
-      this.reportOtherProgramUrl(news.url, isMain);
+      this.reportOtherProgramUrl(news.url, isFromMainFrame);
     } else if (news.is === "painted") {
-      if (isMain) this._setPainted(news.at);
+      if (isFromMainFrame) this._setPainted(news.at);
     } else if (news.is === "title" || news.is === "fetched") {
       // Ignores titles and requests of frames.
-      if (!isMain) return;
+      if (!isFromMainFrame) return;
       if (news.is === "title") this.title = news.title;
       this.emit(news);
     } else {
       if (news.is === "pressed") {
-        this.lastHit = news.hit;
+        this.lastHitResult = news.hit;
         this._pressedWorld = world;
       }
       this._fields.handleMessage(news, world);

@@ -3,83 +3,86 @@ import type { FocusedTextField, VisibleTextField } from "../../src/platform/live
 import type { ScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 import { PageFields } from "./page_fields.ts";
-import type { ViewerMessage } from "./told_by_page.ts";
+import type { ViewerMessage } from "./page_script_messages.ts";
 
-const main = { frameId: "main" } as ScriptWorld;
-const frame = { frameId: "frame" } as ScriptWorld;
-const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
-let heard: ViewerMessage[];
-let left: ScriptWorld[];
-let fields: PageFields;
+const mainWorld = { frameId: "main" } as ScriptWorld;
+const frameWorld = { frameId: "frame" } as ScriptWorld;
+const textFieldType = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
+let viewerMessages: ViewerMessage[];
+let worldsWithHiddenHandles: ScriptWorld[];
+let pageFields: PageFields;
 
 beforeEach(() => {
-  heard = [];
-  left = [];
-  const box = { x: 10, y: 100, scale: 0.5, visibleRect: { x: 10, y: 100, width: 150, height: 40 } };
+  viewerMessages = [];
+  worldsWithHiddenHandles = [];
+  const frameBox = { x: 10, y: 100, scale: 0.5, visibleRect: { x: 10, y: 100, width: 150, height: 40 } };
   const page = {
     targetId: "main",
-    documents: { measureFrame: async () => box },
-    onViewerMessage: (news: ViewerMessage) => heard.push(news),
+    documents: { measureFrame: async () => frameBox },
+    onViewerMessage: (news: ViewerMessage) => viewerMessages.push(news),
     callPageScript: async (name: string, _: unknown[], place: ScriptWorld) =>
-      name === "hideSelectionHandles" && left.push(place),
+      name === "hideSelectionHandles" && worldsWithHiddenHandles.push(place),
   };
-  fields = new PageFields(page as unknown as Page);
+  pageFields = new PageFields(page as unknown as Page);
 });
 
-const tellFields = (place: ScriptWorld, ...found: VisibleTextField[]) =>
-  fields.handleMessage(
+const reportFields = (place: ScriptWorld, ...found: VisibleTextField[]) =>
+  pageFields.handleMessage(
     { is: "fields", scrollX: 0, scrollY: 30, fields: found, here: { x: -20, y: -60, scale: 2 }, frames: [] },
     place,
   );
 
 test("places a frame's fields where the engine shows the frame, and cuts them at its edges", async () => {
-  const own = { ...kind, x: 0, y: 0, width: 50, height: 20, fixed: false };
-  tellFields(frame, { ...own, x: -5000, y: 20, width: 9999, height: 9999 }, { ...own, y: 500 });
-  tellFields(main, own);
-  await expect.poll(() => heard).toHaveLength(1);
-  const inFrame = { ...own, x: 0, y: 160, width: 300, height: 60 };
-  expect(heard).toEqual([{ is: "fields", scrollX: 0, scrollY: 30, fields: [own, inFrame] }]);
+  const textField = { ...textFieldType, x: 0, y: 0, width: 50, height: 20, fixed: false };
+  reportFields(frameWorld, { ...textField, x: -5000, y: 20, width: 9999, height: 9999 }, { ...textField, y: 500 });
+  reportFields(mainWorld, textField);
+  await expect.poll(() => viewerMessages).toHaveLength(1);
+  const fieldInFrame = { ...textField, x: 0, y: 160, width: 300, height: 60 };
+  expect(viewerMessages).toEqual([{ is: "fields", scrollX: 0, scrollY: 30, fields: [textField, fieldInFrame] }]);
   // A point at the upper edge of the frame's field.
-  expect(await fields.toFramePoint(frame, 0, 160)).toEqual([0, 20]);
-  fields.removeDocument(frame);
-  await expect.poll(() => heard.at(-1)).toMatchObject({ fields: [own] });
+  expect(await pageFields.toFramePoint(frameWorld, 0, 160)).toEqual([0, 20]);
+  pageFields.removeDocument(frameWorld);
+  await expect.poll(() => viewerMessages.at(-1)).toMatchObject({ fields: [textField] });
 });
 
 test("reports a lost focus only if no other document gets it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const focus = (place: ScriptWorld, field: { focus: number } | null) =>
-    fields.handleMessage({ is: "focus", field: field as FocusedTextField | null }, place);
-  const told = async (ms: number) => {
+    pageFields.handleMessage({ is: "focus", field: field as FocusedTextField | null }, place);
+  const getReportedFocusNumbers = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms);
-    return heard.splice(0).map((news) => news.is === "focus" && (news.field?.focus ?? null));
+    return viewerMessages.splice(0).map((news) => news.is === "focus" && (news.field?.focus ?? null));
   };
-  focus(main, { focus: 1 });
-  focus(main, null);
-  focus(frame, { focus: 1 });
+  focus(mainWorld, { focus: 1 });
+  focus(mainWorld, null);
+  focus(frameWorld, { focus: 1 });
   // The main document reports late that it has lost the focus.
-  focus(main, null);
-  expect(await told(1000)).toEqual([1, 2]);
-  focus(frame, null);
-  focus(main, { focus: 2 });
-  focus(main, { focus: 2 });
-  expect(await told(1000)).toEqual([3, 3]);
-  fields.removeDocument(frame);
-  expect(await told(1000)).toEqual([]);
-  fields.removeDocument(main);
-  expect(await told(1000)).toEqual([null]);
+  focus(mainWorld, null);
+  expect(await getReportedFocusNumbers(1000)).toEqual([1, 2]);
+  focus(frameWorld, null);
+  focus(mainWorld, { focus: 2 });
+  focus(mainWorld, { focus: 2 });
+  expect(await getReportedFocusNumbers(1000)).toEqual([3, 3]);
+  pageFields.removeDocument(frameWorld);
+  expect(await getReportedFocusNumbers(1000)).toEqual([]);
+  pageFields.removeDocument(mainWorld);
+  expect(await getReportedFocusNumbers(1000)).toEqual([null]);
 });
 
 test("hides the selection handles when their frame is gone or the user presses elsewhere", async () => {
-  const line = { x: 0, y: 0, width: 0, height: 9 };
-  fields.handleMessage({ is: "selection", selection: { start: line, end: line, editable: false } }, frame);
-  await expect.poll(() => heard).toHaveLength(1);
-  const press = (place: ScriptWorld) =>
-    fields.handleMessage({ is: "pressed", hit: { type: 0, extra: null, url: null } }, place);
-  press(frame);
-  expect(left).toEqual([]);
-  press(main);
-  expect(left).toEqual([frame]);
-  fields.removeDocument(frame);
-  expect(heard.at(-1)).toEqual({ is: "selection", selection: null });
+  const caretRect = { x: 0, y: 0, width: 0, height: 9 };
+  pageFields.handleMessage(
+    { is: "selection", selection: { start: caretRect, end: caretRect, editable: false } },
+    frameWorld,
+  );
+  await expect.poll(() => viewerMessages).toHaveLength(1);
+  const reportPress = (place: ScriptWorld) =>
+    pageFields.handleMessage({ is: "pressed", hit: { type: 0, extra: null, url: null } }, place);
+  reportPress(frameWorld);
+  expect(worldsWithHiddenHandles).toEqual([]);
+  reportPress(mainWorld);
+  expect(worldsWithHiddenHandles).toEqual([frameWorld]);
+  pageFields.removeDocument(frameWorld);
+  expect(viewerMessages.at(-1)).toEqual({ is: "selection", selection: null });
 });

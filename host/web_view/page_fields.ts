@@ -1,8 +1,8 @@
 import type { FocusedTextField, Rect } from "../../src/platform/live_view_protocol.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { type Documents, type FrameBox, intersect, type ScriptWorld, toOuterRect } from "./documents.ts";
-import type { FieldsMessage, InPage, PageScriptMessage, ViewerMessage } from "./told_by_page.ts";
+import { type Documents, type FrameBox, intersectRects, type ScriptWorld, toOuterRect } from "./documents.ts";
+import type { FieldsMessage, PageScriptFunctions, PageScriptMessage, ViewerMessage } from "./page_script_messages.ts";
 
 type FieldMessage = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetched" | "painted" }>;
 
@@ -12,11 +12,11 @@ interface FieldsPage {
   readonly documents: Documents;
   readonly onViewerMessage: ((news: ViewerMessage, world: ScriptWorld) => void) | undefined;
   /** Calls a page script's function in a document. Returns undefined if the document is gone. */
-  callPageScript<N extends keyof InPage>(
+  callPageScript<N extends keyof PageScriptFunctions>(
     name: N,
-    args: Parameters<InPage[N]>,
+    args: Parameters<PageScriptFunctions[N]>,
     world?: ScriptWorld,
-  ): Promise<ReturnType<InPage[N]> | undefined>;
+  ): Promise<ReturnType<PageScriptFunctions[N]> | undefined>;
 }
 
 /**
@@ -39,7 +39,7 @@ export class PageFields {
   private readonly _frameBoxes = new Map<ScriptWorld, FrameBox>();
   private _reportCount = 0;
   /** The document that has the focus. `focus`: its own number for this focus. */
-  private _focused: { world: ScriptWorld; focus: number } | undefined;
+  private _focusedDocument: { world: ScriptWorld; focus: number } | undefined;
   private _focusNumber = 0;
   private _focusLossTimer: NodeJS.Timeout | undefined;
   /** The document whose selected text has handles and a menu in the client. */
@@ -57,7 +57,7 @@ export class PageFields {
     // Ignores errors, as the document or its frame may be gone by now.
     if (news.is === "closedPart") this._page.documents.openClosedShadowRoot(world).catch(() => undefined);
     else if (news.is === "resized")
-      this._page.callPageScript("scrollToFocusedField", [], this._focused?.world).catch(() => undefined);
+      this._page.callPageScript("scrollToFocusedField", [], this._focusedDocument?.world).catch(() => undefined);
     else if (news.is === "focus") this._onFocusChange(world, news.field);
     else if (news.is === "fields") {
       this._fieldsByWorld.set(world, news);
@@ -72,20 +72,20 @@ export class PageFields {
     this._fieldsByWorld.delete(world);
     this._frameBoxes.delete(world);
     if (hadFields) unawaited(this._reportFields(), "fields");
-    if (this._focused?.world === world) this._onFocusChange(world, null);
+    if (this._focusedDocument?.world === world) this._onFocusChange(world, null);
     if (this._selectedWorld !== world) return;
     this._selectedWorld = undefined;
     this._page.onViewerMessage?.({ is: "selection", selection: null }, world);
   }
 
-  private _onSelectionChange(world: ScriptWorld, isThere: boolean) {
-    if (isThere) this._selectedWorld = world;
+  private _onSelectionChange(world: ScriptWorld, hasSelection: boolean) {
+    if (hasSelection) this._selectedWorld = world;
     else if (this._selectedWorld === world) this._selectedWorld = undefined;
   }
 
   private _isMainFrame = (world: ScriptWorld) => world.frameId === this._page.targetId;
 
-  private get _mainFields() {
+  private get _mainFrameFields() {
     const [world, news] = [...this._fieldsByWorld].findLast(([one]) => this._isMainFrame(one)) ?? [];
     return world && news && { world, ...news };
   }
@@ -93,16 +93,18 @@ export class PageFields {
   private async _measureFrame(world: ScriptWorld) {
     const box = this._page.documents.measureFrame(world.frameId, world.session);
     // Keeps the last known position if the page doesn't answer.
-    const known = await withTimeout(box, measureTimeoutMs, new Error("the page doesn't answer")).catch(() => undefined);
-    if (known && this._fieldsByWorld.has(world)) this._frameBoxes.set(world, known);
+    const measuredBox = await withTimeout(box, measureTimeoutMs, new Error("the page doesn't answer")).catch(
+      () => undefined,
+    );
+    if (measuredBox && this._fieldsByWorld.has(world)) this._frameBoxes.set(world, measuredBox);
   }
 
   /** Converts a rectangle in a frame to the box that shows the page, and cuts it to the visible part of the frame. */
   private _toPageRect(world: ScriptWorld, rect: Rect): Rect {
     const box = this._frameBoxes.get(world);
-    const main = this._mainFields?.here;
-    if (!box || !main) return { x: 0, y: 0, width: 0, height: 0 };
-    return toOuterRect(main, intersect(toOuterRect(box, rect), box.visibleRect));
+    const mainPosition = this._mainFrameFields?.here;
+    if (!box || !mainPosition) return { x: 0, y: 0, width: 0, height: 0 };
+    return toOuterRect(mainPosition, intersectRects(toOuterRect(box, rect), box.visibleRect));
   }
 
   /**
@@ -112,44 +114,47 @@ export class PageFields {
   async toFramePoint(world: ScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
     await this._measureFrame(world);
     const box = this._frameBoxes.get(world);
-    const main = this._mainFields?.here;
-    if (!box || !main) return undefined;
-    return [((x - main.x) / main.scale - box.x) / box.scale, ((y - main.y) / main.scale - box.y) / box.scale];
+    const mainPosition = this._mainFrameFields?.here;
+    if (!box || !mainPosition) return undefined;
+    return [
+      ((x - mainPosition.x) / mainPosition.scale - box.x) / box.scale,
+      ((y - mainPosition.y) / mainPosition.scale - box.y) / box.scale,
+    ];
   }
 
   /** Reports the fields of all documents. Measures the frames anew, as any change may have moved them. */
   private async _reportFields() {
-    const turn = ++this._reportCount;
+    const reportNumber = ++this._reportCount;
     const frames = [...this._fieldsByWorld].filter(
       ([world, { fields }]) => !this._isMainFrame(world) && fields.length > 0,
     );
     if (frames.length > 0) await Promise.all(frames.map(([world]) => this._measureFrame(world)));
-    const main = this._mainFields;
-    if (turn !== this._reportCount || !main) return;
-    const inside = frames.flatMap(([world, { fields }]) =>
+    const mainFields = this._mainFrameFields;
+    if (reportNumber !== this._reportCount || !mainFields) return;
+    const frameFields = frames.flatMap(([world, { fields }]) =>
       fields.map((field) => ({ ...field, ...this._toPageRect(world, field) })),
     );
-    const { is, scrollX, scrollY } = main;
-    const fields = [...main.fields, ...inside.filter(({ width, height }) => width > 0 && height > 0)];
-    this._page.onViewerMessage?.({ is, scrollX, scrollY, fields: fields.slice(0, maxFields) }, main.world);
+    const { is, scrollX, scrollY } = mainFields;
+    const fields = [...mainFields.fields, ...frameFields.filter(({ width, height }) => width > 0 && height > 0)];
+    this._page.onViewerMessage?.({ is, scrollX, scrollY, fields: fields.slice(0, maxFields) }, mainFields.world);
   }
 
   private _onFocusChange(world: ScriptWorld, field: FocusedTextField | null) {
-    const before = this._focused;
+    const previousFocus = this._focusedDocument;
     // Ignores a document that reports its lost focus after another one has got the focus.
-    if (!field && before && before.world !== world) return;
+    if (!field && previousFocus && previousFocus.world !== world) return;
     clearTimeout(this._focusLossTimer);
     if (!field) {
-      const tell = () => {
-        this._focused = undefined;
+      const reportFocusLoss = () => {
+        this._focusedDocument = undefined;
         this._page.onViewerMessage?.({ is: "focus", field }, world);
       };
-      if (before) this._focusLossTimer = setTimeout(tell, focusLossDelayMs);
-      else tell();
+      if (previousFocus) this._focusLossTimer = setTimeout(reportFocusLoss, focusLossDelayMs);
+      else reportFocusLoss();
       return;
     }
-    if (before?.world !== world || before.focus !== field.focus) this._focusNumber++;
-    this._focused = { world, focus: field.focus };
+    if (previousFocus?.world !== world || previousFocus.focus !== field.focus) this._focusNumber++;
+    this._focusedDocument = { world, focus: field.focus };
     const news = { is: "focus", field: { ...field, focus: this._focusNumber } } as const;
     if (this._isMainFrame(world)) this._page.onViewerMessage?.(news, world);
     else unawaited(this._reportFromFrame(news, world), "focus");
@@ -160,14 +165,18 @@ export class PageFields {
     // Measures the frame, but not at each typed letter, which also reports the focus.
     if (isList || news.is === "selection" || (news.is === "focus" && !this._frameBoxes.has(world)))
       await this._measureFrame(world);
-    const tell = (told: ViewerMessage) => this._page.onViewerMessage?.(told, world);
-    const move = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toPageRect(world, rect) });
-    if (isList) tell({ ...news, rect: move(news.rect) });
+    const sendToViewer = (told: ViewerMessage) => this._page.onViewerMessage?.(told, world);
+    const moveToPage = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toPageRect(world, rect) });
+    if (isList) sendToViewer({ ...news, rect: moveToPage(news.rect) });
     else if (news.is === "selection" && news.selection) {
       const { start, end } = news.selection;
-      tell({ is: "selection", selection: { ...news.selection, start: move(start), end: move(end) } });
-    } else if (news.is !== "focus") tell(news);
+      sendToViewer({
+        is: "selection",
+        selection: { ...news.selection, start: moveToPage(start), end: moveToPage(end) },
+      });
+    } else if (news.is !== "focus") sendToViewer(news);
     // Skips the focus if another document has got it meanwhile.
-    else if (this._focused?.world === world) tell({ is: "focus", field: news.field && move(news.field) });
+    else if (this._focusedDocument?.world === world)
+      sendToViewer({ is: "focus", field: news.field && moveToPage(news.field) });
   }
 }

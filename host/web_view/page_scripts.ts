@@ -2,14 +2,14 @@ import { compileFunction } from "node:vm";
 import type { PageScript } from "../../src/platform/web_views.ts";
 import { createUrlCondition, shouldRunAt } from "../../src/providers/userscripts/match_pattern.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import type { Session } from "./protocol.ts";
+import type { ProtocolSession } from "./protocol.ts";
 
-const webUrlStart = /^https?:/;
+const webUrlPattern = /^https?:/;
 
 /** The parts of a page that `PageScripts` needs. */
 interface ScriptedPage {
   readonly targetId: string;
-  readonly session: Session;
+  readonly session: ProtocolSession;
   readonly isFormResponse: boolean;
   readonly url: string;
   readonly mainWorld: object | undefined;
@@ -22,8 +22,8 @@ export class PageScripts {
   private _scripts: readonly PageScript[] = [];
   /** Scripts that the engine will run in the next document, with their ids in the engine. */
   private readonly _installedIds = new Map<PageScript, string>();
-  private _isUpdating = false;
-  private _isOutdated = false;
+  private _isUpdatingEngine = false;
+  private _isEngineOutdated = false;
   private _hasDocument = false;
   /** Scripts that the current document gets once it has loaded. */
   private _scriptsAfterLoad: readonly PageScript[] = [];
@@ -32,9 +32,9 @@ export class PageScripts {
     this._page = page;
     page.session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
-      const isForScripts = webUrlStart.test(frame.url);
-      this._scriptsAfterLoad = isForScripts ? this._scripts : [];
-      this._hasDocument ||= isForScripts;
+      const isWebDocument = webUrlPattern.test(frame.url);
+      this._scriptsAfterLoad = isWebDocument ? this._scripts : [];
+      this._hasDocument ||= isWebDocument;
       void this._updateEngine();
     });
     page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
@@ -53,31 +53,31 @@ export class PageScripts {
    * run twice. Sends the first command before it returns, so that later commands to the page follow it.
    */
   private async _updateEngine() {
-    this._isOutdated = true;
-    if (this._isUpdating) return;
-    this._isUpdating = true;
-    while (this._isOutdated) {
-      this._isOutdated = false;
+    this._isEngineOutdated = true;
+    if (this._isUpdatingEngine) return;
+    this._isUpdatingEngine = true;
+    while (this._isEngineOutdated) {
+      this._isEngineOutdated = false;
       await this._installScripts().catch(() => undefined);
     }
-    this._isUpdating = false;
+    this._isUpdatingEngine = false;
   }
 
   private async _installScripts() {
     const { session, isFormResponse } = this._page;
     // The first document of a popup that a form opened ignores scripts that are installed after the popup.
     if (isFormResponse && !this._hasDocument) return;
-    const wanted = this._scripts.filter(({ at }) => at === "start");
+    const startScripts = this._scripts.filter(({ at }) => at === "start");
     // The engine runs scripts in the order of their installation, so all scripts after a new one are installed again.
-    const firstNew = wanted.findIndex((script) => !this._installedIds.has(script));
-    const stay = firstNew === -1 ? wanted : wanted.slice(0, firstNew);
+    const firstNewIndex = startScripts.findIndex((script) => !this._installedIds.has(script));
+    const unchangedScripts = firstNewIndex === -1 ? startScripts : startScripts.slice(0, firstNewIndex);
     for (const [script, identifier] of this._installedIds) {
-      if (stay.includes(script)) continue;
+      if (unchangedScripts.includes(script)) continue;
       this._installedIds.delete(script);
       session.post("Page.removeScriptToEvaluateOnNewDocument", { identifier });
     }
     await Promise.all(
-      wanted.slice(stay.length).map(async (script) => {
+      startScripts.slice(unchangedScripts.length).map(async (script) => {
         const source = addUrlCheck(script);
         const { identifier } = await session.send("Page.addScriptToEvaluateOnNewDocument", { source });
         this._installedIds.set(script, identifier);
@@ -91,16 +91,16 @@ export class PageScripts {
    */
   private _runScriptsAfterLoad() {
     const { url, mainWorld } = this._page;
-    const due = this._scriptsAfterLoad.filter(
+    const scriptsToRun = this._scriptsAfterLoad.filter(
       (script) => script.at === "end" && this._scripts.includes(script) && shouldRunAt(script, url),
     );
     this._scriptsAfterLoad = [];
     if (!mainWorld) return;
-    for (const script of due) unawaited(this._page.evaluate(getRunnableText(script), mainWorld), "script");
+    for (const script of scriptsToRun) unawaited(this._page.evaluate(getRunnableText(script), mainWorld), "script");
   }
 }
 
-function canCompile(source: string): boolean {
+function canCompileSource(source: string): boolean {
   try {
     compileFunction(source);
     return true;
@@ -110,17 +110,18 @@ function canCompile(source: string): boolean {
 }
 
 /** Results of `getRunnableText`. Scripts may be large, and run in many pages. */
-const runnableTexts = new WeakMap<PageScript, string>();
+const cachedRunnableTexts = new WeakMap<PageScript, string>();
 
 export function getRunnableText(script: PageScript): string {
   const { source, asWritten } = script;
   if (asWritten === undefined) return source;
-  const text = runnableTexts.get(script) ?? (canCompile(source) || !canCompile(asWritten) ? source : asWritten);
-  runnableTexts.set(script, text);
+  const text =
+    cachedRunnableTexts.get(script) ?? (canCompileSource(source) || !canCompileSource(asWritten) ? source : asWritten);
+  cachedRunnableTexts.set(script, text);
   return text;
 }
 
 /** Adds a check of the URL to a script, as the engine runs it in every frame and document. */
 function addUrlCheck(script: PageScript): string {
-  return `if (window === top && ${webUrlStart}.test(location.href) && ${createUrlCondition(script)}) {\n${getRunnableText(script)}\n}`;
+  return `if (window === top && ${webUrlPattern}.test(location.href) && ${createUrlCondition(script)}) {\n${getRunnableText(script)}\n}`;
 }

@@ -4,7 +4,7 @@ import type { Page } from "./page.ts";
 import { isolatedWorldName } from "./scripts_in_page.ts";
 import { buildUserAgentOverride } from "./user_agent.ts";
 
-export const defaultSettings: ViewSettings = {
+export const defaultViewSettings: ViewSettings = {
   textZoom: 100,
   initialScale: 0,
   background: 0xffffffff,
@@ -28,36 +28,37 @@ export class PageSettings {
     this._device = device;
   }
 
-  apply(wanted: ViewSettings) {
+  applySettings(newSettings: ViewSettings) {
     const { session } = this._page;
-    const applied = this._appliedSettings;
-    this._appliedSettings = { ...wanted };
-    if (wanted.agentSuffix !== applied.agentSuffix) {
+    const previousSettings = this._appliedSettings;
+    this._appliedSettings = { ...newSettings };
+    if (newSettings.agentSuffix !== previousSettings.agentSuffix) {
       session.post(
         "Emulation.setUserAgentOverride",
-        buildUserAgentOverride(this._chromiumVersion, this._device, wanted.agentSuffix),
+        buildUserAgentOverride(this._chromiumVersion, this._device, newSettings.agentSuffix),
       );
     }
-    if (wanted.background !== applied.background) {
-      const [r, g, b] = [16, 8, 0].map((shift) => (wanted.background >>> shift) & 255);
+    if (newSettings.background !== previousSettings.background) {
+      const [r, g, b] = [16, 8, 0].map((shift) => (newSettings.background >>> shift) & 255);
       // Uses an opaque colour, as JPEG pictures would show a transparent one as black.
       session.post("Emulation.setDefaultBackgroundColorOverride", { color: { r: r!, g: g!, b: b!, a: 1 } });
     }
-    if (wanted.prefersDark !== (applied.prefersDark ?? false)) {
-      const value = wanted.prefersDark ? "dark" : "light";
+    if (newSettings.prefersDark !== (previousSettings.prefersDark ?? false)) {
+      const value = newSettings.prefersDark ? "dark" : "light";
       session.post("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
     }
-    if (wanted.cache !== (applied.cache ?? true)) {
+    if (newSettings.cache !== (previousSettings.cache ?? true)) {
       // Enables network events only to switch off the cache, as they slow the page down.
-      if (wanted.cache) session.post("Network.disable");
+      if (newSettings.cache) session.post("Network.disable");
       else {
         session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
         session.post("Network.setCacheDisabled", { cacheDisabled: true });
       }
     }
-    if (wanted.textZoom !== (applied.textZoom ?? 100)) this._setTextZoom(wanted.textZoom);
+    if (newSettings.textZoom !== (previousSettings.textZoom ?? 100)) this._setTextZoom(newSettings.textZoom);
     // Changes the current page at once. 0 lets pages choose their scale, so the current one returns to 100 %.
-    if (wanted.initialScale !== (applied.initialScale ?? 0)) this._setScale(wanted.initialScale || 100);
+    if (newSettings.initialScale !== (previousSettings.initialScale ?? 0))
+      this._setScale(newSettings.initialScale || 100);
   }
 
   /** Applies the initial scale to a new document, as Chromium resets it with each one. */
@@ -76,8 +77,8 @@ export class PageSettings {
     void this._textZoomScript?.then((script) => {
       if (script) session.post("Page.removeScriptToEvaluateOnNewDocument", script);
     });
-    const script = { source: `kuvo.setTextZoom(${percent})`, worldName: isolatedWorldName };
-    this._textZoomScript = session.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => undefined);
+    const zoomScript = { source: `kuvo.setTextZoom(${percent})`, worldName: isolatedWorldName };
+    this._textZoomScript = session.send("Page.addScriptToEvaluateOnNewDocument", zoomScript).catch(() => undefined);
     this._page.callPageScript("setTextZoom", [percent]).catch(() => undefined);
   }
 }

@@ -13,9 +13,9 @@ import type { Engine } from "./engine.ts";
 import { Input, type InputRequest } from "./input.ts";
 import type { Page } from "./page.ts";
 import { Presses, unmoved, type Verdict } from "./presses.ts";
-import type { EventOf } from "./protocol.ts";
+import type { ProtocolEvent } from "./protocol.ts";
 import { SentPictures } from "./sent_pictures.ts";
-import type { ViewerMessage } from "./told_by_page.ts";
+import type { ViewerMessage } from "./page_script_messages.ts";
 
 /** Time after user input or scrolling in which pictures come at full speed. */
 const fullSpeedMs = 500;
@@ -188,7 +188,7 @@ class PictureConnection {
     if (isMove) this._onScroll(screencast);
     this._acknowledgeFrames();
     if (request.is === "touch" || request.is === "mouse") screencast.presses.take(request);
-    else if (request.is === "wheel") screencast.input.send(request);
+    else if (request.is === "wheel") screencast.input.sendRequest(request);
     else screencast.presses.after(() => this._handleInput(screencast, request));
   }
 
@@ -199,7 +199,7 @@ class PictureConnection {
     // Ignores input that the user meant for a former document.
     if (screencast.page.isNavigatedByApp || request.seen?.document !== screencast.page.documentNumber) return;
     if (request.is === "hold") unawaited(this._handleLongPress(screencast, request), "pictures");
-    else screencast.input.send(request);
+    else screencast.input.sendRequest(request);
   }
 
   /** Finds out where the element is now that the user saw at this point. */
@@ -268,7 +268,7 @@ class PictureConnection {
       this._handleEarlyInput();
       return;
     }
-    await engine.setSize({ ...shown, ratio: choosePixelRatio(shown) }, page);
+    await engine.setViewSize({ ...shown, ratio: choosePixelRatio(shown) }, page);
     await engine.showView(view);
     // This run took too long, and a newer one has replaced it.
     if (switchNumber !== this._switchCount) return;
@@ -277,7 +277,7 @@ class PictureConnection {
       old?.page === page
         ? old.presses
         : new Presses(
-            (request) => input.send(request),
+            (request) => input.sendRequest(request),
             (x, y, seen) => this._judgePress(page, x, y, seen),
             (isScrolling) => this._sendNews({ is: "missed", view: shown.view, isScrolling }),
           );
@@ -427,7 +427,7 @@ class PictureConnection {
     this._startScreencast(screencast);
   }
 
-  private _onFrame({ data, metadata, sessionId }: EventOf<"Page.screencastFrame">) {
+  private _onFrame({ data, metadata, sessionId }: ProtocolEvent<"Page.screencastFrame">) {
     const screencast = this._screencast;
     if (!screencast) return;
     const { pageScaleFactor, scrollOffsetX, scrollOffsetY, deviceWidth, deviceHeight, timestamp = 0 } = metadata;
@@ -450,7 +450,7 @@ class PictureConnection {
       scrollOffsetX !== input.scrollX || scrollOffsetY !== input.scrollY || pageScaleFactor !== input.pictureScale;
     if (hasMoved) {
       Object.assign(input, { scrollX: scrollOffsetX, scrollY: scrollOffsetY, pictureScale: pageScaleFactor });
-      if (!input.hasFingerDown) input.scale = pageScaleFactor;
+      if (!input.hasFingerDown) input.pageScale = pageScaleFactor;
       if (!isFirst) this._onScroll(screencast);
     }
     this._adaptResolution(screencast);
@@ -527,7 +527,7 @@ class PictureConnection {
     if (typeof verdict === "string") return;
     const { world, point } = await page.locateInPressedFrame(x + verdict.dx, y + verdict.dy);
     if (byMouse) {
-      const hit = page.isNavigating ? page.lastHit : await page.callPageScript("getHitAt", point, world);
+      const hit = page.isNavigating ? page.lastHitResult : await page.callPageScript("getHitAt", point, world);
       if (hit) this._sendNews({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
       return;
     }
@@ -547,7 +547,7 @@ class PictureConnection {
     const { view } = screencast.shownView;
     const { input } = screencast;
     if (news.is === "scale") {
-      input.scale = news.scale;
+      input.pageScale = news.scale;
       return;
     }
     if (news.is === "leftFullScreen") {

@@ -3,7 +3,7 @@ import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
 
 type PreferenceTree = { [name: string]: unknown };
 
-const blocked = 2;
+const blockedSetting = 2;
 
 /**
  * Preferences that prevent Chromium's own dialogs and external programs. Nobody would see such a dialog, which blocks
@@ -27,40 +27,40 @@ const requiredPreferences: PreferenceTree = {
   profile: {
     password_manager_enabled: false,
     default_content_setting_values: {
-      bluetooth_guard: blocked,
-      federated_identity_api: blocked,
+      bluetooth_guard: blockedSetting,
+      federated_identity_api: blockedSetting,
       // Blocks location, camera and microphone, which would be those of the host's machine. Web pages then offer
       // alternatives at once.
-      geolocation: blocked,
-      hid_guard: blocked,
-      media_stream_camera: blocked,
-      media_stream_mic: blocked,
-      notifications: blocked,
-      serial_guard: blocked,
-      usb_guard: blocked,
+      geolocation: blockedSetting,
+      hid_guard: blockedSetting,
+      media_stream_camera: blockedSetting,
+      media_stream_mic: blockedSetting,
+      notifications: blockedSetting,
+      serial_guard: blockedSetting,
+      usb_guard: blockedSetting,
     },
   },
 };
 
-const isTree = (value: unknown): value is PreferenceTree =>
+const isPreferenceTree = (value: unknown): value is PreferenceTree =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-function mergePreferences(old: unknown, wanted: PreferenceTree): PreferenceTree {
-  const tree = isTree(old) ? { ...old } : {};
-  for (const [name, value] of Object.entries(wanted))
-    tree[name] = isTree(value) ? mergePreferences(tree[name], value) : value;
-  return tree;
+function mergePreferences(oldValue: unknown, requiredValues: PreferenceTree): PreferenceTree {
+  const mergedTree = isPreferenceTree(oldValue) ? { ...oldValue } : {};
+  for (const [name, value] of Object.entries(requiredValues))
+    mergedTree[name] = isPreferenceTree(value) ? mergePreferences(mergedTree[name], value) : value;
+  return mergedTree;
 }
 
 /** Writes the preferences to the profile. Has to run before each start, as Chromium rewrites the file while it runs. */
 export async function writePreferences(profile: string) {
   const path = join(profile, "Default", "Preferences");
   const bytes = await readFileIfExists(path);
-  let old: unknown;
+  let oldPreferences: unknown;
   try {
-    old = bytes && JSON.parse(Buffer.from(bytes).toString("utf8"));
+    oldPreferences = bytes && JSON.parse(Buffer.from(bytes).toString("utf8"));
   } catch {
     // Replaces an unreadable file, as Chromium itself would do.
   }
-  await replaceFile(path, JSON.stringify(mergePreferences(old, requiredPreferences)));
+  await replaceFile(path, JSON.stringify(mergePreferences(oldPreferences, requiredPreferences)));
 }

@@ -1,5 +1,5 @@
 import type { LiveViewRequest, SeenPicture } from "../../src/platform/live_view_protocol.ts";
-import type { Shift } from "./told_by_page.ts";
+import type { Shift } from "./page_script_messages.ts";
 
 type Pointed = Extract<LiveViewRequest, { is: "touch" | "mouse" }>;
 /**

@@ -6,9 +6,9 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
-export type Params<M extends keyof Commands> = Commands[M]["paramsType"][0];
-export type Result<M extends keyof Commands> = Commands[M]["returnType"];
-export type EventOf<E extends keyof Events> = Events[E][0];
+export type CommandParams<M extends keyof Commands> = Commands[M]["paramsType"][0];
+export type CommandResult<M extends keyof Commands> = Commands[M]["returnType"];
+export type ProtocolEvent<E extends keyof Events> = Events[E][0];
 
 /** Maximum size of a message. Larger ones are skipped, as a web page may log any amount of text. */
 const maxMessageBytes = 16 * 1024 * 1024;
@@ -20,51 +20,51 @@ export class MessageReader {
   private readonly _onMessage: (text: string) => void;
   private readonly _onSkipped: (head: string) => void;
   private readonly _maxBytes: number;
-  private _parts: Buffer[] = [];
-  private _size = 0;
+  private _messageParts: Buffer[] = [];
+  private _messageSize = 0;
 
-  constructor(onMessage: (text: string) => void, onSkipped: (head: string) => void, most = maxMessageBytes) {
+  constructor(onMessage: (text: string) => void, onSkipped: (head: string) => void, maxBytes = maxMessageBytes) {
     this._onMessage = onMessage;
     this._onSkipped = onSkipped;
-    this._maxBytes = most;
+    this._maxBytes = maxBytes;
   }
 
-  read(bytes: Buffer) {
+  readBytes(bytes: Buffer) {
     let start = 0;
     for (let end = bytes.indexOf(0); end !== -1; end = bytes.indexOf(0, start)) {
-      this._add(bytes.subarray(start, end));
+      this._addPart(bytes.subarray(start, end));
       start = end + 1;
-      this._finish();
+      this._finishMessage();
     }
-    if (start < bytes.length) this._add(bytes.subarray(start));
+    if (start < bytes.length) this._addPart(bytes.subarray(start));
   }
 
-  private _add(part: Buffer) {
-    this._size += part.length;
-    if (this._size <= this._maxBytes) this._parts.push(part);
-    else if (this._parts.length > 1 || this._parts[0]?.length !== skippedHeadBytes) {
-      this._parts = [Buffer.from(Buffer.concat([...this._parts, part]).subarray(0, skippedHeadBytes))];
+  private _addPart(part: Buffer) {
+    this._messageSize += part.length;
+    if (this._messageSize <= this._maxBytes) this._messageParts.push(part);
+    else if (this._messageParts.length > 1 || this._messageParts[0]?.length !== skippedHeadBytes) {
+      this._messageParts = [Buffer.from(Buffer.concat([...this._messageParts, part]).subarray(0, skippedHeadBytes))];
     }
   }
 
-  private _finish() {
-    const parts = this._parts;
-    const isWhole = this._size <= this._maxBytes;
-    this._parts = [];
-    this._size = 0;
+  private _finishMessage() {
+    const parts = this._messageParts;
+    const isWithinLimit = this._messageSize <= this._maxBytes;
+    this._messageParts = [];
+    this._messageSize = 0;
     const text = (parts.length === 1 ? parts[0]! : Buffer.concat(parts)).toString("utf8");
-    if (isWhole) this._onMessage(text);
+    if (isWithinLimit) this._onMessage(text);
     else this._onSkipped(text);
   }
 }
 
 interface PendingCall {
   sessionId: string;
-  done(result: never): void;
-  fail(error: PlatformError): void;
+  resolve(result: never): void;
+  reject(error: PlatformError): void;
 }
 
-interface Message {
+interface ProtocolMessage {
   id?: number;
   sessionId?: string;
   method?: string;
@@ -74,7 +74,7 @@ interface Message {
 }
 
 /** One session of the browser's debugging protocol: with the browser as a whole, or with one page or frame. */
-export class Session {
+export class ProtocolSession {
   readonly id: string;
   private readonly _connection: ProtocolConnection;
   private readonly _listeners = new Map<string, ((event: never) => unknown)[]>();
@@ -84,17 +84,17 @@ export class Session {
     this.id = id;
   }
 
-  send<M extends keyof Commands>(method: M, params?: Params<M>): Promise<Result<M>> {
+  send<M extends keyof Commands>(method: M, params?: CommandParams<M>): Promise<CommandResult<M>> {
     return this._connection.send(this.id, method, params);
   }
 
   /** Sends a command whose response doesn't matter, such as the movement of a finger. */
-  post<M extends keyof Commands>(method: M, params?: Params<M>) {
+  post<M extends keyof Commands>(method: M, params?: CommandParams<M>) {
     this.send(method, params).catch(() => undefined);
   }
 
   /** Returns the session for a frame that runs in a process of its own. */
-  getFrameSession(id: string): Session {
+  getFrameSession(id: string): ProtocolSession {
     return this._connection.getSession(id);
   }
   end() {
@@ -102,15 +102,15 @@ export class Session {
   }
 
   /** Adds a listener. Returns a function that removes it. */
-  on<E extends keyof Events>(event: E, listener: (event: EventOf<E>) => unknown): () => void {
-    const others = () => (this._listeners.get(event) ?? []).filter((one) => one !== listener);
-    this._listeners.set(event, [...others(), listener]);
-    return () => void this._listeners.set(event, others());
+  on<E extends keyof Events>(event: E, listener: (event: ProtocolEvent<E>) => unknown): () => void {
+    const getOtherListeners = () => (this._listeners.get(event) ?? []).filter((one) => one !== listener);
+    this._listeners.set(event, [...getOtherListeners(), listener]);
+    return () => void this._listeners.set(event, getOtherListeners());
   }
 
   /** Rejects all open calls, as Chromium never answers them after a page has crashed. */
-  rejectCalls(error: PlatformError) {
-    this._connection.rejectCalls(this.id, error);
+  rejectPendingCalls(error: PlatformError) {
+    this._connection.rejectPendingCalls(this.id, error);
   }
 
   emit(event: string, params: unknown) {
@@ -121,9 +121,9 @@ export class Session {
 /** The connection to Chromium through a pipe. When the pipe closes, all open calls fail. */
 export class ProtocolConnection {
   /** Session for commands that concern the browser as a whole. */
-  readonly browser: Session;
+  readonly browserSession: ProtocolSession;
   private readonly _output: Writable;
-  private readonly _sessions = new Map<string, Session>();
+  private readonly _sessions = new Map<string, ProtocolSession>();
   private readonly _pendingCalls = new Map<number, PendingCall>();
   private _lastCallId = 0;
   private _isOpen = true;
@@ -131,22 +131,22 @@ export class ProtocolConnection {
 
   constructor(out: Writable, input: Readable) {
     this._output = out;
-    this.browser = this.getSession("");
-    const reader = new MessageReader(
-      (text) => this._onMessage(JSON.parse(text) as Message),
+    this.browserSession = this.getSession("");
+    const messageReader = new MessageReader(
+      (text) => this._onMessage(JSON.parse(text) as ProtocolMessage),
       (head) => this._onSkippedMessage(head),
     );
-    const end = () => {
+    const onClosed = () => {
       if (!this._isOpen) return;
       this._isOpen = false;
-      for (const call of this._pendingCalls.values()) call.fail(new PlatformError("disposed", "The browser ended"));
+      for (const call of this._pendingCalls.values()) call.reject(new PlatformError("disposed", "The browser ended"));
       this._pendingCalls.clear();
       this._onEnd?.();
     };
-    input.on("data", (bytes: Buffer) => reader.read(bytes));
-    input.on("close", end);
-    input.on("error", end);
-    out.on("error", end);
+    input.on("data", (bytes: Buffer) => messageReader.readBytes(bytes));
+    input.on("close", onClosed);
+    input.on("error", onClosed);
+    out.on("error", onClosed);
   }
 
   /** Sets the function that is called once when the connection to Chromium has ended. */
@@ -155,37 +155,37 @@ export class ProtocolConnection {
     if (!this._isOpen) listener();
   }
 
-  getSession(id: string): Session {
+  getSession(id: string): ProtocolSession {
     let session = this._sessions.get(id);
     if (!session) {
-      session = new Session(this, id);
+      session = new ProtocolSession(this, id);
       this._sessions.set(id, session);
     }
     return session;
   }
 
   endSession(id: string) {
-    this.rejectCalls(id, new PlatformError("disposed", "The web view is gone"));
+    this.rejectPendingCalls(id, new PlatformError("disposed", "The web view is gone"));
     this._sessions.delete(id);
   }
 
-  send<M extends keyof Commands>(session: string, method: M, params?: Params<M>): Promise<Result<M>> {
-    return new Promise((done, fail) => {
+  send<M extends keyof Commands>(session: string, method: M, params?: CommandParams<M>): Promise<CommandResult<M>> {
+    return new Promise((resolve, reject) => {
       if (!this._isOpen) {
-        fail(new PlatformError("disposed", "The browser ended"));
+        reject(new PlatformError("disposed", "The browser ended"));
         return;
       }
       const id = ++this._lastCallId;
-      this._pendingCalls.set(id, { sessionId: session, done, fail });
+      this._pendingCalls.set(id, { sessionId: session, resolve, reject });
       this._output.write(`${JSON.stringify({ id, method, params, sessionId: session || undefined })}\0`);
     });
   }
 
-  rejectCalls(session: string, error: PlatformError) {
+  rejectPendingCalls(session: string, error: PlatformError) {
     for (const [id, call] of this._pendingCalls) {
       if (call.sessionId !== session) continue;
       this._pendingCalls.delete(id);
-      call.fail(error);
+      call.reject(error);
     }
   }
 
@@ -193,22 +193,22 @@ export class ProtocolConnection {
     this._output.end();
   }
 
-  private _onMessage({ id, sessionId, method, params, result, error }: Message) {
+  private _onMessage({ id, sessionId, method, params, result, error }: ProtocolMessage) {
     if (id === undefined) {
       if (method) this._sessions.get(sessionId ?? "")?.emit(method, params);
       return;
     }
     const call = this._pendingCalls.get(id);
     this._pendingCalls.delete(id);
-    if (error) call?.fail(new PlatformError("other", removeUrls(error.message), error.code));
-    else call?.done(result as never);
+    if (error) call?.reject(new PlatformError("other", removeUrls(error.message), error.code));
+    else call?.resolve(result as never);
   }
 
   private _onSkippedMessage(head: string) {
     const id = Number(/^{"id":(\d+)/.exec(head)?.[1]);
     const call = this._pendingCalls.get(id);
     this._pendingCalls.delete(id);
-    call?.fail(new PlatformError("other", "The response is too large"));
+    call?.reject(new PlatformError("other", "The response is too large"));
     log(`Skipped ${/"method":"([\w.]+)"/.exec(head)?.[1] ?? "a response"}: too large`, "browser");
   }
 }

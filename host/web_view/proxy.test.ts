@@ -6,9 +6,9 @@ import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { FilteringProxy } from "./proxy.ts";
 
-const seen: string[] = [];
+const siteRequests: string[] = [];
 const site = createServer((question, answer) => {
-  seen.push(`${question.headers.host}${question.url}`);
+  siteRequests.push(`${question.headers.host}${question.url}`);
   answer.writeHead(201).end("site");
 });
 let proxy: FilteringProxy;
@@ -27,7 +27,7 @@ afterAll(() => {
 });
 
 /** Connects to a server through the proxy, as Chromium does. Null: the proxy refused. */
-const lineTo = (host: string, to: number) =>
+const connectThroughProxy = (host: string, to: number) =>
   new Promise<Socket | null>((done, fail) => {
     const line = connect(port, "127.0.0.1", () => line.write(Buffer.from([5, 1, 0])));
     line.once("data", () => {
@@ -43,24 +43,24 @@ const lineTo = (host: string, to: number) =>
   });
 
 test("connects to the local game for its host names, whatever port is requested", async () => {
-  const line = (await lineTo("www.game.test", 443))!;
+  const line = (await connectThroughProxy("www.game.test", 443))!;
   line.write("GET /a?b HTTP/1.1\r\nhost: www.game.test\r\nconnection: close\r\n\r\n");
   expect(await text(line)).toContain("HTTP/1.1 201 Created");
-  expect(seen).toEqual(["www.game.test/a?b"]);
+  expect(siteRequests).toEqual(["www.game.test/a?b"]);
 });
 
 test.runIf(process.platform === "linux")("lets the system check idle connections to servers", async () => {
-  const line = (await lineTo("www.game.test", 443))!;
+  const line = (await connectThroughProxy("www.game.test", 443))!;
   // Looks only at connected sockets, as one of another test may just have closed at the same port.
   const to = sitePort.toString(16).toUpperCase().padStart(4, "0");
-  const ourEnd = new RegExp(`0100007F:\\w+ 0100007F:${to} 01 \\S+ (\\w+):`);
-  const timer = ourEnd.exec(readFileSync("/proc/net/tcp", "utf8"))?.[1];
+  const socketPattern = new RegExp(`0100007F:\\w+ 0100007F:${to} 01 \\S+ (\\w+):`);
+  const activeTimer = socketPattern.exec(readFileSync("/proc/net/tcp", "utf8"))?.[1];
   line.destroy();
   // 02 stands for the timer that checks whether the other end still exists.
-  expect(timer).toBe("02");
+  expect(activeTimer).toBe("02");
 });
 
-const own = Object.values(networkInterfaces()).flatMap((all) => all?.map(({ address }) => address) ?? []);
+const ownAddresses = Object.values(networkInterfaces()).flatMap((all) => all?.map(({ address }) => address) ?? []);
 
 test.each([
   "127.0.0.1",
@@ -76,11 +76,11 @@ test.each([
   "192.168.1.1",
   "10.0.0.1",
   "clients2.google.com",
-  ...own
+  ...ownAddresses
     .filter((address) => !address.includes("%"))
     .map((address) => (address.includes(":") ? `[${address}]` : address)),
 ])("blocks connections to %s", async (host) => {
-  seen.length = 0;
-  expect(await lineTo(host, sitePort)).toBeNull();
-  expect(seen).toEqual([]);
+  siteRequests.length = 0;
+  expect(await connectThroughProxy(host, sitePort)).toBeNull();
+  expect(siteRequests).toEqual([]);
 });

@@ -13,7 +13,7 @@ const blockedHosts = new Set([
 
 const socksVersion = 5;
 const connectCommand = 1;
-const hostNameType = 3;
+const hostNameAddressType = 3;
 const hostUnreachable = 4;
 /**
  * Detects dead connections to servers. After sleep or a change of network, a web page that only listens would otherwise
@@ -59,13 +59,13 @@ export class FilteringProxy {
 
   private async _resolveAllowedAddress(host: string, port: number): Promise<ResolvedAddress> {
     if (blockedHosts.has(host)) throw new PlatformError("refused", "Not asked for by any page");
-    const place = await resolveHost(host, port, this._localNames, false);
-    if (this._localNames[host]) return place;
+    const resolvedAddress = await resolveHost(host, port, this._localNames, false);
+    if (this._localNames[host]) return resolvedAddress;
     // Blocks the public addresses of this machine, too, as the host may be reachable there.
-    const own = Object.values(networkInterfaces()).flat();
-    if (place.addresses.some(({ address }) => own.some((one) => one?.address === address)))
+    const ownAddresses = Object.values(networkInterfaces()).flat();
+    if (resolvedAddress.addresses.some(({ address }) => ownAddresses.some((one) => one?.address === address)))
       throw new PlatformError("refused", "This machine can't be reached from here");
-    return place;
+    return resolvedAddress;
   }
 
   /** Handles the first step of SOCKS 5. Chromium sends each step in one piece, and then waits for the response. */
@@ -82,19 +82,19 @@ export class FilteringProxy {
 
   private _connect(socket: Socket, request: Buffer) {
     const buildResponse = (outcome: number) => Buffer.from([socksVersion, outcome, 0, 1, 0, 0, 0, 0, 0, 0]);
-    const refuse = () => socket.end(buildResponse(hostUnreachable));
-    const portAt = 5 + (request[4] ?? 0);
-    if (request[1] !== connectCommand || request[3] !== hostNameType || request.length !== portAt + 2) {
-      refuse();
+    const sendRefusal = () => socket.end(buildResponse(hostUnreachable));
+    const portOffset = 5 + (request[4] ?? 0);
+    if (request[1] !== connectCommand || request[3] !== hostNameAddressType || request.length !== portOffset + 2) {
+      sendRefusal();
       return;
     }
-    const host = request.toString("latin1", 5, portAt).toLowerCase();
-    this._resolveAllowedAddress(host, request.readUInt16BE(portAt))
-      .then((place) => {
+    const host = request.toString("latin1", 5, portOffset).toLowerCase();
+    this._resolveAllowedAddress(host, request.readUInt16BE(portOffset))
+      .then((resolvedAddress) => {
         const serverSocket = connect({
           host,
-          port: place.port,
-          lookup: createLookup(place),
+          port: resolvedAddress.port,
+          lookup: createLookup(resolvedAddress),
           noDelay: true,
           ...keepAliveOptions,
         });
@@ -105,8 +105,8 @@ export class FilteringProxy {
           serverSocket.pipe(socket);
           socket.pipe(serverSocket);
         });
-        serverSocket.on("error", () => (serverSocket.bytesRead > 0 ? socket.destroy() : refuse()));
+        serverSocket.on("error", () => (serverSocket.bytesRead > 0 ? socket.destroy() : sendRefusal()));
       })
-      .catch(refuse);
+      .catch(sendRefusal);
   }
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { makeConfig } from "../configuration.ts";
 import { createHttpCheck, toHttps } from "./requests.ts";
 import { buildMobileUserAgent } from "./user_agent.ts";
-import { checkUrl } from "./view.ts";
+import { normalizeUrl } from "./view.ts";
 
 test.each([
   ["http://www.game.test/a?b=http://x", "https://www.game.test/a?b=http://x"],
@@ -12,16 +12,16 @@ test.each([
   ["http://www.zendra.localhost:9/x", "http://www.zendra.localhost:9/x"],
   ["http://plain.test:81/x", "http://plain.test:81/x"],
   ["http://plain.test/x", "https://plain.test/x"],
-])("%s is loaded as %s", (url, loaded) => {
+])("%s is loaded as %s", (url, loadedUrl) => {
   const config = makeConfig(undefined, { port: 9, key: "" });
   config.client.services.ovik = "http://plain.test:81/base";
-  expect(toHttps(url, createHttpCheck(config))).toBe(loaded);
+  expect(toHttps(url, createHttpCheck(config))).toBe(loadedUrl);
 });
 
 test("opens only web addresses", () => {
-  expect(checkUrl("https://a.test/ä b")).toBe("https://a.test/%C3%A4%20b");
-  expect(checkUrl("about:blank")).toBe("about:blank");
-  const others = [
+  expect(normalizeUrl("https://a.test/ä b")).toBe("https://a.test/%C3%A4%20b");
+  expect(normalizeUrl("about:blank")).toBe("about:blank");
+  const refusedUrls = [
     "file:///etc/hostname",
     "javascript:1",
     "chrome://version",
@@ -30,7 +30,7 @@ test("opens only web addresses", () => {
     "x",
     "",
   ];
-  for (const url of others) expect(() => checkUrl(url)).toThrow("Only http and https");
+  for (const url of refusedUrls) expect(() => normalizeUrl(url)).toThrow("Only http and https");
 });
 
 test("sends the user agent of an ordinary phone's browser", () => {

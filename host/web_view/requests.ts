@@ -3,9 +3,9 @@ import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
 import { Logins } from "./logins.ts";
 import { needsOtherProgram, type Page } from "./page.ts";
-import type { EventOf } from "./protocol.ts";
+import type { ProtocolEvent } from "./protocol.ts";
 
-type PausedRequest = EventOf<"Fetch.requestPaused">;
+type PausedRequest = ProtocolEvent<"Fetch.requestPaused">;
 
 const decisionTimeoutMs = 5000;
 const loginTimeoutMs = 5 * 60_000;
@@ -32,22 +32,22 @@ export function createHttpCheck({ client: page, localNames }: HostContext["confi
   const configuredUrls = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) =>
     URL.canParse(url),
   );
-  const origins = new Set(configuredUrls.map((url) => new URL(url).origin));
-  return (url) => origins.has(url.origin) || localNames[url.hostname] !== undefined;
+  const httpOrigins = new Set(configuredUrls.map((url) => new URL(url).origin));
+  return (url) => httpOrigins.has(url.origin) || localNames[url.hostname] !== undefined;
 }
 
 export function toHttps(url: string, staysHttp: (url: URL) => boolean): string {
   if (!/^http:/i.test(url) || !URL.canParse(url) || staysHttp(new URL(url))) return url;
-  const secure = new URL(url);
-  secure.protocol = "https:";
-  return secure.href;
+  const httpsUrl = new URL(url);
+  httpsUrl.protocol = "https:";
+  return httpsUrl.href;
 }
 
 /**
  * Intercepts every request of every page. Most continue at once. For the documents of main frames, the client decides
  * on navigations, new windows and logins.
  */
-export class Requests {
+export class RequestInterceptor {
   readonly logins = new Logins();
   private readonly _context: HostContext;
   private readonly _chromium: Chromium;
@@ -68,11 +68,11 @@ export class Requests {
   }
 
   start() {
-    const { browser } = this._chromium;
-    browser.on("Fetch.requestPaused", (event) => this._onRequest(event));
-    browser.on("Fetch.authRequired", (event) => this._onLoginRequest(event));
+    const { browserSession } = this._chromium;
+    browserSession.on("Fetch.requestPaused", (event) => this._onRequest(event));
+    browserSession.on("Fetch.authRequired", (event) => this._onLoginRequest(event));
     // Intercepts all types of requests, as an image that needs a login would otherwise block its page forever.
-    return browser.send("Fetch.enable", { patterns: [{ urlPattern: "*" }], handleAuthRequests: true });
+    return browserSession.send("Fetch.enable", { patterns: [{ urlPattern: "*" }], handleAuthRequests: true });
   }
 
   /** Sets the HTML of the page's next document, in place of the server's response. */
@@ -87,17 +87,17 @@ export class Requests {
     if (page) {
       this._onDocumentRequest(page, event).catch((error) => {
         log(`A navigation was allowed after an error: ${errorText(error)}`, "browser");
-        this._chromium.browser.post("Fetch.continueRequest", { requestId });
+        this._chromium.browserSession.post("Fetch.continueRequest", { requestId });
       });
       return;
     }
     // Blocks service workers, as the client couldn't decide on documents that they provide.
     if (request.headers["Service-Worker"] === "script") {
-      this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+      this._chromium.browserSession.post("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
       return;
     }
     if (isDocument && this._blockOtherProgramRedirect(event)) return;
-    this._chromium.browser.post("Fetch.continueRequest", { requestId, interceptResponse: isDocument });
+    this._chromium.browserSession.post("Fetch.continueRequest", { requestId, interceptResponse: isDocument });
   }
 
   /**
@@ -105,103 +105,103 @@ export class Requests {
    * was one.
    */
   private _blockOtherProgramRedirect({ requestId, frameId, responseHeaders }: PausedRequest): boolean {
-    const target = responseHeaders?.find(({ name }) => name.toLowerCase() === "location")?.value ?? "";
-    if (!needsOtherProgram(target)) return false;
-    this._chromium.browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    this._chromium.findPageOfFrame(frameId)?.reportOtherProgramUrl(target, false);
+    const redirectTarget = responseHeaders?.find(({ name }) => name.toLowerCase() === "location")?.value ?? "";
+    if (!needsOtherProgram(redirectTarget)) return false;
+    this._chromium.browserSession.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    this._chromium.findPageOfFrame(frameId)?.reportOtherProgramUrl(redirectTarget, false);
     return true;
   }
 
   private async _onDocumentRequest(page: Page, event: PausedRequest) {
-    const { browser } = this._chromium;
+    const { browserSession } = this._chromium;
     const { requestId, request } = event;
-    const refuse = () => browser.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-    const redirect = (url: string, responseCode = 307) =>
-      browser.post("Fetch.fulfillRequest", {
+    const refuseRequest = () => browserSession.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    const redirectRequest = (url: string, responseCode = 307) =>
+      browserSession.post("Fetch.fulfillRequest", {
         requestId,
         responseCode,
         responseHeaders: [{ name: "Location", value: url }],
       });
 
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
-      if (this.logins.mustRepeatPage(requestId, request.url, event.responseStatusCode)) {
-        refuse();
+      if (this.logins.mustReloadPage(requestId, request.url, event.responseStatusCode)) {
+        refuseRequest();
         page.navigate("Page.navigate", {
           url: request.url + (request.urlFragment ?? ""),
           referrer: request.headers.Referer,
         });
         return;
       }
-      const header = (name: string) =>
+      const getHeader = (name: string) =>
         event.responseHeaders?.find((one) => one.name.toLowerCase() === name)?.value ?? "";
-      const target = header("location");
-      if (target && needsOtherProgram(target)) {
-        refuse();
-        page.reportOtherProgramUrl(target, true);
+      const redirectTarget = getHeader("location");
+      if (redirectTarget && needsOtherProgram(redirectTarget)) {
+        refuseRequest();
+        page.reportOtherProgramUrl(redirectTarget, true);
         // Closes a tab that was opened only for another program's URL, as it would stay empty.
         if (page.opener && page.isStillBlank) page.emit({ is: "closeWindow" });
         return;
       }
-      if (!target) page.isFormResponse = request.method !== "GET";
-      const [mime = ""] = header("content-type").split(";");
-      this._callbacks.onResponse(request.url, { mime: mime.trim(), length: Number(header("content-length")) || 0 });
+      if (!redirectTarget) page.isFormResponse = request.method !== "GET";
+      const [mime = ""] = getHeader("content-type").split(";");
+      this._callbacks.onResponse(request.url, { mime: mime.trim(), length: Number(getHeader("content-length")) || 0 });
       // Sets a time limit for documents that the app has requested. Others aren't requested again after a timeout, as
       // the request may have spent something in the game.
-      if (!target && !this._pagesNavigatingThemselves.has(page))
+      if (!redirectTarget && !this._pagesNavigatingThemselves.has(page))
         page.expectDocument(request.url + (request.urlFragment ?? ""));
-      browser.post("Fetch.continueRequest", { requestId });
+      browserSession.post("Fetch.continueRequest", { requestId });
       return;
     }
 
-    const html = this._providedHtml.get(page);
-    if (html !== undefined) {
+    const providedHtml = this._providedHtml.get(page);
+    if (providedHtml !== undefined) {
       this._providedHtml.delete(page);
-      browser.post("Fetch.fulfillRequest", {
+      browserSession.post("Fetch.fulfillRequest", {
         requestId,
         responseCode: 200,
         responseHeaders: [{ name: "Content-Type", value: "text/html; charset=utf-8" }],
-        body: Buffer.from(html).toString("base64"),
+        body: Buffer.from(providedHtml).toString("base64"),
       });
       return;
     }
     // Redirects belong to the navigation that they continue.
     if (!event.redirectedRequestId) {
-      const isDecided = this._allowedWindows.delete(page);
-      if (page.hasRequestedNavigation && !isDecided) this._pagesNavigatingThemselves.add(page);
+      const isAlreadyAllowed = this._allowedWindows.delete(page);
+      if (page.hasRequestedNavigation && !isAlreadyAllowed) this._pagesNavigatingThemselves.add(page);
       else this._pagesNavigatingThemselves.delete(page);
       page.hasRequestedNavigation = false;
     }
     // Reloads the result of a form without sending the form again, which would train or buy a second time.
     if (page.isReloading && request.method !== "GET") {
-      redirect(request.url, 303);
+      redirectRequest(request.url, 303);
       return;
     }
     if (request.url.length + (request.urlFragment?.length ?? 0) > maxRequestUrlLength) {
-      refuse();
+      refuseRequest();
       if (!page.viewId) this._chromium.closePage(page);
       return;
     }
-    const secure = toHttps(request.url, this._staysHttp);
-    if (secure !== request.url) {
-      redirect(secure);
+    const httpsUrl = toHttps(request.url, this._staysHttp);
+    if (httpsUrl !== request.url) {
+      redirectRequest(httpsUrl);
       return;
     }
     if (!page.viewId) {
       page.isFormResponse = request.method !== "GET";
       if (!(await this._callbacks.onNewWindow(page, request.url + (request.urlFragment ?? "")))) return;
       if (request.method === "GET") {
-        refuse();
+        refuseRequest();
         this._restartNavigation(page, request);
         return;
       }
     } else if (this._pagesNavigatingThemselves.has(page)) {
       if (!(await this.askForNavigation(page, request.url + (request.urlFragment ?? ""), request.method))) {
-        refuse();
+        refuseRequest();
         return;
       }
     }
     const headers = this.logins.addWrongLogin(requestId, request.url, request.headers);
-    browser.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
+    browserSession.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
   }
 
   /**
@@ -210,24 +210,36 @@ export class Requests {
    */
   private _restartNavigation(page: Page, { url, urlFragment = "", headers }: PausedRequest["request"]) {
     this._allowedWindows.add(page);
-    const address = url + urlFragment;
+    const fullUrl = url + urlFragment;
     if (page.canAccessOpener) {
-      page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(address)})` });
-    } else page.navigate("Page.navigate", { url: address, referrer: headers.Referer });
+      page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(fullUrl)})` });
+    } else page.navigate("Page.navigate", { url: fullUrl, referrer: headers.Referer });
   }
 
   askForNavigation(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
-    const move = { url, isMainFrame, method, byTap: page.hasRecentUserInput };
-    return this._context.requestFromClient("webView.navigate", [page.viewId, move], decisionTimeoutMs, true);
+    const navigationRequest = { url, isMainFrame, method, byTap: page.hasRecentUserInput };
+    return this._context.requestFromClient(
+      "webView.navigate",
+      [page.viewId, navigationRequest],
+      decisionTimeoutMs,
+      true,
+    );
   }
 
-  private async _onLoginRequest({ requestId, frameId, resourceType, authChallenge }: EventOf<"Fetch.authRequired">) {
+  private async _onLoginRequest({
+    requestId,
+    frameId,
+    resourceType,
+    authChallenge,
+  }: ProtocolEvent<"Fetch.authRequired">) {
     const loginArea = { host: new URL(authChallenge.origin).host, realm: authChallenge.realm };
     const page = this._chromium.findPageOfFrame(frameId);
-    const asks = page?.viewId && resourceType === "Document" && authChallenge.source !== "Proxy";
+    const canAskForLogin = page?.viewId && resourceType === "Document" && authChallenge.source !== "Proxy";
     const login =
-      asks && !this.logins.isWrongLoginRefused(requestId, loginArea) ? await this._findLogin(page, loginArea) : null;
-    this._chromium.browser.post("Fetch.continueWithAuth", {
+      canAskForLogin && !this.logins.isWrongLoginRefused(requestId, loginArea)
+        ? await this._findLogin(page, loginArea)
+        : null;
+    this._chromium.browserSession.post("Fetch.continueWithAuth", {
       requestId,
       authChallengeResponse: login
         ? { response: "ProvideCredentials", username: login.user, password: login.password }
@@ -236,15 +248,15 @@ export class Requests {
   }
 
   private async _findLogin(page: Page, loginArea: { host: string; realm: string }) {
-    const known = this.logins.takeDropped(loginArea);
-    if (known || !page.loginAllowance.tryAcquire()) return known;
+    const storedLogin = this.logins.takeDroppedLogin(loginArea);
+    if (storedLogin || !page.loginAllowance.tryAcquire()) return storedLogin;
     const login = await this._context.requestFromClient(
       "webView.login",
       [page.viewId, loginArea],
       loginTimeoutMs,
       null,
     );
-    if (login) this.logins.add({ ...loginArea, ...login });
+    if (login) this.logins.addLogin({ ...loginArea, ...login });
     return login;
   }
 }

@@ -29,11 +29,14 @@ export class TestSite {
       const path = request.url ?? "/";
       this.requests.push(`${request.method} ${request.headers.host}${path}`);
       const page = this.pages.get(path) ?? { status: 404 };
-      const given = typeof page === "function" ? await page(request) : page;
-      if (given === noResponse) return;
-      const answer = typeof given === "string" ? { body: given } : given;
-      response.writeHead(answer.status ?? 200, { "content-type": "text/html; charset=utf-8", ...answer.headers });
-      response.end(answer.body);
+      const pageResponse = typeof page === "function" ? await page(request) : page;
+      if (pageResponse === noResponse) return;
+      const siteResponse = typeof pageResponse === "string" ? { body: pageResponse } : pageResponse;
+      response.writeHead(siteResponse.status ?? 200, {
+        "content-type": "text/html; charset=utf-8",
+        ...siteResponse.headers,
+      });
+      response.end(siteResponse.body);
     });
   }
   /** Starts the server. Resolves to its address for `localNames` in the configuration. */
@@ -49,7 +52,7 @@ export class TestSite {
 
 /** A client without a screen that receives pictures in tests. Reports each picture as drawn at once. */
 export class TestScreen {
-  readonly news: LiveViewEvent[] = [];
+  readonly events: LiveViewEvent[] = [];
   pictures: (Picture & { jpeg: Uint8Array; at: number })[] = [];
   onPicture: (() => void) | undefined;
   private readonly _connection = new EventEmitter();
@@ -79,16 +82,16 @@ export class TestScreen {
     else {
       this._inputQueue = this._inputQueue.then(async () => {
         const { document, picture, at } = await this._waitForPicture(request.view);
-        const rest = at + 150 - performance.now();
-        if (rest > 0) await new Promise((done) => setTimeout(done, rest));
+        const remainingMs = at + 150 - performance.now();
+        if (remainingMs > 0) await new Promise((done) => setTimeout(done, remainingMs));
         this._send({ seen: { document, picture: Math.max(picture, this._lastPictureNumber) }, ...request });
       });
     }
   }
   private async _waitForPicture(view: number) {
     for (;;) {
-      const shown = this._documents.get(view);
-      if (shown && shown.picture <= this._lastPictureNumber) return shown;
+      const shownDocument = this._documents.get(view);
+      if (shownDocument && shownDocument.picture <= this._lastPictureNumber) return shownDocument;
       await new Promise((done) => setTimeout(done, 5));
     }
   }
@@ -111,7 +114,7 @@ export class TestScreen {
   private _receive(message: string | Uint8Array<ArrayBuffer>) {
     if (typeof message === "string") {
       const news = JSON.parse(message) as LiveViewEvent;
-      this.news.push(news);
+      this.events.push(news);
       if (news.is === "document")
         this._documents.set(news.view, { document: news.document, picture: news.from, at: performance.now() });
       return;

@@ -1,13 +1,13 @@
 import type { HostConfig } from "../host_config.ts";
-import type { Params } from "./protocol.ts";
+import type { CommandParams } from "./protocol.ts";
 
 const getAndroidVersion = (apiLevel: number) => (apiLevel >= 33 ? apiLevel - 20 : apiLevel >= 31 ? 12 : apiLevel - 19);
 
 /** Returns the user agent of an ordinary phone's browser, with Chromium's real major version. */
 export function buildMobileUserAgent(version: string, device: HostConfig["device"]): string {
-  const major = version.split(".")[0];
-  const system = `Linux; Android ${getAndroidVersion(device.apiLevel)}; ${device.model}`;
-  return `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${major}.0.0.0 Mobile Safari/537.36`;
+  const majorVersion = version.split(".")[0];
+  const systemText = `Linux; Android ${getAndroidVersion(device.apiLevel)}; ${device.model}`;
+  return `Mozilla/5.0 (${systemText}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${majorVersion}.0.0.0 Mobile Safari/537.36`;
 }
 
 /**
@@ -17,15 +17,15 @@ export function buildUserAgentOverride(
   version: string,
   device: HostConfig["device"],
   suffix: string,
-): Params<"Emulation.setUserAgentOverride"> {
+): CommandParams<"Emulation.setUserAgentOverride"> {
   const brands = (chromium: string, other: string) => [
     { brand: "Chromium", version: chromium },
     { brand: "Google Chrome", version: chromium },
     { brand: "Not_A Brand", version: other },
   ];
-  const agent = buildMobileUserAgent(version, device);
+  const mobileUserAgent = buildMobileUserAgent(version, device);
   return {
-    userAgent: suffix ? `${agent} ${suffix}` : agent,
+    userAgent: suffix ? `${mobileUserAgent} ${suffix}` : mobileUserAgent,
     platform: "Linux armv81",
     userAgentMetadata: {
       brands: brands(version.split(".")[0]!, "24"),

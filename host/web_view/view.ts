@@ -2,8 +2,8 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { NewView, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createGoneError, type Page } from "./page.ts";
-import { defaultSettings, type PageSettings } from "./page_settings.ts";
-import type { Requests } from "./requests.ts";
+import { defaultViewSettings, type PageSettings } from "./page_settings.ts";
+import type { RequestInterceptor } from "./requests.ts";
 
 type StorageKind = "local" | "session";
 
@@ -11,7 +11,7 @@ type StorageKind = "local" | "session";
 export interface ViewEngine {
   newPage(): Promise<Page>;
   closePage(page: Page): void;
-  requests: Requests;
+  requests: RequestInterceptor;
   getPageSettings(page: Page): PageSettings;
   /** Installs the scripts of the page's view and those that run in every tab. */
   installScripts(page: Page): void;
@@ -24,7 +24,7 @@ const storageTypesExceptCookies = "file_systems,indexeddb,local_storage,websql,s
  * Returns the normalized URL. Throws for everything but http, https and about:blank, as other URLs could read files of
  * the host or run scripts.
  */
-export function checkUrl(url: string): string {
+export function normalizeUrl(url: string): string {
   if (/^about:blank(#.*)?$/i.test(url)) return url;
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) {
     throw new PlatformError("refused", "Only http and https addresses can be opened");
@@ -56,42 +56,42 @@ export class View {
 
   constructor(id: string, settings: ViewSettings, start: () => Promise<ViewEngine>, asSecure: (url: string) => string) {
     this.id = id;
-    this.settings = { ...defaultSettings, ...settings };
+    this.settings = { ...defaultViewSettings, ...settings };
     this._startEngine = start;
     this._toHttps = asSecure;
   }
 
   /** Attaches a page to this view, and applies the view's settings and scripts to it. */
-  async attachPage(page: Page, host: ViewEngine) {
+  async attachPage(page: Page, engine: ViewEngine) {
     page.viewId = this.id;
     this.page = page;
-    this._pageSettings = host.getPageSettings(page);
-    this._pageSettings.apply(this.settings);
+    this._pageSettings = engine.getPageSettings(page);
+    this._pageSettings.applySettings(this.settings);
     page.onNewDocument = () => this._pageSettings?.applyInitialScale();
     page.onNavigationTimeout = (url) => {
       if (page.viewId !== this.id) return;
       page.isLost = true;
       unawaited(this.load(url), "web view");
     };
-    host.installScripts(page);
+    engine.installScripts(page);
     await page.waitForCommands();
     this.onNewPage?.();
   }
 
   async create({ scripts, url }: NewView, adopted: Page | undefined) {
-    const host = await this._startEngine();
+    const engine = await this._startEngine();
     this.scripts = scripts;
-    await this.attachPage(adopted ?? (await host.newPage()), host);
+    await this.attachPage(adopted ?? (await engine.newPage()), engine);
     if (url && !adopted) await this.load(url);
   }
 
   async load(url: string) {
-    const address = this._toHttps(checkUrl(url));
+    const address = this._toHttps(normalizeUrl(url));
     (await this._ensureLivePage()).navigate("Page.navigate", { url: address });
   }
 
   async loadHtml(html: string, baseUrl: string) {
-    const address = checkUrl(baseUrl);
+    const address = normalizeUrl(baseUrl);
     const page = await this._ensureLivePage();
     const { requests } = await this._startEngine();
     requests.provideHtml(page, html);
@@ -99,17 +99,18 @@ export class View {
   }
 
   async reload() {
-    const old = this.page;
+    const previousPage = this.page;
     const page = await this._ensureLivePage();
-    if (page === old) page.navigate("Page.reload");
-    else if (old && old.url !== "about:blank") page.navigate("Page.navigate", { url: old.url });
+    if (page === previousPage) page.navigate("Page.reload");
+    else if (previousPage && previousPage.url !== "about:blank")
+      page.navigate("Page.navigate", { url: previousPage.url });
   }
 
   async navigateHistory(by: -1 | 1): Promise<boolean> {
     const { entries, currentIndex } = await this.getHistory();
-    const entry = entries[currentIndex + by];
-    if (!entry) return false;
-    this.livePage.navigate("Page.navigateToHistoryEntry", { entryId: entry.id });
+    const historyEntry = entries[currentIndex + by];
+    if (!historyEntry) return false;
+    this.livePage.navigate("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
     return true;
   }
 
@@ -127,7 +128,7 @@ export class View {
 
   async setSettings(settings: Partial<ViewSettings>) {
     this.settings = { ...this.settings, ...settings };
-    this._pageSettings?.apply(this.settings);
+    this._pageSettings?.applySettings(this.settings);
   }
 
   async getStorageItems(kind: StorageKind): Promise<StorageItem[]> {
@@ -177,10 +178,10 @@ export class View {
   }
 
   private async _replacePage() {
-    const host = await this._startEngine();
-    const old = this.page;
-    await this.attachPage(await host.newPage(), host);
-    if (old) host.closePage(old);
+    const engine = await this._startEngine();
+    const previousPage = this.page;
+    await this.attachPage(await engine.newPage(), engine);
+    if (previousPage) engine.closePage(previousPage);
   }
 
   private get _origin() {
@@ -197,11 +198,11 @@ export class View {
 
 /** Extracts the main document from an MHTML snapshot: the first part that is HTML. */
 function extractHtml(mhtml: string): string | null {
-  const part = /\r\nContent-Type: text\/html\r\n(?:[^\r]+\r\n)*\r\n([\s\S]*?)\r\n------MultipartBoundary/.exec(
+  const htmlPart = /\r\nContent-Type: text\/html\r\n(?:[^\r]+\r\n)*\r\n([\s\S]*?)\r\n------MultipartBoundary/.exec(
     mhtml,
   )?.[1];
-  if (part === undefined) return null;
-  const bytes = part
+  if (htmlPart === undefined) return null;
+  const bytes = htmlPart
     .replace(/=\r\n/g, "")
     .replace(/=([0-9A-F]{2})/g, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
   return Buffer.from(bytes, "latin1").toString("utf8");

@@ -3,89 +3,90 @@ import type { HostContext } from "../context.ts";
 import { deleteCookie, getCookies, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
 import { describeInstallation, findChromium } from "./executable.ts";
-import { endSession, forgetSession, keepSession, restoreSession } from "./game_session.ts";
+import { endGameSession, deleteStoredGameSession, storeGameSession, restoreGameSession } from "./game_session.ts";
 import { servePictures } from "./pictures.ts";
 
 /** Creates the service that controls the in-app browser: one Chromium process, with a page for each view. */
 export function createWebViews(context: HostContext): WebViews {
   const engine = new Engine(context);
   context.addSocketHandler("/pictures", (socket) => servePictures(engine, socket));
-  const view = (id: string) => engine.getView(id);
-  const page = (id: string) => engine.getView(id).livePage;
-  const chromium = async () => (await engine.start()).chromium;
+  const getView = (id: string) => engine.getView(id);
+  const getLivePage = (id: string) => engine.getView(id).livePage;
+  const getChromium = async () => (await engine.start()).chromium;
 
   return {
     missing: async () => (findChromium(context.config.chromium) ? null : describeInstallation(context.config.chromium)),
-    version: async () => `Chromium ${(await chromium()).version}`,
+    version: async () => `Chromium ${(await getChromium()).version}`,
     prewarm: async () => void (await engine.start()),
 
-    create: (id, options) => engine.create(id, options),
-    dispose: (id) => engine.dispose(id),
+    create: (id, options) => engine.createView(id, options),
+    dispose: (id) => engine.disposeView(id),
     list: async () => [...engine.views.keys()],
 
-    load: async (id, url) => view(id).load(url),
-    loadHtml: async (id, html, baseUrl) => view(id).loadHtml(html, baseUrl),
-    reload: async (id) => view(id).reload(),
-    goBack: async (id) => view(id).navigateHistory(-1),
-    goForward: async (id) => view(id).navigateHistory(1),
+    load: async (id, url) => getView(id).load(url),
+    loadHtml: async (id, html, baseUrl) => getView(id).loadHtml(html, baseUrl),
+    reload: async (id) => getView(id).reload(),
+    goBack: async (id) => getView(id).navigateHistory(-1),
+    goForward: async (id) => getView(id).navigateHistory(1),
     async url(id) {
-      const { page: shown } = view(id);
-      return shown && !shown.isLost && !shown.isClosed ? shown.url : null;
+      const { page: shownPage } = getView(id);
+      return shownPage && !shownPage.isLost && !shownPage.isClosed ? shownPage.url : null;
     },
-    title: async (id) => page(id).title,
-    html: async (id) => view(id).getHtml(),
+    title: async (id) => getLivePage(id).title,
+    html: async (id) => getView(id).getHtml(),
 
-    evaluate: async (id, source) => page(id).evaluate(source),
-    callAsync: async (id, body, args) => page(id).callAsync(body, args),
+    evaluate: async (id, source) => getLivePage(id).evaluate(source),
+    callAsync: async (id, body, args) => getLivePage(id).callAsync(body, args),
     setScripts: (scripts) => engine.setScripts(scripts),
 
-    settings: async (id) => view(id).settings,
-    setSettings: async (id, settings) => view(id).setSettings(settings),
-    scroll: async (id) => (await page(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
-    scrollTo: async (id, x, y) => void (await page(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
+    settings: async (id) => getView(id).settings,
+    setSettings: async (id, settings) => getView(id).setSettings(settings),
+    scroll: async (id) => (await getLivePage(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
+    scrollTo: async (id, x, y) => void (await getLivePage(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
     async findAll(id, text) {
-      const shown = page(id);
-      await shown.sendWithRetries("FindInPage.findFirst", { query: text });
-      return (await shown.callPageScript("containsText", [text])) ?? true;
+      const searchedPage = getLivePage(id);
+      await searchedPage.sendWithRetries("FindInPage.findFirst", { query: text });
+      return (await searchedPage.callPageScript("containsText", [text])) ?? true;
     },
     findNext: async (id, forward) =>
-      void (await page(id).sendWithRetries(forward ? "FindInPage.findNext" : "FindInPage.findPrev")),
-    clearMatches: async (id) => void (await page(id).session.send("FindInPage.stop")),
+      void (await getLivePage(id).sendWithRetries(forward ? "FindInPage.findNext" : "FindInPage.findPrev")),
+    clearMatches: async (id) => void (await getLivePage(id).session.send("FindInPage.stop")),
 
-    pause: async (id) => engine.pause(view(id), true),
-    resume: async (id) => engine.pause(view(id), false),
-    pauseAll: () => engine.pauseAll(true),
-    resumeAll: () => engine.pauseAll(false),
+    pause: async (id) => engine.setViewPaused(getView(id), true),
+    resume: async (id) => engine.setViewPaused(getView(id), false),
+    pauseAll: () => engine.setAllTabsPaused(true),
+    resumeAll: () => engine.setAllTabsPaused(false),
 
-    clearCache: async () => void (await (await chromium()).helperSession.send("Network.clearBrowserCache")),
-    cookies: async (url) => getCookies(await chromium(), url),
-    setCookie: async (url, cookie) => setCookie(await chromium(), url, cookie),
+    clearCache: async () => void (await (await getChromium()).helperSession.send("Network.clearBrowserCache")),
+    cookies: async (url) => getCookies(await getChromium(), url),
+    setCookie: async (url, cookie) => setCookie(await getChromium(), url, cookie),
     async deleteCookie(url, name, domain, path, partition) {
-      const running = await engine.start();
-      await deleteCookie(running.chromium, url, { name, domain, path, partition });
-      await running.cookies.save();
+      const engineRun = await engine.start();
+      await deleteCookie(engineRun.chromium, url, { name, domain, path, partition });
+      await engineRun.cookieCopy.save();
     },
     async deleteAllCookies() {
-      const running = await engine.start();
-      await running.chromium.browser.send("Storage.clearCookies");
+      const engineRun = await engine.start();
+      await engineRun.chromium.browserSession.send("Storage.clearCookies");
       // Saves the copy of the cookies at once, as a crash would otherwise restore the deleted ones.
-      await running.cookies.save();
+      await engineRun.cookieCopy.save();
     },
-    keepSession: () => keepSession(engine),
-    restoreSession: (inClear) => restoreSession(engine, inClear),
-    forgetSession: () => forgetSession(engine),
-    endSession: () => endSession(engine),
-    storageItems: async (id, kind) => view(id).getStorageItems(kind),
-    setStorageItem: async (id, kind, key, value) => view(id).setStorageItem(kind, key, value),
-    removeStorageItem: async (id, kind, key) => view(id).removeStorageItem(kind, key),
-    quota: async (id) => view(id).getQuota(),
-    deleteOrigin: async (id) => view(id).deleteSiteData(),
+    keepSession: () => storeGameSession(engine),
+    restoreSession: (inClear) => restoreGameSession(engine, inClear),
+    forgetSession: () => deleteStoredGameSession(engine),
+    endSession: () => endGameSession(engine),
+    storageItems: async (id, kind) => getView(id).getStorageItems(kind),
+    setStorageItem: async (id, kind, key, value) => getView(id).setStorageItem(kind, key, value),
+    removeStorageItem: async (id, kind, key) => getView(id).removeStorageItem(kind, key),
+    quota: async (id) => getView(id).getQuota(),
+    deleteOrigin: async (id) => getView(id).deleteSiteData(),
     logins: async () => (await engine.start()).requests.logins.all,
-    forgetLogins: async (which) => (await engine.start()).requests.logins.delete(which),
-    loadedFile: async (id, url) => page(id).loadedFile(url),
+    forgetLogins: async (which) => (await engine.start()).requests.logins.deleteLogins(which),
+    loadedFile: async (id, url) => getLivePage(id).loadedFile(url),
 
     cancelDownload: async (id) => (await engine.start()).downloads.cancel(id),
     addToUpload: async (upload, bytes) => (await engine.start()).downloads.addToUpload(upload, bytes),
-    giveFiles: async (id, chooser, uploads) => (await engine.start()).downloads.giveFiles(page(id), chooser, uploads),
+    giveFiles: async (id, chooser, uploads) =>
+      (await engine.start()).downloads.giveFiles(getLivePage(id), chooser, uploads),
   };
 }

@@ -36,8 +36,8 @@ export interface CloudOptions {
   findKeyOwner(key: string): KeyOwner | undefined;
   /** Data that only the server writes: the top level of the realtime database, and documents by path. */
   serverData?: { realtime(): Record<string, unknown>; document(path: string): CloudFields | undefined };
-  /** How long a user's access token is valid. */
-  tokenSeconds?: number;
+  /** Lifetime of a user's access token in seconds. */
+  tokenLifetimeSeconds?: number;
 }
 
 const maxWaitingPushes = 100;
@@ -54,25 +54,25 @@ export class CloudState {
   /** Undelivered pushes by the receiver's token. */
   private readonly _pushes: SmallStore<CloudPush[]>;
   private readonly _secrets: SmallStore<string>;
-  private readonly _streams = new Map<string, ServerResponse>();
+  private readonly _openStreams = new Map<string, ServerResponse>();
 
   constructor(options: CloudOptions) {
     this.options = options;
-    const store = <T>(name: string) => new SmallStore<T>(join(options.folder, `cloud_${name}.json`));
-    this.users = store("users");
-    this.documents = store("documents");
-    this.backups = store("backups");
-    this._pushes = store("pushes");
-    this._secrets = store("secrets");
+    const createStore = <T>(name: string) => new SmallStore<T>(join(options.folder, `cloud_${name}.json`));
+    this.users = createStore("users");
+    this.documents = createStore("documents");
+    this.backups = createStore("backups");
+    this._pushes = createStore("pushes");
+    this._secrets = createStore("secrets");
   }
 
   /**
    * Returns a random secret, which is created once. "sender" is the password for sending pushes and editing files from
    * outside.
    */
-  async secret(name: "tokens" | "sender" | "chat"): Promise<string> {
-    const known = (await this._secrets.readValues()).get(name);
-    if (known) return known;
+  async getSecret(name: "tokens" | "sender" | "chat"): Promise<string> {
+    const storedSecret = (await this._secrets.readValues()).get(name);
+    if (storedSecret) return storedSecret;
     return this._secrets.updateValues((all) => {
       const newSecret = all.get(name) ?? randomBytes(32).toString("base64url");
       all.set(name, newSecret);
@@ -84,59 +84,59 @@ export class CloudState {
    * Reads an editable file. "remote_config" holds texts by key, "realtime" the tree of the realtime database. Both can
    * be edited at any time.
    */
-  async file(name: EditableFile): Promise<{ content: Record<string, unknown>; version: number }> {
-    const path = join(this.options.folder, `${name}.json`);
+  async readEditableFile(name: EditableFile): Promise<{ content: Record<string, unknown>; version: number }> {
+    const filePath = join(this.options.folder, `${name}.json`);
     try {
-      const { mtimeMs } = await stat(path);
-      return { content: JSON.parse(await readFile(path, "utf8")), version: Math.floor(mtimeMs) };
+      const { mtimeMs } = await stat(filePath);
+      return { content: JSON.parse(await readFile(filePath, "utf8")), version: Math.floor(mtimeMs) };
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "ENOENT") return { content: {}, version: 0 };
       throw error;
     }
   }
-  writeFile(name: EditableFile, content: Record<string, unknown>) {
+  writeEditableFile(name: EditableFile, content: Record<string, unknown>) {
     return replaceFile(join(this.options.folder, `${name}.json`), JSON.stringify(content, null, 2));
   }
 
-  async registerPush(): Promise<string> {
+  async registerPushToken(): Promise<string> {
     const token = randomBytes(24).toString("base64url");
     await this._pushes.updateValues((all) => void all.set(token, []));
     return token;
   }
-  async unregisterPush(token: string) {
+  async unregisterPushToken(token: string) {
     await this._pushes.updateValues((all) => void all.delete(token));
-    this._streams.get(token)?.end();
+    this._openStreams.get(token)?.end();
   }
 
-  async hasReceiver(token: string): Promise<boolean> {
+  async isPushTokenRegistered(token: string): Promise<boolean> {
     return (await this._pushes.readValues()).has(token);
   }
 
   /** Sends a push. Returns false if no device has this token. */
-  async push(token: string, message: CloudPush): Promise<boolean> {
-    const isKnown = await this._pushes.updateValues((all) => {
+  async sendPush(token: string, message: CloudPush): Promise<boolean> {
+    const isKnownToken = await this._pushes.updateValues((all) => {
       const waitingPushes = all.get(token);
       if (waitingPushes) all.set(token, [...waitingPushes, message].slice(-maxWaitingPushes));
       return waitingPushes !== undefined;
     });
-    if (isKnown) await this._flush(token);
-    return isKnown;
+    if (isKnownToken) await this._sendWaitingPushes(token);
+    return isKnownToken;
   }
 
   /** Sends all pushes for this token to the response from now on, starting with undelivered ones. */
-  async listen(token: string, response: ServerResponse) {
+  async streamPushes(token: string, response: ServerResponse) {
     if (!(await this._pushes.readValues()).has(token)) throw new CloudError(404, "UNREGISTERED");
     response.writeHead(200, { "content-type": "text/event-stream" }).flushHeaders();
-    this._streams.get(token)?.end();
-    this._streams.set(token, response);
+    this._openStreams.get(token)?.end();
+    this._openStreams.set(token, response);
     response.on("close", () => {
-      if (this._streams.get(token) === response) this._streams.delete(token);
+      if (this._openStreams.get(token) === response) this._openStreams.delete(token);
     });
-    await this._flush(token);
+    await this._sendWaitingPushes(token);
   }
 
-  private async _flush(token: string) {
-    const stream = this._streams.get(token);
+  private async _sendWaitingPushes(token: string) {
+    const stream = this._openStreams.get(token);
     if (!stream) return;
     const waitingPushes = await this._pushes.updateValues((all) => {
       const messages = all.get(token) ?? [];

@@ -7,7 +7,7 @@ import { CloudError } from "./cloud_error.ts";
 import type { Backup, CloudState } from "./cloud_state.ts";
 import type { WireFields } from "./documents.ts";
 
-interface Caller {
+interface FunctionCaller {
   state: CloudState;
   /** The signed-in user's id; null without one. */
   uid: string | null;
@@ -17,12 +17,12 @@ const getText = (fields: WireFields | undefined, name: string) => String(fields?
 
 /** Converts a value from the cloud's format to plain JSON. */
 function toPlainValue(value: WireFields[string]): unknown {
-  const [kind, held] = Object.entries(value)[0] ?? [];
+  const [kind, content] = Object.entries(value)[0] ?? [];
   if (kind === "nullValue") return null;
-  if (kind === "integerValue" || kind === "doubleValue") return Number(held);
+  if (kind === "integerValue" || kind === "doubleValue") return Number(content);
   if (kind === "mapValue") return toPlainFields(value.mapValue?.fields ?? {});
-  if (kind === "arrayValue") return ((held as { values?: WireFields[string][] }).values ?? []).map(toPlainValue);
-  return held;
+  if (kind === "arrayValue") return ((content as { values?: WireFields[string][] }).values ?? []).map(toPlainValue);
+  return content;
 }
 const toPlainFields = (fields: WireFields) =>
   Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, toPlainValue(value)]));
@@ -32,8 +32,12 @@ const getPlayerDocument = async ({ documents }: CloudState, uid: string | null) 
 
 /** Returns all players' documents, in the cloud's format and as plain values. */
 export async function getPlayerDocuments({ documents }: CloudState) {
-  const all = [...(await documents.readValues())].filter(([path]) => path.startsWith("players/"));
-  return all.map(([uid, { fields: wire }]) => ({ uid, wire, wants: toPlainFields(wire) as Record<string, unknown> }));
+  const playerDocuments = [...(await documents.readValues())].filter(([path]) => path.startsWith("players/"));
+  return playerDocuments.map(([uid, { fields: wire }]) => ({
+    uid,
+    wire,
+    wants: toPlainFields(wire) as Record<string, unknown>,
+  }));
 }
 
 /** Sends an alert to the device in the player's document. Returns false if there is none. */
@@ -47,7 +51,7 @@ export async function sendAlert(
 ): Promise<boolean> {
   const vibration = await getNotificationChannelsModifiers(getText(player, "vibration") || "medium");
   const { id } = getChannel(subject, vibration);
-  return state.push(getText(player, "token"), {
+  return state.sendPush(getText(player, "token"), {
     notification: { title, body },
     data: { channelId: id, title, body, ...data },
   });
@@ -58,10 +62,10 @@ export async function sendAlert(
  * an id is sent, too, it must match.
  */
 function createBackupFunction(
-  answer: (player: string, backup: Backup | undefined, sentData: Sent, caller: Caller) => Promise<object>,
+  answer: (player: string, backup: Backup | undefined, sentData: SentData, caller: FunctionCaller) => Promise<object>,
 ) {
-  return async (data: unknown, caller: Caller) => {
-    const sentData: Sent = JSON.parse(String(data));
+  return async (data: unknown, caller: FunctionCaller) => {
+    const sentData: SentData = JSON.parse(String(data));
     const player = caller.state.options.findKeyOwner(String(sentData.key))?.id;
     if (player === undefined) return JSON.stringify({ success: false, message: "Your API key isn't known" });
     if (sentData.id && sentData.id !== player) {
@@ -71,9 +75,9 @@ function createBackupFunction(
     return JSON.stringify(await answer(String(player), backup, sentData, caller));
   };
 }
-type Sent = Record<string, unknown>;
+type SentData = Record<string, unknown>;
 
-const notShared: Backup["share"] = { ownShareEnabled: false, ownSharePassword: "", ownSharePrefs: [] };
+const disabledSharing: Backup["share"] = { ownShareEnabled: false, ownSharePassword: "", ownSharePrefs: [] };
 
 /** Setting keys by the name of a group that players can share. */
 const sharedGroups: Record<string, string[]> = {
@@ -82,13 +86,13 @@ const sharedGroups: Record<string, string[]> = {
   targets: ["kuvo_targetsList"],
 };
 
-type Attack = Record<string, string | undefined>;
+type AssistAttack = Record<string, string | undefined>;
 
 /** Returns the facts about the opponent that the caller has chosen to share. */
-function describeOpponent(attack: Attack): string[] {
+function describeOpponent(attack: AssistAttack): string[] {
   const { attackLevel, attackLife, attackAge, exactStats, ffsStats, fairFight, estimatedStats } = attack;
   const { xanax, refills, drinks } = attack;
-  const [estimate] = (estimatedStats ?? "").split("\n");
+  const [estimatedTotal] = (estimatedStats ?? "").split("\n");
   return [
     attackLevel && `level ${attackLevel}`,
     attackLife && `life ${attackLife}`,
@@ -96,13 +100,13 @@ function describeOpponent(attack: Attack): string[] {
     exactStats && `spied stats ${exactStats}`,
     ffsStats && `battle score ${ffsStats}`,
     fairFight && `fair fight ${fairFight}`,
-    estimate && `estimated stats ${estimate}`,
+    estimatedTotal && `estimated stats ${estimatedTotal}`,
     xanax !== "unk" && `xanax ${xanax}, refills ${refills}, drinks ${drinks}`,
   ].filter((fact) => typeof fact === "string" && fact !== "") as string[];
 }
 
 /** The cloud's functions by name. */
-export const functions: Record<string, (data: unknown, caller: Caller) => Promise<unknown>> = {
+export const cloudFunctions: Record<string, (data: unknown, caller: FunctionCaller) => Promise<unknown>> = {
   /**
    * Returns the newest other user with this API key, so that a player who has lost their cloud user gets their alerts
    * back.
@@ -129,10 +133,10 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
    * identify the members, because anybody can write a wrong name or faction into their own document.
    */
   async "factionAssist-sendAssistMessage"(data, { state, uid }) {
-    const ownerOf = (fields: WireFields | undefined) => state.options.findKeyOwner(getText(fields, "apiKey"));
-    const caller = ownerOf(await getPlayerDocument(state, uid));
+    const getKeyOwner = (fields: WireFields | undefined) => state.options.findKeyOwner(getText(fields, "apiKey"));
+    const caller = getKeyOwner(await getPlayerDocument(state, uid));
     if (!caller?.faction) return -2;
-    const attack = data as Attack;
+    const attack = data as AssistAttack;
     const opponentName = attack.attackName || `ID ${attack.attackId}`;
     const body = `${caller.name} needs help with ${[opponentName, ...describeOpponent(attack)].join(", ")}`;
     const { attackLevel, attackAge } = attack;
@@ -141,7 +145,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     let alertedCount = 0;
     for (const [path, { fields }] of await state.documents.readValues()) {
       if (!path.startsWith("players/") || fields.factionAssistMessage?.booleanValue !== true) continue;
-      const member = ownerOf(fields);
+      const member = getKeyOwner(fields);
       if (member?.faction !== caller.faction || member.id === caller.id) continue;
       const isDiscreet = fields.discrete?.booleanValue === true;
       const [title, text] = isDiscreet ? ["Assist", discreetFacts.join(" - ")] : ["Attack assist", body];
@@ -153,7 +157,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
   "prefsBackup-saveUserPrefs": createBackupFunction(async (player, backup, { prefs }, { state }) => {
     const newPrefs = { ...backup?.prefs, ...(prefs as Backup["prefs"]) };
     await state.backups.updateValues(
-      (all) => void all.set(player, { prefs: newPrefs, share: backup?.share ?? notShared }),
+      (all) => void all.set(player, { prefs: newPrefs, share: backup?.share ?? disabledSharing }),
     );
     return { success: true, message: "Your settings were saved" };
   }),
@@ -161,7 +165,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
     success: true,
     message: backup ? "Your settings were restored" : "You have no settings online yet",
     prefs: backup?.prefs ?? {},
-    configuration: backup?.share ?? notShared,
+    configuration: backup?.share ?? disabledSharing,
   })),
   "prefsBackup-deleteUserPrefs": createBackupFunction(async (player, _backup, _sent, { state }) => {
     await state.backups.updateValues((all) => void all.delete(player));
@@ -178,7 +182,7 @@ export const functions: Record<string, (data: unknown, caller: Caller) => Promis
   }),
   async "prefsBackup-getImportShare"(data, { state }) {
     const { shareId, sharePassword } = JSON.parse(String(data));
-    const { prefs = {}, share = notShared } = (await state.backups.readValues()).get(String(shareId)) ?? {};
+    const { prefs = {}, share = disabledSharing } = (await state.backups.readValues()).get(String(shareId)) ?? {};
     if (!share.ownShareEnabled || share.ownSharePassword !== sharePassword) {
       return JSON.stringify({ success: false, message: "No backup is shared under this id and password" });
     }

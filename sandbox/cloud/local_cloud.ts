@@ -7,7 +7,7 @@ import { errorText, log } from "../../src/utils/log.ts";
 import { CloudError } from "./cloud_error.ts";
 import { type CloudPush, type CloudState, editableFiles } from "./cloud_state.ts";
 import { applyWrite, type DocumentWrite } from "./documents.ts";
-import { functions, getPlayerDocuments } from "./functions.ts";
+import { cloudFunctions, getPlayerDocuments } from "./functions.ts";
 
 const configCheckMs = 500;
 
@@ -17,13 +17,13 @@ interface CloudCall {
   response: ServerResponse;
   url: URL;
   /** The groups that the route's pattern has matched. */
-  parts: string[];
-  body(): Promise<string>;
-  json(): Promise<Record<string, unknown>>;
+  pathParts: string[];
+  readText(): Promise<string>;
+  readJson(): Promise<Record<string, unknown>>;
 }
 
-const base64 = (value: unknown) => Buffer.from(JSON.stringify(value)).toString("base64url");
-const sign = (text: string, secret: string) => createHmac("sha256", secret).update(text).digest("base64url");
+const encodeJsonAsBase64 = (value: unknown) => Buffer.from(JSON.stringify(value)).toString("base64url");
+const createSignature = (text: string, secret: string) => createHmac("sha256", secret).update(text).digest("base64url");
 
 function isEqualSecret(one: string, other: string) {
   const [a, b] = [Buffer.from(one), Buffer.from(other)];
@@ -31,7 +31,7 @@ function isEqualSecret(one: string, other: string) {
 }
 
 async function createUserToken(state: CloudState, uid: string, project: string) {
-  const seconds = state.options.tokenSeconds ?? 3600;
+  const lifetimeSeconds = state.options.tokenLifetimeSeconds ?? 3600;
   const now = Math.floor(Date.now() / 1000);
   const claims = {
     iss: `https://securetoken.google.com/${project}`,
@@ -40,11 +40,14 @@ async function createUserToken(state: CloudState, uid: string, project: string) 
     user_id: uid,
     iat: now,
     auth_time: now,
-    exp: now + seconds,
+    exp: now + lifetimeSeconds,
     firebase: { identities: {}, sign_in_provider: "anonymous" },
   };
-  const text = `${base64({ alg: "HS256", typ: "JWT" })}.${base64(claims)}`;
-  return { token: `${text}.${sign(text, await state.secret("tokens"))}`, seconds: String(seconds) };
+  const unsignedToken = `${encodeJsonAsBase64({ alg: "HS256", typ: "JWT" })}.${encodeJsonAsBase64(claims)}`;
+  return {
+    token: `${unsignedToken}.${createSignature(unsignedToken, await state.getSecret("tokens"))}`,
+    seconds: String(lifetimeSeconds),
+  };
 }
 
 /** Returns the id of the signed-in user, or null without a token. Invalid and expired tokens are refused. */
@@ -52,7 +55,7 @@ async function getCaller({ state, request, url }: CloudCall): Promise<string | n
   const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1] ?? url.searchParams.get("auth");
   if (!token) return null;
   const [head, claims = "", signature = ""] = token.split(".");
-  if (isEqualSecret(signature, sign(`${head}.${claims}`, await state.secret("tokens")))) {
+  if (isEqualSecret(signature, createSignature(`${head}.${claims}`, await state.getSecret("tokens")))) {
     const { sub, exp } = JSON.parse(Buffer.from(claims, "base64url").toString());
     if (exp * 1000 > Date.now() && (await state.users.readValues()).has(sub)) return sub;
   }
@@ -61,7 +64,7 @@ async function getCaller({ state, request, url }: CloudCall): Promise<string | n
 
 async function requireSender({ state, request }: CloudCall) {
   const authorization = request.headers.authorization ?? "";
-  if (!isEqualSecret(authorization, `Bearer ${await state.secret("sender")}`))
+  if (!isEqualSecret(authorization, `Bearer ${await state.getSecret("sender")}`))
     throw new CloudError(401, "UNAUTHENTICATED");
 }
 
@@ -88,18 +91,18 @@ function getServerDocument({ options }: CloudState, path: string, time: string) 
  */
 async function deleteLostUsers(state: CloudState, apiKey: unknown) {
   for (const { uid: path, wants } of await getPlayerDocuments(state)) {
-    if (!apiKey || wants.apiKey !== apiKey || (await state.hasReceiver(String(wants.token)))) continue;
+    if (!apiKey || wants.apiKey !== apiKey || (await state.isPushTokenRegistered(String(wants.token)))) continue;
     await state.documents.updateValues((all) => void all.delete(path));
   }
 }
 
-const identityKit = "identitytoolkit\\.googleapis\\.com/v1/accounts";
-const remoteConfig = "firebaseremoteconfig(?:realtime)?\\.googleapis\\.com/v1/projects/[^/]+/namespaces";
+const identityKitPattern = "identitytoolkit\\.googleapis\\.com/v1/accounts";
+const remoteConfigPattern = "firebaseremoteconfig(?:realtime)?\\.googleapis\\.com/v1/projects/[^/]+/namespaces";
 
 const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promise<unknown>][] = [
   [
     "POST",
-    new RegExp(`^${identityKit}:signUp$`),
+    new RegExp(`^${identityKitPattern}:signUp$`),
     async ({ state }) => {
       const uid = randomBytes(21).toString("base64url");
       const refreshToken = randomBytes(48).toString("base64url");
@@ -111,8 +114,8 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
   [
     "POST",
     /^securetoken\.googleapis\.com\/v1\/token$/,
-    async ({ state, body }) => {
-      const refreshToken = new URLSearchParams(await body()).get("refresh_token") ?? "";
+    async ({ state, readText }) => {
+      const refreshToken = new URLSearchParams(await readText()).get("refresh_token") ?? "";
       const user = [...(await state.users.readValues())].find(([, known]) =>
         isEqualSecret(known.refreshToken, refreshToken),
       );
@@ -134,7 +137,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     /^v1\/projects\/[^/]+\/databases\/\(default\)\/documents:batchGet$/,
     async (call) => {
       const caller = await getCaller(call);
-      const { documents = [] } = (await call.json()) as { documents?: string[] };
+      const { documents = [] } = (await call.readJson()) as { documents?: string[] };
       const all = await call.state.documents.readValues();
       const readTime = new Date().toISOString();
       return documents.map((name) => {
@@ -150,7 +153,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     /^v1\/projects\/[^/]+\/databases\/\(default\)\/documents:commit$/,
     async (call) => {
       const caller = await getCaller(call);
-      const { writes = [] } = (await call.json()) as { writes?: DocumentWrite[] };
+      const { writes = [] } = (await call.readJson()) as { writes?: DocumentWrite[] };
       const places = writes.map((write) => checkAccess(write.update?.name ?? write.delete ?? "", caller, true));
       const updateTime = new Date().toISOString();
       const before = await call.state.documents.readValues();
@@ -158,7 +161,8 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
       await call.state.documents.updateValues((all) => {
         const newDocuments = new Map(all);
         for (const [i, write] of writes.entries()) applyWrite(newDocuments, places[i]!, write, updateTime);
-        // Either all writes are applied or none: an invalid one has already thrown an error.
+        // Replaces all documents at once. An invalid write has already thrown an error, so either all writes are
+        // applied or none.
         all.clear();
         for (const [path, document] of newDocuments) all.set(path, document);
       });
@@ -171,46 +175,46 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     /^v1\/projects\/[^/]+\/messages:send$/,
     async (call) => {
       await requireSender(call);
-      const { message } = (await call.json()) as { message?: CloudPush & { token?: string } };
+      const { message } = (await call.readJson()) as { message?: CloudPush & { token?: string } };
       const { token = "", ...push } = message ?? {};
       if (Object.values(push.data ?? {}).some((value) => typeof value !== "string")) {
         throw new CloudError(400, "INVALID_ARGUMENT", "All values of a push's data are texts");
       }
-      if (!(await call.state.push(token, push))) throw new CloudError(404, "UNREGISTERED");
+      if (!(await call.state.sendPush(token, push))) throw new CloudError(404, "UNREGISTERED");
       return { name: `projects/kuvo-local/messages/${randomUUID()}` };
     },
   ],
-  ["POST", /^push\/register$/, async ({ state }) => ({ token: await state.registerPush() })],
+  ["POST", /^push\/register$/, async ({ state }) => ({ token: await state.registerPushToken() })],
   [
     "DELETE",
     /^push\/([\w-]+)$/,
-    async ({ state, parts }) => {
-      await state.unregisterPush(parts[0]!);
+    async ({ state, pathParts }) => {
+      await state.unregisterPushToken(pathParts[0]!);
       return {};
     },
   ],
   [
     "GET",
     /^push\/stream\/([\w-]+)$/,
-    async ({ state, request, response, parts }) => {
-      await state.listen(parts[0]!, response);
-      await saveSenderInfo(state, request, parts[0]!);
+    async ({ state, request, response, pathParts }) => {
+      await state.streamPushes(pathParts[0]!, response);
+      await saveSenderInfo(state, request, pathParts[0]!);
     },
   ],
   [
     "POST",
     /^firebaseinstallations\.googleapis\.com\/v1\/projects\/[^/]+\/installations$/,
-    async ({ json }) => {
-      const { fid } = await json();
+    async ({ readJson }) => {
+      const { fid } = await readJson();
       const authToken = { token: randomBytes(24).toString("base64url"), expiresIn: "604800s" };
       return { fid, refreshToken: randomBytes(24).toString("base64url"), authToken };
     },
   ],
   [
     "POST",
-    new RegExp(`^${remoteConfig}/firebase:fetch$`),
+    new RegExp(`^${remoteConfigPattern}/firebase:fetch$`),
     async ({ state, request, response }) => {
-      const { content, version } = await state.file("remote_config");
+      const { content, version } = await state.readEditableFile("remote_config");
       const etag = `etag-${version}`;
       if (request.headers["if-none-match"] === etag) return void response.writeHead(304, { etag }).end();
       response.setHeader("etag", etag);
@@ -221,12 +225,12 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
   ],
   [
     "POST",
-    new RegExp(`^${remoteConfig}/firebase:streamFetchInvalidations$`),
-    async ({ state, response, json }) => {
-      let reportedVersion = Number((await json()).lastKnownVersionNumber) || 0;
+    new RegExp(`^${remoteConfigPattern}/firebase:streamFetchInvalidations$`),
+    async ({ state, response, readJson }) => {
+      let reportedVersion = Number((await readJson()).lastKnownVersionNumber) || 0;
       response.writeHead(200, { "content-type": "application/json" }).write("[");
       const checkVersion = async () => {
-        const { version } = await state.file("remote_config").catch(() => ({ version: reportedVersion }));
+        const { version } = await state.readEditableFile("remote_config").catch(() => ({ version: reportedVersion }));
         if (version === reportedVersion) return;
         reportedVersion = version;
         response.write(`${JSON.stringify({ latestTemplateVersionNumber: String(version) })},`);
@@ -241,9 +245,9 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     /^control\/(\w+)$/,
     async (call) => {
       await requireSender(call);
-      const name = editableFiles.find((file) => file === call.parts[0]);
+      const name = editableFiles.find((file) => file === call.pathParts[0]);
       if (!name) throw new CloudError(404, "NOT_FOUND");
-      await call.state.writeFile(name, await call.json());
+      await call.state.writeEditableFile(name, await call.readJson());
       return {};
     },
   ],
@@ -252,9 +256,9 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     /^(.+)\.json$/,
     async (call) => {
       if ((await getCaller(call)) === null) throw new CloudError(401, "UNAUTHENTICATED");
-      const { content } = await call.state.file("realtime");
+      const { content } = await call.state.readEditableFile("realtime");
       let value: unknown = { ...call.state.options.serverData?.realtime(), ...content };
-      for (const key of call.parts[0]!.split("/")) {
+      for (const key of call.pathParts[0]!.split("/")) {
         value = typeof value === "object" && value && Object.hasOwn(value, key) ? (value as never)[key] : null;
       }
       return value;
@@ -264,10 +268,10 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     "POST",
     /^[^/]+\/[^/]+\/([^/]+)$/,
     async (call) => {
-      const name = call.parts[0]!;
-      const answer = Object.hasOwn(functions, name) ? functions[name] : undefined;
+      const name = call.pathParts[0]!;
+      const answer = Object.hasOwn(cloudFunctions, name) ? cloudFunctions[name] : undefined;
       if (!answer) throw new CloudError(404, "NOT_FOUND");
-      const { data = null } = await call.json();
+      const { data = null } = await call.readJson();
       return { result: await answer(data as never, { state: call.state, uid: await getCaller(call) }) };
     },
   ],
@@ -278,7 +282,7 @@ async function saveSenderInfo(state: CloudState, request: IncomingMessage, token
   const where = { port: request.socket.localPort, host: request.headers.host, token };
   await replaceFile(
     join(state.options.folder, "cloud_sender.json"),
-    JSON.stringify({ ...where, password: await state.secret("sender") }),
+    JSON.stringify({ ...where, password: await state.getSecret("sender") }),
   );
 }
 
@@ -289,16 +293,16 @@ async function readBody(request: IncomingMessage): Promise<string> {
 }
 
 /** Handles a request like the real cloud project. The path may begin with "/cloud". */
-export async function handleCloud(request: IncomingMessage, response: ServerResponse, state: CloudState) {
+export async function handleCloudRequest(request: IncomingMessage, response: ServerResponse, state: CloudState) {
   try {
     const url = new URL(request.url ?? "/", "http://cloud");
     const path = decodeURIComponent(url.pathname).replace(/^\/(cloud\/)?/, "");
     for (const [method, pattern, answer] of routes) {
       const match = method === request.method ? pattern.exec(path) : null;
       if (!match) continue;
-      const body = () => readBody(request);
-      const json = async () => JSON.parse((await body()) || "{}");
-      const reply = await answer({ state, request, response, url, parts: match.slice(1), body, json });
+      const readText = () => readBody(request);
+      const readJson = async () => JSON.parse((await readText()) || "{}");
+      const reply = await answer({ state, request, response, url, pathParts: match.slice(1), readText, readJson });
       if (reply === undefined) return;
       response.setHeader("content-type", "application/json");
       response.end(JSON.stringify(reply));

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { LocalGame } from "../../host/configuration.ts";
 import { type CloudOptions, CloudState } from "./cloud_state.ts";
-import { handleCloud } from "./local_cloud.ts";
+import { handleCloudRequest } from "./local_cloud.ts";
 
 export interface TestCloud {
   /** Options for `createTestPlatform`. */
@@ -22,7 +22,7 @@ export interface TestCloud {
   close(): Promise<void>;
 }
 
-/** Three players, two of them in the same faction. */
+/** API keys of three test players, two of them in the same faction. */
 const keyOwners = new Map(
   [10, 10, 20].map((faction, n) => [`KuvoLocalPlayer${n + 1}`, { id: n + 1, name: `Player${n + 1}`, faction }]),
 );
@@ -37,7 +37,7 @@ export async function startCloud(options: Partial<CloudOptions> = {}): Promise<T
   });
   const server = createServer((request, response) => {
     cloud.requestedPaths.push(request.url ?? "");
-    if (!cloud.interceptRequest?.(request, response)) void handleCloud(request, response, state);
+    if (!cloud.interceptRequest?.(request, response)) void handleCloudRequest(request, response, state);
   });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   const cloud: TestCloud = {

@@ -128,13 +128,13 @@ const isWarBetween = (world: World, one: Player, opponent: Player) =>
 /** Returns attacks that didn't come from a user's action, but from the daily routine of the other players. */
 function getClockAttacks(world: World): Attack[] {
   return world.state.players.flatMap((player, index) => {
-    // Players without a faction are left out, because only factions' lists show these attacks.
+    // Leaves out players without a faction, because only factions' lists show these attacks.
     const hospital = player.faction === 0 ? undefined : getPlight(world, player).hospital;
     const { by = 0, at: ended = 0 } = hospital?.beaten ?? {};
     const attacker = world.player(by);
     if (!attacker) return [];
     return {
-      // Smaller than the ids of players' own attacks.
+      // The attack's id, which is smaller than the ids of players' own attacks.
       id: 1_000_000 + (Math.floor(ended / minute) % 4_000) * 1_000 + index,
       started: ended - seededInteger(8, 90, "fight", player.id, ended),
       ended,

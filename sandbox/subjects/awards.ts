@@ -113,7 +113,7 @@ const allAwards = awardCategories.flatMap(([category, deed, things, names], kind
 type Award = (typeof allAwards)[number];
 
 function getProgress(world: World, player: Player, { title, goal }: Award) {
-  // All levels of an award share one counter.
+  // Goal of the award's highest level. All levels share one counter, which is calculated from this goal.
   const highestGoal = allAwards.findLast((award) => award.title === title)!.goal;
   const activityCount = Math.floor((highestGoal * player.level * seededRandom("award", player.id, title) ** 4) / 30);
   const daysSinceAward = Math.round(daysSince(world, player.signup) * (1 - goal / activityCount));

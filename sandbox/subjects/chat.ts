@@ -35,7 +35,7 @@ export function getChannels({ faction, company }: Player): string[] {
   return [
     ...(faction ? [`faction-${faction}`] : []),
     ...(company ? [`company-${company}`] : []),
-    // All players with a faction are in the same elimination team.
+    // Adds the channel of the elimination team, which all players with a faction share.
     ...(faction ? ["elimination-lanterns"] : []),
   ];
 }

@@ -60,7 +60,7 @@ function createEvents(world: World): State["events"] {
       `You found ${seededInteger(2, 9, "coins", n)} coins behind the clock tower`,
     );
   }
-  // These events appear in the future.
+  // Adds events that appear only in the future.
   addInitialEvent(
     mara,
     -(3 * day + 5 * hour),
@@ -91,7 +91,7 @@ function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
     events: toKeyedObject(
       playerEvents.slice(0, getLimit(call)),
       ({ id }) => id,
-      ({ at, html }) => ({ timestamp: at, event: makeLinksAbsolute(html, call.site) }),
+      ({ at, html }) => ({ timestamp: at, event: makeLinksAbsolute(html, call.siteAddress) }),
     ),
   };
 }

@@ -53,7 +53,7 @@ export function getFactionBlock(world: World, player: Player) {
 function getBasicData(call: ApiCall): ApiResponse {
   const { world } = call;
   const faction = getRequestedFaction(call);
-  // For an unknown faction, the game returns a response with empty fields.
+  // Returns empty fields for an unknown faction, as the real game does.
   if (!faction) {
     return {
       ID: null,
@@ -135,7 +135,7 @@ export const factions: Subject = {
     ),
   },
   player: {
-    // If no player with a fixed position is the leader, the first other member is.
+    // Chooses the player's position. If no player with a fixed position is the leader, the first other member is.
     position: (player, { state }) => {
       const fixedPosition = positionByPlayerName[player.name];
       if (fixedPosition !== undefined) return fixedPosition;

@@ -201,7 +201,7 @@ export const items: Subject = {
   },
   v1: {
     zendra: {
-      items: ({ world, site }) => ({
+      items: ({ world, siteAddress }) => ({
         items: new Map(
           world.items.map((item) => [
             String(item.id),
@@ -216,7 +216,7 @@ export const items: Subject = {
               sell_price: item.sellPrice,
               market_value: item.marketValue,
               circulation: item.circulation,
-              image: `${site}/images/items/${item.id}.svg`,
+              image: `${siteAddress}/images/items/${item.id}.svg`,
               tradeable: item.tradeable,
               coverage: item.coverage ?? undefined,
             },

@@ -68,7 +68,7 @@ function listCrimes(call: ApiCall): ApiResponse {
       (crime) => ({
         crime_id: crime.crime,
         crime_name: crime.name,
-        // Participants of finished crimes have no status.
+        // The participants with their status, or with null if the crime is finished.
         participants: crime.participants.map(
           (member) => new Map([[String(member.id), crime.done ? null : getStatus(world, member)]]),
         ),

@@ -84,7 +84,7 @@ function getProfile(call: ApiCall): ApiResponse {
     name: player.name,
     property_id: 300_000 + player.id,
     revivable: player.id % 3 === 0 ? 1 : 0,
-    profile_image: `${call.site}/images/players/${player.id}.svg`,
+    profile_image: `${call.siteAddress}/images/players/${player.id}.svg`,
     life: getBar(world, player, "life"),
     status: getStatus(world, player),
     job: getJobBlock(player),

@@ -81,7 +81,7 @@ export const cityShops: Subject = {
     ["Getting by", "shops.php?step=pharmacy", "Pharmacy"],
     ["Getting into trouble", "bigalgunshop.php", "Big Al's toys"],
   ],
-  // The "Sell" button is disabled until an amount is entered.
+  // Enables the "Sell" button once an amount is entered.
   script: `
 document.addEventListener("keyup", ({ target }) => {
   const sell = target.closest("ul.sell")?.querySelector("button[name=sell]");

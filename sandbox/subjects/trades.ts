@@ -86,7 +86,7 @@ if (place) {
     const reply = await fetch("trade.php");
     show(new DOMParser().parseFromString(await reply.text(), "text/html"));
   };
-  // Like on the real website, the previous trade stays visible for a moment.
+  // Waits before showing the new trade. On the real website, too, the previous trade stays visible for a moment.
   addEventListener("hashchange", () => setTimeout(() => show(document), 500));
   setTimeout(() => show(document), 300);
   setInterval(look, 2000);
@@ -155,7 +155,7 @@ declare module "../state.ts" {
 function getReceipt(world: World, id: string) {
   const items = (world.state.priceLists[id] ?? []).map((line) => ({
     ...line,
-    // The site returns some numbers as text.
+    // The total price as text, because the site returns some numbers as text.
     totalValue: `$${formatNumber(line.quantity * line.priceUsed)}`,
   }));
   const totalPrice = items.reduce((sum, { quantity, priceUsed }) => sum + quantity * priceUsed, 0);

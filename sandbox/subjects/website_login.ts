@@ -27,7 +27,7 @@ declare module "../state.ts" {
 export const websitePassword = "kuvo";
 
 const failuresBeforeCaptcha = 3;
-/** How long a login address is valid. */
+/** Seconds for which a login address is valid. */
 const linkSeconds = 300;
 
 const createToken = () => randomBytes(16).toString("hex");

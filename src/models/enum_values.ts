@@ -17,10 +17,10 @@ export class EnumValues<T> {
 
 /** A text field with a fixed set of values. Unknown texts become null. */
 export const enumField = <T>(values: EnumValues<T>): Field<T | null> => ({
-  read(json, key) {
+  readField(json, key) {
     const value = json.get(key);
     return typeof value === "string" ? (values.map.get(value) ?? null) : null;
   },
-  write: (value) => (value === null ? null : (values.reverse.get(value) ?? null)),
-  empty: () => null,
+  writeField: (value) => (value === null ? null : (values.reverse.get(value) ?? null)),
+  createEmptyValue: () => null,
 });

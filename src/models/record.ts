@@ -20,16 +20,16 @@ import {
 export interface ValueType<T> {
   typeName: string;
   /** Returns undefined if the value has another type. A nested record may throw an error with its own path. */
-  read(value: JsonValue): T | undefined;
-  write(value: T): JsonWritable;
+  readValue(value: JsonValue): T | undefined;
+  writeValue(value: T): JsonWritable;
 }
 
 export interface Field<T> {
-  read(json: JsonObject, key: string): T;
+  readField(json: JsonObject, key: string): T;
   /** Returns undefined to leave out the key. */
-  write(value: T): JsonWritable;
+  writeField(value: T): JsonWritable;
   /** Returns the field's value in an empty record. */
-  empty(): T;
+  createEmptyValue(): T;
 }
 
 type CamelCase<K extends string> = K extends `_${infer R}`
@@ -46,7 +46,7 @@ export interface RecordType<T> extends ValueType<T> {
   fromJson(json: JsonObject): T;
   toJson(value: T): Map<string, JsonWritable>;
   /** Returns a record with the default or null in every field. */
-  empty(): T;
+  createEmpty(): T;
 }
 
 export type RecordOf<R> = R extends { fromJson(json: JsonObject): infer T } ? T : never;
@@ -56,16 +56,16 @@ const toCamelCase = (key: string) =>
 
 export function record<F extends Fields>(fields: F): RecordType<Values<F>> & { fields: F } {
   type T = Values<F>;
-  const table = Object.entries(fields).map(([key, field]) => ({ key, name: toCamelCase(key), field }));
+  const fieldDescriptions = Object.entries(fields).map(([key, field]) => ({ key, name: toCamelCase(key), field }));
   const fromJson = (json: JsonObject) => {
     const values: Record<string, unknown> = {};
-    for (const { key, name, field } of table) values[name] = field.read(json, key);
+    for (const { key, name, field } of fieldDescriptions) values[name] = field.readField(json, key);
     return values as T;
   };
   const toJson = (value: T) => {
     const members = new Map<string, JsonWritable>();
-    for (const { key, name, field } of table) {
-      const member = field.write((value as Record<string, unknown>)[name]);
+    for (const { key, name, field } of fieldDescriptions) {
+      const member = field.writeField((value as Record<string, unknown>)[name]);
       if (member !== undefined) members.set(key, member);
     }
     return members;
@@ -73,11 +73,12 @@ export function record<F extends Fields>(fields: F): RecordType<Values<F>> & { f
   return {
     fields,
     typeName: "an object",
-    read: (value) => (value instanceof JsonObject ? fromJson(value) : undefined),
-    write: toJson,
+    readValue: (value) => (value instanceof JsonObject ? fromJson(value) : undefined),
+    writeValue: toJson,
     fromJson,
     toJson,
-    empty: () => Object.fromEntries(table.map(({ name, field }) => [name, field.empty()])) as T,
+    createEmpty: () =>
+      Object.fromEntries(fieldDescriptions.map(({ name, field }) => [name, field.createEmptyValue()])) as T,
   };
 }
 
@@ -101,11 +102,11 @@ export function createCachedWriter<T extends object>({ toJson }: RecordType<T>):
 export function missingIfInvalid<F extends Fields>(fields: F): F {
   const ignoreErrors = (field: Field<unknown>): Field<unknown> => ({
     ...field,
-    read(json, key) {
+    readField(json, key) {
       try {
-        return field.read(json, key);
+        return field.readField(json, key);
       } catch {
-        return field.empty();
+        return field.createEmptyValue();
       }
     },
   });
@@ -118,60 +119,60 @@ const writeUnchanged = <T extends JsonWritable>(value: T): JsonWritable => value
 
 export const text: ValueType<string> = {
   typeName: "a text",
-  read: (value) => (typeof value === "string" ? value : undefined),
-  write: writeUnchanged,
+  readValue: (value) => (typeof value === "string" ? value : undefined),
+  writeValue: writeUnchanged,
 };
 export const bool: ValueType<boolean> = {
   typeName: "true or false",
-  read: (value) => (typeof value === "boolean" ? value : undefined),
-  write: writeUnchanged,
+  readValue: (value) => (typeof value === "boolean" ? value : undefined),
+  writeValue: writeUnchanged,
 };
 /** An integer. Numbers written with a fraction or exponent, such as 10.0, are refused. */
 export const int: ValueType<number> = {
   typeName: "an integer",
-  read: (value) => (typeof value === "number" ? value : typeof value === "bigint" ? Number(value) : undefined),
-  write: writeUnchanged,
+  readValue: (value) => (typeof value === "number" ? value : typeof value === "bigint" ? Number(value) : undefined),
+  writeValue: writeUnchanged,
 };
 /** An integer that is limited to this range. Imported backups may contain other values. */
 export const clampedInt = (min: number, max: number): ValueType<number> => ({
   ...int,
-  read(value) {
-    const number = int.read(value);
-    return number === undefined ? undefined : Math.min(max, Math.max(min, number));
+  readValue(value) {
+    const parsedNumber = int.readValue(value);
+    return parsedNumber === undefined ? undefined : Math.min(max, Math.max(min, parsedNumber));
   },
 });
-const readNumber = (value: JsonValue) => (value instanceof RealNumber ? value.value : int.read(value));
+const readNumber = (value: JsonValue) => (value instanceof RealNumber ? value.value : int.readValue(value));
 /** Any number. Always written with a fraction, so that it is read as a real number again. */
 export const real: ValueType<number> = {
   typeName: "a number",
-  read: readNumber,
-  write: (value) => new RealNumber(value),
+  readValue: readNumber,
+  writeValue: (value) => new RealNumber(value),
 };
 /** A number written with a fraction or an exponent. */
 export const strictReal: ValueType<number> = {
   typeName: "a number with a fraction",
-  read: (value) => (value instanceof RealNumber ? value.value : undefined),
-  write: (value) => new RealNumber(value),
+  readValue: (value) => (value instanceof RealNumber ? value.value : undefined),
+  writeValue: (value) => new RealNumber(value),
 };
 /** A number that is cut to its integer part. */
 export const truncatedInt: ValueType<number> = {
   typeName: "a number",
-  read: (value) => {
+  readValue: (value) => {
     const number = readNumber(value);
     return number === undefined ? undefined : Math.trunc(number);
   },
-  write: writeUnchanged,
+  writeValue: writeUnchanged,
 };
 /** Converts any value to text. The game sends a name such as "42" as a number. */
 export const anyAsText: ValueType<string> = {
   typeName: "a value",
-  read: (value) => (typeof value === "string" ? value : writeJson(value)),
-  write: writeUnchanged,
+  readValue: (value) => (typeof value === "string" ? value : writeJson(value)),
+  writeValue: writeUnchanged,
 };
 export const anyList: ValueType<JsonValue[]> = {
   typeName: "a list",
-  read: (value) => (Array.isArray(value) ? value : undefined),
-  write: writeUnchanged,
+  readValue: (value) => (Array.isArray(value) ? value : undefined),
+  writeValue: writeUnchanged,
 };
 /**
  * The three digits below the millisecond, which a `Date` can't hold. They are needed for writing the date unchanged.
@@ -183,7 +184,7 @@ const microseconds = new WeakMap<Date, string>();
  */
 export const dateTime: ValueType<Date> = {
   typeName: "a date and time",
-  read: (value) => {
+  readValue: (value) => {
     if (
       typeof value !== "string" ||
       !/^\d{4}-\d\d-\d\d([ T]\d\d(:\d\d(:\d\d(\.\d+)?)?)?(Z|[+-]\d\d:?\d\d)?)?$/.test(value)
@@ -196,64 +197,64 @@ export const dateTime: ValueType<Date> = {
     if (microsecondDigits !== "000") microseconds.set(date, microsecondDigits);
     return date;
   },
-  write: (value) => formatLocalIso(value) + (microseconds.get(value) ?? ""),
+  writeValue: (value) => formatLocalIso(value) + (microseconds.get(value) ?? ""),
 };
 
 /** A date stored as epoch milliseconds. */
 export const epochMilliseconds: ValueType<Date> = {
   typeName: "an integer",
-  read: (value) => (typeof value === "number" && Math.abs(value) <= 8.64e15 ? new Date(value) : undefined),
-  write: (value) => Math.floor(value.getTime()),
+  readValue: (value) => (typeof value === "number" && Math.abs(value) <= 8.64e15 ? new Date(value) : undefined),
+  writeValue: (value) => Math.floor(value.getTime()),
 };
 
 /** Formats a date in local time with milliseconds, without a time zone. */
 function formatLocalIso(date: Date): string {
-  const local = new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
-  return local.toISOString().slice(0, -1);
+  const localDate = new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
+  return localDate.toISOString().slice(0, -1);
 }
 
 export const listOf = <T>(element: ValueType<T>): ValueType<T[]> => ({
   typeName: `a list, each ${element.typeName}`,
-  read(value) {
+  readValue(value) {
     if (!Array.isArray(value)) return undefined;
     const list: T[] = [];
     for (const one of value) {
-      const read = one === null ? undefined : element.read(one);
-      if (read === undefined) return undefined;
-      list.push(read);
+      const readElement = one === null ? undefined : element.readValue(one);
+      if (readElement === undefined) return undefined;
+      list.push(readElement);
     }
     return list;
   },
-  write: (value) => value.map((one) => element.write(one)),
+  writeValue: (value) => value.map((one) => element.writeValue(one)),
 });
 
-/** An object with any keys, read as a map in the order of the response. */
+/** An object with arbitrary keys, read as a map in the order of the response. */
 export const mapOf = <T>(member: ValueType<T>): ValueType<Map<string, T>> => ({
   typeName: `an object, each member ${member.typeName}`,
-  read(value) {
+  readValue(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const map = new Map<string, T>();
     for (const [key, element] of value) {
-      const read = element === null ? undefined : member.read(element);
-      if (read === undefined) return undefined;
-      map.set(key, read);
+      const readMember = element === null ? undefined : member.readValue(element);
+      if (readMember === undefined) return undefined;
+      map.set(key, readMember);
     }
     return map;
   },
-  write: (value) => new Map([...value].map(([key, element]) => [key, member.write(element)])),
+  writeValue: (value) => new Map([...value].map(([key, element]) => [key, member.writeValue(element)])),
 });
 
 /** Like `mapOf`, but also accepts the empty list that the game sends instead of an empty object. */
 export const mapOrEmptyList = <T>(member: ValueType<T>): ValueType<Map<string, T>> => {
-  const members = mapOf(member);
-  const isNone = (value: JsonValue) => Array.isArray(value) && value.length === 0;
-  return { ...members, read: (value) => (isNone(value) ? new Map() : members.read(value)) };
+  const recordType = mapOf(member);
+  const isEmptyList = (value: JsonValue) => Array.isArray(value) && value.length === 0;
+  return { ...recordType, readValue: (value) => (isEmptyList(value) ? new Map() : recordType.readValue(value)) };
 };
 
 /** A record for which the game sends a list if it has no fields. */
 export const emptyListOr = <T>(kind: ValueType<T>, createEmpty: () => T): ValueType<T> => ({
   ...kind,
-  read: (value) => (Array.isArray(value) ? createEmpty() : kind.read(value)),
+  readValue: (value) => (Array.isArray(value) ? createEmpty() : kind.readValue(value)),
 });
 
 // Fields: they define what a missing value means. A JSON null counts as missing.
@@ -261,18 +262,18 @@ export const emptyListOr = <T>(kind: ValueType<T>, createEmpty: () => T): ValueT
 function createField<T, M>(
   kind: ValueType<T>,
   defaultValue: (json: JsonObject, key: string) => M,
-  empty: () => T | M,
+  createEmptyValue: () => T | M,
 ): Field<T | M> {
   return {
-    read(json, key) {
+    readField(json, key) {
       const value = json.get(key);
       if (value === undefined || value === null) return defaultValue(json, key);
-      const read = kind.read(value);
-      if (read === undefined) throw new JsonError(`${json.getPath(key)}: not ${kind.typeName}`);
-      return read;
+      const fieldValue = kind.readValue(value);
+      if (fieldValue === undefined) throw new JsonError(`${json.getPath(key)}: not ${kind.typeName}`);
+      return fieldValue;
     },
-    write: (value) => (value === null || value === undefined ? null : kind.write(value as T)),
-    empty,
+    writeField: (value) => (value === null || value === undefined ? null : kind.writeValue(value as T)),
+    createEmptyValue,
   };
 }
 
@@ -302,24 +303,24 @@ export const withDefault = <T>(kind: ValueType<T>, defaultValue: T | (() => T)):
 
 /** A field that is null if missing or of the wrong type. */
 export const nullIfInvalid = <T>(kind: ValueType<T>): Field<T | null> => ({
-  read(json, key) {
+  readField(json, key) {
     const value = json.get(key);
-    return value === undefined || value === null ? null : (kind.read(value) ?? null);
+    return value === undefined || value === null ? null : (kind.readValue(value) ?? null);
   },
-  write: (value) => (value === null || value === undefined ? null : kind.write(value)),
-  empty: () => null,
+  writeField: (value) => (value === null || value === undefined ? null : kind.writeValue(value)),
+  createEmptyValue: () => null,
 });
 
 /** A field that keeps its JSON value unchanged. */
 export const asIs: Field<JsonValue> = {
-  read: (json, key) => json.get(key) ?? null,
-  write: (value) => value ?? null,
-  empty: () => null,
+  readField: (json, key) => json.get(key) ?? null,
+  writeField: (value) => value ?? null,
+  createEmptyValue: () => null,
 };
 
 /** A field that exists only in memory and is never stored. */
 export const memoryOnly = <T>(createInitial: () => T): Field<T> => ({
-  read: createInitial,
-  write: () => undefined,
-  empty: createInitial,
+  readField: createInitial,
+  writeField: () => undefined,
+  createEmptyValue: createInitial,
 });

@@ -5,7 +5,7 @@ export type SpiesSource = "ovik" | "zendraStats";
 
 /** Every value other than "ovik" means "zendraStats"; a missing one means "ovik". */
 export const spiesSourceField: Field<SpiesSource> = {
-  read: (json, key) => (json.get(key) == null || json.get(key) === "ovik" ? "ovik" : "zendraStats"),
-  write: (value) => value,
-  empty: () => "ovik",
+  readField: (json, key) => (json.get(key) == null || json.get(key) === "ovik" ? "ovik" : "zendraStats"),
+  writeField: (value) => value,
+  createEmptyValue: () => "ovik",
 };

@@ -131,7 +131,7 @@ test("keeps the user's own data about targets and faction members", () => {
   expect(text).toContain('"fairFight":3.0');
   expect(TargetModel.fromJson(readJsonObject(text))).toEqual(target);
 
-  // MobX wraps the records in the war roster.
+  // Wraps the record in MobX, like the records in the war roster.
   const warFaction = observable(
     FactionModel.fromJson(readJsonObject('{"tag":{"3":1.0},"members":{"7":{"last_action":{},"status":{}}}}')),
   );
@@ -168,7 +168,7 @@ test("reads all valid parts of the user's profile", () => {
 });
 
 test("returns an empty profile for invalid data, and throws if the text isn't a JSON object", () => {
-  const emptyProfile = OwnProfileBasic.empty();
+  const emptyProfile = OwnProfileBasic.createEmpty();
   expect(emptyProfile).toMatchObject({ userApiKey: "", userApiKeyValid: false, playerId: null });
   for (const fault of ['"happy":{"current":"1"}', '"status":"Okay"', '"userApiKey":5', '"basicicons":"x"']) {
     expect(OwnProfileBasic.fromJson(readJsonObject(`{"player_id":7,${fault}}`)), fault).toEqual(emptyProfile);

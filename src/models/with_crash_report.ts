@@ -21,7 +21,7 @@ export function withCrashReport<T>(
     };
   return {
     ...kind,
-    read: withErrorReport<JsonValue, T | undefined>(kind.read),
+    readValue: withErrorReport<JsonValue, T | undefined>(kind.readValue),
     fromJson: withErrorReport<JsonObject, T>(kind.fromJson),
   };
 }

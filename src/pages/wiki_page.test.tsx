@@ -17,10 +17,10 @@ test.each([
   ["", "Open the wiki", "wiki"],
   [" hit & run ", "Search the wiki", "wiki?search=hit%20%26%20run"],
 ])(`searches for %j with the button "%s"`, (text, name, path) => {
-  const ask = vi.fn();
-  standIn("Navigation", { openDialog: ask });
+  const openDialog = vi.fn();
+  standIn("Navigation", { openDialog });
   render(<WikiPage />);
   fireEvent.change(screen.getByRole("textbox"), { target: { value: text } });
   fireEvent.click(screen.getByRole("button", { name }));
-  expect(ask).toHaveBeenCalledWith("WebPageDialog", { url: gameUrl(path) });
+  expect(openDialog).toHaveBeenCalledWith("WebPageDialog", { url: gameUrl(path) });
 });

@@ -10,14 +10,14 @@ import { SearchField } from "../widgets/common/search_field.tsx";
 export default function WikiPage() {
   const [text, setText] = useState("");
   const searchText = text.trim();
-  const open = (event: FormEvent) => {
+  const openSearchResult = (event: FormEvent) => {
     event.preventDefault();
     const url = gameUrl(searchText ? `wiki?search=${encodeURIComponent(searchText)}` : "wiki");
     unawaited(the("Navigation").openDialog("WebPageDialog", { url }), "wiki");
   };
   return (
     <PageFrame title="Wiki">
-      <form className="k-form" style={{ display: "grid", gap: 12, paddingTop: 12 }} onSubmit={open}>
+      <form className="k-form" style={{ display: "grid", gap: 12, paddingTop: 12 }} onSubmit={openSearchResult}>
         <SearchField placeholder="What are you looking for?" value={text} onChange={setText} maxLength={100} />
         <Button type="submit" variant="contained">
           {searchText ? "Search the wiki" : "Open the wiki"}

@@ -8,39 +8,39 @@ afterEach(() => {
 });
 
 test("asks for a tap where the browser requires one, with one question at a time", () => {
-  const shown: ToastRequest[] = recordToasts(
+  const shownToasts: ToastRequest[] = recordToasts(
     (toast) => toast,
-    (toast) => shown.splice(shown.indexOf(toast), 1),
+    (toast) => shownToasts.splice(shownToasts.indexOf(toast), 1),
   );
-  const opened = { close: vi.fn() as () => void, location: { href: "about:blank" } } as Window;
-  const open = vi.spyOn(window, "open").mockReturnValue(null);
-  const hand = createBrowserDevice();
-  hand.openExternally("https://a.test/x");
-  hand.openExternally("discord:app");
-  expect(shown.map(({ text }) => text)).toEqual(['Open another app for "discord:"?']);
-  open.mockReturnValue(opened);
-  shown[0]!.action!.run();
-  expect(String(open.mock.lastCall![0])).toBe("discord:app");
+  const openedWindow = { close: vi.fn() as () => void, location: { href: "about:blank" } } as Window;
+  const openSpy = vi.spyOn(window, "open").mockReturnValue(null);
+  const browserDevice = createBrowserDevice();
+  browserDevice.openExternally("https://a.test/x");
+  browserDevice.openExternally("discord:app");
+  expect(shownToasts.map(({ text }) => text)).toEqual(['Open another app for "discord:"?']);
+  openSpy.mockReturnValue(openedWindow);
+  shownToasts[0]!.action!.run();
+  expect(String(openSpy.mock.lastCall![0])).toBe("discord:app");
   // The opened website must not have access to the app's window.
-  expect(opened.opener).toBeNull();
+  expect(openedWindow.opener).toBeNull();
   // Some browsers leave an empty window behind after opening another app.
-  expect(opened.close).not.toHaveBeenCalled();
+  expect(openedWindow.close).not.toHaveBeenCalled();
   window.dispatchEvent(new Event("focus"));
-  expect(opened.close).toHaveBeenCalledTimes(1);
+  expect(openedWindow.close).toHaveBeenCalledTimes(1);
 
   // Some browsers open mail links on a website, whose window must stay open.
-  const mail = { close: vi.fn() as () => void } as Window;
-  Object.defineProperty(mail, "location", {
+  const mailWindow = { close: vi.fn() as () => void } as Window;
+  Object.defineProperty(mailWindow, "location", {
     get() {
       throw new DOMException("Blocked a frame", "SecurityError");
     },
   });
-  open.mockReturnValue(mail);
-  hand.openExternally("mailto:mara@a.test");
-  for (const { action } of [...shown]) action!.run();
+  openSpy.mockReturnValue(mailWindow);
+  browserDevice.openExternally("mailto:mara@a.test");
+  for (const { action } of [...shownToasts]) action!.run();
   window.dispatchEvent(new Event("focus"));
-  expect(mail.opener).toBeNull();
-  expect(mail.close).not.toHaveBeenCalled();
+  expect(mailWindow.opener).toBeNull();
+  expect(mailWindow.close).not.toHaveBeenCalled();
 });
 
 test.each([
@@ -54,18 +54,18 @@ test.each([
 test("saves one file after a double tap, but saves other content and later requests", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const saved: string[] = [];
+  const savedNames: string[] = [];
   vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
-    saved.push(this.download);
+    savedNames.push(this.download);
   });
   const { saveFile } = createBrowserDevice();
-  const save = (name: string) => saveFile(name, `all of ${name}`, "text/plain");
-  await save("friends");
-  await save("friends");
-  await save("targets");
+  const saveTestFile = (name: string) => saveFile(name, `all of ${name}`, "text/plain");
+  await saveTestFile("friends");
+  await saveTestFile("friends");
+  await saveTestFile("targets");
   vi.advanceTimersByTime(2000);
-  await save("targets");
-  expect(saved).toEqual(["friends", "targets", "targets"]);
+  await saveTestFile("targets");
+  expect(savedNames).toEqual(["friends", "targets", "targets"]);
 });
 
 test("plays later alerts on an iPhone after a tap has prepared the audio player", () => {
@@ -103,32 +103,32 @@ test("removes the focus from text fields, but not from buttons", () => {
 
 test("leaves full screen again if the user switched it off before the phone granted it", async () => {
   vi.spyOn(window, "matchMedia").mockReturnValue({ matches: true } as MediaQueryList);
-  let isFull = false;
-  let grant = () => {};
+  let isFullScreen = false;
+  let grantFullScreen = () => {};
   vi.stubGlobal("navigator", { userActivation: { isActive: true } });
   Object.defineProperty(document, "fullscreenElement", {
     configurable: true,
-    get: () => (isFull ? document.body : null),
+    get: () => (isFullScreen ? document.body : null),
   });
   document.documentElement.requestFullscreen = () =>
     new Promise((done) => {
-      grant = () => {
-        isFull = true;
+      grantFullScreen = () => {
+        isFullScreen = true;
         done();
       };
     });
   document.exitFullscreen = async () => {
-    isFull = false;
+    isFullScreen = false;
   };
-  const hand = createBrowserDevice();
-  hand.setFullScreen(true, false);
-  hand.setFullScreen(false, false);
-  grant();
-  await vi.waitFor(() => expect(isFull).toBe(false));
-  hand.setFullScreen(true, false);
-  grant();
+  const browserDevice = createBrowserDevice();
+  browserDevice.setFullScreen(true, false);
+  browserDevice.setFullScreen(false, false);
+  grantFullScreen();
+  await vi.waitFor(() => expect(isFullScreen).toBe(false));
+  browserDevice.setFullScreen(true, false);
+  grantFullScreen();
   await Promise.resolve();
-  expect(isFull).toBe(true);
+  expect(isFullScreen).toBe(true);
   vi.unstubAllGlobals();
 });
 
@@ -150,24 +150,24 @@ test("keeps newer clipboard content when a late text arrives, and offers to copy
   onTestFinished(() => void vi.unstubAllGlobals());
   const tapRequests = recordToasts((toast) => toast);
   const { copyText: copy } = createBrowserDevice();
-  let arrive = (_: string) => {};
+  let resolveLateText = (_: string) => {};
   const createLateText = () =>
     new Promise<string>((done) => {
-      arrive = done;
+      resolveLateText = done;
     });
 
-  const first = copy(createLateText());
-  arrive("receipt");
-  await first;
+  const firstCopy = copy(createLateText());
+  resolveLateText("receipt");
+  await firstCopy;
   expect(clipboard).toBe("receipt");
   expect(tapRequests).toEqual([]);
 
-  const second = copy(createLateText());
+  const secondCopy = copy(createLateText());
   await copy("an address");
-  arrive("another receipt");
+  resolveLateText("another receipt");
   await vi.waitFor(() => expect(tapRequests).toHaveLength(1));
   expect(clipboard).toBe("an address");
   tapRequests[0]!.action!.run();
-  await second;
+  await secondCopy;
   expect(clipboard).toBe("another receipt");
 });

@@ -9,19 +9,19 @@ const unsafeProtocols =
   /^(javascript|data|file|blob|filesystem|about|view-source|chrome[\w-]*|moz-extension|resource):$/;
 
 function parseSafeUrl(url: string): URL | undefined {
-  const parsed = URL.canParse(url) ? new URL(url) : undefined;
-  return parsed && !unsafeProtocols.test(parsed.protocol) ? parsed : undefined;
+  const parsedUrl = URL.canParse(url) ? new URL(url) : undefined;
+  return parsedUrl && !unsafeProtocols.test(parsedUrl.protocol) ? parsedUrl : undefined;
 }
 
 const doubleTapMs = 1000;
-const questionSeconds = 30;
+const tapRequestSeconds = 30;
 let hideTapRequest: (() => void) | undefined;
 /**
  * Shows a toast with a button, for actions that browsers allow only right after a tap. Replaces the former question.
  */
-function askForTap(text: string, button: string, run: () => void) {
+function askForTap(text: string, button: string, onTap: () => void) {
   hideTapRequest?.();
-  hideTapRequest = showToast({ text, seconds: questionSeconds, action: { text: button, run } });
+  hideTapRequest = showToast({ text, seconds: tapRequestSeconds, action: { text: button, run: onTap } });
 }
 
 const createBlob = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
@@ -33,12 +33,12 @@ const createBlob = (content: string | Uint8Array, type: string) => new Blob([con
 async function writeToClipboard(text: string | Promise<string>, isNewest = () => true): Promise<boolean> {
   // Browsers offer the clipboard API only over https.
   if (navigator.clipboard) {
-    const blob = Promise.resolve(text).then((known) => {
+    const textBlob = Promise.resolve(text).then((known) => {
       if (!isNewest()) throw new Error("Something else was copied since");
       return createBlob(known, "text/plain");
     });
-    const written = navigator.clipboard.write([new ClipboardItem({ "text/plain": blob })]);
-    const isWritten = await written.then(
+    const clipboardWrite = navigator.clipboard.write([new ClipboardItem({ "text/plain": textBlob })]);
+    const isWritten = await clipboardWrite.then(
       () => true,
       () => false,
     );
@@ -50,27 +50,27 @@ async function writeToClipboard(text: string | Promise<string>, isNewest = () =>
 
 /** Copies by means of a hidden text field. This also works without https, but only during a tap. */
 function copyWithTextField(text: string): boolean {
-  const field = document.createElement("textarea");
-  field.value = text;
-  field.style.cssText = "position:fixed;opacity:0";
+  const textField = document.createElement("textarea");
+  textField.value = text;
+  textField.style.cssText = "position:fixed;opacity:0";
   // An open dialog keeps the focus inside, so the text field has to be there too.
-  (document.activeElement?.closest("[role=dialog]") ?? document.body).append(field);
-  field.select();
-  const copied = document.execCommand("copy");
-  field.remove();
-  return copied;
+  (document.activeElement?.closest("[role=dialog]") ?? document.body).append(textField);
+  textField.select();
+  const hasCopied = document.execCommand("copy");
+  textField.remove();
+  return hasCopied;
 }
 
 /** Gives access to the clipboard, sounds, screen and files of the user's device, as far as the browser allows. */
 export function createBrowserDevice(): ClientDevice {
   const audioPlayer = new Audio();
-  const soundPlayed = new AbortController();
+  const soundPlayedController = new AbortController();
   /** iPhones only play a sound without a tap if the audio player was loaded or played during an earlier tap. */
   const prepareAudioPlayer = () => {
     if (audioPlayer.paused) audioPlayer.load();
   };
   for (const tap of ["click", "touchend"]) {
-    window.addEventListener(tap, prepareAudioPlayer, { capture: true, signal: soundPlayed.signal });
+    window.addEventListener(tap, prepareAudioPlayer, { capture: true, signal: soundPlayedController.signal });
   }
   const darkColorScheme = matchMedia("(prefers-color-scheme: dark)");
   let wakeLock: WakeLockSentinel | undefined;
@@ -97,7 +97,7 @@ export function createBrowserDevice(): ClientDevice {
   window.addEventListener("blur", countCopy);
 
   let lastSavedContent: string | Uint8Array | undefined;
-  const sounds = new Map<string, string>();
+  const loadedSoundUrls = new Map<string, string>();
   const getSoundUrl = (asset: string) => `/sounds/alerts/${encodeURIComponent(asset.split("/").at(-1) ?? "")}`;
 
   const updateWakeLock = async () => {
@@ -120,12 +120,13 @@ export function createBrowserDevice(): ClientDevice {
       const hasNewerCopy = !isNewest();
       const resolvedText = await text;
       await new Promise<void>((done, fail) => {
-        const refuse = () => fail(new Error("The browser doesn't let the app copy"));
-        const run = () => void writeToClipboard(resolvedText).then((isWritten) => (isWritten ? done() : refuse()));
+        const rejectCopy = () => fail(new Error("The browser doesn't let the app copy"));
+        const copyAgain = () =>
+          void writeToClipboard(resolvedText).then((isWritten) => (isWritten ? done() : rejectCopy()));
         const newerCopyNote = hasNewerCopy ? ". What you copied since is still there." : "";
-        askForTap(`Your text is ready${newerCopyNote}`, "Copy", run);
+        askForTap(`Your text is ready${newerCopyNote}`, "Copy", copyAgain);
         // If the user has copied something else since, ignoring the question isn't an error.
-        if (!hasNewerCopy) setTimeout(refuse, questionSeconds * 1000);
+        if (!hasNewerCopy) setTimeout(rejectCopy, tapRequestSeconds * 1000);
       });
     },
     async readClipboard() {
@@ -133,18 +134,18 @@ export function createBrowserDevice(): ClientDevice {
     },
     playSound(asset) {
       const address = getSoundUrl(asset);
-      audioPlayer.src = sounds.get(address) ?? address;
+      audioPlayer.src = loadedSoundUrls.get(address) ?? address;
       audioPlayer.play().then(
-        () => soundPlayed.abort(),
+        () => soundPlayedController.abort(),
         () => undefined,
       );
     },
     async preloadSounds(assets) {
-      const missing = assets.map(getSoundUrl).filter((address) => !sounds.has(address));
+      const missingUrls = assets.map(getSoundUrl).filter((address) => !loadedSoundUrls.has(address));
       await Promise.all(
-        missing.map(async (address) => {
+        missingUrls.map(async (address) => {
           const reply = await fetch(address);
-          if (reply.ok) sounds.set(address, URL.createObjectURL(await reply.blob()));
+          if (reply.ok) loadedSoundUrls.set(address, URL.createObjectURL(await reply.blob()));
         }),
       );
     },
@@ -163,17 +164,21 @@ export function createBrowserDevice(): ClientDevice {
       const address = parseSafeUrl(url);
       if (!address) return false;
       const isWebPage = /^https?:$/.test(address.protocol);
-      const open = () => {
-        // With "noopener", `window.open` wouldn't reveal whether the browser blocked the window.
-        const opened = window.open(address, "_blank");
-        if (!opened) return false;
-        opened.opener = null;
-        if (!isWebPage) closeOnReturn(opened);
+      const openWindow = () => {
+        // With "noopener", `window.openWindow` wouldn't reveal whether the browser blocked the window.
+        const openedWindow = window.open(address, "_blank");
+        if (!openedWindow) return false;
+        openedWindow.opener = null;
+        if (!isWebPage) closeOnReturn(openedWindow);
         return true;
       };
       // Browsers don't count a tap on a notification as user input, and some forget a tap within a second.
-      if (navigator.userActivation?.isActive === false || !open()) {
-        askForTap(isWebPage ? `Open ${address.host}?` : `Open another app for "${address.protocol}"?`, "Open", open);
+      if (navigator.userActivation?.isActive === false || !openWindow()) {
+        askForTap(
+          isWebPage ? `Open ${address.host}?` : `Open another app for "${address.protocol}"?`,
+          "Open",
+          openWindow,
+        );
       }
       return true;
     },
@@ -258,24 +263,24 @@ export function createBrowserDevice(): ClientDevice {
  * Closes the empty window that some browsers leave after opening another app. Waits until the user returns, as the
  * browser may still ask for permission in that window.
  */
-function closeOnReturn(opened: Window) {
-  const returned = new AbortController();
-  const close = () => {
+function closeOnReturn(openedWindow: Window) {
+  const returnController = new AbortController();
+  const closeEmptyWindow = () => {
     if (document.visibilityState === "hidden") return;
-    returned.abort();
-    if (isEmptyWindow(opened)) opened.close();
+    returnController.abort();
+    if (isEmptyWindow(openedWindow)) openedWindow.close();
   };
-  window.addEventListener("focus", close, returned);
-  document.addEventListener("visibilitychange", close, returned);
+  window.addEventListener("focus", closeEmptyWindow, returnController);
+  document.addEventListener("visibilitychange", closeEmptyWindow, returnController);
 }
 
 /**
  * Returns whether the opened window is empty. It may also contain a website that handles the link, with a half-written
  * e-mail.
  */
-function isEmptyWindow(opened: Window): boolean {
+function isEmptyWindow(openedWindow: Window): boolean {
   try {
-    return opened.location.href === "about:blank";
+    return openedWindow.location.href === "about:blank";
   } catch {
     // The browser doesn't reveal the URL of another website's window.
     return false;
@@ -295,15 +300,15 @@ async function shareData(data: ShareData) {
 
 /** Measures the display's refresh rate in Hz. */
 function measureRefreshRate(): Promise<number> {
-  const frames = 20;
+  const measuredFrames = 20;
   return new Promise((done) => {
-    let first = 0;
-    let count = 0;
-    const next = (now: number) => {
-      first ||= now;
-      if (count++ < frames) requestAnimationFrame(next);
-      else done(Math.round((frames * 1000) / (now - first)));
+    let firstFrameAt = 0;
+    let frameCount = 0;
+    const measureFrame = (now: number) => {
+      firstFrameAt ||= now;
+      if (frameCount++ < measuredFrames) requestAnimationFrame(measureFrame);
+      else done(Math.round((measuredFrames * 1000) / (now - firstFrameAt)));
     };
-    requestAnimationFrame(next);
+    requestAnimationFrame(measureFrame);
   });
 }

@@ -27,7 +27,7 @@ const subscribeTimeoutMs = 10_000;
  * Cache in which the service worker stores a tapped notification. A message to a client that is still loading could get
  * lost.
  */
-const tapCache = "taps";
+const tapCacheName = "taps";
 const tapCacheKey = "/tapped-notice";
 /** Maximum age of a stored tap. A client that opens later wasn't opened by that tap. */
 const maxTapAgeMs = 120_000;
@@ -119,18 +119,18 @@ export class BrowserNotifications implements DeviceNotifications {
     const tap = this._tapHandler && (await readStoredTap());
     if (!tap) return;
     await this._tapHandler?.(tap);
-    await (await caches.open(tapCache)).delete(tapCacheKey);
+    await (await caches.open(tapCacheName)).delete(tapCacheKey);
   }
 
   /** Updates the state. Calls run one after the other, so that the last one decides. */
   private _updateState(): Promise<void> {
-    const update = async () => {
+    const updateState = async () => {
       const state = await this._findState();
       // While the browser subscribes again, the state stays "on".
       if (state.is !== "while open" || !this.isOn) this.state.set(state);
       if (state.is === "while open") this.state.set(await this._subscribe());
     };
-    this._lastUpdate = this._lastUpdate.catch(() => undefined).then(update);
+    this._lastUpdate = this._lastUpdate.catch(() => undefined).then(updateState);
     return this._lastUpdate;
   }
 
@@ -191,8 +191,8 @@ export class BrowserNotifications implements DeviceNotifications {
 /** Returns the notifications that this device shows, including those from before the client was opened. */
 async function getShownNotifications(filter?: GetNotificationOptions): Promise<Notification[]> {
   // Each service worker only knows the notifications of its own pushes.
-  const all = (await navigator.serviceWorker?.getRegistrations()) ?? [];
-  return (await Promise.all(all.map((one) => one.getNotifications(filter)))).flat();
+  const workerRegistrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
+  return (await Promise.all(workerRegistrations.map((one) => one.getNotifications(filter)))).flat();
 }
 
 async function subscribeToPush(key: string, manager: PushManager): Promise<PushSubscription> {

@@ -17,7 +17,7 @@ const registerTimeoutMs = 10_000;
 export class BrowserPush implements Push {
   private readonly _host: Push;
   private readonly _project: CloudPushProject;
-  private _registered: Promise<void> | undefined;
+  private _registration: Promise<void> | undefined;
 
   constructor(host: Push, project: CloudPushProject) {
     this._host = host;
@@ -26,8 +26,12 @@ export class BrowserPush implements Push {
 
   async token() {
     if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
-      this._registered ??= withTimeout(this._tryToRegister(), registerTimeoutMs, new Error("There is no push service"));
-      await this._registered.catch((error) => log(`cloud push: ${errorText(error)}`));
+      this._registration ??= withTimeout(
+        this._tryToRegister(),
+        registerTimeoutMs,
+        new Error("There is no push service"),
+      );
+      await this._registration.catch((error) => log(`cloud push: ${errorText(error)}`));
     }
     return this._host.token();
   }
@@ -37,7 +41,7 @@ export class BrowserPush implements Push {
   }
 
   async deleteToken() {
-    this._registered = undefined;
+    this._registration = undefined;
     await Promise.all([this._host.deleteToken(), findCloudWorker().then((worker) => worker?.unregister())]);
   }
 
@@ -46,7 +50,7 @@ export class BrowserPush implements Push {
     try {
       await this._register();
     } catch (error) {
-      this._registered = undefined;
+      this._registration = undefined;
       throw error;
     }
   }
@@ -66,8 +70,8 @@ export class BrowserPush implements Push {
 }
 
 async function findCloudWorker(): Promise<ServiceWorkerRegistration | undefined> {
-  const all = (await navigator.serviceWorker?.getRegistrations()) ?? [];
-  return all.find((one) => one.scope.endsWith(workerScope));
+  const workerRegistrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
+  return workerRegistrations.find((one) => one.scope.endsWith(workerScope));
 }
 
 /** Resolves when the service worker is active. A worker can't subscribe to pushes earlier. */

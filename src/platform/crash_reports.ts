@@ -9,11 +9,11 @@ export function logErrorToCrashlytics(
   stack = error instanceof Error ? error.stack : "",
 ) {
   if (!runFlags.cloudServicesReady) return;
-  const report = async () => {
+  const sendReport = async () => {
     await platform().telemetry.crashLine(redactSecrets(message));
     await platform().telemetry.crashReport(redactSecrets(errorText(error)), redactSecrets(stack ?? ""));
   };
-  report().catch((failure) => log(`Failed to log to Crashlytics: ${errorText(failure)}`));
+  sendReport().catch((failure) => log(`Failed to log to Crashlytics: ${errorText(failure)}`));
 }
 
 /** Reports an error together with the log lines before it. */
@@ -25,8 +25,8 @@ export async function reportErrorWithLog(error: unknown, stack: string, lines: r
 
 /** Reports errors that nothing catches, such as those in handlers of taps and timers. */
 export function reportUncaughtErrors() {
-  const report = (error: unknown) => error && logErrorToCrashlytics("KUVO Crash, uncaught", error);
+  const reportError = (error: unknown) => error && logErrorToCrashlytics("KUVO Crash, uncaught", error);
   // Error events without an error object are harmless: the browser has only postponed some layout measurements.
-  window.addEventListener("error", ({ error }) => report(error));
-  window.addEventListener("unhandledrejection", ({ reason }) => report(reason));
+  window.addEventListener("error", ({ error }) => reportError(error));
+  window.addEventListener("unhandledrejection", ({ reason }) => reportError(reason));
 }

@@ -48,17 +48,17 @@ export type ConnectionState =
   /** Another client was active meanwhile. This one must reload and must not overwrite newer data. */
   | "overtaken";
 
-interface Call {
+interface PendingCall {
   frame: Uint8Array<ArrayBuffer>;
   isRepeatable: boolean;
-  done(value: unknown): void;
-  fail(error: unknown): void;
+  resolve(value: unknown): void;
+  reject(error: unknown): void;
 }
 
-const defaultTimeoutMs = 30_000;
+const defaultCallTimeoutMs = 30_000;
 const minRetryPauseMs = 100;
 const maxRetryPauseMs = 5000;
-const checkTimeoutMs = 3000;
+const connectionCheckTimeoutMs = 3000;
 /** Minimum time between connection checks triggered by user input. */
 const minCheckIntervalMs = 250;
 /** Maximum time for opening a socket after the host has answered an HTTP request. */
@@ -69,15 +69,15 @@ const maxIgnoredClockDifferenceMs = 2000;
 const confirmationDelayMs = 100;
 
 /** Whether another client is or was active, so that this client's data may be outdated. */
-const isInactive = (state: ConnectionState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
-const isConnected = (state: ConnectionState) => state === "open" || state === "restarted";
+const isInactiveState = (state: ConnectionState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
+const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
 
 /** Returns the timeout of a call in ms. Infinite: the service has its own timeout. */
-function getTimeoutMs(service: string, method: string, args: unknown[]): number {
+function getCallTimeoutMs(service: string, method: string, args: unknown[]): number {
   if (service === "http") return ((args[0] as HttpRequest | undefined)?.totalMs ?? 120_000) + 5000;
   if (service === "settings" || service === "keyValue") return Number.POSITIVE_INFINITY;
   if (service === "webViews") return method === "callAsync" ? Number.POSITIVE_INFINITY : 60_000;
-  return service === "cloud" ? 65_000 : defaultTimeoutMs;
+  return service === "cloud" ? 65_000 : defaultCallTimeoutMs;
 }
 
 /**
@@ -97,7 +97,7 @@ const repeatableMethods: { [S in keyof HostServices]?: readonly (keyof HostServi
 export interface HostConnectionOptions {
   url: string;
   /**
-   * Requests the token for opening a socket. Null: this browser isn't signed in. `entered` is a sign-in link that the
+   * Requests the token for opening a socket. Null: this browser isn't signed in. `enteredLink` is a sign-in link that the
    * user has entered.
    */
   requestToken(entered?: string): Promise<string | null>;
@@ -112,11 +112,11 @@ export class HostConnection {
   readonly state = new ValueStream<ConnectionState>("connecting");
   /** Whether the host doesn't respond to user input. The connection may recover or turn out to be broken. */
   readonly isStalled = new ValueStream(false);
-  private _probedAt = 0;
+  private _lastProbeAt = 0;
   private _stallTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly _options: HostConnectionOptions;
   private readonly _clientId = crypto.randomUUID?.() ?? `${Math.random()}${performance.now()}`;
-  private readonly _pendingCalls = new Map<number, Call>();
+  private readonly _pendingCalls = new Map<number, PendingCall>();
   private readonly _listeners = new Map<string, Set<(event: never) => void>>();
   private readonly _requestHandlers = new Map<string, (...args: never[]) => unknown>();
   private _lastCallNumber = 0;
@@ -127,15 +127,15 @@ export class HostConnection {
   /** When the user opened the client or came back to it. */
   private _openedAt: number;
   /** When the user last used the client. Null: the client isn't in front. */
-  private _usedAt: number | null = Date.now();
+  private _lastUsedAt: number | null = Date.now();
   /** When the host was last informed about the client's use. */
   private _useReportedAt = 0;
   private _socket: WebSocket | undefined;
   /** Number of the current connection attempt. Results of earlier attempts are ignored. */
-  private _attempt = 0;
+  private _attemptNumber = 0;
   /** Number of consecutive sockets that didn't open although the host had just answered an HTTP request. */
   private _failedSockets = 0;
-  private _welcome: Welcome | undefined;
+  private _lastWelcome: Welcome | undefined;
   private _mustReload = false;
   private _resolveWelcome!: (welcome: Welcome) => void;
   private readonly _firstWelcome = new Promise<Welcome>((opened) => {
@@ -162,9 +162,9 @@ export class HostConnection {
       config,
       clientDevice: this._options.clientDevice,
       on: <T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void) => {
-        const all = this._listeners.get(topic) ?? new Set();
-        this._listeners.set(topic, all.add(listener as (event: never) => void));
-        return () => void all.delete(listener as (event: never) => void);
+        const listeners = this._listeners.get(topic) ?? new Set();
+        this._listeners.set(topic, listeners.add(listener as (event: never) => void));
+        return () => void listeners.delete(listener as (event: never) => void);
       },
       handleRequest: <Q extends keyof ClientRequests>(question: Q, handler: ClientRequests[Q]) => {
         this._requestHandlers.set(question, handler as (...args: never[]) => unknown);
@@ -192,9 +192,9 @@ export class HostConnection {
   }
 
   /** Signs this browser in with a link that the user has entered. Returns false if the link isn't valid. */
-  async signIn(entered: string): Promise<boolean> {
-    if ((await this._options.requestToken(entered)) === null) return false;
-    this._openedAt = this._usedAt = Date.now();
+  async signIn(enteredLink: string): Promise<boolean> {
+    if ((await this._options.requestToken(enteredLink)) === null) return false;
+    this._openedAt = this._lastUsedAt = Date.now();
     this.state.set("connecting");
     this._connect();
     return true;
@@ -206,13 +206,13 @@ export class HostConnection {
    */
   onUserInput() {
     const now = Date.now();
-    this._usedAt = now;
+    this._lastUsedAt = now;
     if (now - this._useReportedAt >= heartbeatMs) this._reportUse();
-    if (this.state.value !== "open" || this._stallTimer !== undefined || now - this._probedAt < minCheckIntervalMs)
+    if (this.state.value !== "open" || this._stallTimer !== undefined || now - this._lastProbeAt < minCheckIntervalMs)
       return;
-    this._probedAt = now;
-    this._send(["ping"]);
-    this._stallTimer = setTimeout(() => this.isStalled.set(true), checkTimeoutMs);
+    this._lastProbeAt = now;
+    this._sendMessage(["ping"]);
+    this._stallTimer = setTimeout(() => this.isStalled.set(true), connectionCheckTimeoutMs);
   }
 
   private _clearStall() {
@@ -223,7 +223,7 @@ export class HostConnection {
 
   /** Handles the user's return to this client, which then becomes active unless another one is in use. */
   onShown() {
-    this._openedAt = this._usedAt = Date.now();
+    this._openedAt = this._lastUsedAt = Date.now();
     if (this.state.value === "elsewhere") this._connect();
     else this.checkConnection();
   }
@@ -231,15 +231,15 @@ export class HostConnection {
   /** Informs the host that this client is no longer in front. */
   onHidden() {
     this._openedAt = 0;
-    this._usedAt = null;
+    this._lastUsedAt = null;
     this._reportUse();
   }
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
   checkConnection() {
-    if (isConnected(this.state.value)) {
-      this._send(["ping"]);
-      this._startSilenceTimer(checkTimeoutMs);
+    if (isConnectedState(this.state.value)) {
+      this._sendMessage(["ping"]);
+      this._startSilenceTimer(connectionCheckTimeoutMs);
     } else if (this._retryTimer !== undefined) {
       this._connect();
     }
@@ -263,58 +263,59 @@ export class HostConnection {
         get: (_, method) => {
           // A service must not have a method "then", or `await` would treat it as a promise.
           if (typeof method !== "string" || method === "then") return undefined;
-          if (!methods.has(method)) methods.set(method, (...args: unknown[]) => this._call(service, method, args));
+          if (!methods.has(method))
+            methods.set(method, (...args: unknown[]) => this._callService(service, method, args));
           return methods.get(method);
         },
       },
     );
   }
 
-  private _call(
+  private _callService(
     service: string,
     method: string,
     args: unknown[],
-    canSend = isConnected(this.state.value),
+    canSend = isConnectedState(this.state.value),
   ): Promise<unknown> {
-    return new Promise((done, fail) => {
+    return new Promise((resolve, reject) => {
       // Web views end with their host, so calls to a restarted host can't reach them.
-      if (isInactive(this.state.value) || (this._mustReload && service === "webViews")) {
-        fail(new PlatformError("gone", "This page no longer has the app"));
+      if (isInactiveState(this.state.value) || (this._mustReload && service === "webViews")) {
+        reject(new PlatformError("gone", "This page no longer has the app"));
         return;
       }
-      const number = ++this._lastCallNumber;
-      const frame = encodeMessage(["call", number, service, method, args]);
+      const callNumber = ++this._lastCallNumber;
+      const frame = encodeMessage(["call", callNumber, service, method, args]);
       if (frame.length > maxMessageBytes) {
-        fail(new PlatformError("refused", "That is too much at once"));
+        reject(new PlatformError("refused", "That is too much at once"));
         return;
       }
-      const timeoutMs = getTimeoutMs(service, method, args);
+      const timeoutMs = getCallTimeoutMs(service, method, args);
       const timer = Number.isFinite(timeoutMs)
         ? setTimeout(() => {
-            this._pendingCalls.delete(number);
-            fail(new PlatformError("timeout", `${service}.${method} took too long`));
+            this._pendingCalls.delete(callNumber);
+            reject(new PlatformError("timeout", `${service}.${method} took too long`));
           }, timeoutMs)
         : undefined;
-      const call: Call = {
+      const call: PendingCall = {
         frame,
         isRepeatable:
           (repeatableMethods[service as keyof HostServices] as readonly string[] | undefined)?.includes(method) ??
           false,
-        done: (value) => {
+        resolve: (value) => {
           clearTimeout(timer);
-          done(value);
+          resolve(value);
         },
-        fail: (error) => {
+        reject: (error) => {
           clearTimeout(timer);
-          fail(error);
+          reject(error);
         },
       };
-      this._pendingCalls.set(number, call);
+      this._pendingCalls.set(callNumber, call);
       if (canSend) this._sendBytes(frame);
     });
   }
 
-  private _send(frame: MessageToHost) {
+  private _sendMessage(frame: MessageToHost) {
     this._sendBytes(encodeMessage(frame));
   }
 
@@ -323,12 +324,12 @@ export class HostConnection {
    */
   private _confirmResult(number: number) {
     if (this._unconfirmedResults.push(number) > 1) return;
-    setTimeout(() => this._send(["got", ...this._unconfirmedResults.splice(0)]), confirmationDelayMs);
+    setTimeout(() => this._sendMessage(["got", ...this._unconfirmedResults.splice(0)]), confirmationDelayMs);
   }
 
   private _reportUse() {
     this._useReportedAt = Date.now();
-    this._send(["alive", this._lastMessageNumber, this._usedAt && this._useReportedAt - this._usedAt]);
+    this._sendMessage(["alive", this._lastMessageNumber, this._lastUsedAt && this._useReportedAt - this._lastUsedAt]);
   }
 
   private _sendBytes(frame: Uint8Array<ArrayBuffer>) {
@@ -340,7 +341,7 @@ export class HostConnection {
   private _connect() {
     this._closeSocket();
     this._startSilenceTimer(connectionTimeoutMs);
-    unawaited(this._requestTokenAndConnect(this._attempt), "connection");
+    unawaited(this._requestTokenAndConnect(this._attemptNumber), "connection");
   }
 
   /**
@@ -349,7 +350,7 @@ export class HostConnection {
    */
   private async _requestTokenAndConnect(attempt: number) {
     const token = await this._options.requestToken().catch(() => undefined);
-    if (attempt !== this._attempt) return;
+    if (attempt !== this._attemptNumber) return;
     if (token === undefined) {
       this._failedSockets = 0;
       this._onConnectionLost();
@@ -374,24 +375,24 @@ export class HostConnection {
       const { tabId: tab } = this._options;
       const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
       const waiting = [...this._pendingCalls.keys()];
-      const hello: Hello = {
+      const helloMessage: Hello = {
         tab,
         timeZone,
         page: this._clientId,
         takeOver: this.state.value === "taking",
-        begins: !this._welcome,
+        begins: !this._lastWelcome,
         // It takes up to this long to notice a broken connection, so an earlier opening still counts.
         opened: Date.now() - this._openedAt < connectionTimeoutMs,
         waiting,
         seen: this._lastMessageNumber,
       };
-      socket.send(encodeMessage(["hello", hello]));
+      socket.send(encodeMessage(["hello", helloMessage]));
     };
     socket.onmessage = ({ data }) => {
       if (socket !== this._socket) return;
       this._clearStall();
       this._startSilenceTimer(connectionTimeoutMs);
-      this._receive(decodeMessage(new Uint8Array(data as ArrayBuffer)) as MessageToClient);
+      this._handleMessage(decodeMessage(new Uint8Array(data as ArrayBuffer)) as MessageToClient);
     };
     socket.onclose = () => {
       if (socket === this._socket) this._onConnectionLost();
@@ -404,7 +405,7 @@ export class HostConnection {
     clearTimeout(this._silenceTimer);
     this._clearStall();
     this._retryTimer = undefined;
-    this._attempt++;
+    this._attemptNumber++;
     const socket = this._socket;
     this._socket = undefined;
     socket?.close();
@@ -418,14 +419,14 @@ export class HostConnection {
   private _onConnectionLost() {
     this._closeSocket();
     const state = this.state.value;
-    if (isInactive(state) && state !== "taking") return;
+    if (isInactiveState(state) && state !== "taking") return;
     if (state !== "taking")
-      this.state.set(!this._welcome && this._failedSockets >= maxFailedSockets ? "barred" : "lost");
+      this.state.set(!this._lastWelcome && this._failedSockets >= maxFailedSockets ? "barred" : "lost");
     this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);
     this._retryPauseMs = Math.min(this._retryPauseMs * 2, maxRetryPauseMs);
   }
 
-  private _receive(frame: MessageToClient) {
+  private _handleMessage(frame: MessageToClient) {
     switch (frame[0]) {
       case "welcome":
         this._onWelcome(frame[1]);
@@ -442,8 +443,8 @@ export class HostConnection {
         this._confirmResult(number);
         const call = this._pendingCalls.get(number);
         this._pendingCalls.delete(number);
-        if (ok) call?.done(value);
-        else call?.fail(deserializeError(value));
+        if (ok) call?.resolve(value);
+        else call?.reject(deserializeError(value));
         return;
       }
       case "event":
@@ -451,16 +452,16 @@ export class HostConnection {
         // The message had already arrived before the reconnect.
         if (frame[1] <= this._lastMessageNumber) return;
         this._lastMessageNumber = frame[1];
-        if (frame[0] === "event") this._emit(frame[2], frame[3], frame[1]);
+        if (frame[0] === "event") this._emitEvent(frame[2], frame[3], frame[1]);
         else unawaited(this._handleRequest(frame[1], frame[2], frame[3]), frame[2]);
     }
   }
 
-  private _emit(topic: string, event: unknown, number: number) {
+  private _emitEvent(topic: string, event: unknown, number: number) {
     // A delayed clock event would set the clock back. The welcome message has a newer time.
-    if (topic === "clock" && number > this._welcome!.told) this._setClock(event as PlatformEvents["clock"]);
+    if (topic === "clock" && number > this._lastWelcome!.told) this._setClock(event as PlatformEvents["clock"]);
     if (topic === "storage" && this._settingsCache)
-      this._settingsCache.isStoring = (event as StorageState).trouble === null;
+      this._settingsCache.canHostStore = (event as StorageState).trouble === null;
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
         listener(event as never);
@@ -479,8 +480,8 @@ export class HostConnection {
     } catch (error) {
       response = [number, false, serializeError(error)];
     }
-    await this._call(answerService, "give", response).catch((error) =>
-      this._call(answerService, "give", [number, false, serializeError(error)]),
+    await this._callService(answerService, "give", response).catch((error) =>
+      this._callService(answerService, "give", [number, false, serializeError(error)]),
     );
   }
 
@@ -494,9 +495,9 @@ export class HostConnection {
     this._retryPauseMs = minRetryPauseMs;
     this._reportUse();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
-    const previousWelcome = this._welcome;
+    const previousWelcome = this._lastWelcome;
     const isNewHost = previousWelcome !== undefined && previousWelcome.run !== welcome.run;
-    this._welcome = welcome;
+    this._lastWelcome = welcome;
     // The host numbers messages of a new session from 1.
     if (!welcome.resumed) this._lastMessageNumber = 0;
     if (previousWelcome && (isNewHost || !welcome.resumed || welcome.missed || this._mustReload)) {
@@ -523,23 +524,23 @@ export class HostConnection {
     await Promise.allSettled(
       unsavedChanges.map(([key, value]) =>
         value === undefined
-          ? this._call("settings", "remove", [key], true)
-          : this._call("settings", "put", [key, value], true),
+          ? this._callService("settings", "remove", [key], true)
+          : this._callService("settings", "put", [key, value], true),
       ),
     );
     // Includes calls that were made while the settings were being sent.
     if (hasNewestSettings) for (const { frame } of this._pendingCalls.values()) this._sendBytes(frame);
     this.state.set(hasNewestSettings ? "restarted" : "overtaken");
     // Updates the storage state, as a full disk may only have concerned the former host.
-    if (hasNewestSettings) unawaited(this._call("storage", "tell", []), "storage");
-    for (const [, call] of unrepeatableCalls) call.fail(new PlatformError("gone", "The host was started anew"));
+    if (hasNewestSettings) unawaited(this._callService("storage", "tell", []), "storage");
+    for (const [, call] of unrepeatableCalls) call.reject(new PlatformError("gone", "The host was started anew"));
   }
 
   private _deactivate(state: "elsewhere" | "refused") {
     this.state.set(state);
-    if (!this._welcome) return;
+    if (!this._lastWelcome) return;
     for (const call of this._pendingCalls.values())
-      call.fail(new PlatformError("gone", "This page no longer has the app"));
+      call.reject(new PlatformError("gone", "This page no longer has the app"));
     this._pendingCalls.clear();
   }
 }

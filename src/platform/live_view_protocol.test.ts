@@ -8,12 +8,17 @@ test("decodes a picture as it was encoded", () => {
 });
 
 test("moves fields with the scrolled web page, unless they are fixed", () => {
-  const kind = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
-  const field: VisibleTextField = { x: 10, y: 100, width: 50, height: 20, fixed: false, ...kind };
-  const [measured, now] = [
+  const textFieldType = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
+  const field: VisibleTextField = { x: 10, y: 100, width: 50, height: 20, fixed: false, ...textFieldType };
+  const [measuredOffset, currentPicture] = [
     { scrollX: 0, scrollY: 30 },
     { scrollX: 5, scrollY: 50, pageScale: 2 },
   ];
-  expect(getFieldRect(field, measured, now)).toEqual({ x: 0, y: 60, width: 50, height: 20 });
-  expect(getFieldRect({ ...field, fixed: true }, measured, now)).toEqual({ x: 10, y: 100, width: 50, height: 20 });
+  expect(getFieldRect(field, measuredOffset, currentPicture)).toEqual({ x: 0, y: 60, width: 50, height: 20 });
+  expect(getFieldRect({ ...field, fixed: true }, measuredOffset, currentPicture)).toEqual({
+    x: 10,
+    y: 100,
+    width: 50,
+    height: 20,
+  });
 });

@@ -253,14 +253,14 @@ export interface Picture {
   scrollY: number;
 }
 
-const headerBytes = 28;
+const pictureHeaderBytes = 28;
 
 /**
  * Encodes a picture, in little-endian order: two uint32 (view, picture), five float32 (width, height, scale, scroll
  * offsets), then the JPEG.
  */
 export function encodePicture(picture: Picture, jpeg: Uint8Array): Uint8Array<ArrayBuffer> {
-  const bytes = new Uint8Array(headerBytes + jpeg.length);
+  const bytes = new Uint8Array(pictureHeaderBytes + jpeg.length);
   const header = new DataView(bytes.buffer);
   header.setUint32(0, picture.view, true);
   header.setUint32(4, picture.picture, true);
@@ -269,7 +269,7 @@ export function encodePicture(picture: Picture, jpeg: Uint8Array): Uint8Array<Ar
   header.setFloat32(16, picture.pageScale, true);
   header.setFloat32(20, picture.scrollX, true);
   header.setFloat32(24, picture.scrollY, true);
-  bytes.set(jpeg, headerBytes);
+  bytes.set(jpeg, pictureHeaderBytes);
   return bytes;
 }
 
@@ -283,21 +283,21 @@ export function decodePicture(message: ArrayBuffer): Picture & { jpeg: Uint8Arra
     pageScale: header.getFloat32(16, true),
     scrollX: header.getFloat32(20, true),
     scrollY: header.getFloat32(24, true),
-    jpeg: new Uint8Array(message, headerBytes),
+    jpeg: new Uint8Array(message, pictureHeaderBytes),
   };
 }
 
 /** Returns a field's position in a picture that is newer than the field's measurement. */
 export function getFieldRect(
   field: VisibleTextField,
-  measured: { scrollX: number; scrollY: number },
+  measuredOffset: { scrollX: number; scrollY: number },
   picture: Pick<Picture, "pageScale" | "scrollX" | "scrollY">,
 ): Rect {
   const { width, height } = field;
   if (field.fixed) return { x: field.x, y: field.y, width, height };
   return {
-    x: field.x - (picture.scrollX - measured.scrollX) * picture.pageScale,
-    y: field.y - (picture.scrollY - measured.scrollY) * picture.pageScale,
+    x: field.x - (picture.scrollX - measuredOffset.scrollX) * picture.pageScale,
+    y: field.y - (picture.scrollY - measuredOffset.scrollY) * picture.pageScale,
     width,
     height,
   };

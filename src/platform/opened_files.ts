@@ -8,17 +8,17 @@ interface LaunchQueue {
  * Passes on files that the user opens with the installed app or drops on it. Without this, a dropped file would replace
  * the app in the browser tab.
  */
-export function listenForOpenedFiles(open: (bytes: Uint8Array) => Promise<void>) {
-  const read = async (file: File | undefined) => file && open(new Uint8Array(await file.arrayBuffer()));
+export function listenForOpenedFiles(onFileOpened: (bytes: Uint8Array) => Promise<void>) {
+  const readFile = async (file: File | undefined) => file && onFileOpened(new Uint8Array(await file.arrayBuffer()));
   (window as { launchQueue?: LaunchQueue }).launchQueue?.setConsumer(({ files }) => {
     const [file] = files ?? [];
-    if (file) unawaited(async () => read(await file.getFile()), "opened file");
+    if (file) unawaited(async () => readFile(await file.getFile()), "opened file");
   });
   const hasFile = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes("Files");
   window.addEventListener("dragover", (event) => hasFile(event) && event.preventDefault());
   window.addEventListener("drop", (event) => {
     if (!hasFile(event)) return;
     event.preventDefault();
-    unawaited(read(event.dataTransfer?.files[0]), "dropped file");
+    unawaited(readFile(event.dataTransfer?.files[0]), "dropped file");
   });
 }

@@ -94,13 +94,13 @@ export interface Platform extends HostServices {
   socketParams(path: string): { url: string; protocols: string[] };
 }
 
-let current: Platform | undefined;
+let currentPlatform: Platform | undefined;
 
 export function platform(): Platform {
-  if (!current) throw new Error("The platform is not there yet");
-  return current;
+  if (!currentPlatform) throw new Error("The platform is not there yet");
+  return currentPlatform;
 }
 
 export function setPlatform(value: Platform | undefined) {
-  current = value;
+  currentPlatform = value;
 }

@@ -2,13 +2,13 @@ import { expect, test } from "vitest";
 import { SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore, SettingValue } from "./stores.ts";
 
-/** A simulated host that answers calls in their order, but only when `answer` is called. */
+/** A simulated host that answers calls in their order, but only when `answerCalls` is called. */
 function createSlowHost(stored: Record<string, SettingValue> = {}) {
   const values = new Map<string, unknown>(Object.entries(stored));
   const calls: string[] = [];
   const pendingAnswers: (() => void)[] = [];
-  const refused = new Set<unknown>();
-  const call = <T>(name: string, result: () => T): Promise<T> => {
+  const refusedValues = new Set<unknown>();
+  const enqueueCall = <T>(name: string, result: () => T): Promise<T> => {
     calls.push(name);
     return new Promise((done, fail) => {
       pendingAnswers.push(() => {
@@ -20,41 +20,41 @@ function createSlowHost(stored: Record<string, SettingValue> = {}) {
       });
     });
   };
-  const put = (key: string, value: SettingValue) => {
-    if (refused.has(value)) throw new Error("The disk is full");
+  const putValue = (key: string, value: SettingValue) => {
+    if (refusedValues.has(value)) throw new Error("The disk is full");
     values.set(key, value);
   };
   const store: SettingsStore = {
-    get: (key) => call("get", () => values.get(key)),
-    all: () => call("all", () => [...values]),
-    put: (key, value) => call(`${key}=${value}`, () => put(key, value)),
-    remove: (key) => call(`${key} gone`, () => void values.delete(key)),
+    get: (key) => enqueueCall("get", () => values.get(key)),
+    all: () => enqueueCall("all", () => [...values]),
+    put: (key, value) => enqueueCall(`${key}=${value}`, () => putValue(key, value)),
+    remove: (key) => enqueueCall(`${key} gone`, () => void values.delete(key)),
     putAll: (all) =>
-      call(`all of ${all.length}`, () => {
-        for (const [key, value] of all) put(key, value);
+      enqueueCall(`all of ${all.length}`, () => {
+        for (const [key, value] of all) putValue(key, value);
       }),
   };
   /** Answers all calls made so far. */
-  const answer = async () => {
+  const answerCalls = async () => {
     for (const one of pendingAnswers.splice(0)) one();
     await new Promise((done) => setTimeout(done));
   };
-  return { store, values, calls, answer, refused };
+  return { store, values, calls, answer: answerCalls, refused: refusedValues };
 }
 
 test("answers reads from memory, including earlier changes", async () => {
   const host = createSlowHost({ a: 1, b: 2 });
   const cache = new SettingsCache(host.store);
-  const early = [cache.get("a"), cache.put("a", 5), cache.get("a"), cache.remove("b"), cache.all()];
+  const earlyCalls = [cache.get("a"), cache.put("a", 5), cache.get("a"), cache.remove("b"), cache.all()];
   await host.answer();
-  expect(await Promise.all([early[0], early[2], early[4]])).toEqual([5, 5, [["a", 5]]]);
+  expect(await Promise.all([earlyCalls[0], earlyCalls[2], earlyCalls[4]])).toEqual([5, 5, [["a", 5]]]);
   expect(host.calls.filter((call) => call === "all")).toHaveLength(1);
 });
 
 test("sends changes at once and in order, without waiting for answers", async () => {
   const host = createSlowHost({ a: 0 });
   const cache = new SettingsCache(host.store);
-  const read = cache.get("a");
+  const pendingRead = cache.get("a");
   const done: string[] = [];
   for (const [key, value] of [
     ["a", 1],
@@ -69,7 +69,7 @@ test("sends changes at once and in order, without waiting for answers", async ()
     ["b", 1],
   ]);
   await host.answer();
-  expect([done, await read, cache.getUnconfirmedChanges()]).toEqual([["a1", "b1", "a2"], 2, []]);
+  expect([done, await pendingRead, cache.getUnconfirmedChanges()]).toEqual([["a1", "b1", "a2"], 2, []]);
 });
 
 test("keeps changes that the host couldn't store, for the next host", async () => {
@@ -77,12 +77,12 @@ test("keeps changes that the host couldn't store, for the next host", async () =
   const cache = new SettingsCache(host.store);
   void cache.get("a");
   await host.answer();
-  cache.isStoring = false;
+  cache.canHostStore = false;
   void cache.put("a", 2);
   await new Promise((next) => setTimeout(next));
   await host.answer();
   expect(cache.getUnconfirmedChanges()).toEqual([["a", 2]]);
-  cache.isStoring = true;
+  cache.canHostStore = true;
   expect(cache.getUnconfirmedChanges()).toEqual([]);
 });
 
@@ -93,11 +93,11 @@ test("rejects only the refused change and goes back to the stored values", async
   await host.answer();
   host.refused.add("too long");
   const first = cache.put("b", 1);
-  const bad = cache.put("a", "too long").catch((error: Error) => error.message);
-  const good = cache.put("c", 3);
+  const refusedChange = cache.put("a", "too long").catch((error: Error) => error.message);
+  const acceptedChange = cache.put("c", 3);
   await host.answer();
   await host.answer();
-  expect(await Promise.all([first, bad, good])).toEqual([undefined, "The disk is full", undefined]);
+  expect(await Promise.all([first, refusedChange, acceptedChange])).toEqual([undefined, "The disk is full", undefined]);
   const lateChange = cache.put("d", 4);
   const all = cache.all();
   await host.answer();
@@ -109,9 +109,9 @@ test("rejects only the refused change and goes back to the stored values", async
 test("keeps the order of a restored backup and other changes", async () => {
   const host = createSlowHost({ a: 1 });
   const cache = new SettingsCache(host.store);
-  const work = [cache.put("a", 2), cache.putAll([["a", 3]]), cache.put("a", 4)];
-  const read = cache.get("a");
+  const pendingChanges = [cache.put("a", 2), cache.putAll([["a", 3]]), cache.put("a", 4)];
+  const pendingRead = cache.get("a");
   await host.answer();
-  await Promise.all(work);
-  expect([host.calls, await read]).toEqual([["a=2", "all of 1", "a=4", "all"], 4]);
+  await Promise.all(pendingChanges);
+  expect([host.calls, await pendingRead]).toEqual([["a=2", "all of 1", "a=4", "all"], 4]);
 });

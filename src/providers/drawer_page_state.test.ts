@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { addFeatures } from "../config/features.ts";
 import { registerPage } from "../config/pages.ts";
 import { register, the } from "../config/registry.ts";
@@ -25,7 +25,7 @@ import { ThemeProvider } from "./theme_provider.ts";
 let device: TestPlatform;
 let calledMethods: string[];
 let shell: DrawerPageState;
-const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.empty(), name: "Otter" } };
+const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.createEmpty(), name: "Otter" } };
 const browser = { browserShowInForeground: false, webViewSplitActive: false, enterFullScreen: vi.fn() };
 
 /** Returns the provider with these methods replaced by stubs that add their names to `calledMethods`. */

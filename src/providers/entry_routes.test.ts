@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { registerPage } from "../config/pages.ts";
 import { register, the } from "../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
@@ -121,7 +121,7 @@ test.each<[string | null, number, string]>([
   settings.travelNotificationTapAction = "foreignStocks";
   settings.travelLiveActivityTapAction = "foreignStocks";
   const travel = { destination, timestamp: clock.seconds() + secondsLeft, departed: 0, timeLeft: 0 };
-  const state = destination ? { ...BarsStatusCooldownsModel.empty(), travel } : null;
+  const state = destination ? { ...BarsStatusCooldownsModel.createEmpty(), travel } : null;
   standIn("OwnStatusController", { fetchStatus: async () => state, statusModel: null });
   await router.openNotificationPayload("travel");
   await vi.waitFor(() => expect(openedPages).toEqual(["notification /"]));

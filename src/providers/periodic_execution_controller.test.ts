@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { prefs } from "../services/prefs.ts";
 import { clock } from "../utils/clock.ts";
 import { PeriodicExecutionController } from "./periodic_execution_controller.ts";

@@ -34,13 +34,13 @@ function createNotificationTypeField(key: `kuvo_${string}NotificationType` & Set
 }
 /** Defines a setting that is an object in memory and JSON text in the store. */
 function createJsonField<T, S extends string | undefined = undefined>(
-  { empty, fromJson, toJson }: Pick<RecordType<T>, "empty" | "fromJson" | "toJson">,
+  { createEmpty, fromJson, toJson }: Pick<RecordType<T>, "createEmpty" | "fromJson" | "toJson">,
   read: () => Promise<string>,
   write: (text: string) => Promise<void>,
   setter?: S,
 ) {
   const stored = async () => fromJson(readJsonObject((await read()) || "{}"));
-  return createCustomField<T, S>(empty(), stored, (value) => write(writeJson(toJson(value))), setter);
+  return createCustomField<T, S>(createEmpty(), stored, (value) => write(writeJson(toJson(value))), setter);
 }
 /** Defines an alarm's lead time in minutes, at least 1. Older versions stored 0 for the shortest time. */
 function createAlarmLeadMinutesField(key: "kuvo_rankedWarAlarmAhead" | "kuvo_raceStartAlarmAhead") {

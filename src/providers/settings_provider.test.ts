@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { register } from "../config/registry.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { WebviewConfig } from "../services/webview_config.ts";

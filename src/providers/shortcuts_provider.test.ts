@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { register } from "../config/registry.ts";
 import { createCustomShortcut, Shortcut } from "../models/shortcuts/shortcut.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";

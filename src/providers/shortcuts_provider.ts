@@ -203,7 +203,7 @@ function configureStockShortcuts(): Shortcut[] {
       const url = (name === appThreadName && supportThreadUrl) || gameUrl(path);
       const builtInValues = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };
       return makeShortcutObservable({
-        ...Shortcut.empty(),
+        ...Shortcut.createEmpty(),
         ...builtInValues,
         originalName: builtInValues.name,
         originalNickname: builtInValues.nickname,

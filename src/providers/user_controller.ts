@@ -68,7 +68,7 @@ export class UserController {
   set factionId(id: number) {
     this._factionId = id;
     const storedFactionId = this.basic?.faction?.factionId ?? id;
-    if (storedFactionId !== id) this._updateStoredProfile({ faction: { ...Faction.empty(), factionId: id } });
+    if (storedFactionId !== id) this._updateStoredProfile({ faction: { ...Faction.createEmpty(), factionId: id } });
     unawaited(reportGroupIdChange("Faction", id), "faction change");
   }
   get companyId() {
@@ -77,7 +77,7 @@ export class UserController {
   set companyId(id: number) {
     this._companyId = id;
     const storedCompanyId = this.basic?.job?.companyId ?? id;
-    if (storedCompanyId !== id) this._updateStoredProfile({ job: { ...Job.empty(), companyId: id } });
+    if (storedCompanyId !== id) this._updateStoredProfile({ job: { ...Job.createEmpty(), companyId: id } });
     unawaited(reportGroupIdChange("Company", id), "company change");
   }
 
@@ -138,7 +138,7 @@ export class UserController {
   /** Signs the player out but keeps their data: the game has rejected their API key, and they may enter a new one. */
   removeUser() {
     this._saveProfile("");
-    this._changePlayer(OwnProfileBasic.empty());
+    this._changePlayer(OwnProfileBasic.createEmpty());
   }
 
   /** Signs the player out because they deleted their API key. Also stops everything that other servers do for them. */
@@ -270,11 +270,11 @@ function trimSecretKey(key: string): string {
 
 async function loadStoredProfile(): Promise<OwnProfileBasic> {
   const details = await prefs.getOwnDetails();
-  if (details === "") return OwnProfileBasic.empty();
+  if (details === "") return OwnProfileBasic.createEmpty();
   try {
     return ownProfileBasicFromJson(details);
   } catch (error) {
     log(`The stored profile can't be read: ${errorText(error)}`);
-    return OwnProfileBasic.empty();
+    return OwnProfileBasic.createEmpty();
   }
 }

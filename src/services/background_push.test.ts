@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./background_push.ts";
 import { prefs } from "./prefs.ts";
 

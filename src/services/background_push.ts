@@ -42,8 +42,8 @@ export async function drainFcmInbox() {
     const pendingAlerts = await inbox.get(pendingAlertsKey);
     if (!Array.isArray(pendingAlerts) || pendingAlerts.length === 0) return;
     await addStockAlerts(pendingAlerts);
-    // The inbox is emptied only after the texts are stored, so that an error loses nothing. Another alert may have
-    // arrived in the meantime.
+    // Empties the inbox only after the texts are stored, so that an error loses nothing. Another alert may have arrived
+    // in the meantime.
     const takenAlertTexts = await inbox.take(pendingAlertsKey);
     if (Array.isArray(takenAlertTexts) && takenAlertTexts.length > pendingAlerts.length)
       await addStockAlerts(takenAlertTexts.slice(pendingAlerts.length));

@@ -64,7 +64,8 @@ class DialogQueueClass {
   }
 
   private _showNextWhenReady() {
-    // A dialog that is added while another call waits for the gate must not start a second wait.
+    // Returns if another call already shows dialogs or waits for the gate, so that a dialog added meanwhile doesn't
+    // start a second wait.
     if (this._isCollecting || this._isShowing || this._isWaitingForGate) return;
     if (this._gate && !this._gate.isOpen) {
       this._isWaitingForGate = true;

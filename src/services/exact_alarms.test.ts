@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { clock } from "../utils/clock.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { AlarmKitServiceIos, assessExactAlarmsPermissionsAndroid, setAlarmPermissionsDialog } from "./exact_alarms.ts";

@@ -61,7 +61,7 @@ const irregularProfileIds: Record<string, string> = { rankedWar: "ranked_war", r
 const getOwnEntry = (texts: Record<string, string>, key: string) =>
   Object.hasOwn(texts, key) ? texts[key] : undefined;
 
-/** Alarms that the device rings by itself. */
+/** Describes and cancels alarms that the device rings by itself. */
 export const AlarmKitServiceIos = {
   /** Returns the alarm's id, title and tag for an event of the dashboard. */
   profileDescriptor: (key: string): AlarmKitProfileDescriptor => ({

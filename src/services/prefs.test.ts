@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { WarSettings } from "../models/chaining/war_settings.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
@@ -25,7 +25,7 @@ const getStoredValue = (key: string) => platform.settings.get(key);
 
 test("reads the default of every setting, then its stored value", async () => {
   const settingKeys = Object.keys(defaultSettings) as SettingKey[];
-  // Each value is different, so that two settings with the same accessor name would be noticed.
+  // Gives each setting a different value, so that the test notices two settings with the same accessor name.
   const testValues = settingKeys.map((key, index): [SettingKey, SettingValue] => {
     const defaultValue = defaultSettings[key];
     if (typeof defaultValue === "boolean") return [key, !defaultValue];
@@ -83,7 +83,7 @@ test("returns the default for a value of another type and logs an error", async 
     'Error getting bool for key "x": holds a number',
     'Error getting string for key "x": holds a number',
   ]);
-  // Older versions stored other types under some keys of lists.
+  // Returns the default without logging an error, because older versions stored other types under some keys of lists.
   expect([await PrefsDatabase.getStringList("x", ["a"]), loggedTexts.length]).toEqual([["a"], 2]);
   vi.spyOn(platform.settings, "get").mockResolvedValue(["a", 1]);
   expect([await PrefsDatabase.getStringList("x", ["a"]), loggedTexts.length]).toEqual([["a"], 3]);
@@ -223,7 +223,7 @@ test("converts settings that are stored in another form", async () => {
 });
 
 test("restores the war settings, and uses the defaults for damaged ones", async () => {
-  const defaultWarSettings = WarSettings.empty();
+  const defaultWarSettings = WarSettings.createEmpty();
   expect(await prefs.getWarSettings()).toEqual(defaultWarSettings);
   const changedWarSettings: WarSettings = {
     ...defaultWarSettings,

@@ -213,9 +213,9 @@ const specialPrefs = {
   async getWarSettings(): Promise<WarSettings> {
     const storedText = await plainPrefs.getWarSettings();
     try {
-      return storedText === "" ? WarSettings.empty() : WarSettings.fromJson(readJsonObject(storedText));
+      return storedText === "" ? WarSettings.createEmpty() : WarSettings.fromJson(readJsonObject(storedText));
     } catch {
-      return WarSettings.empty();
+      return WarSettings.createEmpty();
     }
   },
   setWarSettings: async (settings: WarSettings) => plainPrefs.setWarSettings(writeJson(WarSettings.toJson(settings))),
@@ -249,7 +249,7 @@ const specialPrefs = {
   async getTradePriceProvider(): Promise<TradePriceProvider> {
     const storedText = await plainPrefs.getTradePriceProvider();
     if (storedText === "zendraExchange" || storedText === "zendraW3b") return storedText;
-    // Users of versions with only one price site have just the old switch.
+    // Falls back to the old switch, which is all that users of versions with only one price site have.
     return storedText === "" && (await plainPrefs.getZendraExchangeActive()) ? "zendraExchange" : "none";
   },
   async setTradePriceProvider(provider: TradePriceProvider) {
@@ -304,7 +304,7 @@ const specialPrefs = {
     );
   },
 
-  /** Percent of the energy bar. An end of 110 means no upper limit. */
+  /** Returns the limits in percent of the energy bar. An end of 110 means no upper limit. */
   async getTravelEnergyRangeWarningRange() {
     return {
       start: await plainPrefs.getTravelEnergyRangeWarningThresholdMin(),
@@ -352,7 +352,7 @@ const specialPrefs = {
       if (value.length > 0 || storedKeys.includes(key) || (await keyValue.get(key)) === undefined)
         await keyValue.set(key, typeof value === "string" ? value : [...value]);
     };
-    // Copied in parallel: the first screen waits for this, and mobile connections are slow.
+    // Copies all settings in parallel, because the first screen waits for the copies and mobile connections are slow.
     await Promise.all(backgroundSettingKeys.map(async (key) => copySetting(key, await getPlainAccessors(key).read())));
   },
 

@@ -43,8 +43,8 @@ export const PrefsDatabase = {
     readSetting("string", key, defaultValue, (v) => typeof v === "string"),
 
   async getStringList(key: string, defaultValue: string[]): Promise<string[]> {
-    // Older versions stored values of other types under some of these keys. Such a value gives the default without an
-    // error in the log.
+    // Returns the default without logging an error for values of other types, which older versions stored under some of
+    // these keys.
     const value = await readSetting(
       "string list",
       key,

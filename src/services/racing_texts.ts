@@ -29,7 +29,7 @@ export function getRaceState({
   const raceText = icon17 ?? "";
   const result = (icon18 ?? "").replace(/^\s*Racing\s*-\s*/i, "").trim();
   const seconds = parseRelativeSeconds(raceText);
-  // Right after the finish, the game shows both icons for a moment.
+  // Ignores the "racing" icon once there is a result. Right after the finish, the game shows both icons for a moment.
   if (raceText.includes("Currently racing") && !result) return { phase: "racing", seconds, result };
   if (raceText.includes("Waiting for a race to start")) return { phase: "waiting", seconds, result };
   return result ? { phase: "finished", seconds: null, result } : null;

@@ -4,7 +4,7 @@ import { showToast } from "../utils/toasts.ts";
 import { reloadClient, takeSavedToasts } from "./reload_client.ts";
 
 test("shows unread toasts again after a reload, except those with a button or about work in progress", async () => {
-  // Listeners that earlier tests have left also react to `pagehide`.
+  // Creates the app for the listeners that earlier tests have left, which also react to `pagehide`.
   await testApp();
   vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reloadClient();
@@ -12,7 +12,7 @@ test("shows unread toasts again after a reload, except those with a button or ab
   showToast({ text: "Removed", action: { text: "Undo", run: () => undefined } });
   showToast({ text: "Retrying", isAboutWorkInProgress: true });
   dispatchEvent(new Event("pagehide"));
-  // Earlier tests may have left toasts, too.
+  // Checks only the last toast, because earlier tests may have left other ones.
   expect(takeSavedToasts().slice(-1)).toEqual([{ text: "OdetteMarsh is now OK!", atTop: true }]);
   expect(takeSavedToasts()).toEqual([]);
 });

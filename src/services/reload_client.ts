@@ -18,7 +18,8 @@ export function reloadClient() {
     const isBrowserOpen = find("WebViewProvider")?.browserShowInForeground ?? false;
     lastLocation.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
   }
-  // Code that waits for the host fails only during the reload, and may then show another toast.
+  // Saves unread toasts only when the page closes. Code that waits for the host fails during the reload, and may then
+  // show another toast.
   addEventListener("pagehide", saveUnreadToasts, { once: true });
   location.reload();
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { logErrorToCrashlytics } from "../platform/crash_reports.ts";
 import { PlatformError } from "../platform/platform_error.ts";
 import { keepOutOfLogs, onLog } from "../utils/log.ts";

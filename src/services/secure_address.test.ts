@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { completeTypedAddress, getAddressError, secureAddress } from "./secure_address.ts";
 
 let platform: TestPlatform;
@@ -9,7 +9,7 @@ beforeAll(async () => {
 afterAll(() => platform.end());
 
 test.each([
-  // Phone keyboards begin an address with a capital letter.
+  // Accepts a capital letter at the beginning, which phone keyboards produce.
   ["Https://www.example.com/Ab", "https://www.example.com/Ab"],
   ["Http://example.com", "https://example.com"],
   ["Www.example.com ", "https://Www.example.com"],

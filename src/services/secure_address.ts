@@ -13,7 +13,7 @@ export function secureAddress(address: string): string {
   const text = address.replace(/^https?:/i, (scheme) => scheme.toLowerCase());
   if (!text.startsWith("http:")) return text;
   const { localGame, gameSite, gameApi, services } = platform().config;
-  // Tabs that were saved with the local game open the same pages of the real game.
+  // Converts an address of the local game, e.g. from a saved tab, to the same page of the real game.
   if (!localGame && localGamePattern.test(text)) return text.replace(localGamePattern, gameSite);
   const httpOrigins = [gameSite, gameApi, ...Object.values(services)].flatMap((serviceAddress) =>
     URL.canParse(serviceAddress) && serviceAddress.startsWith("http:") ? [new URL(serviceAddress).origin] : [],
@@ -36,10 +36,11 @@ export function getAddressError(typed: string): string {
   const address = completeTypedAddress(typed);
   if (address === null) return "Cannot be empty!";
   const text = typed.trim();
-  // Schemes such as "mailto:" aren't web addresses. Digits after the colon are a port, as in "localhost:8080".
+  // Whether the text has a scheme such as "mailto:" instead of a web address. Digits after the colon are a port, as in
+  // "localhost:8080".
   const isOtherScheme = /^(?!https?:)[a-z][a-z\d+.-]*:(?!\d)/i.test(text);
   const host = URL.canParse(address) ? new URL(address).host : "";
-  // A single word isn't accepted, unless it begins with "http://" or "https://".
+  // Whether the text begins with "http://" or "https://". Only then is a single word accepted.
   const isExplicitAddress = webSchemePattern.test(text) || /[.:]|^localhost$/.test(host);
   return isOtherScheme || host === "" || !isExplicitAddress ? "Not a web address!" : "";
 }

@@ -28,7 +28,7 @@ test.each([
   [50_000, 100, 0, "Invincible", "unk"],
   [50_000, 100, 50_000_000_000, "Invincible", "> 200M"],
   [0, 1, 0, "Nobody", "unk"],
-  // A title may contain another rank's name. The higher rank counts.
+  // Uses the higher rank if a title contains another rank's name.
   [0, 100, 5_000_000, "Beginner Star", "> 200M"],
 ])(
   "estimates the battle stats from %i crimes, level %i, networth %i and rank %j: %s",

@@ -39,7 +39,7 @@ export async function readEntries<E extends JsonValue, T>(
 }
 
 /** Reads a list that is stored as one JSON text. A damaged text is saved to a file and gives an empty list. */
-export async function readStoredList<T>(name: string, text: string, { read }: ValueType<T>): Promise<T[]> {
+export async function readStoredList<T>(name: string, text: string, { readValue }: ValueType<T>): Promise<T[]> {
   if (text === "") return [];
   let entries: JsonValue[] | undefined;
   try {
@@ -47,7 +47,7 @@ export async function readStoredList<T>(name: string, text: string, { read }: Va
   } catch {
     // Invalid JSON. The text is saved below.
   }
-  if (entries) return readEntries(name, entries, read);
+  if (entries) return readEntries(name, entries, readValue);
   await saveUnreadable(name, text);
   return [];
 }

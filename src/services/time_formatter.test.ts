@@ -43,7 +43,7 @@ test("formats a time that is too large for a date", () => {
 });
 
 test("counts local days by the calendar, also on days with 23 or 25 hours", () => {
-  // A separate process is needed, because the time zone of a running one can't be changed.
+  // Returns the script for a separate process, because the time zone of a running one can't be changed.
   const createExpectedTexts = (today: string, time: string) => `
     clock.stopAt(new Date("${today}").getTime());
     console.log(new TimeFormatter(new Date("${time}"), "h12", "localTime").formatHourWithDaysElapsed());`;

@@ -23,7 +23,8 @@ const isProbablyIntended = (one: Element, other: Element) =>
   one.contains(other) ||
   (one instanceof HTMLLabelElement && one.control === other) ||
   (other.closest(layoutPartSelector("titleBar")) !== null && !other.matches(layoutPartSelector("browserTitle"))) ||
-  // Consecutive dialogs both have an "OK" button, and neighbouring cards have the same buttons.
+  // Accepts two buttons with the same name only within one dialog or card. Consecutive dialogs both have an "OK"
+  // button, and neighbouring cards have the same buttons.
   (findMovingItem(one) === findMovingItem(other) &&
     one.tagName === other.tagName &&
     getControlName(one) !== "" &&
@@ -68,10 +69,11 @@ export function ignoreAccidentalTaps() {
 
   const blockAccidentalEvent = (event: Event) => {
     const isClick = event.type === "click";
-    // Clicks from the keyboard have `detail` 0 and are never accidental.
+    // Whether a finger or mouse caused the event. Clicks from the keyboard have `detail` 0 and are never accidental.
     const isByPointer = !isClick || (event as MouseEvent).detail > 0;
     if (!isByPointer || !(isAccidental || (isClick && hasControlChanged(event)))) {
-      // Some lists open on `mousedown`, before the finger lifts.
+      // Marks changes after a click as expected, and also after `mousedown`, because some lists open before the finger
+      // lifts.
       if (isClick || event.type === "mousedown") markShownAfterNextFrame();
       return;
     }
@@ -79,7 +81,7 @@ export function ignoreAccidentalTaps() {
     // Prevents the click and the focus that would follow. Scrolling stays possible.
     if (event.cancelable && !scrollEvents.includes(event.type)) event.preventDefault();
   };
-  // Keys and a phone's "back" button also cause changes that the user expects.
+  // Marks changes after a key press or a phone's "back" button as expected, too.
   for (const type of ["keydown", "popstate"]) window.addEventListener(type, markShownAfterNextFrame, { capture: true });
   for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrollEvents]) {
     window.addEventListener(type, blockAccidentalEvent, { capture: true, passive: scrollEvents.includes(type) });

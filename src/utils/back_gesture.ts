@@ -11,7 +11,7 @@ export const isTypingText = (target: EventTarget | null) => target instanceof El
 /** Returns the topmost open dialog, sheet, menu or step of a tour. */
 export function findTopLayer(): HTMLElement | undefined {
   const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden), .driver-popover");
-  // A sheet beside its page is hidden together with that page.
+  // Ignores invisible layers. A sheet beside its page is hidden together with that page.
   return [...layers].findLast((layer) => layer.checkVisibility({ visibilityProperty: true }) && !isLayerClosing(layer));
 }
 /** Whether a dialog or sheet is playing its closing animation. The theme sets `--closes` for that time. */
@@ -24,7 +24,7 @@ const isLayerClosing = (layer: HTMLElement) => getComputedStyle(layer).getProper
 function closeTopLayer(): boolean {
   const top = findTopLayer();
   if (!top) return false;
-  // Dialogs close on `keydown`, tours on `keyup`.
+  // Sends both key events, because dialogs close on `keydown` and tours on `keyup`.
   for (const eventType of ["keydown", "keyup"]) {
     top.dispatchEvent(new KeyboardEvent(eventType, { key: "Escape", bubbles: true, cancelable: true }));
   }
@@ -52,8 +52,8 @@ export function listenToBack(onBack: (back: BackRequest) => boolean) {
   }
   const countSpareEntries = (): number => history.state?.kuvo ?? 0;
   let isLeaving = false;
-  // Phone browsers skip history entries that were added without a tap. So each tap adds enough entries for several
-  // "backs".
+  // Adds history entries for several "backs" with each tap, because phone browsers skip entries that were added without
+  // a tap.
   const pushSpareEntries = () => {
     for (let entry = countSpareEntries() + 1; entry <= maxBackPresses; entry++) history.pushState({ kuvo: entry }, "");
   };
@@ -71,8 +71,8 @@ export function listenToBack(onBack: (back: BackRequest) => boolean) {
     if (event.key !== "Escape" || event.defaultPrevented || isTypingText(event.target)) return;
     const top = findTopLayer();
     if (!top) onBack({ lastTouched, isByKey: true });
-    // A dialog with the focus handles the key itself. Beside an open sheet the focus may be in the page, so the sheet
-    // has to be closed from here.
+    // Closes an open sheet while the focus is in the page beside the sheet. A dialog with the focus handles the key
+    // itself.
     else if (top.matches(".MuiModal-root") && !top.contains(event.target as Node)) closeTopLayer();
   });
 }

@@ -97,8 +97,8 @@ class Ticker {
   tick() {
     const now = clock.now();
     for (const task of [...this._tasks]) {
-      // A tick may come some milliseconds early or late. After the computer has slept, each callback runs once, not
-      // once for every missed tick.
+      // Skips callbacks that aren't due yet. A tick may come some milliseconds early or late. After the computer has
+      // slept, each callback runs once, not once for every missed tick.
       if (now < task.nextAt - 250 && task.nextAt - now <= task.intervalMs) continue;
       task.nextAt =
         now - task.nextAt > task.intervalMs || task.nextAt - now > task.intervalMs

@@ -9,7 +9,7 @@ export const limitCombiningMarks = (text: string): string => text.replace(/(\p{M
 export const HtmlParser = {
   /** Returns the plain text of an HTML fragment, without tags and with character references decoded. */
   fix(html: string): string {
-    // An HTML document ignores white space before its first text or tag.
+    // Removes leading white space, as browsers do in an HTML document.
     const document = html.replace(/^[\t\n\f\r ]+/, "");
     return limitCombiningMarks(/[<&]/.test(document) ? extractText(document) : document);
   },

@@ -49,7 +49,8 @@ function isStyleSheetLoaded({ sheet }: HTMLLinkElement): boolean {
   try {
     return sheet !== null && sheet.cssRules.length > 0;
   } catch {
-    // Browsers treat a style sheet that failed to load as one of another site, and refuse access to its rules.
+    // Returns false for a style sheet that failed to load. Browsers treat it as one of another site, and refuse access
+    // to its rules.
     return false;
   }
 }

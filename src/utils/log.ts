@@ -16,7 +16,8 @@ const logListeners = new Set<(logLine: LogLine) => void>();
 export function keepOutOfLogs(secret: string) {
   if (secret.length < 4 || formsBySecret.has(secret)) return;
   const encodedSecret = toBase64(new TextEncoder().encode(secret));
-  // If the secret is only the beginning of an encoded text, the last base64 characters differ.
+  // The encoded secret without its last characters, which differ if the secret is only the beginning of an encoded
+  // text.
   const encodedPrefix = encodedSecret.replace(/.?=+$/, "");
   const base64Forms = [encodedSecret, encodedPrefix].flatMap((text) => [
     text,
@@ -36,7 +37,7 @@ const isCommonWord = (secret: string) => secret.length < 16 && /^(?:\P{L}+|\p{Lu
 /** Replaces known secrets, and the values of query fields and headers that usually hold one, by "***". */
 export function redactSecrets(text: string): string {
   const uncommonSecrets = [...formsBySecret.keys()].filter((secret) => !isCommonWord(secret));
-  // Longer secrets are replaced first, because a secret may contain another one.
+  // Sorts longer secrets first, because a secret may contain another one.
   const secretForms = [...uncommonSecrets, ...[...formsBySecret.values()].flat()].sort(
     (one, other) => other.length - one.length,
   );

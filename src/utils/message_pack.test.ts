@@ -7,7 +7,7 @@ test("unpacks every packed value with its type, whatever its size", () => {
   const allTypesValue = {
     numbers: [0, -1, 127, 128, -32, -33, 2 ** 31, -(2 ** 31), 2 ** 32, 2 ** 53, 0.1, Number.NaN, -Infinity],
     bigints: [0n, -(2n ** 63n), 2n ** 63n - 1n],
-    // Lengths around the limit for short strings, and larger than the initial buffer.
+    // Texts with lengths around the limit for short strings, and one larger than the initial buffer.
     texts: ["", "ü", "x".repeat(31), "x".repeat(32), "é".repeat(31), "\ufeff😀".repeat(20), "long ".repeat(50_000)],
     dates: [0, -5, 1_700_000_000_123, 253_402_300_799_999].map((ms) => new Date(ms)),
     others: [null, undefined, true, false, [], {}],

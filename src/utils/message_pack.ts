@@ -12,7 +12,7 @@ const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
  */
 const maxShortLength = 31;
 const initialBufferSize = 64 * 1024;
-/** A larger buffer is released after its message. */
+/** Maximum size of a buffer that is reused. A larger buffer is released after its message. */
 const maxKeptBufferSize = 1024 * 1024;
 
 let outputBuffer = new Uint8Array(initialBufferSize);
@@ -278,7 +278,7 @@ class MessageReader {
     for (let i = 0; i < size; i++) {
       const key = String(this.readValue());
       const value = this.readValue();
-      // A key "__proto__" would replace the object's prototype.
+      // Skips the key "__proto__", which would replace the object's prototype.
       if (key !== "__proto__") members[key] = value;
     }
     return members;

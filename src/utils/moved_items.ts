@@ -7,7 +7,7 @@ const listSelector = layoutPartSelector("scroller");
 /** Returns the card, dialog or message that contains this element. */
 export const findMovingItem = (part: Element) => part.closest(itemSelector);
 
-/** A card that has stopped moving ignores taps for this long. */
+/** How long a card ignores taps after its movement. */
 const blockedCardMs = 250;
 /** Duration of the animation that moves a card to its new place. */
 const cardAnimationMs = 200;
@@ -68,7 +68,7 @@ export function blockTapsOnMovedItems() {
     blockedUntil.set(item, performance.now() + ms);
     item.dataset.new = "";
     const unblock = () => performance.now() >= blockedUntil.get(item)! && delete item.dataset.new;
-    // A timer may fire slightly early.
+    // Adds one millisecond, because a timer may fire slightly early.
     setTimeout(unblock, ms + 1);
   };
   const checkItems = () => {
@@ -88,7 +88,7 @@ export function blockTapsOnMovedItems() {
       if (!oldPosition) return isOnScreen(item);
       if (!containingList) return false;
       const [right, down] = [x - oldPosition.x, y - oldPosition.y];
-      // An element that moved exactly as far as the list scrolled has kept its place on the screen.
+      // Vertical movement on the screen. An element that moved exactly as far as the list scrolled has kept its place.
       const visibleShift = down - (scrolledBy.get(containingList) ?? 0);
       return (
         Math.abs(right) > maxIgnoredDistance ||
@@ -97,8 +97,8 @@ export function blockTapsOnMovedItems() {
     };
     for (const item of document.querySelectorAll<HTMLElement>(itemSelector)) {
       const isVisible = item.offsetWidth > 0;
-      // An element that is hidden behind the browser or another section keeps its last known position, so that it isn't
-      // blocked when the user returns.
+      // Keeps the last known position of an element that is hidden behind the browser or another section, so that its
+      // taps aren't blocked when the user returns.
       const layoutPosition = isVisible ? getLayoutPosition(item, positionCache) : previousPositions.get(item);
       if (layoutPosition) positions.set(item, layoutPosition);
       if (layoutPosition && isVisible && !isUserAction && hasAppearedOrMoved(item, layoutPosition))
@@ -130,7 +130,7 @@ export function blockTapsOnMovedItems() {
     attributeFilter,
   });
   const saveScrollPosition = ({ target }: Event) => {
-    // If a check is already scheduled, this scrolling may be what keeps the elements in place, and the check has to
+    // Ignores scrolling while a check is scheduled. This scrolling may keep the elements in place, and the check has to
     // take it into account.
     if (!isCheckScheduled && target instanceof Element) scrollPositions.set(target, target.scrollTop);
   };

@@ -32,7 +32,7 @@ test.each([
   const detector = new MultiTapDetector();
   const testStart = performance.now();
   for (const [place, tap] of taps.entries()) {
-    // Time passes, but no timer fires before the waiting taps are delivered.
+    // Lets time pass without firing any timer before the waiting taps are delivered.
     if (place > 0) vi.spyOn(performance, "now").mockReturnValue(testStart + 2000 * place);
     detector.onTap((count) => reportedCounts.push(count), testStart + tap);
   }

@@ -14,8 +14,8 @@ export function pause(seconds: number, signal?: AbortSignal): Promise<void> {
       done();
     };
     const cancelTimer = ticker.every(Math.ceil(seconds), endPause);
-    // The ticker only knows whole seconds, so a fraction needs a timer. In hidden pages, where timers are slow, the
-    // ticker ends the wait.
+    // Uses a timer for fractions of a second, because the ticker only knows whole seconds. In hidden pages, where
+    // timers are slow, the ticker ends the wait.
     const timer = Number.isInteger(seconds) ? undefined : setTimeout(endPause, seconds * 1000);
     signal?.addEventListener("abort", endPause);
   });

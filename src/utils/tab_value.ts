@@ -1,6 +1,6 @@
 /** Stores a value in the browser tab, where it survives a reload of the client. */
 export function createTabValue<T>(key: string) {
-  // Background work on the host has no `sessionStorage`.
+  // Returns the tab's storage, or undefined on the host, where background work has no `sessionStorage`.
   const getSessionStorage = () => globalThis.sessionStorage as Storage | undefined;
   const get = (): T | null => JSON.parse(getSessionStorage()?.getItem(key) ?? "null");
   const set = (value: T | null) =>

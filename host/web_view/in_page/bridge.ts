@@ -3,20 +3,20 @@
  * work here. Runs in the page's own world, before all other scripts. It is passed as text, so it can use nothing from
  * outside itself.
  */
-export function bridge(
+export function installBridge(
   names: { binding: string; settle: string; object: string; readyEvent: string },
   minCallSize: number,
 ) {
   const page = window as unknown as Record<string, unknown>;
-  const send = page[names.binding] as ((text: string) => void) | undefined;
-  if (!send) return;
+  const sendToHost = page[names.binding] as ((text: string) => void) | undefined;
+  if (!sendToHost) return;
   delete page[names.binding];
   // Keeps the original functions, as the web page may replace them later.
   const { stringify } = JSON;
   const { apply } = Reflect;
-  const isActive = Object.getOwnPropertyDescriptor(UserActivation.prototype, "isActive")?.get as () => boolean;
+  const getIsActive = Object.getOwnPropertyDescriptor(UserActivation.prototype, "isActive")?.get as () => boolean;
   const { userActivation } = navigator;
-  const calls = new Map<number, { done(value: unknown): void; fail(error: Error): void; size: number }>();
+  const pendingCalls = new Map<number, { done(value: unknown): void; fail(error: Error): void; size: number }>();
   let lastCallId = 0;
   /**
    * Size of all unanswered calls in characters, limited because the host has to hold them. A single call may exceed the
@@ -25,7 +25,7 @@ export function bridge(
   let unansweredSize = 0;
   const maxUnansweredSize = 8_000_000;
 
-  const object = Object.freeze({
+  const bridgeObject = Object.freeze({
     ready: true,
     callHandler: (name: string, ...args: unknown[]) =>
       new Promise((done, fail) => {
@@ -35,15 +35,15 @@ export function bridge(
         if (unansweredSize > 0 && unansweredSize + size > maxUnansweredSize)
           throw new Error("Too many open calls: wait for their results");
         unansweredSize += size;
-        calls.set(id, { done, fail, size });
-        send(text);
+        pendingCalls.set(id, { done, fail, size });
+        sendToHost(text);
       }),
   });
-  Object.defineProperty(window, names.object, { value: object, enumerable: true });
+  Object.defineProperty(window, names.object, { value: bridgeObject, enumerable: true });
   Object.defineProperty(window, names.settle, {
     value: (id: number, hasSucceeded: boolean, value: unknown) => {
-      const call = calls.get(id);
-      calls.delete(id);
+      const call = pendingCalls.get(id);
+      pendingCalls.delete(id);
       unansweredSize -= call?.size ?? 0;
       if (hasSucceeded) call?.done(value);
       else call?.fail(new Error(String(value)));
@@ -54,43 +54,43 @@ export function bridge(
   else reportReady();
 
   // Allows web pages to close their tab. The engine would close only windows that a script has opened.
-  if (window === top) window.close = () => send(stringify({ close: true }));
+  if (window === top) window.close = () => sendToHost(stringify({ close: true }));
 
   // Limits windows that open without a tap to one in five seconds. The engine blocks the page and its other windows
   // while it creates a window.
   const { open } = window;
   const minOpenIntervalMs = 5000;
   const openWindowNames = new Set(["_self", "_parent", "_top"]);
-  let openedAt = -minOpenIntervalMs;
+  let lastOpenedAt = -minOpenIntervalMs;
   window.open = (url, name = "_blank", features) => {
-    const isNewWithoutTap = !openWindowNames.has(name) && !apply(isActive, userActivation, []);
-    if (isNewWithoutTap && performance.now() - openedAt < minOpenIntervalMs) return null;
-    const opened = apply(open, window, [url, name, features]);
-    if (isNewWithoutTap) openedAt = performance.now();
+    const isNewWithoutTap = !openWindowNames.has(name) && !apply(getIsActive, userActivation, []);
+    if (isNewWithoutTap && performance.now() - lastOpenedAt < minOpenIntervalMs) return null;
+    const openedWindow = apply(open, window, [url, name, features]);
+    if (isNewWithoutTap) lastOpenedAt = performance.now();
     if (name !== "" && name !== "_blank") openWindowNames.add(name);
-    return opened;
+    return openedWindow;
   };
 
   // Replaces the clipboard functions, as the engine's clipboard isn't the one on the user's device.
   const clipboard = navigator.clipboard as Clipboard | undefined;
   if (clipboard) {
-    const refuse = (why: string): never => {
+    const throwNotAllowed = (why: string): never => {
       throw new DOMException(why, "NotAllowedError");
     };
-    const copy = (text: string) => {
-      if (!apply(isActive, userActivation, [])) refuse("Only at a tap or a key");
-      send(stringify({ copied: text }));
+    const copyText = (text: string) => {
+      if (!apply(getIsActive, userActivation, [])) throwNotAllowed("Only at a tap or a key");
+      sendToHost(stringify({ copied: text }));
     };
-    clipboard.writeText = async (text) => copy(String(text));
+    clipboard.writeText = async (text) => copyText(String(text));
     clipboard.write = async (items) => {
       for (const item of items) {
-        if (item.types.includes("text/plain")) return copy(await (await item.getType("text/plain")).text());
+        if (item.types.includes("text/plain")) return copyText(await (await item.getType("text/plain")).text());
       }
       // Fails for images, as the page would otherwise report a successful copy.
-      refuse("Only text can be copied");
+      throwNotAllowed("Only text can be copied");
     };
     // Fails at once, as the engine would ask for permission in a dialog that nobody sees.
-    clipboard.readText = clipboard.read = async () => refuse("Only the player can paste");
+    clipboard.readText = clipboard.read = async () => throwNotAllowed("Only the player can paste");
   }
 
   // Removes functions that open dialogs which nobody could see or leave. Web pages that check for them use an
@@ -108,10 +108,10 @@ export function bridge(
 
   // Lets the app open lists and pickers, as the engine draws them outside the page, where no picture shows them.
   for (const { prototype } of [HTMLInputElement, HTMLSelectElement]) {
-    const original = prototype.showPicker;
+    const originalShowPicker = prototype.showPicker;
     prototype.showPicker = function (this: HTMLInputElement & HTMLSelectElement) {
       const event = new CustomEvent("kuvo-open", { bubbles: true, composed: true, cancelable: true });
-      if (this.dispatchEvent(event)) original.call(this);
+      if (this.dispatchEvent(event)) originalShowPicker.call(this);
     };
   }
 }

@@ -1,11 +1,11 @@
-import type { Tools } from "./tools.ts";
+import type { PageTools } from "./tools.ts";
 
 /**
  * Reports the document's title, requests of its scripts, copied text, the shape of the mouse pointer and similar
  * changes.
  */
-export function documentEvents(maxUrlLength: number, tools: Tools) {
-  const { tell, listen, onDocument, getFocusedField, isTextField, unshadowed } = tools;
+export function reportDocumentEvents(maxUrlLength: number, tools: PageTools) {
+  const { sendMessage, listen, onDocumentReady, getFocusedField, isTextField, unshadowed } = tools;
   const page = unshadowed(document);
   if (window === top) {
     /**
@@ -15,41 +15,41 @@ export function documentEvents(maxUrlLength: number, tools: Tools) {
     const limitReports = (reportChange: () => boolean) => {
       let isPausing = false;
       let isDue = false;
-      return function act() {
+      return function reportOrPostpone() {
         isDue = isPausing;
         if (isPausing || !reportChange()) return;
         isPausing = true;
         setTimeout(() => {
           isPausing = false;
-          if (isDue) act();
+          if (isDue) reportOrPostpone();
         }, 500);
       };
     };
     let title: string | undefined;
     const reportTitle = limitReports(() => {
-      const now = page.title.slice(0, 300);
-      if (title === now) return false;
-      title = now;
-      tell({ is: "title", title });
+      const newTitle = page.title.slice(0, 300);
+      if (title === newTitle) return false;
+      title = newTitle;
+      sendMessage({ is: "title", title });
       return true;
     });
     const reportFetch = limitReports(() => {
-      tell({ is: "fetched" });
+      sendMessage({ is: "fetched" });
       return true;
     });
     const titleChanges = new MutationObserver(reportTitle);
-    onDocument(() => {
+    onDocumentReady(() => {
       reportTitle();
       titleChanges.disconnect();
       titleChanges.observe(page.head ?? document, { subtree: true, childList: true, characterData: true });
     });
     let isPainted = false;
     const reportPaint = (at: number) => {
-      if (!isPainted) tell({ is: "painted", at });
+      if (!isPainted) sendMessage({ is: "painted", at });
       isPainted = true;
     };
-    new PerformanceObserver((seen) => {
-      const [first] = seen.getEntries();
+    new PerformanceObserver((paintEntries) => {
+      const [first] = paintEntries.getEntries();
       if (first) reportPaint(performance.timeOrigin + first.startTime);
     }).observe({ type: "paint", buffered: true });
     /** The browser never reports an empty page as painted. */
@@ -61,11 +61,11 @@ export function documentEvents(maxUrlLength: number, tools: Tools) {
     listen("load", reportEmptyPage);
     listen("visibilitychange", reportEmptyPage);
 
-    listen("fullscreenchange", () => page.fullscreenElement || tell({ is: "leftFullScreen" }));
-    new PerformanceObserver((seen) => {
+    listen("fullscreenchange", () => page.fullscreenElement || sendMessage({ is: "leftFullScreen" }));
+    new PerformanceObserver((requestEntries) => {
       const requestTypes = ["xmlhttprequest", "fetch"];
-      const all = seen.getEntries() as PerformanceResourceTiming[];
-      if (all.some(({ initiatorType }) => requestTypes.includes(initiatorType))) reportFetch();
+      const requests = requestEntries.getEntries() as PerformanceResourceTiming[];
+      if (requests.some(({ initiatorType }) => requestTypes.includes(initiatorType))) reportFetch();
     }).observe({ type: "resource", buffered: true });
   }
 
@@ -79,10 +79,10 @@ export function documentEvents(maxUrlLength: number, tools: Tools) {
     }
     // Cancels the navigation, as the engine would replace the page by an error message.
     event.preventDefault();
-    tell({ is: "outside", url });
+    sendMessage({ is: "outside", url });
   });
 
-  const selectedText = () => {
+  const getSelectedText = () => {
     const field = getFocusedField();
     // Fields for numbers and e-mail addresses don't report their selection, but the document does.
     if (!isTextField(field) || field.selectionStart === null) return String(page.getSelection() ?? "");
@@ -92,9 +92,10 @@ export function documentEvents(maxUrlLength: number, tools: Tools) {
   const describeImage = (html: string | undefined) => {
     const selection = page.getSelection();
     const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
-    const copy = html === undefined ? range?.cloneContents() : new DOMParser().parseFromString(html, "text/html");
-    const picture = copy && unshadowed(copy).querySelector("img");
-    return picture ? (/^https?:/.test(picture.src) ? picture.src : picture.alt || "Picture") : "";
+    const copiedContent =
+      html === undefined ? range?.cloneContents() : new DOMParser().parseFromString(html, "text/html");
+    const image = copiedContent && unshadowed(copiedContent).querySelector("img");
+    return image ? (/^https?:/.test(image.src) ? image.src : image.alt || "Picture") : "";
   };
   const reportCopiedText = (event: ClipboardEvent) => {
     if (!event.isTrusted) return;
@@ -102,20 +103,20 @@ export function documentEvents(maxUrlLength: number, tools: Tools) {
     const pageClipboard = event.defaultPrevented ? event.clipboardData : null;
     const html = pageClipboard?.getData("text/html");
     const isFormatted = pageClipboard ? html !== "" : !isTextField(getFocusedField());
-    const plain = pageClipboard ? pageClipboard.getData("text/plain") : selectedText();
-    const text = plain.trim() || !isFormatted ? plain : describeImage(html);
-    if (text) tell({ is: "copied", text, isFormatted });
+    const plainText = pageClipboard ? pageClipboard.getData("text/plain") : getSelectedText();
+    const text = plainText.trim() || !isFormatted ? plainText : describeImage(html);
+    if (text) sendMessage({ is: "copied", text, isFormatted });
   };
   // Runs after the web page's own listeners, which may replace the copied text.
   listen("copy", reportCopiedText, false);
   listen("cut", reportCopiedText, false);
 
-  let cursor = "";
+  let lastCursor = "";
   listen("mouseover", (event) => {
-    const now = event.target instanceof Element ? getComputedStyle(event.target).cursor : "auto";
+    const newCursor = event.target instanceof Element ? getComputedStyle(event.target).cursor : "auto";
     // The pointer comes from outside or from a frame, where its shape may have changed.
     const hasReturned = event.relatedTarget === null || event.relatedTarget instanceof HTMLIFrameElement;
-    if (hasReturned || now !== cursor) tell({ is: "cursor", cursor: now });
-    cursor = now;
+    if (hasReturned || newCursor !== lastCursor) sendMessage({ is: "cursor", cursor: newCursor });
+    lastCursor = newCursor;
   });
 }

@@ -1,18 +1,18 @@
 import type { FocusedTextField, TextFieldType, VisibleTextField } from "../../../src/platform/live_view_protocol.ts";
-import type { InPage } from "../told_by_page.ts";
-import type { Tools } from "./tools.ts";
+import type { PageScriptFunctions } from "../page_script_messages.ts";
+import type { PageTools } from "./tools.ts";
 
 /** Reports the editable fields of the document, and the field that has the focus. */
-export function fields(
-  tools: Tools,
+export function createFieldFunctions(
+  tools: PageTools,
   reportSelection: () => void,
-): Pick<InPage, "reportAll" | "scrollToFocusedField" | "setCaret" | "blur" | "pasteText"> & {
+): Pick<PageScriptFunctions, "reportAll" | "scrollToFocusedField" | "setCaret" | "blur" | "pasteText"> & {
   /** Returns the element whose closed shadow root may have the focus, so that the host can open it. */
   findClosedHost(): Element | null;
   enterClosedRoot(host: Element, part: ShadowRoot): void;
 } {
   const {
-    tell,
+    sendMessage,
     listen,
     toBoxRect,
     isEditable,
@@ -36,7 +36,7 @@ export function fields(
       autocorrects: !element.matches(uncorrectedFields),
     };
   };
-  const isFixed = (element: Element) => {
+  const hasFixedPosition = (element: Element) => {
     for (let at: Element | null = element; at; at = unshadowed(at).parentElement) {
       if (getComputedStyle(at).position === "fixed") return true;
     }
@@ -51,25 +51,30 @@ export function fields(
     if (page.visibilityState !== "visible") return;
     for (const part of visitedShadowRoots) if (!part.isConnected) visitedShadowRoots.delete(part);
     const visibleFields: VisibleTextField[] = [];
-    const all = [page, ...visitedShadowRoots].flatMap((part) => [...part.querySelectorAll(editableSelector)]);
-    if (page.designMode === "on" && page.body) all.push(page.body);
-    for (const field of all) {
+    const candidates = [page, ...visitedShadowRoots].flatMap((part) => [...part.querySelectorAll(editableSelector)]);
+    if (page.designMode === "on" && page.body) candidates.push(page.body);
+    for (const field of candidates) {
       if (visibleFields.length === 200) break;
       if (!isEditable(field)) continue;
       const element = unshadowed(field);
       const rect = element.getBoundingClientRect();
       // Includes fields some screens away, as the page may scroll that far before they are measured again.
-      const isNear = rect.bottom > -2 * innerHeight && rect.top < 3 * innerHeight;
-      if (!isNear || rect.width < 4 || rect.height < 4 || !element.checkVisibility({ visibilityProperty: true }))
+      const isNearViewport = rect.bottom > -2 * innerHeight && rect.top < 3 * innerHeight;
+      if (
+        !isNearViewport ||
+        rect.width < 4 ||
+        rect.height < 4 ||
+        !element.checkVisibility({ visibilityProperty: true })
+      )
         continue;
-      visibleFields.push({ ...toBoxRect(rect), ...getFieldKind(field), fixed: isFixed(field) });
+      visibleFields.push({ ...toBoxRect(rect), ...getFieldKind(field), fixed: hasFixedPosition(field) });
     }
     const { pageLeft: scrollX, pageTop: scrollY } = window.visualViewport!;
     const frames = [...page.querySelectorAll("iframe")].slice(0, 50);
-    const framePlaces = frames.map((frame) => toBoxRect(frame.getBoundingClientRect()));
+    const frameRects = frames.map((frame) => toBoxRect(frame.getBoundingClientRect()));
     const { x, y } = toBoxRect(new DOMRect());
     const here = { x, y, scale: window.visualViewport!.scale };
-    fieldsReporter.tell({ is: "fields", scrollX, scrollY, fields: visibleFields, here, frames: framePlaces });
+    fieldsReporter.sendIfChanged({ is: "fields", scrollX, scrollY, fields: visibleFields, here, frames: frameRects });
   };
   let isReportScheduled = false;
   const scheduleFieldsReport = () => {
@@ -85,9 +90,9 @@ export function fields(
   }
   // Zooming by pinching causes no event of the window.
   for (const event of ["resize", "scroll"]) window.visualViewport?.addEventListener(event, scheduleFieldsReport);
-  const changes = new MutationObserver(scheduleFieldsReport);
-  tools.onDocument(() => {
-    changes.observe(document, { subtree: true, childList: true });
+  const documentObserver = new MutationObserver(scheduleFieldsReport);
+  tools.onDocumentReady(() => {
+    documentObserver.observe(document, { subtree: true, childList: true });
     // Reports the fields at once, as the user may tap the first one that they see.
     reportFields();
   });
@@ -95,26 +100,40 @@ export function fields(
   let focusNumber = 0;
   const focusReporter = tools.createReporter();
   const describeField = (element: HTMLElement): FocusedTextField => {
-    const common = {
+    const commonProperties = {
       focus: focusNumber,
       ...toBoxRect(unshadowed(element).getBoundingClientRect()),
       ...getFieldKind(element),
     };
-    const drawn = getEditContext(element);
-    if (drawn) {
-      const [start, end] = [drawn.selectionStart, drawn.selectionEnd].sort((one, other) => one - other);
-      return { ...common, value: drawn.text, start: start!, end: end!, maxLength: null, readOnly: false };
+    const editContext = getEditContext(element);
+    if (editContext) {
+      const [start, end] = [editContext.selectionStart, editContext.selectionEnd].sort((one, other) => one - other);
+      return {
+        ...commonProperties,
+        value: editContext.text,
+        start: start!,
+        end: end!,
+        maxLength: null,
+        readOnly: false,
+      };
     }
     if (!isTextField(element)) {
       const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = page.getSelection() ?? {};
-      const isText = anchorNode instanceof Text;
-      const [from, to] = isText ? [anchorOffset, focusNode === anchorNode ? focusOffset : anchorOffset] : [0, 0];
+      const isTextNode = anchorNode instanceof Text;
+      const [from, to] = isTextNode ? [anchorOffset, focusNode === anchorNode ? focusOffset : anchorOffset] : [0, 0];
       const [start, end] = [Math.min(from, to), Math.max(from, to)];
-      return { ...common, value: isText ? anchorNode.data : "", start, end, maxLength: null, readOnly: false };
+      return {
+        ...commonProperties,
+        value: isTextNode ? anchorNode.data : "",
+        start,
+        end,
+        maxLength: null,
+        readOnly: false,
+      };
     }
     const { value, maxLength, readOnly } = element;
     return {
-      ...common,
+      ...commonProperties,
       value: element.type === "password" ? "•".repeat(value.length) : value,
       // Some fields, such as those for e-mail addresses, don't report their caret.
       start: element.selectionStart ?? value.length,
@@ -132,14 +151,14 @@ export function fields(
     isFocusReportScheduled = false;
     // A frame remembers its active element even after it has lost the focus.
     const element = window === top || page.hasFocus() ? getFocusedField() : null;
-    focusReporter.tell({ is: "focus", field: element && describeField(element) });
+    focusReporter.sendIfChanged({ is: "focus", field: element && describeField(element) });
     const host = getActiveElement();
     if (element || !host || reportedHosts.has(host)) return;
     const { shadowRoot, localName } = unshadowed(host);
     if (shadowRoot || !canHaveShadowRoot.test(localName)) return;
     reportedHosts.add(host);
     closedHost = host;
-    tell({ is: "closedPart" });
+    sendMessage({ is: "closedPart" });
   };
   const scheduleFocusReport = () => {
     if (!isFocusReportScheduled) setTimeout(reportFocus, 0);
@@ -168,15 +187,15 @@ export function fields(
    * browser.
    */
   const fillClipboard = (text: string, html: string) => {
-    const fill = (event: ClipboardEvent) => {
+    const writeCopiedText = (event: ClipboardEvent) => {
       event.clipboardData?.setData("text/plain", text);
       event.clipboardData?.setData("text/html", html);
       event.preventDefault();
       event.stopImmediatePropagation();
     };
-    window.addEventListener("copy", fill, { capture: true, once: true });
+    window.addEventListener("copy", writeCopiedText, { capture: true, once: true });
     page.execCommand("copy");
-    window.removeEventListener("copy", fill, true);
+    window.removeEventListener("copy", writeCopiedText, true);
   };
   // Hides key events that only the host has sent, to run an editing command.
   listen("keydown", (event) => {
@@ -189,13 +208,13 @@ export function fields(
   // The keyboard of a phone makes the page smaller, which frames in it don't notice.
   listen("resize", () => {
     scrollToField();
-    if (page.activeElement instanceof HTMLIFrameElement) tell({ is: "resized" });
+    if (page.activeElement instanceof HTMLIFrameElement) sendMessage({ is: "resized" });
   });
 
   return {
     reportAll() {
-      fieldsReporter.forget();
-      focusReporter.forget();
+      fieldsReporter.forgetLastMessage();
+      focusReporter.forgetLastMessage();
       reportFields();
       reportFocus();
       reportSelection();
@@ -215,9 +234,9 @@ export function fields(
         else if (start === 0 && end >= field.value.length) field.select();
         return;
       }
-      const drawn = getEditContext(field);
-      if (drawn) {
-        drawn.updateSelection(start, end);
+      const editContext = getEditContext(field);
+      if (editContext) {
+        editContext.updateSelection(start, end);
         return;
       }
       const selection = page.getSelection();

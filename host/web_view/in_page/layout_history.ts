@@ -1,5 +1,5 @@
 import type { TapTarget, tapTargets } from "./tap_targets.ts";
-import type { Tools } from "./tools.ts";
+import type { PageTools } from "./tools.ts";
 
 /** What lay where in the page for a while. */
 export interface Snapshot {
@@ -13,7 +13,7 @@ export interface Snapshot {
 
 /** Remembers for some seconds what lay where: players act on pictures that are a little old. */
 export function layoutHistory(
-  { listen, onDocument, unshadowed }: Tools,
+  { listen, onDocumentReady, unshadowed }: PageTools,
   { findTargets, forgetTexts }: ReturnType<typeof tapTargets>,
 ) {
   const keptMs = 5000;
@@ -109,7 +109,7 @@ export function layoutHistory(
     onChange();
   });
   const attributeFilter = ["class", "style", "hidden", "open", "href", "src", "value", "alt", "title", "aria-label"];
-  onDocument(() => {
+  onDocumentReady(() => {
     const all = { subtree: true, childList: true, characterData: true, attributes: true, attributeFilter };
     observer.observe(document, all);
     onChange();

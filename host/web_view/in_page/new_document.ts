@@ -1,7 +1,7 @@
-import type { Tools } from "./tools.ts";
+import type { PageTools } from "./tools.ts";
 
 /** Refuses presses that were meant for the former document, and reached this one because the page was changing. */
-export function refuseEarlyPresses({ tell, listen }: Tools) {
+export function refuseEarlyPresses({ sendMessage, listen }: PageTools) {
   /** Nobody can mean a document that has been there for less. */
   const minSeenMs = 150;
   let startedAt = Date.now();
@@ -16,7 +16,7 @@ export function refuseEarlyPresses({ tell, listen }: Tools) {
       if (!event.isTrusted) return;
       // An event keeps the time of the input, however long the page was busy since.
       const isEarly = performance.timeOrigin + event.timeStamp < startedAt + minSeenMs;
-      if (isEarly && !isRefused) tell({ is: "missed" });
+      if (isEarly && !isRefused) sendMessage({ is: "missed" });
       if (isEarly || type === "pointerdown") isRefused = isEarly;
       if (!isRefused) return;
       event.stopImmediatePropagation();

@@ -1,17 +1,17 @@
 import type { ListOption } from "../../../src/platform/live_view_protocol.ts";
-import type { InPage } from "../told_by_page.ts";
-import type { Tools } from "./tools.ts";
+import type { PageScriptFunctions } from "../page_script_messages.ts";
+import type { PageTools } from "./tools.ts";
 
 /**
  * Lets the app open select lists and date, time and colour fields, as the engine draws them outside the page, where no
  * picture shows them.
  */
-export function pickers({
-  tell,
+export function createPickerFunctions({
+  sendMessage,
   listen,
   toBoxRect,
   isPicker,
-}: Tools): Pick<InPage, "chooseOptions" | "setPickerValue"> {
+}: PageTools): Pick<PageScriptFunctions, "chooseOptions" | "setPickerValue"> {
   let lastPickerNumber = 0;
   let openElement: HTMLSelectElement | HTMLInputElement | undefined;
   let lastPointerType = "mouse";
@@ -23,12 +23,12 @@ export function pickers({
       return { label: option.label, group: group?.label ?? "", disabled, selected: option.selected };
     });
     const rect = toBoxRect(select.getBoundingClientRect());
-    tell({ is: "list", list: ++lastPickerNumber, several: select.multiple, options, rect });
+    sendMessage({ is: "list", list: ++lastPickerNumber, several: select.multiple, options, rect });
   };
   const openPicker = (input: HTMLInputElement) => {
     const { type, value, min, max, step } = input;
     const rect = toBoxRect(input.getBoundingClientRect());
-    tell({ is: "picker", picker: ++lastPickerNumber, type: type as "date", value, min, max, step, rect });
+    sendMessage({ is: "picker", picker: ++lastPickerNumber, type: type as "date", value, min, max, step, rect });
   };
   /** Opens the list or picker in the app if the target has one. Returns whether it did. */
   const openInApp = (target: EventTarget | undefined): boolean => {
@@ -61,9 +61,9 @@ export function pickers({
     if (isPicker(getTarget(event))) openInAppInstead(event);
   });
   listen("keydown", (event) => {
-    const isList = getTarget(event) instanceof HTMLSelectElement;
-    const isOpening = event.key === " " || (event.altKey && event.key === "ArrowDown");
-    if (isOpening || (isList && event.key === "Enter")) openInAppInstead(event);
+    const isSelectList = getTarget(event) instanceof HTMLSelectElement;
+    const isOpeningKey = event.key === " " || (event.altKey && event.key === "ArrowDown");
+    if (isOpeningKey || (isSelectList && event.key === "Enter")) openInAppInstead(event);
   });
   listen("kuvo-open", openInAppInstead);
 
@@ -74,8 +74,8 @@ export function pickers({
   return {
     chooseOptions(list, chosen) {
       if (list !== lastPickerNumber || !(openElement instanceof HTMLSelectElement)) return;
-      const before = [...openElement.selectedOptions].map(({ index }) => index);
-      if (before.join() === chosen.join()) return;
+      const selectedIndexes = [...openElement.selectedOptions].map(({ index }) => index);
+      if (selectedIndexes.join() === chosen.join()) return;
       if (openElement.multiple)
         for (const option of openElement.options) option.selected = chosen.includes(option.index);
       else openElement.selectedIndex = chosen[0] ?? -1;

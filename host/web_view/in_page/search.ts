@@ -1,15 +1,15 @@
-import type { InPage } from "../told_by_page.ts";
-import type { Tools } from "./tools.ts";
+import type { PageScriptFunctions } from "../page_script_messages.ts";
+import type { PageTools } from "./tools.ts";
 
 /** Checks whether the page contains a text, as the engine's own search doesn't report whether it found one. */
-export function search({ unshadowed }: Tools): Pick<InPage, "containsText"> {
+export function createSearchFunctions({ unshadowed }: PageTools): Pick<PageScriptFunctions, "containsText"> {
   const page = unshadowed(document);
   /** Removes case, accents and repeated spaces from a text, which the engine's search ignores as well. */
   const normalizeText = (text: string) =>
     text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").toLowerCase();
   return {
     containsText(text) {
-      const wanted = normalizeText(text);
+      const searchText = normalizeText(text);
       const findTexts = function* () {
         // biome-ignore lint/performance/useDomNodeTextContent: that has what nobody sees, too
         yield page.body?.innerText ?? "";
@@ -19,7 +19,7 @@ export function search({ unshadowed }: Tools): Pick<InPage, "containsText"> {
           yield unshadowed(part).textContent ?? "";
         }
       };
-      for (const one of findTexts()) if (normalizeText(one).includes(wanted)) return true;
+      for (const one of findTexts()) if (normalizeText(one).includes(searchText)) return true;
       // Frames may contain the text, but can't be searched from here.
       return page.querySelector("iframe") !== null;
     },

@@ -1,11 +1,11 @@
-import type { InPage } from "../told_by_page.ts";
-import type { Tools } from "./tools.ts";
+import type { PageScriptFunctions } from "../page_script_messages.ts";
+import type { PageTools } from "./tools.ts";
 
 /**
  * Changes the styles of the document. Adds them as style sheet objects, as a site's content security policy could block
  * a style element.
  */
-export function styles({ listen, unshadowed }: Tools): Pick<InPage, "setTextZoom"> {
+export function createStyleFunctions({ listen, unshadowed }: PageTools): Pick<PageScriptFunctions, "setTextZoom"> {
   const addStyleSheet = (css: string) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
@@ -15,7 +15,7 @@ export function styles({ listen, unshadowed }: Tools): Pick<InPage, "setTextZoom
   // Outlines light text while a word is being composed, as the engine marks the word in bright yellow, on which it
   // would be unreadable.
   let outlineSheet: CSSStyleSheet | undefined;
-  const isLight = (element: Element) => {
+  const hasLightText = (element: Element) => {
     const [red = 0, green = 0, blue = 0] =
       getComputedStyle(element)
         .color.match(/[\d.]+/g)
@@ -23,7 +23,7 @@ export function styles({ listen, unshadowed }: Tools): Pick<InPage, "setTextZoom
     return red + green + blue > 380;
   };
   listen("compositionstart", ({ target }) => {
-    if (!(target instanceof Element) || !isLight(target)) return;
+    if (!(target instanceof Element) || !hasLightText(target)) return;
     outlineSheet ??= addStyleSheet(
       ":focus { text-shadow: 0 0 1px #000, 0 0 1px #000, 0 0 2px #000, 0 0 2px #000 !important }",
     );

@@ -1,16 +1,16 @@
-import type { InPage } from "../told_by_page.ts";
+import type { PageScriptFunctions } from "../page_script_messages.ts";
 import type { layoutHistory, Snapshot } from "./layout_history.ts";
 import type { TapTarget } from "./tap_targets.ts";
-import type { Tools } from "./tools.ts";
+import type { PageTools } from "./tools.ts";
 
 /**
  * Drops presses that would hit something else than the user saw. Before each press, the host calls `findTapped` to find
  * the target that the user's picture showed at that point. Until the click, the page may still put another target there.
  */
 export function tapGuard(
-  { tell, listen, pointAt, unshadowed }: Tools,
+  { sendMessage, listen, toDocumentPoint, unshadowed }: PageTools,
   history: ReturnType<typeof layoutHistory>,
-): Pick<InPage, "findTapped"> {
+): Pick<PageScriptFunctions, "findTapped"> {
   const maxExpectedPressAgeMs = 1000;
   const maxPressFeedbackAgeMs = 2000;
   const maxScrollEventPauseMs = 100;
@@ -95,7 +95,7 @@ export function tapGuard(
     const pressedTarget = hasFeedbackLabel ? { ...target, label: currentTarget.label } : target;
     if (press.isMissed || isSameTarget(pressedTarget, currentTarget)) return;
     press.isMissed = true;
-    tell({ is: "missed" });
+    sendMessage({ is: "missed" });
   };
 
   listen("pointerdown", (event) => {
@@ -164,7 +164,7 @@ export function tapGuard(
       });
       const seenTarget = seenTargets.at(-1);
       const layout = history.look();
-      const [left, top] = pointAt(x, y);
+      const [left, top] = toDocumentPoint(x, y);
       const expectPress = (target: TapTarget | undefined, dx: number, dy: number) => {
         const press = { x: left + dx, y: top + dy, at: performance.now(), target };
         expectedPresses = [...expectedPresses.slice(-4), press];

@@ -1,4 +1,4 @@
-import type { Tools } from "./tools.ts";
+import type { PageTools } from "./tools.ts";
 
 /** Something on the page that a tap can mean: a control, a text or an image. */
 export interface TapTarget {
@@ -18,7 +18,7 @@ export interface TapTarget {
 }
 
 /** Finds and names all that can be tapped in the visible part of the page. */
-export function tapTargets({ unshadowed, closed }: Tools) {
+export function tapTargets({ unshadowed, closed }: PageTools) {
   const maxRowHeight = 250;
   const controls =
     "a[href], button, input, label, select, summary, textarea, [onclick], [tabindex], [contenteditable], " +

@@ -1,7 +1,7 @@
 import type { Rect } from "../../../src/platform/live_view_protocol.ts";
-import type { PageScriptMessage } from "../told_by_page.ts";
+import type { PageScriptMessage } from "../page_script_messages.ts";
 
-export type Tools = ReturnType<typeof tools>;
+export type PageTools = ReturnType<typeof createPageTools>;
 export type TextField = HTMLInputElement | HTMLTextAreaElement;
 interface EditContextLike {
   text: string;
@@ -9,15 +9,15 @@ interface EditContextLike {
   selectionEnd: number;
   updateSelection(start: number, end: number): void;
 }
-type Events = WindowEventMap & DocumentEventMap & { "kuvo-open": Event };
+type PageEvents = WindowEventMap & DocumentEventMap & { "kuvo-open": Event };
 
 /**
  * Functions that the page scripts share. All page scripts of the host run in every document before the web page's own
  * scripts, in an isolated world that the web page can't access. They are passed as text, so each can use nothing from
  * outside itself.
  */
-export function tools(binding: string) {
-  const send = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
+export function createPageTools(binding: string) {
+  const sendText = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
   const nonTextTypes = ["button", "checkbox", "file", "hidden", "image", "radio", "range", "reset", "submit"];
   const pickerTypes = ["date", "time", "datetime-local", "month", "week", "color"];
 
@@ -25,7 +25,7 @@ export function tools(binding: string) {
    * Returns the node with its own properties. A form hides them behind its fields (`<input name="children">` replaces
    * `form.children`), and a document behind its forms and images. Only for reading: the DOM's functions don't accept it.
    */
-  const unshadowed = <T extends Node>(node: T): T => {
+  const unclobber = <T extends Node>(node: T): T => {
     if (!(node instanceof HTMLFormElement || node instanceof Document)) return node;
     return new Proxy(node, {
       get(_, name) {
@@ -35,7 +35,7 @@ export function tools(binding: string) {
     });
   };
 
-  const page = unshadowed(document);
+  const page = unclobber(document);
 
   const isTextField = (element: Element | null): element is TextField =>
     element instanceof HTMLTextAreaElement ||
@@ -47,12 +47,10 @@ export function tools(binding: string) {
    * editor.
    */
   const getEditContext = (element: Element | null) =>
-    (element && (unshadowed(element) as { editContext?: EditContextLike }).editContext) ?? null;
+    (element && (unclobber(element) as { editContext?: EditContextLike }).editContext) ?? null;
   const isEditable = (element: Element | null): element is HTMLElement => {
     if (isTextField(element)) return !element.disabled;
-    return (
-      element instanceof HTMLElement && (unshadowed(element).isContentEditable || getEditContext(element) !== null)
-    );
+    return element instanceof HTMLElement && (unclobber(element).isContentEditable || getEditContext(element) !== null);
   };
 
   // Adds all listeners again when a script rewrites the whole document, which removes them. Observers of the document
@@ -62,7 +60,7 @@ export function tools(binding: string) {
   const runDocumentCallbacks = () => {
     for (const work of documentCallbacks) work();
   };
-  const listen = <K extends keyof Events>(type: K, listener: (event: Events[K]) => void, capture = true) => {
+  const listen = <K extends keyof PageEvents>(type: K, listener: (event: PageEvents[K]) => void, capture = true) => {
     listeners.push([type, listener as EventListener, capture]);
     window.addEventListener(type, listener as EventListener, capture);
   };
@@ -73,42 +71,42 @@ export function tools(binding: string) {
   }).observe(document, { childList: true });
 
   /** Closed shadow roots by their elements. The engine has given our scripts access to them. */
-  const closed = new WeakMap<Element, ShadowRoot>();
+  const closedShadowRoots = new WeakMap<Element, ShadowRoot>();
   const getActiveElement = () => {
     let element = page.activeElement;
     for (;;) {
-      const inside = element && (unshadowed(element).shadowRoot ?? closed.get(element))?.activeElement;
-      if (!inside) return element;
-      element = inside;
+      const innerElement = element && (unclobber(element).shadowRoot ?? closedShadowRoots.get(element))?.activeElement;
+      if (!innerElement) return element;
+      element = innerElement;
     }
   };
 
   return {
-    unshadowed,
-    tell: (news: PageScriptMessage) => send(JSON.stringify(news)),
+    unshadowed: unclobber,
+    sendMessage: (news: PageScriptMessage) => sendText(JSON.stringify(news)),
     /** Creates a function that sends a message only if it differs from its last one. */
     createReporter() {
-      let last = "";
+      let lastText = "";
       return {
-        tell(news: PageScriptMessage) {
+        sendIfChanged(news: PageScriptMessage) {
           const text = JSON.stringify(news);
-          if (text !== last) send(text);
-          last = text;
+          if (text !== lastText) sendText(text);
+          lastText = text;
         },
-        forget() {
-          last = "";
+        forgetLastMessage() {
+          lastText = "";
         },
       };
     },
     listen,
     /** Runs a function when the document exists, and again each time that a script has replaced its content. */
-    onDocument(work: () => void) {
+    onDocumentReady(work: () => void) {
       documentCallbacks.push(work);
       if (page.readyState !== "loading") work();
     },
 
     /**
-     * `toBoxRect` converts a rectangle in this document to the box that shows it. `pointAt` converts a point of the box
+     * `toBoxRect` converts a rectangle in this document to the box that shows it. `toDocumentPoint` converts a point of the box
      * back.
      */
     toBoxRect(rect: { left: number; top: number; width: number; height: number }): Rect {
@@ -116,7 +114,7 @@ export function tools(binding: string) {
       const [x, y] = [(rect.left - offsetLeft) * scale, (rect.top - offsetTop) * scale];
       return { x, y, width: rect.width * scale, height: rect.height * scale };
     },
-    pointAt(x: number, y: number): [x: number, y: number] {
+    toDocumentPoint(x: number, y: number): [x: number, y: number] {
       const { offsetLeft, offsetTop, scale } = window.visualViewport!;
       return [x / scale + offsetLeft, y / scale + offsetTop];
     },
@@ -127,7 +125,7 @@ export function tools(binding: string) {
     getEditContext,
     isPicker: (element: unknown): element is HTMLInputElement =>
       element instanceof HTMLInputElement && pickerTypes.includes(element.type),
-    closed,
+    closed: closedShadowRoots,
     /** Returns the element that has the focus, also inside shadow roots. */
     getActiveElement,
     getFocusedField() {

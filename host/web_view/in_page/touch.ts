@@ -1,10 +1,10 @@
 import type { HitResult } from "../../../src/platform/web_views.ts";
-import type { InPage } from "../told_by_page.ts";
-import type { Tools } from "./tools.ts";
+import type { PageScriptFunctions } from "../page_script_messages.ts";
+import type { PageTools } from "./tools.ts";
 
 /** Finds links and images under a finger, and selects text by touch. */
-export function touch(tools: Tools): Pick<
-  InPage,
+export function createTouchFunctions(tools: PageTools): Pick<
+  PageScriptFunctions,
   | "getHitAt"
   | "handleLongPress"
   | "moveSelectionEdge"
@@ -16,10 +16,10 @@ export function touch(tools: Tools): Pick<
   reportSelection(): void;
 } {
   const {
-    tell,
+    sendMessage,
     listen,
     toBoxRect,
-    pointAt,
+    toDocumentPoint,
     isEditable,
     isTextField,
     getEditContext,
@@ -31,12 +31,12 @@ export function touch(tools: Tools): Pick<
 
   /** Finds the element at a point, also inside shadow roots. */
   const findElementAt = (x: number, y: number) => {
-    let found = page.elementFromPoint(x, y);
+    let foundElement = page.elementFromPoint(x, y);
     for (;;) {
-      const part = found && (unshadowed(found).shadowRoot ?? closed.get(found));
-      const inside = part?.elementFromPoint(x, y);
-      if (!inside || unshadowed(inside).getRootNode() !== part) return found;
-      found = inside;
+      const shadowRoot = foundElement && (unshadowed(foundElement).shadowRoot ?? closed.get(foundElement));
+      const innerElement = shadowRoot?.elementFromPoint(x, y);
+      if (!innerElement || unshadowed(innerElement).getRootNode() !== shadowRoot) return foundElement;
+      foundElement = innerElement;
     }
   };
   const findLink = (start: Element | null): HTMLAnchorElement | null => {
@@ -48,8 +48,8 @@ export function touch(tools: Tools): Pick<
   };
   const describeHit = (element: Element | null): HitResult => {
     const url = findLink(element)?.href ?? null;
-    const image = element instanceof HTMLImageElement ? element.currentSrc || element.src : null;
-    if (image) return { type: url === null ? 5 : 8, extra: image, url };
+    const imageUrl = element instanceof HTMLImageElement ? element.currentSrc || element.src : null;
+    if (imageUrl) return { type: url === null ? 5 : 8, extra: imageUrl, url };
     return { type: url === null ? 0 : 7, extra: url, url };
   };
   /**
@@ -63,9 +63,9 @@ export function touch(tools: Tools): Pick<
       // Maps, games and drawings react to moving fingers themselves.
       if (touchAction && !/auto|manipulation|pan-y|pan-up/.test(touchAction)) return false;
       // In a chat with reversed direction, `scrollTop` is 0 at the lower end and negative above.
-      const beginsBelow = flexDirection === "column-reverse" && /auto|scroll/.test(overflowY);
+      const isReversed = flexDirection === "column-reverse" && /auto|scroll/.test(overflowY);
       const { scrollTop, clientHeight, scrollHeight } = unshadowed(at);
-      if (scrollTop > (beginsBelow ? clientHeight - scrollHeight + 1 : 0)) return false;
+      if (scrollTop > (isReversed ? clientHeight - scrollHeight + 1 : 0)) return false;
     }
     return window.visualViewport!.pageTop <= 0;
   };
@@ -75,47 +75,51 @@ export function touch(tools: Tools): Pick<
       pasteTarget = undefined;
       reportSelection();
     }
-    if (event.isTrusted) tell({ is: "pressed", hit: describeHit(path[0] as Element | null) });
+    if (event.isTrusted) sendMessage({ is: "pressed", hit: describeHit(path[0] as Element | null) });
   });
 
   const longPressMs = 500;
   /**
-   * The only finger on the screen, or the last one. `isKept`: a script of the web page handles its movement.
-   * `hasRested`: it was lifted after a long press.
+   * The only finger on the screen, or the last one. `isHandledByPage`: a script of the web page handles its movement.
+   * `hasLongPressed`: it was lifted after a long press.
    */
-  let finger: { since: number; atTop: boolean; hasMoved: boolean; isKept: boolean; hasRested: boolean } | undefined;
+  let finger:
+    | { startedAt: number; canPull: boolean; hasMoved: boolean; isHandledByPage: boolean; hasLongPressed: boolean }
+    | undefined;
   /**
    * Checks after the web page's own listeners whether one of them has cancelled the event, to handle the finger itself.
    */
   const checkAfterPage = (event: Event, onNotHandled?: () => void) => {
-    const now = finger;
+    const touchingFinger = finger;
     setTimeout(() => {
-      if (!now) return;
-      now.isKept ||= event.defaultPrevented;
-      if (!now.isKept) onNotHandled?.();
+      if (!touchingFinger) return;
+      touchingFinger.isHandledByPage ||= event.defaultPrevented;
+      if (!touchingFinger.isHandledByPage) onNotHandled?.();
     }, 0);
   };
   listen("touchstart", (event) => {
     if (!event.isTrusted) return;
-    const isOne = event.touches.length === 1;
-    const atTop = isOne && canPullDown(event.composedPath());
-    finger = isOne ? { since: event.timeStamp, atTop, hasMoved: false, isKept: false, hasRested: false } : undefined;
+    const isSingleFinger = event.touches.length === 1;
+    const canPull = isSingleFinger && canPullDown(event.composedPath());
+    finger = isSingleFinger
+      ? { startedAt: event.timeStamp, canPull, hasMoved: false, isHandledByPage: false, hasLongPressed: false }
+      : undefined;
     checkAfterPage(event);
   });
   listen("touchmove", (event) => {
     // The first movement decides whether the page or the browser handles the finger, as on a phone.
     if (!finger || finger.hasMoved || !event.isTrusted) return;
     finger.hasMoved = true;
-    if (finger.atTop) checkAfterPage(event, () => tell({ is: "pulls" }));
+    if (finger.canPull) checkAfterPage(event, () => sendMessage({ is: "pulls" }));
   });
   listen("touchend", (event) => {
-    if (finger) finger.hasRested = !finger.hasMoved && event.timeStamp - finger.since >= longPressMs;
+    if (finger) finger.hasLongPressed = !finger.hasMoved && event.timeStamp - finger.startedAt >= longPressMs;
   });
   // Suppresses the click that the engine sends after a long press. Cancelling "touchend" would also prevent the click,
   // but games ignore cancelled events and wouldn't notice that the finger was lifted.
   for (const type of ["mouseover", "mouseenter", "mousemove", "mousedown", "mouseup", "click"] as const) {
     listen(type, (event: MouseEvent & { sourceCapabilities?: { firesTouchEvents: boolean } | null }) => {
-      if (!finger?.hasRested || !event.sourceCapabilities?.firesTouchEvents) return;
+      if (!finger?.hasLongPressed || !event.sourceCapabilities?.firesTouchEvents) return;
       event.preventDefault();
       event.stopImmediatePropagation();
     });
@@ -131,7 +135,7 @@ export function touch(tools: Tools): Pick<
   };
 
   const viewport = window === top ? window.visualViewport : null;
-  viewport?.addEventListener("resize", () => tell({ is: "scale", scale: viewport.scale }));
+  viewport?.addEventListener("resize", () => sendMessage({ is: "scale", scale: viewport.scale }));
 
   // Whether text was selected by touch. Only then are there handles.
   let isSelectedByTouch = false;
@@ -148,19 +152,19 @@ export function touch(tools: Tools): Pick<
    */
   const getCharacterIndex = (field: TextField, x: number, y: number): number | null => {
     const { left, top, right, bottom } = field.getBoundingClientRect();
-    const inside = (at: number, from: number, to: number) => Math.min(Math.max(at, from + 4), to - 4);
-    const caret = page.caretPositionFromPoint(inside(x, left, right), inside(y, top, bottom));
+    const clampInside = (at: number, from: number, to: number) => Math.min(Math.max(at, from + 4), to - 4);
+    const caret = page.caretPositionFromPoint(clampInside(x, left, right), clampInside(y, top, bottom));
     return caret?.offsetNode === field ? caret.offset : null;
   };
   /**
    * Returns the first integer that fulfils a condition, by binary search. All integers after it must fulfil the
    * condition, too.
    */
-  const findFirstInteger = (from: number, to: number, holds: (at: number) => boolean) => {
+  const findFirstInteger = (from: number, to: number, isFulfilled: (at: number) => boolean) => {
     let [low, high] = [Math.floor(from), Math.ceil(to)];
     while (low < high) {
       const middle = Math.floor((low + high) / 2);
-      if (holds(middle)) high = middle;
+      if (isFulfilled(middle)) high = middle;
       else low = middle + 1;
     }
     return low;
@@ -172,19 +176,27 @@ export function touch(tools: Tools): Pick<
   const getSelectionEdge = (field: TextField, edge: "start" | "end") => {
     const { left, top, right, bottom } = field.getBoundingClientRect();
     const { paddingLeft, paddingTop, lineHeight, fontSize } = getComputedStyle(field);
-    const letter = (edge === "start" ? field.selectionStart : field.selectionEnd) ?? 0;
+    const characterIndex = (edge === "start" ? field.selectionStart : field.selectionEnd) ?? 0;
     // The end of a line has the same index as the start of the next line.
-    const last = edge === "start" ? letter + 1 : letter;
-    const line = findFirstInteger(top, bottom, (y) => (getCharacterIndex(field, right, y) ?? 0) >= last);
-    const high = Number.parseFloat(lineHeight) || Number.parseFloat(fontSize) * 1.2;
-    const textTop = Math.max(line, top + field.clientTop + Number.parseFloat(paddingTop));
+    const lastIndex = edge === "start" ? characterIndex + 1 : characterIndex;
+    const lineTop = findFirstInteger(top, bottom, (y) => (getCharacterIndex(field, right, y) ?? 0) >= lastIndex);
+    const lineHeightPixels = Number.parseFloat(lineHeight) || Number.parseFloat(fontSize) * 1.2;
+    const textTop = Math.max(lineTop, top + field.clientTop + Number.parseFloat(paddingTop));
     // The first visible line of a scrolled field may be partly hidden, so that the next line begins sooner.
-    const ends = getCharacterIndex(field, right, line) ?? 0;
-    const next = findFirstInteger(line, bottom, (y) => (getCharacterIndex(field, right, y) ?? 0) > ends);
-    const below = field.localName === "input" ? bottom : Math.min(textTop + high, next);
-    const x = findFirstInteger(left, right, (at) => (getCharacterIndex(field, at, below - high / 2) ?? 0) >= letter);
+    const lineEndIndex = getCharacterIndex(field, right, lineTop) ?? 0;
+    const nextLineTop = findFirstInteger(
+      lineTop,
+      bottom,
+      (y) => (getCharacterIndex(field, right, y) ?? 0) > lineEndIndex,
+    );
+    const lineBottom = field.localName === "input" ? bottom : Math.min(textTop + lineHeightPixels, nextLineTop);
+    const x = findFirstInteger(
+      left,
+      right,
+      (at) => (getCharacterIndex(field, at, lineBottom - lineHeightPixels / 2) ?? 0) >= characterIndex,
+    );
     const textLeft = Math.max(x, left + field.clientLeft + Number.parseFloat(paddingLeft));
-    return toBoxRect({ left: textLeft, top, width: 0, height: below - top });
+    return toBoxRect({ left: textLeft, top, width: 0, height: lineBottom - top });
   };
   const selectionReporter = tools.createReporter();
   const reportSelection = () => {
@@ -200,20 +212,23 @@ export function touch(tools: Tools): Pick<
         isTextField(field) && !isEmpty && field.selectionStart !== null
           ? [getSelectionEdge(field, "start"), getSelectionEdge(field, "end")]
           : [x, x + width].map((edge) => ({ x: edge, y, width: 0, height }));
-      selectionReporter.tell({ is: "selection", selection: { start: start!, end: end!, editable: true, isEmpty } });
+      selectionReporter.sendIfChanged({
+        is: "selection",
+        selection: { start: start!, end: end!, editable: true, isEmpty },
+      });
       return;
     }
     const range = selection && !selection.isCollapsed && selection.rangeCount > 0 ? selection.getRangeAt(0) : undefined;
-    const rects = [...(range?.getClientRects() ?? [])].filter(({ width }) => width > 0);
-    const [first, last] = [rects[0], rects.at(-1)];
+    const selectionRects = [...(range?.getClientRects() ?? [])].filter(({ width }) => width > 0);
+    const [first, last] = [selectionRects[0], selectionRects.at(-1)];
     isSelectedByTouch = first !== undefined && last !== undefined;
     if (!first || !last) {
-      selectionReporter.tell({ is: "selection", selection: null });
+      selectionReporter.sendIfChanged({ is: "selection", selection: null });
       return;
     }
     const start = toBoxRect({ left: first.left, top: first.top, width: 0, height: first.height });
     const end = toBoxRect({ left: last.right, top: last.top, width: 0, height: last.height });
-    selectionReporter.tell({ is: "selection", selection: { start, end, editable: field !== null } });
+    selectionReporter.sendIfChanged({ is: "selection", selection: { start, end, editable: field !== null } });
   };
   listen("selectionchange", reportSelection);
   listen("scrollend", reportSelection);
@@ -229,14 +244,15 @@ export function touch(tools: Tools): Pick<
       // Keeps selected text only under the finger. Text that is selected elsewhere may have been copied to be pasted
       // here.
       if (caret && range?.isPointInRange(caret.offsetNode, caret.offset)) return;
-      let editor = element;
-      for (let up: HTMLElement | null = editor; up && unshadowed(up).isContentEditable; ) {
-        editor = up;
+      let editingHost = element;
+      for (let up: HTMLElement | null = editingHost; up && unshadowed(up).isContentEditable; ) {
+        editingHost = up;
         up = unshadowed(up).parentElement;
       }
-      unshadowed(editor).focus({ preventScroll: true });
+      unshadowed(editingHost).focus({ preventScroll: true });
       caret = page.caretPositionFromPoint(x, y);
-      if (caret && unshadowed(editor).contains(caret.offsetNode)) selection?.collapse(caret.offsetNode, caret.offset);
+      if (caret && unshadowed(editingHost).contains(caret.offsetNode))
+        selection?.collapse(caret.offsetNode, caret.offset);
     } else if (element.selectionStart !== element.selectionEnd) return;
     const field = getFocusedField();
     // Some fields, such as those for numbers, are selected as a whole and don't report it.
@@ -254,40 +270,45 @@ export function touch(tools: Tools): Pick<
         return true;
       }
       const at = caret?.offsetNode === element ? caret.offset : element.value.length;
-      const before = /[^\s\p{P}]*$/u.exec(element.value.slice(0, at))![0].length;
-      const after = /^[^\s\p{P}]*/u.exec(element.value.slice(at))![0].length;
-      element.setSelectionRange(at - before, at + after);
+      const lengthBefore = /[^\s\p{P}]*$/u.exec(element.value.slice(0, at))![0].length;
+      const lengthAfter = /^[^\s\p{P}]*/u.exec(element.value.slice(at))![0].length;
+      element.setSelectionRange(at - lengthBefore, at + lengthAfter);
       return true;
     }
     const selection = page.getSelection();
     // Labels of buttons can't be selected.
-    const isText = getComputedStyle(element).userSelect !== "none" && !unshadowed(element).closest("button");
-    if (!selection || !(caret?.offsetNode instanceof Text) || !isText) return false;
+    const isSelectableText = getComputedStyle(element).userSelect !== "none" && !unshadowed(element).closest("button");
+    if (!selection || !(caret?.offsetNode instanceof Text) || !isSelectableText) return false;
     const text = caret.offsetNode.data;
     // Ignores points beside the text, where the browser still finds a caret.
     const range = page.createRange();
     range.selectNodeContents(caret.offsetNode);
-    const isInside = [...range.getClientRects()].some(
+    const isPointInText = [...range.getClientRects()].some(
       ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
     );
-    if (!isInside) return false;
+    if (!isPointInText) return false;
     // Removes the focus from a field, as copying would otherwise use that field.
     const field = getFocusedField();
     if (field) unshadowed(field).blur();
-    const before = /[^\s\p{P}]*$/u.exec(text.slice(0, caret.offset))![0].length;
-    const after = /^[^\s\p{P}]*/u.exec(text.slice(caret.offset))![0].length;
-    const end = caret.offset + Math.max(after, before === 0 ? 1 : 0);
-    selection.setBaseAndExtent(caret.offsetNode, caret.offset - before, caret.offsetNode, Math.min(end, text.length));
+    const lengthBefore = /[^\s\p{P}]*$/u.exec(text.slice(0, caret.offset))![0].length;
+    const lengthAfter = /^[^\s\p{P}]*/u.exec(text.slice(caret.offset))![0].length;
+    const end = caret.offset + Math.max(lengthAfter, lengthBefore === 0 ? 1 : 0);
+    selection.setBaseAndExtent(
+      caret.offsetNode,
+      caret.offset - lengthBefore,
+      caret.offsetNode,
+      Math.min(end, text.length),
+    );
     return true;
   };
 
   return {
     reportSelection,
-    getHitAt: (x, y) => describeHit(findElementAt(...pointAt(x, y))),
+    getHitAt: (x, y) => describeHit(findElementAt(...toDocumentPoint(x, y))),
     handleLongPress(x, y) {
-      const point = pointAt(x, y);
+      const point = toDocumentPoint(x, y);
       const element = findElementAt(...point);
-      if (finger?.isKept || !isMenuAllowed(element, ...point))
+      if (finger?.isHandledByPage || !isMenuAllowed(element, ...point))
         return { hit: describeHit(null), editable: false, takes: false };
       const hit = describeHit(element);
       const editable = isEditable(element);
@@ -295,7 +316,7 @@ export function touch(tools: Tools): Pick<
       if (element && (editable || hit.type === 0)) {
         isSelectedByTouch = true;
         pasteTarget = undefined;
-        selectionReporter.forget();
+        selectionReporter.forgetLastMessage();
         takes = selectWord(element, ...point) || takes;
         if (isEditable(element)) offerPaste(element, ...point);
         // Reports the selection in any case. The engine reports only changes, and a word that was still selected would
@@ -307,16 +328,16 @@ export function touch(tools: Tools): Pick<
     moveSelectionEdge(edge, x, y) {
       const field = getFocusedField();
       if (isTextField(field)) {
-        const letter = getCharacterIndex(field, ...pointAt(x, y));
+        const characterIndex = getCharacterIndex(field, ...toDocumentPoint(x, y));
         const { selectionStart: first, selectionEnd: last } = field;
-        if (letter === null || first === null || last === null) return;
+        if (characterIndex === null || first === null || last === null) return;
         // Keeps one character selected, as the handles would otherwise disappear.
-        if (edge === "start") field.setSelectionRange(Math.min(letter, last - 1), last);
-        else field.setSelectionRange(first, Math.max(letter, first + 1));
+        if (edge === "start") field.setSelectionRange(Math.min(characterIndex, last - 1), last);
+        else field.setSelectionRange(first, Math.max(characterIndex, first + 1));
         return;
       }
       const selection = page.getSelection();
-      const caret = page.caretPositionFromPoint(...pointAt(x, y));
+      const caret = page.caretPositionFromPoint(...toDocumentPoint(x, y));
       if (!selection || selection.rangeCount === 0 || !caret) return;
       const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0);
       if (edge === "start") selection.setBaseAndExtent(endContainer, endOffset, caret.offsetNode, caret.offset);
@@ -336,13 +357,13 @@ export function touch(tools: Tools): Pick<
     hideSelectionHandles() {
       isSelectedByTouch = false;
       pasteTarget = undefined;
-      selectionReporter.tell({ is: "selection", selection: null });
+      selectionReporter.sendIfChanged({ is: "selection", selection: null });
     },
     copySelection(cut) {
       // An editor that draws its own text can be cut from only by the engine's command.
       if (getEditContext(getFocusedField())) return false;
       page.execCommand(cut ? "cut" : "copy");
-      tell({ is: "copied", text: "" });
+      sendMessage({ is: "copied", text: "" });
       return true;
     },
   };

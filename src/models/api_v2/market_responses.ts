@@ -61,7 +61,11 @@ export const ItemMarketItem = record({
   average_price: required(truncatedInt),
 });
 
-const anyJson: ValueType<JsonValue> = { typeName: "a value", read: (value) => value, write: (value) => value };
+const anyJson: ValueType<JsonValue> = {
+  typeName: "a value",
+  readValue: (value) => value,
+  writeValue: (value) => value,
+};
 
 export const ItemMarket = record({
   item: required(ItemMarketItem),

@@ -40,7 +40,7 @@ export const AppWidgetApiModel = record({
   married: required(Married),
   states: required(States),
   last_action: required(LastAction),
-  icons: nullable(emptyListOr(ZendraIcons, ZendraIcons.empty)),
+  icons: nullable(emptyListOr(ZendraIcons, ZendraIcons.createEmpty)),
   happy: required(PersonalBars),
   energy: required(PersonalBars),
   nerve: required(PersonalBars),

@@ -29,7 +29,7 @@ export function sortAwards(awards: readonly Award[], type: AwardsSortType): Awar
   const sortedEntries = awards.map((award) => ({ award, value: value(award) }));
   sortedEntries.sort((one, other) => (one.value < other.value ? -direction : one.value > other.value ? direction : 0));
   const sortedAwards = sortedEntries.map(({ award }) => award);
-  // Awards with an unknown number of days come last, after those that will never be reached.
+  // Moves awards with an unknown number of days to the end, after those that will never be reached.
   if (type !== "daysAsc") return sortedAwards;
   return [
     ...sortedAwards.filter(({ daysLeft }) => daysLeft !== null),

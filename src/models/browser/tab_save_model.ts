@@ -13,7 +13,7 @@ import {
 } from "../record.ts";
 
 /** A key that stored files contain without a value. */
-const alwaysNull: Field<null> = { read: () => null, write: () => null, empty: () => null };
+const alwaysNull: Field<null> = { readField: () => null, writeField: () => null, createEmptyValue: () => null };
 
 /** A saved browser tab. Values of the wrong type count as missing, so that the tab itself isn't lost. */
 export const TabsSave = record(

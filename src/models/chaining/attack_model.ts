@@ -14,13 +14,13 @@ import { commonAttackFields } from "./common_attack_fields.ts";
 
 /** A factor, which the game may send as text. Missing and invalid values count as 1. */
 const attackFactor: Field<number> = {
-  read(json, key) {
+  readField(json, key) {
     const value = json.get(key) ?? null;
-    const number = typeof value === "string" && value.trim() ? Number(value) : real.read(value);
+    const number = typeof value === "string" && value.trim() ? Number(value) : real.readValue(value);
     return number !== undefined && Number.isFinite(number) ? number : 1;
   },
-  write: real.write,
-  empty: () => 1,
+  writeField: real.writeValue,
+  createEmptyValue: () => 1,
 };
 
 const Modifiers = record({
@@ -35,8 +35,8 @@ const Modifiers = record({
 
 const numberOrTextType: ValueType<number | string> = {
   typeName: "a number or a text",
-  read: (value) => (typeof value === "string" ? value : real.read(value)),
-  write: (value) => (typeof value === "string" ? value : Number.isInteger(value) ? value : real.write(value)),
+  readValue: (value) => (typeof value === "string" ? value : real.readValue(value)),
+  writeValue: (value) => (typeof value === "string" ? value : Number.isInteger(value) ? value : real.writeValue(value)),
 };
 
 /** One of the user's recent attacks. */

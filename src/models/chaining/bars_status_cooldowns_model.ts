@@ -55,10 +55,11 @@ const fields = record({
   job: nullable(Job),
   faction: nullable(OwnFaction),
   married: nullable(Married),
-  icons: nullable(emptyListOr(Basicicons, Basicicons.empty)),
+  icons: nullable(emptyListOr(Basicicons, Basicicons.createEmpty)),
   states: nullable(States),
   last_action: nullable(LastAction),
-  // The format differs between competitions, and an unknown one must not make the user's bars unreadable.
+  // The user's competition; null if unreadable. The format differs between competitions, and an unknown one must not
+  // make the user's bars unreadable.
   competition: nullIfInvalid(record(missingIfInvalid({ name: nullable(text), status: nullable(text) }))),
   travel: nullable(Travel),
   cooldowns: required(Cooldowns),

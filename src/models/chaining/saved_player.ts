@@ -36,9 +36,9 @@ import { withCrashReport } from "../with_crash_report.ts";
 
 /** A date that falls back to the current time if it is missing or invalid. */
 const dateOrNow: Field<Date> = {
-  read: (json, key) => nullIfInvalid(dateTime).read(json, key) ?? clock.date(),
-  write: dateTime.write,
-  empty: () => clock.date(),
+  readField: (json, key) => nullIfInvalid(dateTime).readField(json, key) ?? clock.date(),
+  writeField: dateTime.writeValue,
+  createEmptyValue: () => clock.date(),
 };
 
 const Discord = record({ userID: nullable(int), discordID: nullable(text) });
@@ -84,6 +84,6 @@ export const savedProfileFields = {
   states: nullable(States),
   last_action: nullable(LastAction),
   discord: nullable(Discord),
-  // The game sends an empty list if the player takes no part in a competition.
+  // The player's part in a competition; null if there is none, for which the game sends an empty list.
   competition: nullIfInvalid(reportedCompetition),
 };

@@ -17,7 +17,7 @@ export const TargetModel = record({
   /** Epoch milliseconds. */
   timeAdded: withDefault(int, 0),
   ...savedProfileFields,
-  basicicons: nullable(emptyListOr(TargetBasicIcons, TargetBasicIcons.empty)),
+  basicicons: nullable(emptyListOr(TargetBasicIcons, TargetBasicIcons.createEmpty)),
   bountyAmount: nullable(int),
 });
 export type TargetModel = RecordOf<typeof TargetModel>;

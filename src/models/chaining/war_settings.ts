@@ -41,8 +41,8 @@ export type WarSortType = (typeof warSortTypes)[number];
 
 const SortIndex: ValueType<WarSortType> = {
   typeName: "the place of a sort",
-  read: (value) => warSortTypes[int.read(value) ?? -1],
-  write: (sort) => warSortTypes.indexOf(sort),
+  readValue: (value) => warSortTypes[int.readValue(value) ?? -1],
+  writeValue: (sort) => warSortTypes.indexOf(sort),
 };
 
 const weight = withDefault(real, 0);

@@ -14,13 +14,13 @@ import {
 
 /** A working stat, which the game sends as a number or text. Invalid values count as 0. */
 const workingStat: Field<number> = {
-  read(json, key) {
+  readField(json, key) {
     const value = json.get(key);
     if (typeof value === "number") return value;
     return typeof value === "string" && /^\s*[+-]?\d+\s*$/.test(value) ? Number(value) : 0;
   },
-  write: (value) => value,
-  empty: () => 0,
+  writeField: (value) => value,
+  createEmptyValue: () => 0,
 };
 
 const Effectiveness = record({

@@ -14,7 +14,8 @@ export const FactionAttack = record({
   code: nullable(anyAsText),
   ...commonAttackFields,
   respect: nullable(real),
-  // The game may send some of these numbers as text. An invalid one must not make all attacks unreadable.
+  // Treats invalid numbers as missing, because one of them must not make all attacks unreadable. The game may send some
+  // numbers as text.
   ...missingIfInvalid({
     chain: nullable(int),
     raid: nullable(int),

@@ -9,17 +9,18 @@ type Participant = RecordOf<typeof Participant>;
 /** Participants by player id; null if the game doesn't know the player's status. */
 const Participants: ValueType<Map<string, Participant | null>> = {
   typeName: "an object of participants",
-  read(value) {
+  readValue(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const members = new Map<string, Participant | null>();
     for (const [id, participantValue] of value) {
-      const participant = participantValue === null ? null : Participant.read(participantValue);
+      const participant = participantValue === null ? null : Participant.readValue(participantValue);
       if (participant === undefined) return undefined;
       members.set(id, participant);
     }
     return members;
   },
-  write: (value) => new Map<string, JsonWritable>([...value].map(([id, one]) => [id, one && Participant.toJson(one)])),
+  writeValue: (value) =>
+    new Map<string, JsonWritable>([...value].map(([id, one]) => [id, one && Participant.toJson(one)])),
 };
 
 export const Crime = withCrashReport(
@@ -51,9 +52,9 @@ export const FactionCrimesModel = {
   ...fields,
   fromJson(json: JsonObject | null): FactionCrimesModel {
     try {
-      return json ? fields.fromJson(json) : fields.empty();
+      return json ? fields.fromJson(json) : fields.createEmpty();
     } catch {
-      return fields.empty();
+      return fields.createEmpty();
     }
   },
 };

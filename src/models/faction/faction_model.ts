@@ -71,8 +71,8 @@ export const Member = record({
   last_action: required(LastAction),
   status: required(Status),
   position: nullable(anyAsText),
-  /** These two colour the member's card for a moment after a refresh. */
-  justUpdatedWithSuccess: { ...withDefault(bool, false), write: () => undefined },
+  /** Whether the last refresh succeeded or failed. Both values colour the member's card for a moment. */
+  justUpdatedWithSuccess: { ...withDefault(bool, false), writeField: () => undefined },
   justUpdatedWithError: memoryOnly(() => false),
 });
 

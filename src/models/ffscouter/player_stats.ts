@@ -16,15 +16,15 @@ const roundHalfAwayFromZero = (value: number) => Math.sign(value) * Math.round(M
 /** Percentages by the stat's name, rounded to whole numbers. Entries that aren't numbers are left out. */
 const percentageByStat: ValueType<Map<string, number>> = {
   typeName: "shares by stat",
-  read(value) {
+  readValue(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const statPercentages = [...value].flatMap(([stat, share]): [string, number][] => {
-      const parsedNumber = share instanceof RealNumber ? share.value : int.read(share);
+      const parsedNumber = share instanceof RealNumber ? share.value : int.readValue(share);
       return parsedNumber === undefined ? [] : [[stat, roundHalfAwayFromZero(parsedNumber)]];
     });
     return statPercentages.length > 0 ? new Map(statPercentages) : undefined;
   },
-  write: (value) => value,
+  writeValue: (value) => value,
 };
 
 /** How a player's total strength is divided among the four battle stats. */

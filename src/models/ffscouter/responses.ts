@@ -29,7 +29,7 @@ export const FFScouterRegisterResponse = record({
 });
 
 const readValue = <T>(value: JsonValue, kind: ValueType<T>): T => {
-  const read = kind.read(value);
+  const read = kind.readValue(value);
   if (read === undefined) throw new JsonError(`not ${kind.typeName}`);
   return read;
 };

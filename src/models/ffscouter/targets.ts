@@ -46,8 +46,8 @@ export const ffScouterTargetsFromJson = (reply: JsonObject): FFScouterTarget[] |
 export type TargetPreset = "respect" | "level";
 const presetType: ValueType<TargetPreset> = {
   typeName: "a preset",
-  read: (value) => (value === "respect" || value === "level" ? value : undefined),
-  write: (value) => value,
+  readValue: (value) => (value === "respect" || value === "level" ? value : undefined),
+  writeValue: (value) => value,
 };
 
 /** The user's criteria for finding targets. */

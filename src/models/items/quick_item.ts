@@ -37,7 +37,7 @@ export const QuickItem = {
   },
   /** Creates a quick item with placeholder values for all missing fields. */
   create: (values: Partial<QuickItem> = {}): QuickItem => ({
-    ...fields.empty(),
+    ...fields.createEmpty(),
     active: false,
     visible: true,
     number: 0,

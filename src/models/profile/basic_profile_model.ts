@@ -33,7 +33,7 @@ export const BasicProfileModel = record({
   job: required(Job),
   faction: required(Faction),
   married: required(Married),
-  basicicons: required(emptyListOr(Basicicons, Basicicons.empty)),
+  basicicons: required(emptyListOr(Basicicons, Basicicons.createEmpty)),
   states: required(States),
   last_action: required(LastAction),
 });

@@ -97,8 +97,8 @@ export const BattleStats = {
   fromJson(reply: JsonObject): BattleStats {
     const readStats = () =>
       reply.has("battlestats") ? fields.fromJson(reply.object("battlestats")) : readOldFormat(reply);
-    return addEffectiveStats(readOrFallback("BattleStats", readStats, fields.empty));
+    return addEffectiveStats(readOrFallback("BattleStats", readStats, fields.createEmpty));
   },
   toJson: (stats: BattleStats) => fields.toJson(stats),
-  empty: () => addEffectiveStats(fields.empty()),
+  createEmpty: () => addEffectiveStats(fields.createEmpty()),
 };

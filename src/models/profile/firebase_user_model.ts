@@ -22,21 +22,21 @@ const textList = withDefault(listOf(text), () => []);
  * Whether the alert server has already handled the present state. True in a new document, so that the first check
  * doesn't send an alert.
  */
-const handledState: Field<boolean> = { ...falseByDefault, empty: () => true };
+const handledState: Field<boolean> = { ...falseByDefault, createEmptyValue: () => true };
 
 const lifeField: Field<Life> = {
-  read: (json, key) => ({ ...Life.empty(), current: nullable(int).read(json, key) }),
-  write: ({ current }) => current,
-  empty: Life.empty,
+  readField: (json, key) => ({ ...Life.createEmpty(), current: nullable(int).readField(json, key) }),
+  writeField: ({ current }) => current,
+  createEmptyValue: Life.createEmpty,
 };
 
 const timeByName: ValueType<Record<string, number>> = {
   typeName: "an object of times",
-  read(value: JsonValue) {
-    const map = mapOf(int).read(value);
+  readValue(value: JsonValue) {
+    const map = mapOf(int).readValue(value);
     return map && Object.fromEntries(map);
   },
-  write: (value) => value,
+  writeValue: (value) => value,
 };
 
 /** The fields of the user's document in the cloud. Names must match the document. */
@@ -88,7 +88,7 @@ const fields = record({
   forumsSubscriptionsNotification: falseByDefault,
   // The app doesn't use this field, but has to keep it when it restores a lost document.
   retalsNotificationHost: falseByDefault,
-  vibration: { ...nullable(text), write: (name) => name ?? undefined } as Field<string | null>,
+  vibration: { ...nullable(text), writeField: (name) => name ?? undefined } as Field<string | null>,
   /** The foreign stocks that the user watches, such as "jap-Tea", with the time in epoch milliseconds since when. */
   restockActiveAlerts: withDefault(timeByName, () => ({})),
 });
@@ -97,13 +97,13 @@ const fields = record({
 export type FirebaseUserModel = RecordOf<typeof fields> & { playerId: number | null };
 
 export const FirebaseUserModel = {
-  empty: (): FirebaseUserModel => ({ ...fields.empty(), playerId: null }),
+  empty: (): FirebaseUserModel => ({ ...fields.createEmpty(), playerId: null }),
 
   /** Reads the document. Throws if a value has the wrong type. */
   fromMap(data: CloudFields): FirebaseUserModel {
     const entries = [...Object.keys(fields.fields), "playerId"].map((key) => [key, data[key] ?? null]);
     const json = readJsonObject(writeJson(Object.fromEntries(entries) as JsonWritable));
-    return { ...fields.fromJson(json), playerId: nullable(int).read(json, "playerId") };
+    return { ...fields.fromJson(json), playerId: nullable(int).readField(json, "playerId") };
   },
 
   /** Writes the document without the player id. */

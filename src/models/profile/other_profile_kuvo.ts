@@ -27,7 +27,7 @@ export const PersonalStats = {
 export type BazaarItem = ReturnType<typeof BazaarItem.fromJson>;
 export const BazaarItem = {
   fromJson(json: JsonObject) {
-    // These values aren't used, but reading them throws for invalid listings.
+    // Reads unused values as a check, because invalid listings have to throw an error.
     json.int("ID", null);
     json.int("price", null);
     json.text("name", null);
@@ -44,12 +44,13 @@ function parsePositiveInt(value: JsonValue | undefined): number | null {
 
 /** Converts the value to text; "" if missing. */
 const parseString = (value: JsonValue | undefined): string =>
-  value === undefined || value === null ? "" : anyAsText.read(value)!;
+  value === undefined || value === null ? "" : anyAsText.readValue(value)!;
 
 const parseName = (value: JsonValue | undefined): string | null => (value == null ? null : parseString(value));
 
 function readOldFormat(json: JsonObject) {
-  // The game sends an empty list for an empty object, e.g. for a player without icons.
+  // Returns the object under this key; undefined if missing. The game sends an empty list for an empty object, e.g. for
+  // a player without icons.
   const getBlock = (key: string) => (asList(json.get(key))?.length === 0 ? undefined : json.object(key, undefined));
   const faction = getBlock("faction");
   const job = getBlock("job");
@@ -65,7 +66,7 @@ function readOldFormat(json: JsonObject) {
     gender: parseString(json.get("gender")),
     age: parsePositiveInt(json.get("age")) ?? 0,
     awards: parsePositiveInt(json.get("awards")) ?? 0,
-    // The old format uses the long names, but may contain parts with the short names of the new format.
+    // Reads long and short names, because the old format may contain parts with the short names of the new format.
     factionId: parsePositiveInt(faction?.get("id") ?? faction?.get("faction_id")),
     factionName: parseName(faction?.get("name") ?? faction?.get("faction_name")),
     factionPosition: parseName(faction?.get("position")),
@@ -90,7 +91,7 @@ function readNewFormat(json: JsonObject): ReturnType<typeof readOldFormat> {
   const life = profile.object("life", undefined);
   const status = profile.object("status", undefined);
   const lastAction = profile.object("last_action", undefined);
-  // For players without a faction or job, the game sends something other than an object.
+  // Reads the faction and the job. For players without one, the game sends something other than an object.
   const faction = asObject(json.get("faction"));
   const job = asObject(json.get("job"));
   const bounty = json.list("icons", []).find((icon) => asObject(icon)?.get("id") === 13);
@@ -145,7 +146,7 @@ const isSameId = (id: number | null, ownId: number) => id !== null && id >= 1 &&
 export const OtherProfileKuvo = {
   isInMyFaction: (profile: OtherProfileKuvo, factionId: number) => isSameId(profile.factionId, factionId),
   isMySpouse: (profile: OtherProfileKuvo, playerId: number) => isSameId(profile.spouseId, playerId),
-  /** These two return the status and the last action in the form that other records use. */
+  /** Returns the status in the form that other records use. */
   statusOf: (profile: OtherProfileKuvo): Status => ({
     description: profile.statusDescription,
     details: null,

@@ -37,12 +37,12 @@ const BasicIcons = record(
 
 /** A list of texts. Other elements are left out. */
 const infoTexts: Field<string[] | null> = {
-  read(json, key) {
+  readField(json, key) {
     const list = json.get(key);
     return Array.isArray(list) ? list.flatMap((one) => textOf(one) ?? []) : null;
   },
-  write: (value) => value,
-  empty: () => null,
+  writeField: (value) => value,
+  createEmptyValue: () => null,
 };
 
 const fields = record({
@@ -67,7 +67,7 @@ const fields = record({
   job: nullable(record(missingIfInvalid(Job.fields))),
   faction: nullable(record(missingIfInvalid(Faction.fields))),
   married: nullable(record(missingIfInvalid(Married.fields))),
-  basicicons: nullable(emptyListOr(BasicIcons, BasicIcons.empty)),
+  basicicons: nullable(emptyListOr(BasicIcons, BasicIcons.createEmpty)),
   states: nullable(record(missingIfInvalid(States.fields))),
   last_action: nullable(record(missingIfInvalid(LastAction.fields))),
   strength_info: infoTexts,
@@ -91,7 +91,7 @@ export const OwnProfileBasic = {
       return fields.fromJson(json);
     } catch (error) {
       log(`The own profile can't be read: ${errorText(error)}`);
-      return fields.empty();
+      return fields.createEmpty();
     }
   },
 };

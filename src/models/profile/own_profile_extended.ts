@@ -77,6 +77,6 @@ export const OwnProfileExtended = record({
   messages: asIs,
   notifications: nullable(Notifications),
   travel: nullable(Travel),
-  icons: nullable(emptyListOr(ZendraIcons, ZendraIcons.empty)),
+  icons: nullable(emptyListOr(ZendraIcons, ZendraIcons.createEmpty)),
 });
 export type OwnProfileExtended = RecordOf<typeof OwnProfileExtended>;

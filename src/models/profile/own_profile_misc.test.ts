@@ -39,7 +39,7 @@ const oldFormatJson = `{
 
 test("reads the same values from the old and the new format", () => {
   const [first, second] = [readMisc(newFormatJson), readMisc(oldFormatJson)];
-  // The old format has the bank's remaining seconds, no faction money, and no texts for the modifiers.
+  // Expects less from the old format: the bank's remaining seconds, no faction money, and no texts for the modifiers.
   expect(second).toEqual({
     ...first,
     money: { ...first.money, cityBank: { amount: 2_000_000, until: 86_400 }, faction: null },

@@ -21,7 +21,7 @@ import { BattleStats, getEffectiveStats } from "./battle_stats.ts";
 import { Metadata, PropertyV2 } from "./user_v2_selections/property_v2_model.ts";
 
 /** An amount that is 0 if missing. It is null only if the whole block is unreadable. */
-const amount: Field<number | null> = { ...withDefault<number | null>(int, 0), empty: () => null };
+const amount: Field<number | null> = { ...withDefault<number | null>(int, 0), createEmptyValue: () => null };
 
 const bankFields = record({ amount: withDefault(int, 0), until: withDefault(int, 0) });
 export type CityBankV2 = RecordOf<typeof bankFields>;
@@ -55,7 +55,7 @@ export const Money = withFallback("Money", {
   fromJson(reply) {
     if (reply.has("money")) {
       const money = moneyFields.fromJson(reply.object("money"));
-      return { ...money, cityBank: money.cityBank ?? bankFields.empty() };
+      return { ...money, cityBank: money.cityBank ?? bankFields.createEmpty() };
     }
     return {
       points: reply.int("points", 0),
@@ -111,9 +111,9 @@ const CompanyJobpoints = {
 
 /** A list of companies. The old format has an object with company ids as keys instead. */
 const parseCompanies: Field<CompanyJobpoints[] | null> = {
-  read(json, key) {
+  readField(json, key) {
     const value = json.get(key);
-    if (asList(value)) return withDefault(listOf(CompanyJobpoints), []).read(json, key);
+    if (asList(value)) return withDefault(listOf(CompanyJobpoints), []).readField(json, key);
     if (!(value instanceof JsonObject)) return null;
     return [...value.entries.keys()].map((id) => {
       if (!/^[+-]?\d+$/.test(id)) throw new JsonError(`${value.getPath()}: a key is no company id`);
@@ -121,8 +121,8 @@ const parseCompanies: Field<CompanyJobpoints[] | null> = {
       return CompanyJobpoints.legacy(Number(id), company.text("name", ""), company.int("jobpoints", 0));
     });
   },
-  write: (value) => (value ?? []).map(CompanyJobpoints.toJson),
-  empty: () => null,
+  writeField: (value) => (value ?? []).map(CompanyJobpoints.toJson),
+  createEmptyValue: () => null,
 };
 
 const jobpointsFields = record({ jobs: nullable(Jobs), companies: parseCompanies });
@@ -131,7 +131,7 @@ export type Jobpoints = RecordOf<typeof jobpointsFields>;
 export const Jobpoints = withFallback("jobpoints", {
   ...jobpointsFields,
   fromJson: (reply) =>
-    reply.has("jobpoints") ? jobpointsFields.fromJson(reply.object("jobpoints")) : jobpointsFields.empty(),
+    reply.has("jobpoints") ? jobpointsFields.fromJson(reply.object("jobpoints")) : jobpointsFields.createEmpty(),
 });
 
 const skillNames = {
@@ -167,17 +167,17 @@ function readOldSkill(slug: string, name: string, value: JsonValue | undefined):
 }
 
 const skillsField: Field<Skill[] | null> = {
-  read: (reply, key) =>
+  readField: (reply, key) =>
     readOrFallback<Skill[] | null>(
       "Skills",
       () =>
         asList(reply.get(key))
-          ? withDefault(listOf(Skill), []).read(reply, key)
+          ? withDefault(listOf(Skill), []).readField(reply, key)
           : Object.entries(skillNames).flatMap(([slug, name]) => readOldSkill(slug, name, reply.get(slug))),
       () => null,
     ),
-  write: (value) => (value ?? []).map(Skill.toJson),
-  empty: () => null,
+  writeField: (value) => (value ?? []).map(Skill.toJson),
+  createEmptyValue: () => null,
 };
 
 const CurrentEducation = record({ id: withDefault(int, 0), until: withDefault(int, 0) });
@@ -231,19 +231,20 @@ export const Itemmarket = withFallback(
 export type Itemmarket = RecordOf<typeof Itemmarket>;
 
 /** A field that reads from the whole response, because its position differs between the new and the old format. */
-const wholeResponseField = <T>(kind: Pick<RecordType<T>, "fromJson" | "toJson" | "empty">): Field<T> => ({
-  read: (reply) => kind.fromJson(reply),
-  write: kind.toJson,
-  empty: kind.empty,
+const wholeResponseField = <T>(kind: Pick<RecordType<T>, "fromJson" | "toJson" | "createEmpty">): Field<T> => ({
+  readField: (reply) => kind.fromJson(reply),
+  writeField: kind.toJson,
+  createEmptyValue: kind.createEmpty,
 });
 
 const listField = <T>(kind: ValueType<T>) => withDefault(listOf(kind), () => []);
 
 const fields = record({
-  education: withDefault(EducationV2, EducationV2.empty),
+  education: withDefault(EducationV2, EducationV2.createEmpty),
   properties: {
     ...listField(PropertyV2),
-    read: (json: JsonObject, key: string) => (asList(json.get(key)) ? listField(PropertyV2).read(json, key) : []),
+    readField: (json: JsonObject, key: string) =>
+      asList(json.get(key)) ? listField(PropertyV2).readField(json, key) : [],
   },
   workstats: wholeResponseField(WorkStats),
   battlestats: wholeResponseField(BattleStats),

@@ -4,20 +4,20 @@ import { bool, type Field, nullable, type RecordOf, record, text, withDefault } 
 const greyColor = 0xff9e9e9e;
 
 const colorField: Field<number> = {
-  read: (json, key) => getColorFromJson(json.get(key)),
-  write: (value) => value,
-  empty: () => greyColor,
+  readField: (json, key) => getColorFromJson(json.get(key)),
+  writeField: (value) => value,
+  createEmptyValue: () => greyColor,
 };
 /** A colour, or null for the colour of the surrounding text. */
 const optionalColor: Field<number | null> = {
-  read: (json, key) => (json.has(key) ? getColorFromJson(json.get(key)) : null),
-  write: (value) => value,
-  empty: () => null,
+  readField: (json, key) => (json.has(key) ? getColorFromJson(json.get(key)) : null),
+  writeField: (value) => value,
+  createEmptyValue: () => null,
 };
 /** A field that falls back to another key. Entries from older versions lack some of the original values. */
 const withFallbackKey = <T>(fallbackKey: string, field: Field<T>): Field<T> => ({
   ...field,
-  read: (json, key) => field.read(json, json.has(key) ? key : fallbackKey),
+  readField: (json, key) => field.readField(json, json.has(key) ? key : fallbackKey),
 });
 
 /**
@@ -55,7 +55,7 @@ export type Shortcut = RecordOf<typeof Shortcut>;
 export type ShortcutLook = Pick<Shortcut, "name" | "url" | "iconUrl" | "color" | "iconColor">;
 
 export const createCustomShortcut = (properties: ShortcutLook): Shortcut => ({
-  ...Shortcut.empty(),
+  ...Shortcut.createEmpty(),
   ...properties,
   nickname: properties.name,
   isCustom: true,

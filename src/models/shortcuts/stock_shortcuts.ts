@@ -54,7 +54,7 @@ export const stockShortcuts: readonly [color: number, rows: readonly ShortcutRow
   ],
   [
     0xffe91e63,
-    // Only the forum is fixed here. The configuration defines the thread.
+    // Opens the app's thread in the game's forum. Only the forum is fixed here; the configuration defines the thread.
     [[appThreadName, "Zendra Kuvo", "/forums.php?p=forums&f=67&b=0&a=0", "home/forums"]],
   ],
   [

@@ -14,22 +14,22 @@ import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
 import { getNpcAlerts } from "./npc_alerts.ts";
 
 let cloud: TestCloud;
-let device: TestApp;
+let app: TestApp;
 let shownToasts: string[];
 const userApiKey = "KuvoLocalPlayer1";
-const profile = { ...OwnProfileBasic.empty(), playerId: 7, name: "Otter", userApiKey, userApiKeyValid: true };
+const profile = { ...OwnProfileBasic.createEmpty(), playerId: 7, name: "Otter", userApiKey, userApiKeyValid: true };
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await testApp({ localGame: cloud.game });
+  app = await testApp({ localGame: cloud.game });
   shownToasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(profile);
-  await device.cloud.signInAnonymously();
+  await app.cloud.signInAnonymously();
   await the("FirestoreHelper").uploadUsersProfileDetail(profile);
 });
 afterEach(async () => {
   vi.restoreAllMocks();
-  await device.end();
+  await app.end();
   await cloud.close();
 });
 const respondWithServerError = (_: unknown, response: ServerResponse) => {
@@ -38,11 +38,11 @@ const respondWithServerError = (_: unknown, response: ServerResponse) => {
 };
 
 test.each([
-  ["a key with faction rights", FactionAttacksModel.empty(), "granted", [true, true, true], []],
+  ["a key with faction rights", FactionAttacksModel.createEmpty(), "granted", [true, true, true], []],
   ["a key without them", new ApiError({ errorId: 7 }), "denied", [false, true, false], ["You have no faction API"]],
   ["no answer", new ApiError({ errorId: 100 }), "unverifiable", [false, false, false], ["It's not possible"]],
 ])("switches retaliation alerts for %s", async (_, answer, access, [hasMore, isOn, isHost], toasts) => {
-  const ask = vi.spyOn(ApiCallsV1, "getFactionAttacks").mockResolvedValue(answer);
+  const getFactionAttacks = vi.spyOn(ApiCallsV1, "getFactionAttacks").mockResolvedValue(answer);
   const state = new AlertsSettingsState();
   await state.onShown();
   expect([state.factionAccess, state.hasPushAddress]).toEqual([access, true]);
@@ -52,7 +52,7 @@ test.each([
   expect(shownToasts.map((text) => toasts.some((start) => text.startsWith(start)))).toEqual(toasts.map(() => true));
 
   // Retries an unclear result, shares newly granted access with the faction, and checks another player's key again.
-  ask.mockResolvedValue(FactionAttacksModel.empty());
+  getFactionAttacks.mockResolvedValue(FactionAttacksModel.createEmpty());
   if (access === "unverifiable") expect(await state.setRetaliationAlert(true)).toBe(true);
   await state.onShown();
   expect(the("FirestoreHelper").user).toMatchObject({ retalsNotification: true, retalsNotificationHost: true });
@@ -62,10 +62,10 @@ test.each([
 
 test("keeps a newer result when an older access check fails late", async () => {
   const delayedResponse = Promise.withResolvers<ApiError>();
-  const ask = vi.spyOn(ApiCallsV1, "getFactionAttacks").mockReturnValueOnce(delayedResponse.promise);
+  const getFactionAttacks = vi.spyOn(ApiCallsV1, "getFactionAttacks").mockReturnValueOnce(delayedResponse.promise);
   const state = new AlertsSettingsState();
   const firstCheck = state.checkAccess();
-  ask.mockResolvedValue(FactionAttacksModel.empty());
+  getFactionAttacks.mockResolvedValue(FactionAttacksModel.createEmpty());
   await state.checkAccess();
   delayedResponse.resolve(new ApiError({ errorId: 100 }));
   await firstCheck;
@@ -73,7 +73,7 @@ test("keeps a newer result when an older access check fails late", async () => {
 });
 
 test("reports a missing push address, but not a host that doesn't respond", async () => {
-  const token = vi.spyOn(device.push, "token").mockRejectedValueOnce(new PlatformError("timeout", "took too long"));
+  const token = vi.spyOn(app.push, "token").mockRejectedValueOnce(new PlatformError("timeout", "took too long"));
   const state = new AlertsSettingsState();
   await state.onShown();
   expect(state.hasPushAddress).toBe(true);
@@ -83,26 +83,26 @@ test("reports a missing push address, but not a host that doesn't respond", asyn
 });
 
 test("sends a new push address to the cloud when the player opens the alerts", async () => {
-  const token = vi.spyOn(device.push, "token").mockRejectedValue(new PlatformError("network", "down"));
+  const token = vi.spyOn(app.push, "token").mockRejectedValue(new PlatformError("network", "down"));
   await the("DrawerPageState").reportUsageToCloud();
-  const readStoredDocument = async () => device.cloud.readDocument("players", await the("FirestoreHelper").getUserId());
+  const readStoredDocument = async () => app.cloud.readDocument("players", await the("FirestoreHelper").getUserId());
   expect(await readStoredDocument()).toMatchObject({ token: "error", active: true });
   token.mockRestore();
   await new AlertsSettingsState().onShown();
-  await vi.waitFor(async () => expect(await readStoredDocument()).toMatchObject({ token: await device.push.token() }));
+  await vi.waitFor(async () => expect(await readStoredDocument()).toMatchObject({ token: await app.push.token() }));
 });
 
 test("restores the alerts of a player whose cloud user was lost", async () => {
-  vi.spyOn(ApiCallsV1, "getFactionAttacks").mockResolvedValue(FactionAttacksModel.empty());
+  vi.spyOn(ApiCallsV1, "getFactionAttacks").mockResolvedValue(FactionAttacksModel.createEmpty());
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(profile);
   const alerts = the("FirestoreHelper");
   await alerts.subscribeToEnergyNotification(true);
   const formerUserId = await alerts.getUserId();
-  await device.cloud.signOut();
+  await app.cloud.signOut();
   await new AlertsSettingsState().onShown();
   const uid = await alerts.getUserId();
   expect([uid === formerUserId, alerts.loadError, alerts.user?.energyNotification]).toEqual([false, null, true]);
-  expect(await device.cloud.readDocument("players", uid)).toMatchObject({ energyNotification: true });
+  expect(await app.cloud.readDocument("players", uid)).toMatchObject({ energyNotification: true });
 });
 
 test("reports whether a test notification has arrived, or where it failed", async () => {
@@ -111,17 +111,17 @@ test("reports whether a test notification has arrived, or where it failed", asyn
   expect(state).toMatchObject({ isTesting: false, testResult: "The test notification has arrived." });
 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  device.cloud.call = async () => true;
+  app.cloud.call = async () => true;
   const lostTestNotification = state.testNotification();
   await vi.advanceTimersByTimeAsync(20_000);
   await lostTestNotification;
   vi.useRealTimers();
   expect(state.testResult).toBe("The server has sent it, but it hasn't arrived here within 20 seconds.");
 
-  device.cloud.call = async () => false;
+  app.cloud.call = async () => false;
   await state.testNotification();
   expect(state.testResult).toContain("can't reach this device");
-  device.cloud.call = () => Promise.reject(new Error("down"));
+  app.cloud.call = () => Promise.reject(new Error("down"));
   await state.testNotification();
   expect(state.testResult).toContain("no communication with the server");
 });
@@ -130,33 +130,35 @@ test("updates the player's profile and push address by a soft reset, and keeps t
   const alerts = the("FirestoreHelper");
   await alerts.subscribeToEnergyNotification(true);
   const uid = await alerts.getUserId();
-  await device.cloud.writeDocument("players", uid, { token: "lost", apiKey: "old" }, "update");
-  const ask = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ ...profile, userApiKey: "" });
+  await app.cloud.writeDocument("players", uid, { token: "lost", apiKey: "old" }, "update");
+  const getOwnProfile = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ ...profile, userApiKey: "" });
   const state = new AlertsTroubleshootingState();
   await state.softReset();
-  const token = await device.push.token();
-  const now = { token, apiKey: userApiKey, energyNotification: true };
-  expect(await device.cloud.readDocument("players", uid)).toMatchObject(now);
+  const token = await app.push.token();
+  const expectedFields = { token, apiKey: userApiKey, energyNotification: true };
+  expect(await app.cloud.readDocument("players", uid)).toMatchObject(expectedFields);
 
-  ask.mockResolvedValue(new ApiError({ errorId: 2 }));
+  getOwnProfile.mockResolvedValue(new ApiError({ errorId: 2 }));
   await state.softReset();
-  ask.mockResolvedValue(profile);
+  getOwnProfile.mockResolvedValue(profile);
   cloud.interceptRequest = respondWithServerError;
   await state.softReset();
-  const failed = "There was an error updating the database, try again later!";
-  expect(shownToasts).toEqual(["Reset successful", failed, failed]);
+  const resetErrorText = "There was an error updating the database, try again later!";
+  expect(shownToasts).toEqual(["Reset successful", resetErrorText, resetErrorText]);
   expect(state.isResetting).toBe(false);
 });
 
 test("lists the server's NPCs, and fetches unknown names from the game", async () => {
-  const ask = vi.spyOn(ApiCallsV1, "getTarget");
-  ask.mockImplementation(async (id) => (id === "30" ? ({ name: "Mudlark" } as never) : new ApiError({ errorId: 6 })));
-  await cloud.state.writeFile("realtime", { loot: { npcs: " 15, 30 ,31, 4" } });
-  const ids = async () => (await getNpcAlerts()).map(({ id }) => id);
+  const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
+  getTarget.mockImplementation(async (id) =>
+    id === "30" ? ({ name: "Mudlark" } as never) : new ApiError({ errorId: 6 }),
+  );
+  await cloud.state.writeEditableFile("realtime", { loot: { npcs: " 15, 30 ,31, 4" } });
+  const getNpcIds = async () => (await getNpcAlerts()).map(({ id }) => id);
   expect(await getNpcAlerts()).toMatchObject([{ id: "15" }, { id: "30", name: "Mudlark" }, { id: "4" }]);
-  expect(ask).toHaveBeenCalledTimes(2);
-  await cloud.state.writeFile("realtime", { loot: { npcs: 15 } });
-  expect(await ids()).toEqual([]);
+  expect(getTarget).toHaveBeenCalledTimes(2);
+  await cloud.state.writeEditableFile("realtime", { loot: { npcs: 15 } });
+  expect(await getNpcIds()).toEqual([]);
   cloud.interceptRequest = respondWithServerError;
-  expect(await ids()).toEqual([]);
+  expect(await getNpcIds()).toEqual([]);
 });

@@ -31,13 +31,13 @@ interface Props {
   title: string;
   text: string;
   options: readonly (readonly [kind: string, label: string])[];
-  selected: readonly string[];
+  selectedKinds: readonly string[];
   /** Whether switching an entry on hides it. Changes the look of the switches. */
   excludesSelected?: boolean;
   onChange(kind: string, on: boolean): Promise<unknown>;
 }
 
-function ChoicesDialog({ title, text, options, selected, excludesSelected, onChange }: Props) {
+function ChoicesDialog({ title, text, options, selectedKinds, excludesSelected, onChange }: Props) {
   const { close } = useOpenPage();
   return (
     <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
@@ -48,7 +48,7 @@ function ChoicesDialog({ title, text, options, selected, excludesSelected, onCha
             key={kind}
             label={label}
             hidesContent={excludesSelected}
-            value={selected.includes(kind)}
+            value={selectedKinds.includes(kind)}
             onChange={(on) => unawaited(onChange(kind, on), title)}
           />
         ))}
@@ -64,7 +64,7 @@ export const EventsFilterDialog = observer(() => {
       title="Filter out events"
       text="Choose which type of events you would like to filter OUT (you won't receive notifications from these)."
       options={eventKinds}
-      selected={alerts.user?.eventsFilter ?? []}
+      selectedKinds={alerts.user?.eventsFilter ?? []}
       excludesSelected
       onChange={(kind, on) => (on ? alerts.addToEventsFilter(kind) : alerts.removeFromEventsFilter(kind))}
     />
@@ -78,7 +78,7 @@ export const RefillsRequestedDialog = observer(() => {
       title="Choose refills"
       text="Choose which unused refills types you'd like to be alerted about a couple of hours before the end of day in Zendra"
       options={refillKinds}
-      selected={alerts.user?.refillsRequested ?? []}
+      selectedKinds={alerts.user?.refillsRequested ?? []}
       onChange={(kind, on) => (on ? alerts.addToRefillsRequested(kind) : alerts.removeFromRefillsRequested(kind))}
     />
   );

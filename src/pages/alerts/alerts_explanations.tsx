@@ -29,7 +29,7 @@ function ScrollableExplanation({ title, children }: { title: string; children: R
 }
 
 export function RetalsGeneralExplanation({ access }: Pages["RetalsGeneralExplanation"]) {
-  const condition =
+  const accessCondition =
     "For retaliation notifications to work, at least one member of your faction with API access privileges must have this alert active in Zendra Kuvo.";
   return (
     <ScrollableExplanation title="Retaliation alerts">
@@ -46,13 +46,13 @@ export function RetalsGeneralExplanation({ access }: Pages["RetalsGeneralExplana
         in the Chaining section of the app, as explained below:
       </p>
       {access === "checking" ? (
-        <p>{condition}</p>
+        <p>{accessCondition}</p>
       ) : access === "granted" ? (
         <>
           <p className="k-green">
             <b>You HAVE Faction API access</b>
           </p>
-          <p>{condition} This can be you or any other member.</p>
+          <p>{accessCondition} This can be you or any other member.</p>
           <p>
             Members of your faction with no Faction API access will be able to receive notifications, but they won't be
             able to access the Retaliation target list (in Chaining).
@@ -64,8 +64,8 @@ export function RetalsGeneralExplanation({ access }: Pages["RetalsGeneralExplana
             <b>You DO NOT HAVE Faction API access</b>
           </p>
           <p>
-            {condition} If this condition is not met at some point, Zendra Kuvo will notify you about it so that you can
-            discuss this internally.
+            {accessCondition} If this condition is not met at some point, Zendra Kuvo will notify you about it so that
+            you can discuss this internally.
           </p>
           <p>
             As you have no Faction API access, but the above criteria is met, you will be able to receive notifications,

@@ -38,7 +38,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
@@ -102,7 +102,7 @@ const AlertsSettings = observer(() => {
           <TryAgainButton sendRequest={state.onShown} requestName="alerts" />
         </ErrorMessage>
       ) : (
-        <Loading />
+        <LoadingMessage />
       )}
     </PageFrame>
   );
@@ -274,7 +274,7 @@ const abroadStayIntervalOptions = [
 
 const TravelAlerts = observer(() => {
   const alerts = the("FirestoreHelper");
-  const hasStocks = hasPage("ForeignStockPage");
+  const hasStocksPage = hasPage("ForeignStockPage");
   return (
     <FormSection title="TRAVEL">
       <CloudAlertRow
@@ -283,9 +283,9 @@ const TravelAlerts = observer(() => {
         help="Get notified just before you arrive"
         field="travelNotification"
       >
-        {hasStocks && <FlightTapActionRow field="travelNotificationTapAction" />}
+        {hasStocksPage && <FlightTapActionRow field="travelNotificationTapAction" />}
       </CloudAlertRow>
-      {hasStocks && (
+      {hasStocksPage && (
         <CloudAlertRow
           icon={mdiPackageVariantClosed}
           title="Foreign stocks"
@@ -316,9 +316,11 @@ const TravelAlerts = observer(() => {
 const AbroadStayOptions = observer(() => {
   const alerts = the("FirestoreHelper");
   const selectedMinutes = alerts.user?.abroadStayIntervals ?? [];
-  const toggle = (minutes: number) =>
-    alerts.setAbroadStayIntervals((now) =>
-      now.includes(minutes) ? now.filter((one) => one !== minutes) : [...now, minutes],
+  const toggleInterval = (minutes: number) =>
+    alerts.setAbroadStayIntervals((currentIntervals) =>
+      currentIntervals.includes(minutes)
+        ? currentIntervals.filter((one) => one !== minutes)
+        : [...currentIntervals, minutes],
     );
   return (
     <>
@@ -330,7 +332,7 @@ const AbroadStayOptions = observer(() => {
             type="button"
             className="k-tap"
             aria-pressed={selectedMinutes.includes(minutes)}
-            onClick={() => unawaited(toggle(minutes), "abroad stay")}
+            onClick={() => unawaited(toggleInterval(minutes), "abroad stay")}
           >
             {text}
           </button>
@@ -408,7 +410,7 @@ const refillHourOptions = Array.from({ length: 8 }, (_, n) => [16 + n, `${16 + n
 
 const EventAlerts = observer(() => {
   const alerts = the("FirestoreHelper");
-  const hasNoRefills = alerts.user?.refillsRequested.length === 0;
+  const hasNoRefillsChosen = alerts.user?.refillsRequested.length === 0;
   return (
     <FormSection title="EVENTS">
       <CloudAlertRow
@@ -440,7 +442,7 @@ const EventAlerts = observer(() => {
         help="Get notified if you still have unused refills"
         needsCloud
         field="refillsNotification"
-        isIncomplete={hasNoRefills}
+        isIncomplete={hasNoRefillsChosen}
       >
         <SelectRow
           label="Time"
@@ -450,7 +452,7 @@ const EventAlerts = observer(() => {
         />
         <NavigationRow
           label="Choose refills"
-          help={hasNoRefills && <span className="k-orange">Nothing chosen yet, so no alert will be sent.</span>}
+          help={hasNoRefillsChosen && <span className="k-orange">Nothing chosen yet, so no alert will be sent.</span>}
           openPage={() => the("Navigation").openDialog("RefillsRequestedDialog", {})}
         />
       </CloudAlertRow>
@@ -480,17 +482,18 @@ const EventAlerts = observer(() => {
 const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState }) => {
   const alerts = the("FirestoreHelper");
   const settings = the("SettingsProvider");
-  const options = useRef<HTMLDivElement>(null);
+  const optionsRef = useRef<HTMLDivElement>(null);
   const { factionAccess } = state;
-  const retaliation = {
+  const retaliationAlert = {
     name: "Retaliation",
     needsCloud: true,
     isAlertOn: () => alerts.user?.retalsNotification === true,
     setAlertOn: state.setRetaliationAlert,
   };
-  const isOn = retaliation.isAlertOn();
+  const isRetaliationAlertOn = retaliationAlert.isAlertOn();
   const toggleRetaliation = async (on: boolean) => {
-    if (await switchAlert(retaliation, on)) options.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
+    if (await switchAlert(retaliationAlert, on))
+      optionsRef.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
   const toggleDonor = (on: boolean) => {
     if (on) warnAboutDonorSetting();
@@ -504,12 +507,12 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
       needsCloud
       infoColorClass={factionAccess === "granted" ? "k-green" : "k-orange"}
       onInfo={() => openDialog("RetalsGeneralExplanation", { access: factionAccess })}
-      value={isOn}
-      disabled={!isOn && factionAccess === "checking"}
+      value={isRetaliationAlertOn}
+      disabled={!isRetaliationAlertOn && factionAccess === "checking"}
       onChange={(on) => unawaited(toggleRetaliation(on), "retaliation")}
     >
-      {isOn && factionAccess === "granted" && (
-        <div ref={options}>
+      {isRetaliationAlertOn && factionAccess === "granted" && (
+        <div ref={optionsRef}>
           <SwitchRow
             label="Single target opens browser"
             onInfo={() => openDialog("RetalsNotificationExplanation", {})}

@@ -12,7 +12,7 @@ export type FactionAccess = "checking" | "granted" | "denied" | "unverifiable";
 
 const retaliationToastSubject = "retaliation alerts";
 
-/** State of the alerts page, besides the alerts themselves. */
+/** State of the alerts page: the device's push address, and the user's access to the faction's attacks. */
 export class AlertsSettingsState {
   /** False if this device has no push address, so that no alert can arrive. */
   hasPushAddress = true;
@@ -22,7 +22,8 @@ export class AlertsSettingsState {
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
-    // Some browsers get a push address only after the player has allowed notifications.
+    // Checks the push address again when the notification permission changes, because some browsers create the address
+    // only then.
     find("DeviceNotifications")?.state.listen(() => unawaited(this._checkPushAddress(), "push address"));
   }
 
@@ -54,7 +55,7 @@ export class AlertsSettingsState {
   private async _checkPushAddress() {
     const pushToken = await platform()
       .push.token()
-      // A timeout of the host doesn't mean that the push address is missing.
+      // Treats a timeout as unknown, because it doesn't mean that the push address is missing.
       .catch((error) => (isFailure(error, "timeout") ? undefined : null));
     runInAction(() => {
       this.hasPushAddress = pushToken !== null;

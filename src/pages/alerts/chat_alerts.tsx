@@ -8,7 +8,7 @@ import { AlertRow } from "./alert_row.tsx";
 
 const chatAlertTitle = "Zendra chat messages";
 const chatAlertHelp = "Enable notifications for ZENDRA chat messages";
-// As short as the normal help text, so that the rows below don't move when the connection is back.
+// Replaces the help text while the connection is being retried. Equally short, so that the rows below don't move.
 const retryingHelp = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
 
 const channelExclusions = [

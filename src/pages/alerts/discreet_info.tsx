@@ -4,7 +4,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import "./alerts.css";
 
-/** Kind of notification with its discreet title and body. Without a body, it is blank. */
+/** Examples of discreet notifications: kind, title and body. Without a body, the notification has only a title. */
 const examples: readonly (readonly [kind: string, title: string, body?: string])[] = [
   ["Travel", "T"],
   ["Flight departure", "Scheduled", "Body: Departure"],

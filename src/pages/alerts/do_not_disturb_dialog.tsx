@@ -6,7 +6,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { CardErrorMessage, Loading } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 
 interface QuietHours {
   isOn: boolean;
@@ -53,7 +53,7 @@ export default function SendbirdDoNotDisturbDialog() {
         </>
       }
     >
-      {quietHours === "loading" && <Loading text="Fetching settings..." />}
+      {quietHours === "loading" && <LoadingMessage text="Fetching settings..." />}
       {quietHours === "unknown" && (
         <section className="k-none">
           <CardErrorMessage text="Failed to load settings from the server." />

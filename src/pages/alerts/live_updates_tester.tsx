@@ -3,8 +3,8 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import type { LiveUpdate, LiveUpdateKind } from "../../platform/live_updates.ts";
 import { platform } from "../../platform/platform.ts";
-import { createRacingUpdate as raceUpdate } from "../../providers/live_updates/racing_update.ts";
-import { type TripDirection, createTravelUpdate as tripUpdate } from "../../providers/live_updates/travel_update.ts";
+import { createRacingUpdate } from "../../providers/live_updates/racing_update.ts";
+import { type TripDirection, createTravelUpdate } from "../../providers/live_updates/travel_update.ts";
 import type { RacingLivePhase } from "../../services/racing_texts.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -80,7 +80,7 @@ function TravelTester() {
     const arrivalSeconds = clock.seconds() + (hasArrived ? 0 : seconds);
     const departureSeconds = arrivalSeconds - (seconds > 0 ? seconds + 600 : 1800);
     const destination = direction === "outbound" ? foreignCountry : "Zendra";
-    return tripUpdate({
+    return createTravelUpdate({
       direction,
       destination,
       abroad: foreignCountry,
@@ -124,7 +124,7 @@ function TravelTester() {
 function RacingTester() {
   const [race, setRace] = useState(1);
   const [, description, phase, seconds] = raceScenarios[race]!;
-  const createUpdate = () => raceUpdate({ phase, seconds, result: "You came 3rd of 6 racers" }, clock.now());
+  const createUpdate = () => createRacingUpdate({ phase, seconds, result: "You came 3rd of 6 racers" }, clock.now());
   return (
     <>
       <p>Use this builder to force local Racing Live Updates without waiting for a real race state.</p>

@@ -7,7 +7,7 @@ import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { CardErrorMessage, Loading, TryAgainButton } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, LoadingMessage, TryAgainButton } from "../../widgets/common/states.tsx";
 import { getNpcAlerts, type NpcAlertModel } from "./npc_alerts.ts";
 
 const lootLevels = [4, 5];
@@ -24,7 +24,7 @@ export default function LootAlertsDialog() {
       <div style={{ maxHeight: "60vh", overflowY: "auto" }}>
         <p>Choose which NPCs and levels you would like to be alerted about</p>
         {npcs === null ? (
-          <Loading text="Retrieving configuration..." />
+          <LoadingMessage text="Retrieving configuration..." />
         ) : npcs.length === 0 ? (
           <section className="k-none">
             <CardErrorMessage text="There was a problem retrieving your current configuration from the database." />

@@ -35,7 +35,13 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import {
+  EmptyMessage,
+  ErrorMessage,
+  LoadingMessage,
+  StaleNotice,
+  TryAgainButton,
+} from "../../widgets/common/states.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
@@ -105,7 +111,7 @@ const PlayerAwards = observer(() => {
       ) : error ? (
         <AwardsError state={state} />
       ) : (
-        <Loading text="Calling Ovik..." />
+        <LoadingMessage text="Calling Ovik..." />
       )}
     </PageFrame>
   );

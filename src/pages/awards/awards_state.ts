@@ -96,7 +96,7 @@ export class AwardsState {
   hasConsent: boolean | null = null;
   /** "user": the site doesn't know the player. "site": the site is unavailable. "off": the site isn't configured. */
   error: "user" | "site" | "off" | null = null;
-  /** Null: the site's order. */
+  /** Sort order of the awards; null for the order in which the Ovik site returns them. */
   sort: AwardsSortType | null = "nameAsc";
   hiddenCategories: readonly string[] = [];
   areAchievedShown = true;

@@ -3,7 +3,7 @@ import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
@@ -184,7 +184,7 @@ test("changes and resets the alert levels, and shows panic mode only if its brow
 
 test("adds only valid panic targets, and each only once", async () => {
   const faction = { factionName: "Crew" };
-  const knownTarget = { ...TargetModel.empty(), playerId: 42, name: "Ann", level: 9, faction } as TargetModel;
+  const knownTarget = { ...TargetModel.createEmpty(), playerId: 42, name: "Ann", level: 9, faction } as TargetModel;
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) =>
     id === "42" ? knownTarget : new ApiError({ errorId: 6 }),
   );
@@ -204,7 +204,7 @@ test("adds only valid panic targets, and each only once", async () => {
   submitTargetId("43");
   await waitFor(() => expect(ApiCallsV1.getTarget).toHaveBeenCalledTimes(2));
   runInAction(() => {
-    for (let id = 100; id < 109; id++) chainController.addPanicTarget({ ...PanicTargetModel.empty(), id });
+    for (let id = 100; id < 109; id++) chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id });
   });
   expect(the("ChainStatusController").panicTargets).toHaveLength(10);
   submitTargetId("44");

@@ -10,7 +10,7 @@ import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
 import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
 import { ErrorPage } from "../../widgets/common/error_views.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { Loading } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/states.tsx";
 import { type ChainingTab, chainingTabs } from "./chaining_tabs.ts";
 
 interface RequestedTabProps {
@@ -55,7 +55,7 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
     setOpenedIds((before) => (before.includes(currentTab.id) ? before : [...before, currentTab.id]));
   }, [chosenId, currentTab]);
 
-  if (chosenId === null) return <Loading />;
+  if (chosenId === null) return <LoadingMessage />;
   const selectTab = (tabIndex: number) => {
     const { id } = availableTabs[tabIndex]!;
     setChosenId(id);

@@ -6,7 +6,7 @@ import { lazyView } from "../../widgets/common/lazy_view.tsx";
 import { LoadingPage } from "../../widgets/common/states.tsx";
 
 export interface ChainingTab {
-  /** Stored to remember the last tab. Never changes, whichever tabs are available. */
+  /** Fixed id of the tab, stored to remember the last open tab. */
   id: number;
   /** Name in the usage statistics. */
   analyticsName: string;

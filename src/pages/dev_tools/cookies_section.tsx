@@ -8,7 +8,7 @@ import type { Cookie } from "../../platform/web_views.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { Loading } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/states.tsx";
 import { SortHeader } from "./sort_header.tsx";
 import { CollapsibleSection, EditDialog, EntryDialog, EntryRow, ExpiryField, NewEntryForm } from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
@@ -17,7 +17,7 @@ const httpOnlyText = "HttpOnly cookies cannot be deleted individually";
 
 export const CookiesSection = observer(({ state }: { state: StorageState }) => (
   <CollapsibleSection title="Cookies">
-    {state.cookies ? <CookieList state={state} cookies={state.cookies} /> : <Loading />}
+    {state.cookies ? <CookieList state={state} cookies={state.cookies} /> : <LoadingMessage />}
   </CollapsibleSection>
 ));
 

@@ -4,7 +4,7 @@ import { useState } from "react";
 import type { StorageItem } from "../../platform/web_views.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { Loading } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/states.tsx";
 import { formatBytes } from "./resources.ts";
 import { SortHeader } from "./sort_header.tsx";
 import { CollapsibleSection, EditDialog, EntryDialog, EntryRow, NewEntryForm } from "./storage_parts.tsx";
@@ -66,7 +66,7 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
           />
         </div>
       ) : (
-        <Loading />
+        <LoadingMessage />
       )}
       {opened && !opened.isEdited && (
         <EntryDialog

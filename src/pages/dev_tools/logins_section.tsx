@@ -6,7 +6,7 @@ import type { SiteLogin } from "../../platform/web_views.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { Loading } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/states.tsx";
 import { SortHeader } from "./sort_header.tsx";
 import { CollapsibleSection, EntryRow } from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
@@ -18,7 +18,7 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
   const closeDialog = () => setOpened(null);
   return (
     <CollapsibleSection title="Http Auth Credentials">
-      {!logins && <Loading />}
+      {!logins && <LoadingMessage />}
       {logins?.length === 0 && <p className="dt-none">No credentials saved.</p>}
       {[...Map.groupBy(logins ?? [], ({ host }) => host)].map(([host, siteLogins]) => (
         <div key={host}>

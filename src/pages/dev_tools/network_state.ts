@@ -23,7 +23,7 @@ function parseResources(json: unknown): Resource[] {
 
 /** State of the network tab. The list is loaded when the tab opens and on refresh, but not when it is sorted. */
 export class NetworkState {
-  /** Null while loading. */
+  /** Files that the web page has loaded; null while loading. */
   resources: readonly Resource[] | null = null;
   readonly sort = new TableSort<Resource>(
     {

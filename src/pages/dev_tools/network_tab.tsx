@@ -15,7 +15,7 @@ import { useEffect, useRef, useState } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { LoadedImage } from "./loaded_image.tsx";
 import { NetworkChart } from "./network_chart.tsx";
 import { NetworkState } from "./network_state.ts";
@@ -56,7 +56,7 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
   useEffect(() => unawaited(state.loadSortAndResources, "network"), [state]);
 
   if (!page.controller) return <EmptyMessage icon={mdiNetworkOffOutline} text="WebView not available." />;
-  if (!state.resources) return <Loading />;
+  if (!state.resources) return <LoadingMessage />;
   if (state.resources.length === 0) {
     return (
       <EmptyMessage icon={mdiNetworkOffOutline} text="No network activity recorded yet.">

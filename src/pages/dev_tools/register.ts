@@ -16,7 +16,10 @@ declare module "../../config/pages.ts" {
     TerminalDialog: { page: ToolPage };
   }
   interface DialogResults {
-    /** The player wants to see the web page for this many seconds. Then the tools open again at the same tab. */
+    /**
+     * Result when the player hides the tools to use the web page: for how many seconds, and which tool tab to reopen
+     * afterwards.
+     */
     DevToolsMainPage: { seconds: number; tab: number };
   }
 }

@@ -20,7 +20,7 @@ import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { PageText } from "./page_text.tsx";
 import { compareScripts, findMatchRule, type ScriptChanges } from "./script_changes.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
@@ -40,7 +40,7 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
   const closeDialog = () => setOpened(null);
   const userscripts = the("UserScriptsProvider");
   const url = page.currentUrl;
-  if (url === "") return <Loading />;
+  if (url === "") return <LoadingMessage />;
   const scripts = userscripts.getActiveScriptsForUrl(url);
 
   const openScriptManager = async () => {
@@ -101,7 +101,7 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
           onCancel={closeDialog}
           onConfirm={() => {
             closeDialog();
-            // Also stops the script from running in the next documents of open tabs.
+            // Disables the script everywhere, so that it doesn't run in the next documents of open tabs either.
             userscripts.changeUserScriptEnabled(opened.script, false);
           }}
         >

@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
 import { PageText, shortenText } from "./page_text.tsx";
 
 /** A collapsible section, closed at first. */
@@ -126,7 +126,7 @@ interface EditDialogProps {
   /** Resolves to false if saving failed. The dialog then stays open with the typed value. */
   onSave(value: string): Promise<boolean>;
   onClose(): void;
-  /** Further fields. */
+  /** Further fields, shown below the text field. */
   children?: ReactNode;
 }
 
@@ -161,7 +161,7 @@ export function EditDialog({ name, value: initialValue, onSave, onClose, childre
           latestValue.current = event.target.value;
           setValue(event.target.value);
         }}
-        slotProps={{ htmlInput: noAutoCorrect }}
+        slotProps={{ htmlInput: noAutoCorrectProps }}
       />
       {children}
     </KuvoDialog>
@@ -173,11 +173,10 @@ interface NewEntryFormProps<F extends string> {
   initialTexts: Readonly<Record<F, string>>;
   /** Name of the field that may stay empty. */
   optionalField?: F;
-  /** Label of the button. */
   buttonLabel: string;
   /** Resolves to false if adding failed. The typed texts then stay. */
   onAdd(texts: Readonly<Record<F, string>>): Promise<boolean>;
-  /** Further fields. */
+  /** Further fields, shown above the button. */
   children?: ReactNode;
 }
 
@@ -216,7 +215,7 @@ export function NewEntryForm<F extends string>({
           error={hasSubmitted && isFieldMissing(field)}
           helperText={hasSubmitted && isFieldMissing(field) && "Required"}
           onChange={(event) => setTexts({ ...texts, [field]: event.target.value })}
-          slotProps={{ htmlInput: noAutoCorrect }}
+          slotProps={{ htmlInput: noAutoCorrectProps }}
         />
       ))}
       {children}

@@ -99,7 +99,7 @@ export class StorageState {
       runInAction(() => {
         if (loadNumber === this._loadCount) Object.assign(this, loadedData);
       });
-    // Loaded separately: a web page that doesn't respond can't report its storage entries, while the engine knows
+    // Loads the storage entries separately: a web page that doesn't respond can't report them, while the engine knows
     // everything else.
     const itemsPromise = Promise.all([
       url ? engineView.storageItems("local").catch(() => []) : [],

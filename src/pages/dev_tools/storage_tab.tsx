@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { CookiesSection } from "./cookies_section.tsx";
 import { ItemsSection } from "./items_section.tsx";
 import { LoginsSection } from "./logins_section.tsx";
@@ -33,7 +33,7 @@ export const StorageTab = observer(({ page }: ToolTabProps) => {
 const DiskUsageSection = observer(({ state }: { state: StorageState }) => (
   <CollapsibleSection title="Web Storage Android">
     {state.url === undefined ? (
-      <Loading />
+      <LoadingMessage />
     ) : state.url === null ? (
       <p className="dt-none">No URL found</p>
     ) : (

@@ -5,7 +5,7 @@ import { useRef, useState } from "react";
 import type { VirtuosoHandle } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
 import { replaceCurlyQuotes, runCode } from "../../widgets/webviews/terminal/run_code.ts";
 import { TerminalLines } from "../../widgets/webviews/terminal/terminal_lines.tsx";
 import { CommandHistory } from "./command_history.ts";
@@ -51,7 +51,7 @@ export const TerminalTab = observer(({ page }: ToolTabProps) => {
           inputRef={codeFieldRef}
           onChange={(event) => setCode(event.target.value)}
           slotProps={{
-            htmlInput: { "aria-label": "JavaScript", ...noAutoCorrect },
+            htmlInput: { "aria-label": "JavaScript", ...noAutoCorrectProps },
           }}
         />
         <IconButton

@@ -101,7 +101,8 @@ export class FFScouterInfoPageState {
     this._updateKeyStatus({ registering: true, registerError: "" });
     const result = await FFScouterComm.registerKey(key);
     if (keyStatus !== this.keyStatus) {
-      // The key is registered with FFScouter even if the player has edited the field or left the page meanwhile.
+      // Reports the registration anyway: the key is registered even if the player has edited the field or left the
+      // page.
       if (result.success) onFFScouterKeyRegistered();
       return;
     }

@@ -18,7 +18,7 @@ import { useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, ErrorMessage, Loading } from "../../widgets/common/states.tsx";
+import { EmptyMessage, ErrorMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { useCanCancel } from "../../widgets/common/use_can_cancel.ts";
 import "./ffscouter.css";
 import { layoutPart } from "../../utils/layout_parts.ts";
@@ -83,7 +83,7 @@ const TargetFinder = observer(() => {
           <SearchResults state={state} />
         </>
       ) : (
-        <Loading />
+        <LoadingMessage />
       )}
     </PageFrame>
   );
@@ -105,7 +105,7 @@ const RefreshAllButton = observer(({ state }: Props) => {
         path={mdiSync}
         label="Refresh all statuses"
         caption="Refresh"
-        onTap={() => unawaited(state.refreshAll(), "found targets")}
+        onTap={() => unawaited(state.refreshAllTargets(), "found targets")}
       />
     );
   }
@@ -121,7 +121,7 @@ const RefreshAllButton = observer(({ state }: Props) => {
 
 const SearchResults = observer(({ state }: Props) => {
   const { isSearching, error, targets } = state;
-  if (isSearching) return <Loading text="Searching..." />;
+  if (isSearching) return <LoadingMessage text="Searching..." />;
   const targetCards = targets.length > 0 && (
     <div className="pc-roster" {...layoutPart("movingItems")}>
       {targets.map((target, index) => (

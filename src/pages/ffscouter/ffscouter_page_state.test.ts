@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -11,7 +11,7 @@ import { recordToasts } from "../../utils/testing.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 
 let platform: TestPlatform;
-let user: UserController;
+let userController: UserController;
 let requestParams: URLSearchParams;
 let response: { status?: number; body: unknown };
 let toasts: string[];
@@ -19,26 +19,26 @@ const openBrowserPreference = vi.fn();
 const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 
 const signInAs = (playerId: number) =>
-  user.setUserDetails({ ...user.basic!, playerId, userApiKey: `SecretKey${playerId}` } as never);
+  userController.setUserDetails({ ...userController.basic!, playerId, userApiKey: `SecretKey${playerId}` } as never);
 
 beforeEach(async () => {
   platform = await createTestPlatform();
   response = {
     body: { targets: [1, 2, 3, 4, 5].map((id) => ({ player_id: id, name: `Otter ${id}`, fair_fight: 2 })) },
   };
-  const request = async ({ url }: { url: string }) => {
+  const handleRequest = async ({ url }: { url: string }) => {
     requestParams = new URL(url).searchParams;
     const { status = 200, body } = response;
     return { status, reason: "", headers: {}, cookies: [], body: new TextEncoder().encode(JSON.stringify(body)) };
   };
-  Object.defineProperty(platform, "http", { value: { request } });
+  Object.defineProperty(platform, "http", { value: { request: handleRequest } });
   toasts = recordToasts(({ text }) => text);
   const settings = register("SettingsProvider", new SettingsProvider());
-  user = register("UserController", new UserController());
+  userController = register("UserController", new UserController());
   signInAs(7);
   settings.ffScouterEnabledStatus = 1;
-  const notes = new Map([["4", { note: "Hits back", color: "red" }]]);
-  standIn("PlayerNotesController", { getNoteForPlayer: (id: string) => notes.get(id) });
+  const notesByPlayerId = new Map([["4", { note: "Hits back", color: "red" }]]);
+  standIn("PlayerNotesController", { getNoteForPlayer: (id: string) => notesByPlayerId.get(id) });
   standIn("WebViewProvider", { openBrowserPreference });
   openBrowserPreference.mockReset();
   getTarget.mockReset();
@@ -62,10 +62,14 @@ test.each([
   "keeps the typed text of %s, but applies and stores only valid values",
   async (field, invalidTexts, validText, value) => {
     const page = await openPage();
-    const before = page.filters[field];
+    const previousValue = page.filters[field];
     for (const text of invalidTexts) {
       page.setFieldText(field, text);
-      expect([page.fieldTexts[field], page.isFieldValid(field), page.filters[field]]).toEqual([text, false, before]);
+      expect([page.fieldTexts[field], page.isFieldValid(field), page.filters[field]]).toEqual([
+        text,
+        false,
+        previousValue,
+      ]);
     }
     page.setFieldText(field, validText);
     expect((await openPage()).filters[field]).toBe(value);
@@ -104,9 +108,9 @@ test("keeps found targets after a reload and a failed search, but not for anothe
 
 test("keeps the filters open when the response arrives while the player is typing", async () => {
   const page = await openPage();
-  const search = page.search();
+  const searchPromise = page.search();
   page.setFieldText("limit", "");
-  await search;
+  await searchPromise;
   expect([getTargetIds(page).length, page.filtersExpanded]).toEqual([5, true]);
 });
 
@@ -125,14 +129,23 @@ test("updates each target on refresh and leaves those unchanged that can't be fe
   getTarget.mockImplementation(async (id) =>
     id === "2"
       ? new ApiError()
-      : ({ ...TargetModel.empty(), status: { state: "Hospital", until: 99 }, faction: { factionId: 5 } } as never),
+      : ({
+          ...TargetModel.createEmpty(),
+          status: { state: "Hospital", until: 99 },
+          faction: { factionId: 5 },
+        } as never),
   );
-  await page.refreshAll();
+  await page.refreshAllTargets();
   expect(toasts).toEqual(["Updated 4 targets (1 failed)"]);
-  const stored = await openPage();
-  expect(stored.targets[0]).toMatchObject({ name: "Otter 1", fairFight: 2, statusState: "Hospital", factionId: 5 });
-  expect(stored.targets[1]).toMatchObject({ statusState: null, statusLastUpdated: null });
-  await stored.refreshOne(stored.targets[1]!);
+  const reopenedPage = await openPage();
+  expect(reopenedPage.targets[0]).toMatchObject({
+    name: "Otter 1",
+    fairFight: 2,
+    statusState: "Hospital",
+    factionId: 5,
+  });
+  expect(reopenedPage.targets[1]).toMatchObject({ statusState: null, statusLastUpdated: null });
+  await reopenedPage.refreshOneTarget(reopenedPage.targets[1]!);
   expect(toasts[1]).toBe("Could not fetch status for Otter 2");
 });
 
@@ -149,12 +162,12 @@ test.each([
 ])("stores nothing when a refresh ends after %s", async (_, interrupt) => {
   const page = await openPage();
   await page.search();
-  const profile = Promise.withResolvers<TargetModel>();
-  getTarget.mockReturnValue(profile.promise);
-  const run = page.refreshAll();
+  const pendingProfile = Promise.withResolvers<TargetModel>();
+  getTarget.mockReturnValue(pendingProfile.promise);
+  const refreshPromise = page.refreshAllTargets();
   await interrupt(page);
-  profile.resolve(TargetModel.empty());
-  await run;
+  pendingProfile.resolve(TargetModel.createEmpty());
+  await refreshPromise;
   expect(getTargetIds(await openPage())).toEqual([]);
 });
 

@@ -14,31 +14,37 @@ import { RealNumber, readJson, readJsonObject, writeJson } from "../../utils/exa
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
-import { formatEstimate } from "./target_texts.ts";
+import { formatBattleScoreEstimate } from "./target_texts.ts";
 
 const integerPattern = /^\d+$/;
 const decimalPattern = /^\d+([.,]\d*)?$/;
-const levelRule = { pattern: integerPattern, min: 1, max: 100 };
-const fairFightRule = { pattern: decimalPattern, min: 1, max: Number.POSITIVE_INFINITY };
+const levelFieldRule = { pattern: integerPattern, min: 1, max: 100 };
+const fairFightFieldRule = { pattern: decimalPattern, min: 1, max: Number.POSITIVE_INFINITY };
 
 /** Input pattern and allowed range of each filter field. */
-const fieldRules = {
-  minLevel: levelRule,
-  maxLevel: levelRule,
-  minFf: fairFightRule,
-  maxFf: fairFightRule,
+const filterFieldRules = {
+  minLevel: levelFieldRule,
+  maxLevel: levelFieldRule,
+  minFf: fairFightFieldRule,
+  maxFf: fairFightFieldRule,
   limit: { pattern: integerPattern, min: 1, max: 50 },
 };
-export type FinderField = keyof typeof fieldRules;
+export type FilterField = keyof typeof filterFieldRules;
 
-function parseFieldText(field: FinderField, typed: string): number | undefined {
-  const { pattern, min, max } = fieldRules[field];
+function parseFieldText(field: FilterField, typed: string): number | undefined {
+  const { pattern, min, max } = filterFieldRules[field];
   const text = typed.trim();
   const value = Number(text.replace(",", "."));
   return pattern.test(text) && value >= min && value <= max ? value : undefined;
 }
 
-const formatFilters = ({ minLevel, maxLevel, minFf, maxFf, limit }: FFScouterFilters): Record<FinderField, string> => ({
+const formatFilterTexts = ({
+  minLevel,
+  maxLevel,
+  minFf,
+  maxFf,
+  limit,
+}: FFScouterFilters): Record<FilterField, string> => ({
   minLevel: String(minLevel),
   maxLevel: String(maxLevel),
   minFf: writeJson(new RealNumber(minFf)),
@@ -49,7 +55,7 @@ const formatFilters = ({ minLevel, maxLevel, minFf, maxFf, limit }: FFScouterFil
 const noTargetsText = "No targets found matching your criteria. Try adjusting the filters.";
 
 /** Parses saved JSON. Returns undefined for empty or unreadable text: the player can repeat the search. */
-function parseSaved<T>(saved: string, parse: (text: string) => T): T | undefined {
+function parseSavedJson<T>(saved: string, parse: (text: string) => T): T | undefined {
   try {
     return saved === "" ? undefined : parse(saved);
   } catch {
@@ -57,7 +63,7 @@ function parseSaved<T>(saved: string, parse: (text: string) => T): T | undefined
   }
 }
 
-const updateFromProfile = (
+const updateTargetFromProfile = (
   target: FFScouterTarget,
   { status, lastAction, faction, job }: TargetModel,
 ): FFScouterTarget => ({
@@ -81,22 +87,22 @@ const updateFromProfile = (
 function toAttackSeriesEntries(target: FFScouterTarget) {
   const { playerId, name, fairFight } = target;
   if (playerId === null) return [];
-  const estimate = formatEstimate(target);
-  const note = [
+  const estimate = formatBattleScoreEstimate(target);
+  const noteParts = [
     estimate && `BS: ${estimate}`,
     fairFight !== null && `FF: ${fairFight.toFixed(2)}`,
     the("PlayerNotesController").getNoteForPlayer(String(playerId))?.note,
   ];
-  return [{ playerId, name: name ?? "", note: note.filter(Boolean).join(" | ") }];
+  return [{ playerId, name: name ?? "", note: noteParts.filter(Boolean).join(" | ") }];
 }
 
 /** State of the FFScouter search page: filters, and the targets found for the current player. */
 export class FFScouterPageState {
   /** Whether the saved filters and targets are loaded. The filters can't be edited before. */
   isLoaded = false;
-  filters: FFScouterFilters = FFScouterFilters.empty();
+  filters: FFScouterFilters = FFScouterFilters.createEmpty();
   /** Texts in the filter fields, including invalid input. */
-  fieldTexts = formatFilters(this.filters);
+  fieldTexts = formatFilterTexts(this.filters);
   filtersExpanded = true;
   isSearching = false;
   error: { message: string; code: number | null } | null = null;
@@ -104,23 +110,23 @@ export class FFScouterPageState {
   targets: readonly FFScouterTarget[] = [];
   /** The running refresh of all targets; null when none is running. */
   refreshAllRun: RefreshRun | null = null;
-  readonly refresh = new PacedRefresh();
+  readonly pacedRefresh = new PacedRefresh();
   readonly whenLoaded: Promise<void>;
   private readonly _playerId = the("UserController").playerId;
-  private _isClosed = false;
+  private _isDisposed = false;
 
   constructor() {
-    makeAutoObservable<this, "_playerId" | "_isClosed">(
+    makeAutoObservable<this, "_playerId" | "_isDisposed">(
       this,
       {
         filters: observableRef,
         error: observableRef,
         targets: observableRef,
         refreshAllRun: observableRef,
-        refresh: false,
+        pacedRefresh: false,
         whenLoaded: false,
         _playerId: false,
-        _isClosed: false,
+        _isDisposed: false,
       },
       { autoBind: true },
     );
@@ -129,18 +135,18 @@ export class FFScouterPageState {
 
   /** Stops refreshing. Responses that arrive later are ignored. */
   dispose() {
-    this._isClosed = true;
+    this._isDisposed = true;
     this.stopRefreshing();
   }
   stopRefreshing() {
     this.refreshAllRun?.stop();
   }
 
-  isFieldValid(field: FinderField): boolean {
+  isFieldValid(field: FilterField): boolean {
     return parseFieldText(field, this.fieldTexts[field]) !== undefined;
   }
 
-  setFieldText(field: FinderField, text: string) {
+  setFieldText(field: FilterField, text: string) {
     this.fieldTexts = { ...this.fieldTexts, [field]: text };
     const value = parseFieldText(field, text);
     if (value !== undefined) this.updateFilters({ [field]: value });
@@ -161,7 +167,7 @@ export class FFScouterPageState {
     this.error = null;
     const { filters, fieldTexts } = this;
     const result = await FFScouterComm.getTargets(the("UserController").alternativeFFScouterKey, filters);
-    if (this._isClosed) return;
+    if (this._isDisposed) return;
     runInAction(() => {
       this.isSearching = false;
       // Keeps the earlier results when a search fails.
@@ -190,36 +196,36 @@ export class FFScouterPageState {
     });
   }
 
-  async refreshOne({ playerId, name }: FFScouterTarget) {
+  async refreshOneTarget({ playerId, name }: FFScouterTarget) {
     if (playerId === null) return;
-    const isDone = await this.refresh.refreshOne(playerId, this._refreshTarget);
-    if (isDone || this._isClosed) return;
+    const hasRefreshed = await this.pacedRefresh.refreshOne(playerId, this._refreshTarget);
+    if (hasRefreshed || this._isDisposed) return;
     showToast({ text: `Could not fetch status for ${name ?? playerId}`, color: toastColors.red, seconds: 2 });
   }
 
-  async refreshAll() {
+  async refreshAllTargets() {
     if (this.refreshAllRun) return;
-    const run = this.refresh.refreshAll(
+    const refreshRun = this.pacedRefresh.refreshAll(
       this.targets.flatMap(({ playerId }) => playerId ?? []),
       this._refreshTarget,
     );
-    this.refreshAllRun = run;
-    await run.whenFinished;
+    this.refreshAllRun = refreshRun;
+    await refreshRun.whenFinished;
     runInAction(() => {
       this.refreshAllRun = null;
     });
-    if (run.isStopped) return;
-    const failures = run.failedCount > 0 ? ` (${run.failedCount} failed)` : "";
-    showToast({ text: `Updated ${run.updatedCount} targets${failures}` });
+    if (refreshRun.isStopped) return;
+    const failedCountText = refreshRun.failedCount > 0 ? ` (${refreshRun.failedCount} failed)` : "";
+    showToast({ text: `Updated ${refreshRun.updatedCount} targets${failedCountText}` });
   }
 
   /** Attacks this target and then the targets below in the list. */
   async startAttackSeriesAt({ playerId }: FFScouterTarget, tapKind: "chainShort" | "chainLong") {
     if (playerId === null) return;
     const startIndex = this.targets.findIndex((target) => target.playerId === playerId);
-    const series = this.targets.slice(startIndex).flatMap(toAttackSeriesEntries);
-    // Search results are only suggestions: the browser has no stored list to update after the attacks.
-    await startAttackSeries(series, {
+    const attackSeries = this.targets.slice(startIndex).flatMap(toAttackSeriesEntries);
+    // Skips the update after the attacks, because search results aren't a stored target list.
+    await startAttackSeries(attackSeries, {
       tapKind,
       skipUpdateAfterAttacks: true,
       showNotes: true,
@@ -232,10 +238,12 @@ export class FFScouterPageState {
   private async _refreshTarget(playerId: number): Promise<ApiError | null> {
     const profile = await ApiCallsV1.getTarget(String(playerId));
     if (profile instanceof ApiError) return profile;
-    // A new search may have replaced the list during the request.
+    // Skips the update if a new search has removed the player from the list during the request.
     if (!this.targets.some((one) => one.playerId === playerId)) return null;
     runInAction(() => {
-      this.targets = this.targets.map((one) => (one.playerId === playerId ? updateFromProfile(one, profile) : one));
+      this.targets = this.targets.map((one) =>
+        one.playerId === playerId ? updateTargetFromProfile(one, profile) : one,
+      );
     });
     unawaited(this._saveTargets(), "found targets");
     return null;
@@ -243,19 +251,21 @@ export class FFScouterPageState {
 
   /** Saves the targets, unless another player has signed in: fair-fight values apply to one player only. */
   private async _saveTargets() {
-    if (this._isClosed || the("UserController").playerId !== this._playerId) return;
+    if (this._isDisposed || the("UserController").playerId !== this._playerId) return;
     const { targets } = this;
     await prefs.setFFScouterTargetsCache(targets.length > 0 ? writeJson(targets.map(FFScouterTarget.toJson)) : "");
   }
 
   private async _load() {
-    const filters = parseSaved(await prefs.getFFScouterFilters(), (text) =>
+    const filters = parseSavedJson(await prefs.getFFScouterFilters(), (text) =>
       FFScouterFilters.fromJson(readJsonObject(text)),
     );
-    const targets = parseSaved(await prefs.getFFScouterTargetsCache(), (text) => ffScouterTargets.read(readJson(text)));
+    const targets = parseSavedJson(await prefs.getFFScouterTargetsCache(), (text) =>
+      ffScouterTargets.readValue(readJson(text)),
+    );
     runInAction(() => {
       if (filters) this.filters = filters;
-      this.fieldTexts = formatFilters(this.filters);
+      this.fieldTexts = formatFilterTexts(this.filters);
       this.targets = targets ?? [];
       this.filtersExpanded = this.targets.length === 0;
       this.isLoaded = true;

@@ -13,7 +13,13 @@ import { AttackNameButton, FactionMark, PresenceMark, RefreshButton } from "../.
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
 import type { FFScouterPageState } from "./ffscouter_page_state.ts";
-import { describeStatus, formatAge, formatEstimate, formatRefreshAge, getFairFightTone } from "./target_texts.ts";
+import {
+  describeStatus,
+  formatAge,
+  formatBattleScoreEstimate,
+  formatRefreshAge,
+  getFairFightTone,
+} from "./target_texts.ts";
 
 interface Props {
   state: FFScouterPageState;
@@ -25,7 +31,7 @@ export const FinderCard = observer(({ state, target }: Props) => {
   const { playerId, fairFight, lastAction, statusState, lastActionStatus } = target;
   const name = target.name ?? "Unknown";
   const note = the("PlayerNotesController").getNoteForPlayer(String(playerId));
-  const refreshResult = playerId === null ? undefined : state.refresh.getStatus(playerId);
+  const refreshResult = playerId === null ? undefined : state.pacedRefresh.getStatus(playerId);
   return (
     <PlayerCard name={name} refreshResult={refreshResult}>
       <div className="f-card">
@@ -44,7 +50,7 @@ export const FinderCard = observer(({ state, target }: Props) => {
             <RefreshButton
               name={name}
               isRefreshing={refreshResult === "running"}
-              onTap={() => unawaited(state.refreshOne(target), "found target")}
+              onTap={() => unawaited(state.refreshOneTarget(target), "found target")}
             />
             <NoteButton note={note} playerId={String(playerId)} name={target.name ?? ""} />
             {playerId !== null && (
@@ -54,7 +60,7 @@ export const FinderCard = observer(({ state, target }: Props) => {
         </CardRow>
         <CardRow>
           <span>
-            BS: <b className="k-blue">{formatEstimate(target) ?? "N/A"}</b>
+            BS: <b className="k-blue">{formatBattleScoreEstimate(target) ?? "N/A"}</b>
           </span>
           <span>
             FF:{" "}
@@ -64,7 +70,7 @@ export const FinderCard = observer(({ state, target }: Props) => {
               <b className={`k-${getFairFightTone(fairFight)}`}>{fairFight.toFixed(2)}</b>
             )}
           </span>
-          {lastAction !== null && <ElapsedTime at={lastAction} text={formatAge} title="Last action" />}
+          {lastAction !== null && <ElapsedTime at={lastAction} format={formatAge} title="Last action" />}
         </CardRow>
         {(statusState ?? lastActionStatus) !== null && <StatusRow target={target} />}
         {note && <NoteRow note={note} />}
@@ -76,22 +82,22 @@ export const FinderCard = observer(({ state, target }: Props) => {
 /** Marks factions, with the user's own in red, and members of the user's own company, as a warning before an attack. */
 const AffiliationMarks = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
   const { factionId, factionName, companyId, companyName } = target;
-  const company = HtmlParser.fix(companyName ?? "Company");
+  const companyLabel = HtmlParser.fix(companyName ?? "Company");
   return (
     <>
       {factionName && factionId !== 0 && (
         <FactionMark name={name} faction={{ factionId, factionName, position: null }} />
       )}
       {Boolean(companyId) && companyId === the("UserController").companyId && (
-        <span title={company}>
-          <Icon path={mdiBriefcase} className="k-red" label={company} />
+        <span title={companyLabel}>
+          <Icon path={mdiBriefcase} className="k-red" label={companyLabel} />
         </span>
       )}
     </>
   );
 });
 
-function ElapsedTime({ at, text: format, title }: { at: number; text(seconds: number): string; title: string }) {
+function ElapsedTime({ at, format, title }: { at: number; format(seconds: number): string; title: string }) {
   const elapsedText = useClockValue((now) => format(Math.floor(now / 1000) - at));
   return (
     <span className="pc-end k-t11 k-quiet" title={title}>
@@ -112,29 +118,29 @@ function StatusRow({ target }: { target: FFScouterTarget }) {
         <span className="k-cut">{text}</span>
       </b>
       {target.statusLastUpdated !== null && (
-        <ElapsedTime at={target.statusLastUpdated} text={formatRefreshAge} title="When this was read" />
+        <ElapsedTime at={target.statusLastUpdated} format={formatRefreshAge} title="When this was read" />
       )}
     </CardRow>
   );
 }
 
 function NoteButton({ note, playerId, name }: { note: PlayerNote | undefined; playerId: string; name: string }) {
-  const color = getNoteColor(note?.color ?? "")?.text;
+  const noteColor = getNoteColor(note?.color ?? "")?.text;
   return (
     <IconButton
       path={note ? mdiNoteText : mdiNoteOutline}
       label={`Notes on ${name || playerId}`}
-      color={color ?? (note ? "var(--text)" : undefined)}
+      color={noteColor ?? (note ? "var(--text)" : undefined)}
       onTap={() => unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName: name }), "note")}
     />
   );
 }
 
 function NoteRow({ note: { note, color } }: { note: PlayerNote }) {
-  const fill = getNoteColor(color)?.fill;
+  const dotColor = getNoteColor(color)?.fill;
   return (
     <CardRow>
-      {fill && <i className="k-dot" style={{ background: fill }} />}
+      {dotColor && <i className="k-dot" style={{ background: dotColor }} />}
       <i className="k-quiet k-cut">{note}</i>
     </CardRow>
   );

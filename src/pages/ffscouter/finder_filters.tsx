@@ -10,8 +10,8 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { onEnter } from "../../widgets/common/on_enter.ts";
-import type { FFScouterPageState, FinderField } from "./ffscouter_page_state.ts";
+import { createEnterHandler } from "../../widgets/common/on_enter.ts";
+import type { FFScouterPageState, FilterField } from "./ffscouter_page_state.ts";
 
 interface Props {
   state: FFScouterPageState;
@@ -25,23 +25,23 @@ const searchModes = [
 
 /** Filters of the FFScouter search: mode, level, fair fight and number of results. */
 export const FinderFilters = observer(({ state }: Props) => {
-  const { filtersExpanded: open, filters, updateFilters, isSearching } = state;
-  const mode = filters.preset ?? "custom";
-  const help = searchModes.find(([id]) => id === mode)?.[2];
+  const { filtersExpanded: areFiltersExpanded, filters, updateFilters, isSearching } = state;
+  const searchMode = filters.preset ?? "custom";
+  const searchModeHelp = searchModes.find(([id]) => id === searchMode)?.[2];
   return (
     <section className="k-card f-filters">
-      <button type="button" className="k-tap k-line" aria-expanded={open} onClick={state.toggleFilters}>
+      <button type="button" className="k-tap k-line" aria-expanded={areFiltersExpanded} onClick={state.toggleFilters}>
         <b className="k-grow">Filters</b>
-        <Icon path={open ? mdiChevronUp : mdiChevronDown} className="k-quiet" />
+        <Icon path={areFiltersExpanded ? mdiChevronUp : mdiChevronDown} className="k-quiet" />
       </button>
-      {open && (
+      {areFiltersExpanded && (
         <div>
           <FilterRow label="Mode:">
             <ToggleButtonGroup
               exclusive
               fullWidth
               aria-label="Mode"
-              value={mode}
+              value={searchMode}
               onChange={(_, chosen) => chosen && updateFilters({ preset: chosen === "custom" ? null : chosen })}
             >
               {searchModes.map(([id, label]) => (
@@ -51,8 +51,8 @@ export const FinderFilters = observer(({ state }: Props) => {
               ))}
             </ToggleButtonGroup>
           </FilterRow>
-          {help && <p className="k-help">{help}</p>}
-          {mode === "custom" && (
+          {searchModeHelp && <p className="k-help">{searchModeHelp}</p>}
+          {searchMode === "custom" && (
             <>
               <FilterRow label="Level:">
                 <FilterNumberField state={state} field="minLevel" label="Min" valueName="level" />
@@ -105,19 +105,19 @@ const FilterRow = ({ label, children }: { label: string; children: ReactNode }) 
   </div>
 );
 
-interface FieldProps extends Props {
-  field: FinderField;
+interface FilterNumberFieldProps extends Props {
+  field: FilterField;
   label: "Min" | "Max";
   valueName: string;
 }
 
 /** Number field of the search filters, shown in red while its text is invalid. */
-const FilterNumberField = observer(({ state, field, label, valueName }: FieldProps) => (
+const FilterNumberField = observer(({ state, field, label, valueName }: FilterNumberFieldProps) => (
   <TextField
     value={state.fieldTexts[field]}
     error={!state.isFieldValid(field)}
     onChange={(event) => state.setFieldText(field, event.target.value)}
-    onKeyDown={onEnter(() => unawaited(state.search(), "target finder"))}
+    onKeyDown={createEnterHandler(() => unawaited(state.search(), "target finder"))}
     slotProps={{
       htmlInput: {
         "aria-label": `${label} ${valueName}`,

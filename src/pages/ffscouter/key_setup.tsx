@@ -21,9 +21,9 @@ import { gameUrl } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
 import type { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
-import { getFFScouterSite, openWebPageDialog } from "./open_site.ts";
+import { getFFScouterSiteUrl, openWebPageDialog } from "./open_site.ts";
 
 /** Page of the game that offers a new API key with exactly the permissions that FFScouter needs. */
 const newKeyPath =
@@ -31,7 +31,7 @@ const newKeyPath =
   "&user=hof,faction,basic,profile,cooldowns,refills,attacks,battlestats,personalstats" +
   "&faction=members,rankedwarreport,warfare,wars,rankedwars&zendra=rankedwarreport,rankedwars";
 
-const banners = {
+const keyStatusBanners = {
   "same as the main key": {
     icon: mdiAlertCircleOutline,
     tone: "red",
@@ -47,27 +47,27 @@ const banners = {
 
 /** Guides the player through creating, registering and saving an API key for FFScouter. */
 export const KeySetup = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { keySetupExpanded: open, alternativeKeyKind } = state;
-  const { icon, tone, text } = banners[alternativeKeyKind];
+  const { keySetupExpanded: isExpanded, alternativeKeyKind } = state;
+  const { icon, tone, text } = keyStatusBanners[alternativeKeyKind];
   return (
     <div className="k-setup">
-      <button type="button" className="k-tap" aria-expanded={open} onClick={state.toggleKeySetup}>
+      <button type="button" className="k-tap" aria-expanded={isExpanded} onClick={state.toggleKeySetup}>
         <Icon path={icon} size="l" className={`k-${tone || "quiet"}`} />
         <span className={`k-grow ${tone && `k-${tone}`}`}>{text}</span>
-        <Icon path={open ? mdiChevronUp : mdiChevronDown} className="k-quiet" />
+        <Icon path={isExpanded ? mdiChevronUp : mdiChevronDown} className="k-quiet" />
       </button>
-      {open && (
+      {isExpanded && (
         <ol>
-          <CreateStep state={state} />
-          <RegisterStep state={state} />
-          <SaveStep state={state} />
+          <CreateKeyStep state={state} />
+          <RegisterKeyStep state={state} />
+          <SaveKeyStep state={state} />
         </ol>
       )}
     </div>
   );
 });
 
-function Step({ number, title, children }: { number: number; title: string; children: ReactNode }) {
+function SetupStep({ number, title, children }: { number: number; title: string; children: ReactNode }) {
   return (
     <li>
       <h3>
@@ -98,10 +98,10 @@ const ErrorText = ({ text }: { text: string }) =>
     </p>
   );
 
-const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
+const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
   const { key, isSameAsMainKey, keyLooksValid, keyStatus } = state;
   return (
-    <Step number={1} title="Create a dedicated API key">
+    <SetupStep number={1} title="Create a dedicated API key">
       <p>
         We strongly recommend creating a dedicated API key for FFScouter instead of using your main Zendra Kuvo key.
       </p>
@@ -123,7 +123,7 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
             "aria-label": "FFScouter API key",
             "data-unsent": state.isKeyUnsaved,
             autoComplete: "off",
-            ...noAutoCorrect,
+            ...noAutoCorrectProps,
             style: { fontFamily: "monospace" },
           },
           input: { endAdornment: key && <IconButton path={mdiClose} label="Clear" onTap={() => state.editKey("")} /> },
@@ -140,14 +140,14 @@ const CreateStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
           Great! You're using a dedicated key.
         </StatusMessage>
       )}
-    </Step>
+    </SetupStep>
   );
 });
 
-const RegisterStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
+const RegisterKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
   const { key, keyLooksValid, keyStatus } = state;
   return (
-    <Step number={2} title="Check & register your key">
+    <SetupStep number={2} title="Check & register your key">
       {key !== "" && !keyLooksValid && <p className="k-red">Key must be exactly 16 alphanumeric characters.</p>}
       {keyLooksValid && keyStatus.registered === null && (
         <>
@@ -173,7 +173,7 @@ const RegisterStep = observer(({ state }: { state: FFScouterInfoPageState }) => 
         </StatusMessage>
       )}
       {keyStatus.registered === false && <RegistrationForm state={state} />}
-    </Step>
+    </SetupStep>
   );
 });
 
@@ -211,11 +211,11 @@ const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState })
   );
 });
 
-const SaveStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
+const SaveKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
   const { isSameAsMainKey, keyLooksValid, keyStatus } = state;
   if (!keyLooksValid || !keyStatus.registered) return null;
   return (
-    <Step number={3} title="Save key in Zendra Kuvo">
+    <SetupStep number={3} title="Save key in Zendra Kuvo">
       {isSameAsMainKey ? (
         <p className="k-quiet">
           You're using your main Zendra Kuvo key. You can configure an alternative key later in Settings &gt;
@@ -237,7 +237,7 @@ const SaveStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
           </Button>
         </>
       )}
-    </Step>
+    </SetupStep>
   );
 });
 
@@ -248,7 +248,7 @@ export function SiteLink({ title, children }: { title: string; children: ReactNo
       type="button"
       className="k-tap k-hit k-blue"
       style={{ textDecoration: "underline" }}
-      onClick={() => openWebPageDialog(title, getFFScouterSite())}
+      onClick={() => openWebPageDialog(title, getFFScouterSiteUrl())}
     >
       {children}
     </button>

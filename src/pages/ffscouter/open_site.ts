@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Returns the URL of the FFScouter website, or "" if none is configured. */
-export const getFFScouterSite = (): string => platform().config.services.ffscouter ?? "";
+export const getFFScouterSiteUrl = (): string => platform().config.services.ffscouter ?? "";
 
 /** Opens a web page in a dialog above the current page, so that the player's typed text isn't lost. */
 export const openWebPageDialog = (title: string, url: string) =>

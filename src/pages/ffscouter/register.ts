@@ -41,6 +41,6 @@ export const ffscouter: Feature = {
     FFScouterCacheController: () => new FFScouterCacheController(),
     FFScouterFlightsController: () => new FFScouterFlightsController(),
   },
-  // Fair-fight values depend on the attacker, so another player can't use the cached ones.
+  // Clears the cached fair-fight values when another player signs in, because they apply to one attacker only.
   onAnotherPlayer: () => the("FFScouterCacheController").clearCache(),
 };

@@ -17,12 +17,12 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
   });
   standIn("ItemCatalogue", { getItems: async () => new Map() });
   standIn("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
-  let stocks = {};
+  let reportedStocks = {};
   let requestCount = 0;
   app.cloud.readRealtime = async () => null;
   app.http.request = async () => {
     requestCount++;
-    const body = new TextEncoder().encode(JSON.stringify({ stocks, timestamp: 1 }));
+    const body = new TextEncoder().encode(JSON.stringify({ stocks: reportedStocks, timestamp: 1 }));
     return { status: 200, reason: "", headers: {}, cookies: [], body };
   };
   act(() => the("DrawerPageState").openSection("travel"));
@@ -37,24 +37,24 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
   await waitForNextRequest();
   await screen.findByRole("button", { name: "Try again" });
   const teaStocks = { jap: { update: 1, stocks: [{ id: 5, name: "Tea", quantity: 3, cost: 70 }] } };
-  stocks = teaStocks;
+  reportedStocks = teaStocks;
   await waitForNextRequest();
   await screen.findByText(/^Last server update/);
   expect(toastTitles).toEqual(["ALL SOURCES UNAVAILABLE"]);
 
-  stocks = {};
+  reportedStocks = {};
   fireEvent.click(screen.getByRole("button", { name: "Refresh" }));
   const staleLine = await screen.findByText(/^The stocks may be older/);
   screen.getByRole("article", { name: "Tea, Japan" });
-  stocks = teaStocks;
+  reportedStocks = teaStocks;
   await waitForNextRequest();
   await vi.waitFor(() => expect(staleLine.isConnected).toBe(false));
 
-  const choices = the("ForeignStockChoices");
+  const stockChoices = the("ForeignStockChoices");
   act(() => {
-    choices.setCountryShown("MEXICO", false);
-    choices.setKindShown("Drugs", false);
-    choices.hideStock({ id: 5, name: "Tea", countryCode: "jap" } as ReportedStock);
+    stockChoices.setCountryShown("MEXICO", false);
+    stockChoices.setKindShown("Drugs", false);
+    stockChoices.hideStock({ id: 5, name: "Tea", countryCode: "jap" } as ReportedStock);
   });
   // "Show all" brings back hidden kinds of items, not hidden countries.
   expect(screen.getByRole("button", { name: "Show all" }).parentElement?.textContent).toMatch(/^Items: /);

@@ -29,7 +29,13 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import {
+  EmptyMessage,
+  ErrorMessage,
+  LoadingMessage,
+  StaleNotice,
+  TryAgainButton,
+} from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
@@ -41,8 +47,8 @@ import { StockFilters } from "./stock_filters.tsx";
 import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
 import { formatAge, formatAgo } from "./time_texts.ts";
 
-const tourDelayMs = 1000;
-const tourSteps: readonly TourStep[] = [
+const guidedTourDelayMs = 1000;
+const guidedTourSteps: readonly TourStep[] = [
   {
     id: "foreign_flagIcon",
     target: ".fs-flag",
@@ -81,7 +87,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [openedDialog, setOpenedDialog] = useState<"" | "hidden" | "options">("");
   const { close } = useOpenPage<"ForeignStockPage">();
-  const choices = the("ForeignStockChoices");
+  const stockChoices = the("ForeignStockChoices");
   useEffect(() => {
     analytics.screen("foreign_stock");
     unawaited(state.load, "foreign stocks");
@@ -91,8 +97,8 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   }, [state]);
   useRetries(useIsPageVisible("travel") && state.hasFailed, state.load);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
-  const hasData = state.data !== null;
-  const hasHidden = choices.hiddenStocks.length + choices.hiddenItemIds.length > 0;
+  const hasStockData = state.stockData !== null;
+  const hasHiddenStocks = stockChoices.hiddenStocks.length + stockChoices.hiddenItemIds.length > 0;
   return (
     <PageFrame
       title="Foreign Stock"
@@ -106,34 +112,34 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
             caption="Sort"
             actions={stockSorts.map(([sort, label]) => ({
               label,
-              isChosen: sort === choices.sort,
-              run: () => choices.setSortOrder(sort),
+              isChosen: sort === stockChoices.sort,
+              run: () => stockChoices.setSortOrder(sort),
             }))}
           />
           <IconButton
             path={mdiEye}
             label="Hidden stocks"
             caption="Hidden"
-            disabled={!hasHidden}
+            disabled={!hasHiddenStocks}
             onTap={() => setOpenedDialog("hidden")}
           />
           <IconButton path={mdiCog} label="Options" caption onTap={() => setOpenedDialog("options")} />
         </>
       }
       fixedContent={
-        hasData && (
+        hasStockData && (
           <>
             <DataSourceLine state={state} />
             {state.failedSource && <StaleNotice text={staleDataTexts[state.failedSource]} />}
           </>
         )
       }
-      footer={hasData && <FilterSummary state={state} />}
+      footer={hasStockData && <FilterSummary state={state} />}
     >
       {scroller && <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.load, "foreign stocks")} />}
-      {hasData && scroller ? (
+      {hasStockData && scroller ? (
         <>
-          <Banners state={state} />
+          <StockBanners state={state} />
           <StockList
             state={state}
             scroller={scroller}
@@ -152,9 +158,11 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
           <TryAgainButton sendRequest={state.load} requestName="foreign stocks" />
         </ErrorMessage>
       ) : (
-        <Loading text="Fetching data..." />
+        <LoadingMessage text="Fetching data..." />
       )}
-      {openedDialog === "hidden" && <HiddenStocksDialog items={state.items} onClose={() => setOpenedDialog("")} />}
+      {openedDialog === "hidden" && (
+        <HiddenStocksDialog itemsById={state.itemsById} onClose={() => setOpenedDialog("")} />
+      )}
       {openedDialog === "options" && <StocksOptionsDialog onClose={() => setOpenedDialog("")} />}
     </PageFrame>
   );
@@ -167,12 +175,12 @@ const staleDataTexts = {
 };
 
 /** Shows the source of the stock data and its age. */
-const DataSourceLine = observer(({ state: { data, load, isLoading } }: Props) => {
-  const { source, timestamp } = data!;
-  const age = useClockValue((now) => formatAge(now - timestamp * 1000));
+const DataSourceLine = observer(({ state: { stockData, load, isLoading } }: Props) => {
+  const { source, timestamp } = stockData!;
+  const dataAge = useClockValue((now) => formatAge(now - timestamp * 1000));
   return (
     <div className="fs-source">
-      <span>Last server update: {formatAgo(age)}</span>
+      <span>Last server update: {formatAgo(dataAge)}</span>
       <IconButton
         isSmall
         size="s"
@@ -198,12 +206,12 @@ const DataSourceLine = observer(({ state: { data, load, isLoading } }: Props) =>
   );
 });
 
-const Banners = observer(({ state }: Props) => {
-  const isTourism = useClockValue(isTourismDay);
+const StockBanners = observer(({ state }: Props) => {
+  const isTourismDayNow = useClockValue(isTourismDay);
   const { destination, capacity } = state;
   return (
     <>
-      {isTourism && (
+      {isTourismDayNow && (
         <div className="fs-banner">
           <Icon path={mdiBagSuitcase} className="k-orange" />
           <p className="k-grow">
@@ -237,13 +245,13 @@ interface StockListProps extends Props {
 
 const StockList = observer(({ state, scroller, onFlagTap }: StockListProps) => {
   const { visibleStocks } = state;
-  const hasCards = visibleStocks.length > 0;
+  const hasVisibleStocks = visibleStocks.length > 0;
   useEffect(() => {
-    if (!hasCards) return;
-    const timer = window.setTimeout(() => startGuidedTour(tourSteps), tourDelayMs);
-    return () => window.clearTimeout(timer);
-  }, [hasCards]);
-  if (!hasCards) {
+    if (!hasVisibleStocks) return;
+    const tourTimer = window.setTimeout(() => startGuidedTour(guidedTourSteps), guidedTourDelayMs);
+    return () => window.clearTimeout(tourTimer);
+  }, [hasVisibleStocks]);
+  if (!hasVisibleStocks) {
     const text = "No foreign stocks match your filters.";
     return <EmptyMessage icon={mdiFilterVariant} text={text} />;
   }

@@ -15,9 +15,9 @@ import { recordToasts } from "../../utils/testing.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { checkBarsForImmediateDeparture, explainTravelTimes, getJourney, getTravelAdvice } from "./journey.ts";
 
-const start = Date.UTC(2026, 4, 4, 12);
-const minute = 60_000;
-const createItem = (values: Partial<Item>): Item => ({ ...Item.empty(), ...values });
+const startMs = Date.UTC(2026, 4, 4, 12);
+const minuteMs = 60_000;
+const createItem = (values: Partial<Item>): Item => ({ ...Item.createEmpty(), ...values });
 const tea = { id: 5, name: "Tea", quantity: 3, cost: 7000 };
 const bear = { id: 8, name: "Bear / brown", quantity: 0, cost: 500 };
 
@@ -25,7 +25,7 @@ let app: TestApp;
 let catalogue: ItemsById | ApiError;
 let catalogueRequestCount: number;
 beforeEach(async () => {
-  clock.stopAt(start);
+  clock.stopAt(startMs);
   app = await testApp();
   catalogue = new Map([
     ["5", createItem({ marketValue: 10_000, type: "DRUG", circulation: 500 })],
@@ -38,10 +38,13 @@ beforeEach(async () => {
       return catalogue;
     },
   });
-  const update = start / 1000 - 60;
-  const stocks = { mex: { update, stocks: [tea, bear] }, jap: { update, stocks: [tea] } };
-  const body = new TextEncoder().encode(JSON.stringify({ stocks, timestamp: update }));
-  app.http.request = async () => ({ status: 200, reason: "", headers: {}, cookies: [], body });
+  const updatedAtSeconds = startMs / 1000 - 60;
+  const stocks = {
+    mex: { update: updatedAtSeconds, stocks: [tea, bear] },
+    jap: { update: updatedAtSeconds, stocks: [tea] },
+  };
+  const responseBody = new TextEncoder().encode(JSON.stringify({ stocks, timestamp: updatedAtSeconds }));
+  app.http.request = async () => ({ status: 200, reason: "", headers: {}, cookies: [], body: responseBody });
   await the("SettingsProvider").whenLoaded;
   the("SettingsProvider").changeTravelTicket("standard");
 });
@@ -50,12 +53,14 @@ afterEach(() => {
   return app.end();
 });
 
-const createUserStatus = (more: object) =>
+const createUserStatus = (extraFields: object) =>
   BarsStatusCooldownsModel.fromJson(
-    readJsonObject(JSON.stringify({ server_time: start / 1000, cooldowns: {}, travel: { timestamp: 0 }, ...more })),
+    readJsonObject(
+      JSON.stringify({ server_time: startMs / 1000, cooldowns: {}, travel: { timestamp: 0 }, ...extraFields }),
+    ),
   );
-async function open({ destination = "", own = createUserStatus({}) } = {}) {
-  standIn("OwnStatusController", { statusModel: own, fetchStatus: async () => own });
+async function openPage({ destination = "", userStatus = createUserStatus({}) } = {}) {
+  standIn("OwnStatusController", { statusModel: userStatus, fetchStatus: async () => userStatus });
   const page = new ForeignStockPageState(destination);
   await page.load();
   return page;
@@ -64,8 +69,8 @@ const getVisibleKeys = (page: ForeignStockPageState) => page.visibleStocks.map((
 
 test("updates prices, order and filters as soon as a setting changes", async () => {
   const settings = the("SettingsProvider");
-  const choices = the("ForeignStockChoices");
-  const page = await open();
+  const stockChoices = the("ForeignStockChoices");
+  const page = await openPage();
   settings.changeForeignStockSellingFee(10);
   expect([getVisibleKeys(page), page.visibleStocks[0]]).toMatchObject([
     "mex-5 mex-8 jap-5",
@@ -73,35 +78,39 @@ test("updates prices, order and filters as soon as a setting changes", async () 
   ]);
   settings.changeTravelTicket("business");
   expect(page.visibleStocks[0]!.profitPerHour).toBe(7500);
-  const orders = { country: "jap-5 mex-5 mex-8", name: "mex-8 mex-5 jap-5", quantity: "mex-5 jap-5 mex-8" } as const;
-  for (const [sort, order] of Object.entries(orders)) {
-    choices.setSortOrder(sort as keyof typeof orders);
+  const expectedOrders = {
+    country: "jap-5 mex-5 mex-8",
+    name: "mex-8 mex-5 jap-5",
+    quantity: "mex-5 jap-5 mex-8",
+  } as const;
+  for (const [sort, order] of Object.entries(expectedOrders)) {
+    stockChoices.setSortOrder(sort as keyof typeof expectedOrders);
     expect(getVisibleKeys(page)).toBe(order);
   }
-  choices.setKindShown("Plushies", false);
+  stockChoices.setKindShown("Plushies", false);
   expect(getVisibleKeys(page)).toBe("mex-5 jap-5");
 });
 
 test("doubles the capacity when Tourism Day begins while the page is open", async () => {
   the("SettingsProvider").stockCapacity = 19;
   clock.stopAt(Date.UTC(2026, 8, 26, 10, 30));
-  const page = await open();
-  const stop = autorun(() => page.capacity);
+  const page = await openPage();
+  const stopObserving = autorun(() => page.capacity);
   expect(page.capacity).toBe(19);
   clock.step(1000);
   expect(page.capacity).toBe(38);
-  stop();
+  stopObserving();
 });
 
-const flying = { status: { state: "Traveling", description: "Traveling to Japan" } };
+const flyingToJapan = { status: { state: "Traveling", description: "Traveling to Japan" } };
 test.each([
-  ["", flying, "jap-5", "(you are traveling there)"],
+  ["", flyingToJapan, "jap-5", "(you are traveling there)"],
   ["", { status: { state: "Hospital", description: "In a Mexican hospital" } }, "mex-5 mex-8", "(you are hospi"],
-  ["Mexico", flying, "mex-5 mex-8", "from your travel tap"],
+  ["Mexico", flyingToJapan, "mex-5 mex-8", "from your travel tap"],
   // A flight home shows all countries, not only one.
-  ["Zendra", flying, "mex-5 mex-8 jap-5", undefined],
+  ["Zendra", flyingToJapan, "mex-5 mex-8 jap-5", undefined],
 ])("opened for %o by a player with %j, shows %s", async (destination, more, shown, reason = "") => {
-  const page = await open({ destination, own: createUserStatus(more) });
+  const page = await openPage({ destination, userStatus: createUserStatus(more) });
   expect(getVisibleKeys(page)).toBe(shown);
   expect(page.destination?.reason ?? "").toContain(reason);
   page.dismissDestination();
@@ -110,7 +119,7 @@ test.each([
 
 test("shows a hidden country's stocks while the player flies there", async () => {
   the("ForeignStockChoices").setCountryShown("JAPAN", false);
-  const page = await open({ own: createUserStatus(flying) });
+  const page = await openPage({ userStatus: createUserStatus(flyingToJapan) });
   expect(getVisibleKeys(page)).toBe("jap-5");
   page.dismissDestination();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8");
@@ -118,16 +127,16 @@ test("shows a hidden country's stocks while the player flies there", async () =>
 
 test("repeats a failed request to the game once, but not after the page is closed", async () => {
   catalogue = new ApiError();
-  const own = createUserStatus({});
-  standIn("OwnStatusController", { statusModel: own, fetchStatus: async () => own });
+  const userStatus = createUserStatus({});
+  standIn("OwnStatusController", { statusModel: userStatus, fetchStatus: async () => userStatus });
   const [page, closedPage] = [new ForeignStockPageState(), new ForeignStockPageState()];
-  const loads = [page.load(), closedPage.load()];
+  const loadPromises = [page.load(), closedPage.load()];
   await vi.waitFor(() => expect(catalogueRequestCount).toBe(2));
   closedPage.dispose();
-  await loads[1];
+  await loadPromises[1];
   clock.step(9000);
   ticker.tick();
-  await loads[0];
+  await loadPromises[0];
   expect([catalogueRequestCount, page.hasFailed, closedPage.hasFailed]).toEqual([3, true, false]);
 });
 
@@ -136,20 +145,20 @@ test(`removes the "retrying" message once the game has answered`, async () => {
     ({ text }) => text,
     (text) => toastTexts.splice(toastTexts.indexOf(text), 1),
   );
-  const items = catalogue;
+  const loadedCatalogue = catalogue;
   catalogue = new ApiError();
-  const loaded = open();
+  const pagePromise = openPage();
   await vi.waitFor(() => expect(toastTexts).toEqual([expect.stringContaining("retrying")]));
-  catalogue = items;
+  catalogue = loadedCatalogue;
   clock.step(9000);
   ticker.tick();
-  expect([(await loaded).hasFailed, toastTexts.length]).toEqual([false, 0]);
+  expect([(await pagePromise).hasFailed, toastTexts.length]).toEqual([false, 0]);
 });
 
 test("loads the stock history of an open card, except for names that aren't valid document ids", async () => {
   const readDocument = vi.fn(async () => ({ restockElapsed: [60], lastEmpty: 5 }));
   app.cloud.readDocument = readDocument as never;
-  const page = await open();
+  const page = await openPage();
   for (const key of ["mex-5", "mex-8"]) page.toggleCard(key);
   await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ average: 60 }));
   expect([page.getHistory("mex-8"), readDocument.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
@@ -168,13 +177,13 @@ test("loads the stock history once the cloud knows a new user", async () => {
       app.cloud.readDocument = async () => ({ restockElapsed: [60], lastEmpty: 5 });
     },
   });
-  const page = await open();
+  const page = await openPage();
   page.toggleCard("mex-5");
   await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ average: 60 }));
 });
 
-const inJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;
-const minutesFromStart = (minutes: number) => start + minutes * minute;
+const stockInJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;
+const minutesFromStart = (minutes: number) => startMs + minutes * minuteMs;
 const createFlight = (destination: string, minutes: number) => ({
   destination,
   timestamp: minutesFromStart(minutes) / 1000,
@@ -189,24 +198,29 @@ test.each([
 ])(
   "from %s, landing in %i minutes, the player can be in Japan in %i and home in %i",
   (place, landsInMinutes, there, back, why) => {
-    const journey = getJourney("JAPAN", createFlight(place, landsInMinutes), start);
+    const journey = getJourney("JAPAN", createFlight(place, landsInMinutes), startMs);
     expect([journey.arrivalAt, journey.returnAt]).toEqual([minutesFromStart(there), minutesFromStart(back)]);
-    expect(explainTravelTimes(journey, inJapan, place).split("\n")[0]).toBe(why);
+    expect(explainTravelTimes(journey, stockInJapan, place).split("\n")[0]).toBe(why);
   },
 );
 
 test.each<[number, Partial<StockHistory>, string, string]>([
   // Waiting for a restock after the earliest possible landing is recommended.
-  [0, { average: 5 * 3600, lastEmpty: start / 1000 }, "Travel at ", ""],
-  [0, { average: 3600, lastEmpty: start / 1000 }, "Travel NOW", ""],
+  [0, { average: 5 * 3600, lastEmpty: startMs / 1000 }, "Travel at ", ""],
+  [0, { average: 3600, lastEmpty: startMs / 1000 }, "Travel NOW", ""],
   [0, {}, "", ""],
   [20, {}, "Travel NOW", ""],
   [20, { samples: createSales(20, 3600) }, "Caution, depletes at ", ""],
   [20, { samples: createSales(20, 5 * 3600) }, "Travel NOW", "Depletes at "],
   [20, { samples: createSales(20, 30 * 3600) }, "Travel NOW", "Depletes in more than a day"],
 ])("with %i items left and the history %j, the advice is: %s", (quantity, known, text, more) => {
-  const past = { samples: [], average: 0, reliability: 0, lastEmpty: 0, ...known };
-  const advice = getTravelAdvice(quantity, getJourney("JAPAN", createFlight("Zendra", -5), start), past, start);
+  const stockHistory = { samples: [], average: 0, reliability: 0, lastEmpty: 0, ...known };
+  const advice = getTravelAdvice(
+    quantity,
+    getJourney("JAPAN", createFlight("Zendra", -5), startMs),
+    stockHistory,
+    startMs,
+  );
   expect([advice.text.startsWith(text), advice.text === "", advice.detail.startsWith(more)]).toEqual([
     true,
     text === "",
@@ -224,14 +238,14 @@ function createSales(count: number, seconds: number) {
 }
 
 test("measures bars and cooldowns from the time of the game's response", () => {
-  const own = createUserStatus({
+  const userStatus = createUserStatus({
     energy: { fulltime: 0 },
     nerve: { fulltime: 440 * 60 },
     cooldowns: { drug: 460 * 60, booster: 60 },
   });
-  const now = start + 2 * minute;
+  const nowMs = startMs + 2 * minuteMs;
   expect(
-    checkBarsForImmediateDeparture(own, getJourney("JAPAN", createFlight("Zendra", -5), start), now).map(
+    checkBarsForImmediateDeparture(userStatus, getJourney("JAPAN", createFlight("Zendra", -5), startMs), nowMs).map(
       ({ text }) => text,
     ),
   ).toEqual([

@@ -42,13 +42,13 @@ const destinationReasons: Record<string, string> = {
   Hospital: "(you are hospitalised there)",
 };
 
-type Comparator = (one: PricedStock, other: PricedStock) => number;
+type StockComparator = (one: PricedStock, other: PricedStock) => number;
 const compareTexts = (one: string, other: string) => (one < other ? -1 : Number(one > other));
 
 /** State of the foreign stock page: loaded stocks, filters, open cards and travel advice. */
 export class ForeignStockPageState {
-  data: ForeignStockData | null = null;
-  items: ItemsById | null = null;
+  stockData: ForeignStockData | null = null;
+  itemsById: ItemsById | null = null;
   /**
    * The source that failed in the last load: the stock sites or the game. Null after a successful load. Data from an
    * earlier load stays visible.
@@ -59,7 +59,7 @@ export class ForeignStockPageState {
   private _openCardKeys: readonly string[] = [];
   private _histories: ReadonlyMap<string, HistoryResult> = new Map();
   private readonly _requestedCountry: string;
-  private readonly _leaveController = new AbortController();
+  private readonly _abortController = new AbortController();
   private _loadPromise: Promise<void> | undefined;
 
   /**
@@ -69,18 +69,18 @@ export class ForeignStockPageState {
     this._requestedCountry = destinationCountry;
     makeAutoObservable<
       this,
-      "_openCardKeys" | "_histories" | "_requestedCountry" | "_leaveController" | "_loadPromise"
+      "_openCardKeys" | "_histories" | "_requestedCountry" | "_abortController" | "_loadPromise"
     >(
       this,
       {
-        data: observableRef,
-        items: observableRef,
+        stockData: observableRef,
+        itemsById: observableRef,
         // MobX doesn't cache the capacity, since its value also depends on the current date.
         capacity: false,
         _openCardKeys: observableRef,
         _histories: observableRef,
         _requestedCountry: false,
-        _leaveController: false,
+        _abortController: false,
         _loadPromise: observableRef,
       },
       { autoBind: true },
@@ -106,7 +106,7 @@ export class ForeignStockPageState {
 
   /** Reloads stocks, items and the player's status. Calls during a load share its result. */
   load(): Promise<void> {
-    this._loadPromise ??= this._load().finally(() =>
+    this._loadPromise ??= this._fetchAll().finally(() =>
       runInAction(() => {
         this._loadPromise = undefined;
       }),
@@ -114,23 +114,23 @@ export class ForeignStockPageState {
     return this._loadPromise;
   }
 
-  private async _load() {
+  private async _fetchAll() {
     const settings = the("SettingsProvider");
     await settings.whenLoaded;
     const [data, items, isUserStatusKnown] = await Promise.all([
-      fetchStocks(settings.foreignStocksDataProvider, this._leaveController.signal, this.hasFailed),
+      fetchStocks(settings.foreignStocksDataProvider, this._abortController.signal, this.hasFailed),
       this._fetchWithRetry(() => the("ItemCatalogue").getItems()),
       this._fetchWithRetry(() => this._fetchUserStatus()),
       the("ForeignStockChoices").whenLoaded,
     ]);
-    if (this._leaveController.signal.aborted) return;
-    // The cloud's copy of the stocks is the last resort, so it is shown even without the game's data.
-    const isEnough = data?.source === "cloud" || (items !== null && isUserStatusKnown !== null);
+    if (this._abortController.signal.aborted) return;
+    // Accepts the cloud's copy of the stocks even without the game's data, because this copy is the last resort.
+    const hasEnoughData = data?.source === "cloud" || (items !== null && isUserStatusKnown !== null);
     runInAction(() => {
-      this.failedSource = data === null ? "sources" : isEnough ? null : "game";
-      if (data && isEnough) this.data = data;
-      if (items) this.items = items;
-      // The history of open cards is loaded again, since there may be new samples.
+      this.failedSource = data === null ? "sources" : hasEnoughData ? null : "game";
+      if (data && hasEnoughData) this.stockData = data;
+      if (items) this.itemsById = items;
+      // Reloads the history of open cards, since there may be new samples, and removes the history of closed cards.
       this._histories = new Map([...this._histories].filter(([key]) => this.isCardOpen(key)));
       for (const key of this._openCardKeys) this._loadHistory(key);
     });
@@ -147,15 +147,15 @@ export class ForeignStockPageState {
   private async _fetchWithRetry<T>(fetchOnce: () => Promise<T | ApiError>): Promise<T | null> {
     const firstResult = await fetchOnce();
     if (!(firstResult instanceof ApiError)) return firstResult;
-    const { signal } = this._leaveController;
-    // After a failed load, the page shows the error and retries by itself, so no second attempt is needed here.
+    const { signal } = this._abortController;
+    // Skips the second attempt after a failed load: the page then shows the error and retries by itself.
     if (signal.aborted || this.hasFailed) return null;
-    const subject = "stocks and the game";
+    const toastSubject = "stocks and the game";
     const closeToast = showToast({
       text: "Zendra API replied with error, retrying after a few seconds, please wait...",
       color: toastColors.orange,
       seconds: 5,
-      subject,
+      subject: toastSubject,
       isAboutWorkInProgress: true,
     });
     await pause(retryDelaySeconds, signal);
@@ -165,13 +165,13 @@ export class ForeignStockPageState {
     const secondResult = await fetchOnce();
     if (!(secondResult instanceof ApiError)) return secondResult;
     const text = `Zendra API response with error: ${secondResult.zendraErrorDetails}`;
-    if (!signal.aborted) showToast({ text, color: toastColors.red, seconds: 4, subject });
+    if (!signal.aborted) showToast({ text, color: toastColors.red, seconds: 4, subject: toastSubject });
     return null;
   }
 
   /** Cancels requests, retries and money refreshes when the player leaves the page. */
   dispose() {
-    this._leaveController.abort();
+    this._abortController.abort();
   }
 
   /** Refreshes the player's money once they close the browser after a visit to a vault. */
@@ -180,7 +180,7 @@ export class ForeignStockPageState {
       stopListening();
       unawaited(this._refreshMoney, "money for a journey");
     });
-    this._leaveController.signal.addEventListener("abort", stopListening);
+    this._abortController.signal.addEventListener("abort", stopListening);
   }
   private async _refreshMoney() {
     showToast({
@@ -189,8 +189,8 @@ export class ForeignStockPageState {
       isAboutWorkInProgress: true,
     });
     for (const seconds of moneyRefreshDelaysSeconds) {
-      await pause(seconds, this._leaveController.signal);
-      if (this._leaveController.signal.aborted) return;
+      await pause(seconds, this._abortController.signal);
+      if (this._abortController.signal.aborted) return;
       await the("OwnStatusController").fetchStatus();
     }
   }
@@ -200,13 +200,13 @@ export class ForeignStockPageState {
     if (this.isDestinationDismissed) return null;
     const status = this.userStatus?.status;
     const isAutomatic = this._requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
-    const name = isAutomatic ? countryCheck(status.description, status.state) : this._requestedCountry;
-    const country = CountryHelper.fromName(name);
+    const countryName = isAutomatic ? countryCheck(status.description, status.state) : this._requestedCountry;
+    const country = CountryHelper.fromName(countryName);
     if (country === "ZENDRA") return null;
     const reason = isAutomatic
       ? (destinationReasons[status.state ?? ""] ?? "(you are traveling or abroad)")
       : "from your travel tap";
-    return { country, name, reason };
+    return { country, name: countryName, reason };
   }
   dismissDestination() {
     this.isDestinationDismissed = true;
@@ -221,22 +221,22 @@ export class ForeignStockPageState {
   /** All stocks abroad, with the profit per item and per hour. */
   get stocks(): readonly PricedStock[] {
     const { foreignStockSellingFee: fee, travelTicket } = the("SettingsProvider");
-    const addPrices = (stock: ReportedStock): PricedStock => {
-      const item = this.items?.get(String(stock.id));
-      const value = item ? getProfit(item.marketValue ?? 1, stock.cost, fee) : 0;
-      const minutes = TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: stock.country });
+    const addPriceFields = (stock: ReportedStock): PricedStock => {
+      const item = this.itemsById?.get(String(stock.id));
+      const profitPerItem = item ? getProfit(item.marketValue ?? 1, stock.cost, fee) : 0;
+      const flightMinutes = TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: stock.country });
       return {
         ...stock,
         key: `${stock.countryCode}-${stock.id}`,
         countryFullName: countries.find(([country]) => country === stock.country)![2],
         itemType: item?.type ?? "OTHER",
         circulation: item?.circulation ?? unknownCirculation,
-        value,
-        profitPerHour: getProfitPerHour(value, minutes),
+        value: profitPerItem,
+        profitPerHour: getProfitPerHour(profitPerItem, flightMinutes),
       };
     };
     // Removes duplicates: a stock site may list an item twice.
-    return [...new Map(this.data?.stocks.map(addPrices).map((stock) => [stock.key, stock])).values()];
+    return [...new Map(this.stockData?.stocks.map(addPriceFields).map((stock) => [stock.key, stock])).values()];
   }
 
   /** Stocks that pass the player's filters, in the chosen order. */
@@ -245,10 +245,10 @@ export class ForeignStockPageState {
     const destination = this.destination?.country;
     return this.stocks
       .filter((stock) => choices.isStockShown(stock, destination))
-      .sort(this._comparators[choices.sort]);
+      .sort(this._stockComparators[choices.sort]);
   }
 
-  private get _comparators(): Record<StockSortType, Comparator> {
+  private get _stockComparators(): Record<StockSortType, StockComparator> {
     const getCountryIndex = ({ country }: PricedStock) => countries.findIndex(([name]) => name === country);
     const { travelTicket } = the("SettingsProvider");
     const now = clock.now();
@@ -284,7 +284,7 @@ export class ForeignStockPageState {
     const stock = this.stocks.find((one) => one.key === key);
     const storeHistory = (history: HistoryResult) =>
       runInAction(() => {
-        // A failed refresh doesn't discard a history that was loaded before.
+        // Keeps the history that was loaded before if a refresh fails.
         if (history !== "failed" || !this._histories.has(key))
           this._histories = new Map(this._histories).set(key, history);
       });
@@ -293,7 +293,7 @@ export class ForeignStockPageState {
 }
 
 async function fetchHistory({ countryCode, name }: ReportedStock): Promise<HistoryResult> {
-  // A name with a slash isn't a valid document id in the cloud.
+  // Skips names with a slash, which aren't valid document ids in the cloud.
   if (name.includes("/")) return "none";
   try {
     const id = getStockAlertName({ countryCode, name });

@@ -11,19 +11,19 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { Flag } from "../../widgets/travel/flag.tsx";
 
 interface Props {
-  items: ItemsById | null;
+  itemsById: ItemsById | null;
   onClose(): void;
 }
 
 /** Lists hidden stocks and blacklisted items, each with a button to show it again. */
-export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
-  const choices = the("ForeignStockChoices");
-  const { hiddenStocks: hidden, hiddenItemIds: blacklisted } = choices;
-  const isEmpty = hidden.length + blacklisted.length === 0;
+export const HiddenStocksDialog = observer(({ itemsById, onClose }: Props) => {
+  const stockChoices = the("ForeignStockChoices");
+  const { hiddenStocks, hiddenItemIds } = stockChoices;
+  const isNothingHidden = hiddenStocks.length + hiddenItemIds.length === 0;
   useEffect(() => {
-    if (isEmpty) onClose();
-  }, [isEmpty, onClose]);
-  const renderRow = (key: string, name: string, undo: () => void, country = "") => (
+    if (isNothingHidden) onClose();
+  }, [isNothingHidden, onClose]);
+  const renderHiddenRow = (key: string, name: string, undo: () => void, country = "") => (
     <li key={key}>
       {/*
        * The label includes the country. Otherwise a double tap would also restore the next row with the same item:
@@ -41,32 +41,34 @@ export const HiddenStocksDialog = observer(({ items, onClose }: Props) => {
   );
   return (
     <KuvoDialog name="What is hidden" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
-      {hidden.length > 0 && (
+      {hiddenStocks.length > 0 && (
         <section className="fs-hidden">
           <h2>Hidden stocks</h2>
           <ul>
-            {hidden.map((stock) => {
+            {hiddenStocks.map((stock) => {
               const { id, name, countryCode } = stock;
               const country = countries.find(([, code]) => code === countryCode?.toLowerCase())?.[2];
-              return renderRow(
+              return renderHiddenRow(
                 `${countryCode}-${id}`,
                 name ?? `Item #${id}`,
-                () => choices.unhideStock(stock),
+                () => stockChoices.unhideStock(stock),
                 country,
               );
             })}
           </ul>
         </section>
       )}
-      {blacklisted.length > 0 && (
+      {hiddenItemIds.length > 0 && (
         <section className="fs-hidden">
           <h2>
             Blacklisted items <small>(ALL COUNTRIES)</small>
           </h2>
           <ul>
-            {blacklisted.map((id) => {
-              const name = items?.get(String(id))?.name ?? `Item #${id}`;
-              return renderRow(String(id), `${name} (all countries)`, () => choices.setItemHidden(id, false));
+            {hiddenItemIds.map((id) => {
+              const name = itemsById?.get(String(id))?.name ?? `Item #${id}`;
+              return renderHiddenRow(String(id), `${name} (all countries)`, () =>
+                stockChoices.setItemHidden(id, false),
+              );
             })}
           </ul>
         </section>

@@ -16,10 +16,10 @@ import { formatHour, formatHourAndDate } from "./time_texts.ts";
 /** A trip from the player's position to a country and back home. */
 export interface Journey extends Trip {
   /** Where the player is or is flying to: "here" is the country of the stock, "elsewhere" another foreign country. */
-  position: "home" | "here" | "elsewhere";
+  playerPosition: "home" | "here" | "elsewhere";
   isFlying: boolean;
   /** Flight time from home to the country, in milliseconds. */
-  oneWayMs: number;
+  oneWayFlightMs: number;
 }
 
 export function getJourney(country: CountryName, flight: Flight, now: number): Journey {
@@ -28,31 +28,32 @@ export function getJourney(country: CountryName, flight: Flight, now: number): J
   const isHomeward = CountryHelper.fromName(flight.destination) === "ZENDRA";
   return {
     ...trip,
-    position: trip.isAtDestination ? "here" : isHomeward ? "home" : "elsewhere",
+    playerPosition: trip.isAtDestination ? "here" : isHomeward ? "home" : "elsewhere",
     isFlying: getLandingTime(flight) > now,
-    oneWayMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
+    oneWayFlightMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
   };
 }
 
 /** Returns the time of arrival back home or, if the player is in the country already, the earliest return to it. */
-const getReturnAt = ({ position, returnAt: back, oneWayMs }: Journey) => (position === "here" ? back + oneWayMs : back);
+const getReturnAt = ({ playerPosition, returnAt: back, oneWayFlightMs }: Journey) =>
+  playerPosition === "here" ? back + oneWayFlightMs : back;
 
 /** Explains the travel times of a stock if the player isn't at home; otherwise returns "". */
 export function explainTravelTimes(journey: Journey, { countryFullName }: PricedStock, place: string | null): string {
-  const { position, isFlying, arrivalAt: arrival } = journey;
-  if (position === "home") {
+  const { playerPosition, isFlying, arrivalAt: arrival } = journey;
+  if (playerPosition === "home") {
     if (!isFlying) return "";
-    const earliest = `${formatHour(arrival)} is your earliest possible arrival time to ${countryFullName}`;
-    return `You are flying back to Zendra\n\n${earliest} after you land`;
+    const arrivalText = `${formatHour(arrival)} is your earliest possible arrival time to ${countryFullName}`;
+    return `You are flying back to Zendra\n\n${arrivalText} after you land`;
   }
-  const where = `You are ${isFlying ? "flying to" : "visiting"} ${place}`;
-  if (position === "here") {
+  const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${place}`;
+  if (playerPosition === "here") {
     const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
-    const earliest = `${formatHour(getReturnAt(journey))} is your earliest possible return time if you leave ${leaveWord}`;
-    return `${where}\n\nIf you like it ${placeWord} and would like to come back later, ${earliest}`;
+    const returnText = `${formatHour(getReturnAt(journey))} is your earliest possible return time if you leave ${leaveWord}`;
+    return `${positionText}\n\nIf you like it ${placeWord} and would like to come back later, ${returnText}`;
   }
-  const earliest = `${formatHour(arrival)} is your earliest possible arrival time to ${countryFullName}`;
-  return `${where}\n\n${earliest} after you make your way back to Zendra.`;
+  const arrivalText = `${formatHour(arrival)} is your earliest possible arrival time to ${countryFullName}`;
+  return `${positionText}\n\n${arrivalText} after you make your way back to Zendra.`;
 }
 
 export interface TravelAdvice {
@@ -70,22 +71,28 @@ const dayMs = 86_400_000;
 
 /** Recommends when to fly to a stock, based on its sales and restocks. */
 export function getTravelAdvice(quantity: number, journey: Journey, history: StockHistory, now: number): TravelAdvice {
-  const { arrivalAt: arrival, oneWayMs } = journey;
-  const advice = { text: "Travel NOW", isCaution: false, detail: "", leaveAt: null, arrivalAt: arrival };
+  const { arrivalAt: arrival, oneWayFlightMs } = journey;
+  const defaultAdvice = { text: "Travel NOW", isCaution: false, detail: "", leaveAt: null, arrivalAt: arrival };
   if (quantity < 1) {
     const nextRestock = predictRestock(history, now);
     if (nextRestock && arrival <= nextRestock.at) {
       const leaveAt = now + Math.floor((nextRestock.at - arrival) / 1000) * 1000;
-      return { ...advice, text: `Travel at ${formatHourAndDate(leaveAt)}`, leaveAt, arrivalAt: leaveAt + oneWayMs };
+      return {
+        ...defaultAdvice,
+        text: `Travel at ${formatHourAndDate(leaveAt)}`,
+        leaveAt,
+        arrivalAt: leaveAt + oneWayFlightMs,
+      };
     }
-    return history.average < 1 ? { ...advice, text: "" } : advice;
+    return history.average < 1 ? { ...defaultAdvice, text: "" } : defaultAdvice;
   }
   const depletionRate = getDepletionRate(history);
-  if (depletionRate === 0) return advice;
+  if (depletionRate === 0) return defaultAdvice;
   const soldOutAt = now + Math.round(quantity / depletionRate) * 1000;
-  if (soldOutAt - now > dayMs) return { ...advice, detail: "Depletes in more than a day" };
-  if (arrival > soldOutAt) return { ...advice, text: `Caution, depletes at ${formatHour(soldOutAt)}`, isCaution: true };
-  return { ...advice, detail: `Depletes at ${formatHour(soldOutAt)}` };
+  if (soldOutAt - now > dayMs) return { ...defaultAdvice, detail: "Depletes in more than a day" };
+  if (arrival > soldOutAt)
+    return { ...defaultAdvice, text: `Caution, depletes at ${formatHour(soldOutAt)}`, isCaution: true };
+  return { ...defaultAdvice, detail: `Depletes at ${formatHour(soldOutAt)}` };
 }
 
 export interface BarCheck {
@@ -100,7 +107,7 @@ const hourMs = 3_600_000;
  * Checks which bars fill up and which cooldowns end before the player returns. Values missing from the game's response
  * are skipped.
  */
-export function checkBars(userStatus: BarsStatusCooldownsModel, returnAt: number, now: number): BarCheck[] {
+export function checkBarsAndCooldowns(userStatus: BarsStatusCooldownsModel, returnAt: number, now: number): BarCheck[] {
   const { energy, nerve, cooldowns } = userStatus;
   const reportedAt = userStatus.serverTime === null ? now : userStatus.serverTime * 1000;
   const checks: [seconds: number | null | undefined, doneText: string, name: string, laterText: string][] = [
@@ -124,4 +131,4 @@ export const checkBarsForImmediateDeparture = (
   userStatus: BarsStatusCooldownsModel,
   journey: Journey,
   now: number,
-): BarCheck[] => checkBars(userStatus, getReturnAt(journey), now);
+): BarCheck[] => checkBarsAndCooldowns(userStatus, getReturnAt(journey), now);

@@ -14,7 +14,7 @@ test.each([
   ["Japan", /home \d/],
   ["Mexico", /back \d/],
   ["Zendra", /back \d/],
-])("labels the return trip correctly for a player from %s", async (destination, told) => {
+])("labels the return trip correctly for a player from %s", async (destination, expectedText) => {
   const app = await testApp();
   onTestFinished(async () => {
     cleanup();
@@ -25,7 +25,7 @@ test.each([
   standIn("OwnStatusController", { statusModel: BarsStatusCooldownsModel.fromJson(json) });
   standIn("FirestoreHelper", { user: null });
   const state = new ForeignStockPageState();
-  state.data = { source: "ovik", timestamp: 0, stocks: [] };
+  state.stockData = { source: "ovik", timestamp: 0, stocks: [] };
   render(<StockCard state={state} stock={stock as PricedStock} onFlagTap={() => undefined} />);
-  expect(screen.getByText("there", { exact: false }).textContent).toMatch(told);
+  expect(screen.getByText("there", { exact: false }).textContent).toMatch(expectedText);
 });

@@ -44,28 +44,33 @@ interface Props extends StockProps {
  * change.
  */
 export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
-  const choices = the("ForeignStockChoices");
+  const stockChoices = the("ForeignStockChoices");
   const { key, name, countryFullName, quantity, lastUpdated } = stock;
   const { flight } = state;
-  const { source } = state.data!;
+  const { source } = state.stockData!;
   const loadCost = getLoadCost(state, stock);
-  const title = `${name}, ${countryFullName}`;
-  const actions = [
-    { path: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => choices.hideStock(stock) },
-    { path: mdiPlaylistRemove, label: "Blacklist", color: "#C62828", run: () => choices.setItemHidden(stock.id, true) },
+  const cardTitle = `${name}, ${countryFullName}`;
+  const hideActions = [
+    { path: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => stockChoices.hideStock(stock) },
+    {
+      path: mdiPlaylistRemove,
+      label: "Blacklist",
+      color: "#C62828",
+      run: () => stockChoices.setItemHidden(stock.id, true),
+    },
   ];
-  const times = useClockValue((now) =>
+  const timeTexts = useClockValue((now) =>
     [...formatTravelTimes(stock, flight, now), ...formatDataAge(now - lastUpdated * 1000)].join("|"),
   );
-  const [there, back, at, tone, age = "", ageTone] = times.split("|");
+  const [there, back, at, tone, age = "", ageTone] = timeTexts.split("|");
   const openTravelAgency = (shortTap: boolean) => {
     if (loadCost) showLoadCostToast(loadCost);
     onFlagTap(shortTap);
   };
   return (
-    <SwipeCard name={title} startActions={actions}>
+    <SwipeCard name={cardTitle} startActions={hideActions}>
       <ExpandableCard
-        name={title}
+        name={cardTitle}
         isOpen={state.isCardOpen(key)}
         onToggle={() => state.toggleCard(key)}
         className={hasRestockAlert(stock) ? "fs-card fs-watched" : "fs-card"}
@@ -108,7 +113,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
               <div className="fs-row fs-money">
                 {loadCost && <CashButton state={state} cash={loadCost} />}
                 <PriceAndProfit state={state} stock={stock} />
-                <CardMenu name={title} actions={actions} />
+                <CardMenu name={cardTitle} actions={hideActions} />
               </div>
             </div>
           </>
@@ -123,12 +128,12 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
 /** Returns the arrival time, the label and time of the return, and the CSS class of the arrival time. */
 function formatTravelTimes({ country }: PricedStock, flight: Flight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
-  const { position, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
-  const tone = position === "here" ? "k-green" : position === "elsewhere" || isFlying ? "k-orange" : "";
-  // If the player is in this country already, the return time is labeled "home": elsewhere on the card, "return" then
-  // means coming back to the country.
-  const returnLabel = position === "here" ? "home" : "back";
-  return [position === "here" && !isFlying ? "LANDED" : formatHour(arrival), returnLabel, formatHour(back), tone];
+  const { playerPosition, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
+  const tone = playerPosition === "here" ? "k-green" : playerPosition === "elsewhere" || isFlying ? "k-orange" : "";
+  // Labels the return time "home" if the player is in this country already. The other texts on the card then use
+  // "return" for coming back to the country.
+  const returnLabel = playerPosition === "here" ? "home" : "back";
+  return [playerPosition === "here" && !isFlying ? "LANDED" : formatHour(arrival), returnLabel, formatHour(back), tone];
 }
 const showTravelTimesToast = (stock: PricedStock, flight: Flight) =>
   showToast({
@@ -157,12 +162,12 @@ IMPORTANT: quantity and restock information might have changed since then!`;
   showToast({ text, color: toastColors.orange, seconds: 5 });
 }
 
-interface FlagProps {
+interface FlagButtonProps {
   stock: PricedStock;
   onTap(shortTap: boolean): void;
 }
 
-function FlagButton({ stock: { country, countryFullName }, onTap }: FlagProps) {
+function FlagButton({ stock: { country, countryFullName }, onTap }: FlagButtonProps) {
   const longPressHandlers = useLongPress(() => onTap(false));
   return (
     <button
@@ -181,8 +186,8 @@ function FlagButton({ stock: { country, countryFullName }, onTap }: FlagProps) {
 /** The player's cash compared with the price of as many items as they can carry. */
 interface LoadCost {
   cashOnHand: number;
-  total: number;
-  missing: number;
+  totalCost: number;
+  missingMoney: number;
   stock: PricedStock;
   /** Amount and name of the items, e.g. "19 Plush Turtle". */
   loadText: string;
@@ -192,51 +197,52 @@ interface LoadCost {
 function getLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: PricedStock): LoadCost | null {
   const cashOnHand = userStatus?.moneyOnhand ?? null;
   if (cashOnHand === null) return null;
-  const total = capacity * stock.cost;
+  const totalCost = capacity * stock.cost;
   return {
     cashOnHand,
-    total,
-    missing: Math.max(0, total - cashOnHand),
+    totalCost,
+    missingMoney: Math.max(0, totalCost - cashOnHand),
     stock,
     loadText: `${formatInteger(capacity)} ${stock.name}`,
   };
 }
-function showLoadCostToast({ total, missing, loadText }: LoadCost) {
-  const neededText = `${formatDollars(total)} necessary to buy ${loadText}`;
-  const text = missing
-    ? `You DO NOT HAVE the ${neededText}. Add another ${formatDollars(missing)}`
+function showLoadCostToast({ totalCost, missingMoney, loadText }: LoadCost) {
+  const neededText = `${formatDollars(totalCost)} necessary to buy ${loadText}`;
+  const text = missingMoney
+    ? `You DO NOT HAVE the ${neededText}. Add another ${formatDollars(missingMoney)}`
     : `You HAVE the ${neededText}`;
-  showToast({ text, color: missing ? toastColors.red : toastColors.green, seconds: 4 });
+  showToast({ text, color: missingMoney ? toastColors.red : toastColors.green, seconds: 4 });
 }
 
 function CashButton({ state, cash: loadCost }: { state: ForeignStockPageState; cash: LoadCost }) {
-  const { cashOnHand, total, missing, stock, loadText } = loadCost;
-  if (!missing) {
-    const text = `You have the ${formatDollars(total)} necessary to buy ${loadText}`;
+  const { cashOnHand, totalCost, missingMoney, stock, loadText } = loadCost;
+  if (!missingMoney) {
+    const text = `You have the ${formatDollars(totalCost)} necessary to buy ${loadText}`;
     const showInfo = () => showToast({ text, color: toastColors.green, seconds: 4 });
     return <IconButton path={mdiCashCheck} label={text} className="k-green fs-cash" onTap={showInfo} />;
   }
-  const fetchMoney = async () => {
-    if (await the("Navigation").openDialog("TravelMoneyDialog", { missing, total }))
+  const openVaultDialog = async () => {
+    if (await the("Navigation").openDialog("TravelMoneyDialog", { missing: missingMoney, total: totalCost }))
       state.refreshMoneyAfterVaultVisit();
   };
   const showInfo = () => {
-    const affordable = Math.floor(cashOnHand / stock.cost);
-    const affordableText = affordable === 0 ? "cannot buy a single" : `can only buy ${formatInteger(affordable)}`;
+    const affordableCount = Math.floor(cashOnHand / stock.cost);
+    const affordableText =
+      affordableCount === 0 ? "cannot buy a single" : `can only buy ${formatInteger(affordableCount)}`;
     const text = `You ${affordableText} ${stock.name} with the money you have.
 
-You need ${formatDollars(missing)} more (a total of ${formatDollars(total)}) to buy ${formatInteger(state.capacity)}.`;
-    const action = { text: "Open Vault", run: () => unawaited(fetchMoney, "vault") };
-    showToast({ text, color: toastColors.orange, seconds: 6, action, subject: "money for a journey" });
+You need ${formatDollars(missingMoney)} more (a total of ${formatDollars(totalCost)}) to buy ${formatInteger(state.capacity)}.`;
+    const openVaultAction = { text: "Open Vault", run: () => unawaited(openVaultDialog, "vault") };
+    showToast({ text, color: toastColors.orange, seconds: 6, action: openVaultAction, subject: "money for a journey" });
   };
-  const label = `You need ${formatDollars(missing)} more to buy ${loadText}`;
+  const label = `You need ${formatDollars(missingMoney)} more to buy ${loadText}`;
   return <IconButton path={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={showInfo} />;
 }
 
 const formatSignedAmount = (value: number) =>
   `${value > 0 ? "+" : "-"}$${formatProfit(Math.abs(value)).replace(/\.0$/, "")}`;
 
-function PriceAndProfit({ state: { capacity, items }, stock }: StockProps) {
+function PriceAndProfit({ state: { capacity, itemsById }, stock }: StockProps) {
   const { id, cost, value, profitPerHour } = stock;
   return (
     <>
@@ -244,7 +250,7 @@ function PriceAndProfit({ state: { capacity, items }, stock }: StockProps) {
         <b>{formatDollars(cost)}</b>
         <small className="k-quiet">({formatDollars(cost * capacity)})</small>
       </span>
-      {items?.has(String(id)) && (
+      {itemsById?.has(String(id)) && (
         <span className={`fs-figures ${value > 0 ? "k-green" : "k-red"}`}>
           <b>{formatSignedAmount(value)}</b>
           <small>({formatSignedAmount(profitPerHour * capacity)}/hour)</small>

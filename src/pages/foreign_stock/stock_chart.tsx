@@ -6,11 +6,11 @@ import { findRestocks, getRecentSamples, type StockSample } from "../../services
 import { formatInteger } from "../../utils/numbers.ts";
 import { formatHour } from "./time_texts.ts";
 
-function getCaption(samples: readonly StockSample[], isCut: boolean): string {
+function getChartCaption(samples: readonly StockSample[], isCut: boolean): string {
   if (samples.length < 2) return "Chart: recent stock history";
   const minutes = Math.floor((samples.at(-1)!.at - samples[0]!.at) / 60);
-  const span = minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h`;
-  return isCut ? `Chart: last ${span}` : `Chart: ${span} of recent history`;
+  const durationText = minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h`;
+  return isCut ? `Chart: last ${durationText}` : `Chart: ${durationText} of recent history`;
 }
 
 const formatAxisTime = (at: number) => formatHour(at * 1000).replace(/ \w+$/, "");
@@ -21,8 +21,8 @@ const formatAxisTime = (at: number) => formatHour(at * 1000).replace(/ \w+$/, ""
  */
 function TimeAxisLabels({ from, to }: { from: number; to: number }) {
   const { left, top, width, height } = useDrawingArea();
-  const positions = from === to ? [0] : width < 280 ? [0, 0.5, 1] : [0, 0.25, 0.5, 0.75, 1];
-  return positions.map((position) => (
+  const labelPositions = from === to ? [0] : width < 280 ? [0, 0.5, 1] : [0, 0.25, 0.5, 0.75, 1];
+  return labelPositions.map((position) => (
     <text
       key={position}
       x={left + width * position}
@@ -41,10 +41,10 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
   const { samples, isCut } = getRecentSamples(all);
   if (samples.length === 0) return null;
   const maxQuantity = Math.max(1, ...samples.map(({ quantity }) => quantity));
-  const isSoldOut = (index: number) => samples[index]?.quantity === 0;
+  const isSoldOutAt = (index: number) => samples[index]?.quantity === 0;
   return (
     <figure className="fs-chart">
-      <figcaption>{getCaption(samples, isCut)}</figcaption>
+      <figcaption>{getChartCaption(samples, isCut)}</figcaption>
       <LineChart
         height={180}
         hideLegend
@@ -63,7 +63,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
           },
           {
             id: "gone",
-            data: samples.map((_, index) => (isSoldOut(index) ? 0 : null)),
+            data: samples.map((_, index) => (isSoldOutAt(index) ? 0 : null)),
             color: "var(--red)",
             showMark: false,
             curve: "linear",

@@ -21,20 +21,21 @@ test("lets the player cancel a departure reminder after the stock is back", asyn
     cleanup();
     await app.end();
   });
-  const atHome = { cooldowns: {}, travel: { destination: "Zendra", timestamp: 0, time_left: 0 } };
-  const statusModel = BarsStatusCooldownsModel.fromJson(readJsonObject(JSON.stringify(atHome)));
+  const statusAtHome = { cooldowns: {}, travel: { destination: "Zendra", timestamp: 0, time_left: 0 } };
+  const statusModel = BarsStatusCooldownsModel.fromJson(readJsonObject(JSON.stringify(statusAtHome)));
   standIn("OwnStatusController", { statusModel });
   standIn("FirestoreHelper", { user: null });
   vi.spyOn(ForeignStockPageState.prototype, "getHistory").mockReturnValue(readStockHistory({}));
   const departure = { country: "JAPAN", itemId: 5, itemName: "Tea", departureTime: clock.now() + 3_600_000 } as const;
-  const departures = the("DepartureReminders");
-  departures.setPlannedDeparture(departure, 0);
-  const toggle = () => act(() => departures.reminders.toggleReminder(getDepartureReminderId(departure), "alarm"));
-  await toggle();
+  const departureReminders = the("DepartureReminders");
+  departureReminders.setPlannedDeparture(departure, 0);
+  const toggleReminder = () =>
+    act(() => departureReminders.reminders.toggleReminder(getDepartureReminderId(departure), "alarm"));
+  await toggleReminder();
   render(<StockDetails state={new ForeignStockPageState()} stock={stock as PricedStock} />);
   fireEvent.click(screen.getByRole("button", { name: "Remind me to leave for Tea" }));
   expect(the("Navigation").dialogs).toMatchObject([{ name: "DelayedTravelDialog", props: { itemId: 5 } }]);
-  await toggle();
+  await toggleReminder();
   expect(screen.queryByRole("button", { name: "Remind me to leave for Tea" })).toBeNull();
 });
 
@@ -48,30 +49,33 @@ test("warns that restock alerts are switched off only while an alert is set", as
     ({ text }) => text,
     () => void toastTexts.pop(),
   );
-  const user = observable({ foreignRestockNotification: false, restockActiveAlerts: {} as Record<string, number> });
+  const cloudUser = observable({
+    foreignRestockNotification: false,
+    restockActiveAlerts: {} as Record<string, number>,
+  });
   const pendingSaves: ((isDone: boolean) => void)[] = [];
   const updateActiveRestockAlerts = action((entries: Record<string, number | null>) => {
     for (const [name, since] of Object.entries(entries)) {
-      if (since === null) delete user.restockActiveAlerts[name];
-      else user.restockActiveAlerts[name] = since;
+      if (since === null) delete cloudUser.restockActiveAlerts[name];
+      else cloudUser.restockActiveAlerts[name] = since;
     }
     return new Promise<boolean>((done) => pendingSaves.push(done));
   });
-  standIn("FirestoreHelper", { user, updateActiveRestockAlerts });
+  standIn("FirestoreHelper", { user: cloudUser, updateActiveRestockAlerts });
   vi.spyOn(ForeignStockPageState.prototype, "getHistory").mockReturnValue(readStockHistory({}));
   render(<StockDetails state={new ForeignStockPageState()} stock={stock as PricedStock} />);
 
-  const tapAll = async (times: number) => {
+  const tapAlertSwitch = async (times: number) => {
     for (let tap = 0; tap < times; tap++) fireEvent.click(screen.getByRole("switch"));
-    for (const tell of pendingSaves.splice(0)) tell(true);
+    for (const finishSave of pendingSaves.splice(0)) finishSave(true);
     await new Promise((done) => setTimeout(done));
   };
-  await tapAll(2);
+  await tapAlertSwitch(2);
   expect(toastTexts).toEqual([]);
-  await tapAll(1);
+  await tapAlertSwitch(1);
   expect(toastTexts).toHaveLength(1);
   runInAction(() => {
-    user.foreignRestockNotification = true;
+    cloudUser.foreignRestockNotification = true;
   });
   expect(toastTexts).toEqual([]);
 });

@@ -17,12 +17,12 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { AlertToggle } from "../../widgets/common/alert_toggle.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { lazyView } from "../../widgets/common/lazy_view.tsx";
-import { CardErrorMessage, Skeleton } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import {
   type BarCheck,
-  checkBars,
+  checkBarsAndCooldowns,
   checkBarsForImmediateDeparture,
   explainTravelTimes,
   getJourney,
@@ -42,7 +42,7 @@ interface Props {
 /** Travel advice, expected restock and sales history of a stock, shown in its open card. */
 export const StockDetails = observer(({ state, stock }: Props) => {
   const history = state.getHistory(stock.key);
-  if (!history) return <Skeleton rows={4} />;
+  if (!history) return <LoadingSkeleton rows={4} />;
   if (history === "none") {
     return (
       <p className="k-orange">
@@ -55,7 +55,7 @@ export const StockDetails = observer(({ state, stock }: Props) => {
   }
   return (
     <>
-      <TravelPlan state={state} stock={stock} past={history} />
+      <TravelPlan state={state} stock={stock} history={history} />
       <StockChart samples={history.samples} />
       <DetailLine name="Depletion rate">{formatDepletionRate(history)}</DetailLine>
       <RestockAlert stock={stock} />
@@ -64,8 +64,8 @@ export const StockDetails = observer(({ state, stock }: Props) => {
 });
 
 function formatDepletionRate(history: StockHistory): string {
-  const rate = Math.floor(getDepletionRate(history) * 3600);
-  return rate > 0 ? `${formatInteger(rate)}/hour` : "unknown";
+  const hourlyRate = Math.floor(getDepletionRate(history) * 3600);
+  return hourlyRate > 0 ? `${formatInteger(hourlyRate)}/hour` : "unknown";
 }
 
 const DetailLine = ({ name, tone = "", children }: { name: string; tone?: string; children: ReactNode }) => (
@@ -85,13 +85,13 @@ const reliabilityLevels = [
 const weekMs = 7 * 86_400_000;
 
 function formatNextRestock(history: StockHistory, now: number): string {
-  const next = predictRestock(history, now);
-  if (!next || next.at - now > weekMs) return "unknown";
-  return next.isOverdue ? "anytime soon" : formatHourAndRelativeDay(next.at);
+  const nextRestock = predictRestock(history, now);
+  if (!nextRestock || nextRestock.at - now > weekMs) return "unknown";
+  return nextRestock.isOverdue ? "anytime soon" : formatHourAndRelativeDay(nextRestock.at);
 }
 
-const TravelPlan = observer(({ state, stock, past: history }: Props & { past: StockHistory }) => {
-  // The texts show minutes, so updating every ten seconds is enough.
+const TravelPlan = observer(({ state, stock, history }: Props & { history: StockHistory }) => {
+  // Renders again every ten seconds, which is enough for texts that show minutes.
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
   const { userStatus, flight } = state;
@@ -99,12 +99,12 @@ const TravelPlan = observer(({ state, stock, past: history }: Props & { past: St
   const [, reliabilityLabel, tone] = reliabilityLevels.find(([minReliability]) => reliability >= minReliability)!;
   const journey = flight && getJourney(stock.country, flight, now);
   const advice = journey && getTravelAdvice(stock.quantity, journey, history, now);
-  const isHome = journey?.position === "home" && !journey.isFlying;
+  const isPlayerHome = journey?.playerPosition === "home" && !journey.isFlying;
   return (
     <>
       {journey && advice && (
         <div className="fs-advice">
-          {isHome ? (
+          {isPlayerHome ? (
             <DepartureAdvice stock={stock} advice={advice} />
           ) : (
             <div className="k-line">
@@ -129,10 +129,12 @@ const TravelPlan = observer(({ state, stock, past: history }: Props & { past: St
       {userStatus && journey && the("SettingsProvider").showBarsCooldownAnalysis && (
         <>
           <BarCheckList title="immediate departure" checks={checkBarsForImmediateDeparture(userStatus, journey, now)} />
-          {isHome && advice?.leaveAt && (
+          {isPlayerHome && advice?.leaveAt && (
             <BarCheckList
               title={`delayed departure: ${formatHourAndDate(advice.leaveAt)}`}
-              checks={filterWasted(checkBars(userStatus, getDelayedReturnAt(journey, advice.leaveAt), now))}
+              checks={filterWastedBars(
+                checkBarsAndCooldowns(userStatus, getDelayedReturnAt(journey, advice.leaveAt), now),
+              )}
             />
           )}
         </>
@@ -141,8 +143,8 @@ const TravelPlan = observer(({ state, stock, past: history }: Props & { past: St
   );
 });
 
-const getDelayedReturnAt = ({ oneWayMs }: Journey, leaveAt: number) => leaveAt + 2 * oneWayMs;
-const filterWasted = (checks: BarCheck[]) => checks.filter(({ isWasted }) => isWasted);
+const getDelayedReturnAt = ({ oneWayFlightMs }: Journey, leaveAt: number) => leaveAt + 2 * oneWayFlightMs;
+const filterWastedBars = (checks: BarCheck[]) => checks.filter(({ isWasted }) => isWasted);
 
 const BarCheckList = ({ title, checks }: { title: string; checks: BarCheck[] }) => (
   <div className="fs-checks">
@@ -175,8 +177,8 @@ const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: Travel
  */
 const DepartureReminderButton = observer(({ stock, leaveAt }: { stock: PricedStock; leaveAt: number | null }) => {
   const { country, id: itemId, name: itemName } = stock;
-  const isSet = the("DepartureReminders").reminders.isReminderSet(getDepartureReminderId({ country, itemId }));
-  if (leaveAt === null && !isSet) return null;
+  const isReminderSet = the("DepartureReminders").reminders.isReminderSet(getDepartureReminderId({ country, itemId }));
+  if (leaveAt === null && !isReminderSet) return null;
   const openReminderDialog = () => {
     const departureTime = leaveAt ?? clock.now();
     return the("Navigation").openDialog("DelayedTravelDialog", { departureTime, country, itemId, itemName });
@@ -184,7 +186,7 @@ const DepartureReminderButton = observer(({ stock, leaveAt }: { stock: PricedSto
   return (
     <AlertToggle
       kind="alarm"
-      isSet={isSet}
+      isSet={isReminderSet}
       label={`Remind me to leave for ${itemName}`}
       caption="Remind me"
       onTap={() => unawaited(openReminderDialog, "delayed departure")}
@@ -194,15 +196,15 @@ const DepartureReminderButton = observer(({ stock, leaveAt }: { stock: PricedSto
 
 const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
   const alerts = the("FirestoreHelper");
-  const key = getStockAlertName(stock);
-  const change = async (on: boolean) => {
+  const alertName = getStockAlertName(stock);
+  const toggleRestockAlert = async (on: boolean) => {
     if (on) requestNotificationPermission();
-    const isDone = await alerts.updateActiveRestockAlerts({ [key]: on ? clock.now() : null });
-    // The player may have switched the alert off again during the request.
-    if (!isDone || !on || !hasRestockAlert(stock)) return;
+    const isSaved = await alerts.updateActiveRestockAlerts({ [alertName]: on ? clock.now() : null });
+    // Shows no message if the player has switched the alert off again during the request.
+    if (!isSaved || !on || !hasRestockAlert(stock)) return;
     if (alerts.user?.foreignRestockNotification) {
-      const toast = { text: `Restock alert for ${stock.name} set`, color: toastColors.green, seconds: 5 };
-      showAlertConfirmationToast("notification", toast, async () => hasRestockAlert(stock));
+      const alertSetToast = { text: `Restock alert for ${stock.name} set`, color: toastColors.green, seconds: 5 };
+      showAlertConfirmationToast("notification", alertSetToast, async () => hasRestockAlert(stock));
       return;
     }
     const restockSwitch = {
@@ -221,7 +223,7 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
         label={<b>Restock alert (auto)</b>}
         help={`Get notified whenever ${stock.name} is restocked in ${stock.countryFullName}`}
         value={hasRestockAlert(stock)}
-        onChange={(on) => unawaited(change(on), "restock alert")}
+        onChange={(on) => unawaited(toggleRestockAlert(on), "restock alert")}
       />
     </div>
   );

@@ -17,7 +17,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { Flag } from "../../widgets/travel/flag.tsx";
 
-const kindIcons: Record<StockKind, string> = {
+const stockKindIcons: Record<StockKind, string> = {
   Flowers: mdiFlower,
   Plushies: mdiTeddyBear,
   Drugs: mdiPill,
@@ -28,12 +28,12 @@ const countryNames = new Map(countries.map(([country, , name]) => [country, name
 
 /** Toggles that choose which countries and kinds of items the stock list shows. */
 export const StockFilters = observer(() => {
-  const choices = the("ForeignStockChoices");
-  const { isAlphabetical, hiddenCountries, hiddenKinds } = choices;
+  const stockChoices = the("ForeignStockChoices");
+  const { isAlphabetical, hiddenCountries, hiddenKinds } = stockChoices;
   const toggleCountryOrder = () => {
-    choices.toggleCountryOrder();
-    const text = isAlphabetical ? "Showing countries by flight time" : "Showing countries alphabetically";
-    showToast({ text, subject: "order of countries" });
+    stockChoices.toggleCountryOrder();
+    const toastText = isAlphabetical ? "Showing countries by flight time" : "Showing countries alphabetically";
+    showToast({ text: toastText, subject: "order of countries" });
   };
   return (
     <div className="fs-filters">
@@ -45,11 +45,11 @@ export const StockFilters = observer(() => {
         </button>
       </div>
       <div className="fs-picks fs-flags">
-        {choices.countries.map((country) => (
+        {stockChoices.countries.map((country) => (
           <FilterToggle
             key={country}
             isOn={!hiddenCountries.includes(country)}
-            onChange={(isShown) => choices.setCountryShown(country, isShown)}
+            onChange={(isShown) => stockChoices.setCountryShown(country, isShown)}
           >
             <Flag country={countryNames.get(country)!} width={26} />
             {getShortCountryName(country)}
@@ -57,7 +57,7 @@ export const StockFilters = observer(() => {
         ))}
         <FilterToggle
           isOn={hiddenCountries.length === 0}
-          onChange={(isShown) => choices.setCountryShown(null, isShown)}
+          onChange={(isShown) => stockChoices.setCountryShown(null, isShown)}
         >
           <Icon path={mdiSelectAll} />
           ALL
@@ -69,9 +69,9 @@ export const StockFilters = observer(() => {
           <FilterToggle
             key={kind}
             isOn={!hiddenKinds.includes(kind)}
-            onChange={(isShown) => choices.setKindShown(kind, isShown)}
+            onChange={(isShown) => stockChoices.setKindShown(kind, isShown)}
           >
-            <Icon path={kindIcons[kind]} />
+            <Icon path={stockKindIcons[kind]} />
             {kind}
           </FilterToggle>
         ))}

@@ -17,14 +17,14 @@ afterEach(async () => {
 test("stores the chosen ticket and data provider, and only valid fees", () => {
   const settings = the("SettingsProvider");
   render(<StocksOptionsDialog onClose={() => undefined} />);
-  const choose = (list: number, name: string) => {
+  const chooseOption = (list: number, name: string) => {
     fireEvent.mouseDown(screen.getAllByRole("combobox")[list]!);
     fireEvent.click(screen.getByRole("option", { name }));
   };
-  choose(0, "Private");
-  choose(1, "Prometheus");
-  const fee = screen.getByRole("textbox", { name: "Market selling fee (%)" });
-  for (const value of ["10", "150", ""]) fireEvent.change(fee, { target: { value } });
+  chooseOption(0, "Private");
+  chooseOption(1, "Prometheus");
+  const feeField = screen.getByRole("textbox", { name: "Market selling fee (%)" });
+  for (const value of ["10", "150", ""]) fireEvent.change(feeField, { target: { value } });
   const { travelTicket, foreignStocksDataProvider, foreignStockSellingFee } = settings;
   expect([travelTicket, foreignStocksDataProvider, foreignStockSellingFee]).toEqual(["wlt", "prometheus", 10]);
 });

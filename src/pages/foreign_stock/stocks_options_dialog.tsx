@@ -12,17 +12,17 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
 /** Travel tickets with the names that the game uses now, which differ from the stored values. */
-const tickets: readonly (readonly [TravelTicket, string])[] = [
+const ticketOptions: readonly (readonly [TravelTicket, string])[] = [
   ["standard", "Standard"],
   ["private", "Airstrip"],
   ["wlt", "Private"],
   ["business", "Business"],
 ];
-const providers = [
+const dataProviderOptions = [
   ["ovik", "Ovik"],
   ["prometheus", "Prometheus"],
 ] as const;
-const maxCapacity = 44;
+const maxTravelCapacity = 44;
 
 /** Options of the foreign stock page: travel ticket, capacity, selling fee, data provider, and what the cards show. */
 export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) => {
@@ -55,14 +55,14 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
         label="Ticket"
         help="Affects all travel time-based calculations"
         value={settings.travelTicket}
-        options={tickets}
+        options={ticketOptions}
         onChange={(ticket) => settings.changeTravelTicket(ticket)}
       />
       <SelectRow
         label="Preferred data provider"
         help="Dictates which data provider will be used to download the data in first place (there is a failover between them to ensure data availability). Note: data will be uploaded to both providers regardless of this setting"
         value={settings.foreignStocksDataProvider === "ovik" ? "ovik" : "prometheus"}
-        options={providers}
+        options={dataProviderOptions}
         onChange={(provider) => {
           settings.foreignStocksDataProvider = provider;
         }}
@@ -74,27 +74,32 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
 const CapacitySetting = observer(() => {
   const settings = the("SettingsProvider");
   const capacity = settings.stockCapacity;
-  const change = (count: number) => {
-    settings.stockCapacity = Math.min(maxCapacity, Math.max(1, count));
+  const changeCapacity = (count: number) => {
+    settings.stockCapacity = Math.min(maxTravelCapacity, Math.max(1, count));
   };
   return (
     <>
       <FormRow label={`Capacity: ${capacity}`}>
-        <IconButton path={mdiMinus} label="One less" disabled={capacity <= 1} onTap={() => change(capacity - 1)} />
+        <IconButton
+          path={mdiMinus}
+          label="One less"
+          disabled={capacity <= 1}
+          onTap={() => changeCapacity(capacity - 1)}
+        />
         <IconButton
           path={mdiPlus}
           label="One more"
-          disabled={capacity >= maxCapacity}
-          onTap={() => change(capacity + 1)}
+          disabled={capacity >= maxTravelCapacity}
+          onTap={() => changeCapacity(capacity + 1)}
         />
       </FormRow>
       <div style={{ padding: "0 10px" }}>
         <Slider
           value={capacity}
           min={1}
-          max={maxCapacity}
+          max={maxTravelCapacity}
           aria-label="Capacity"
-          onChange={(_, count) => change(count as number)}
+          onChange={(_, count) => changeCapacity(count as number)}
         />
       </div>
       <p className="k-help">Affects cost and profit calculations</p>
@@ -105,7 +110,7 @@ const CapacitySetting = observer(() => {
 const SellingFeeSetting = observer(() => {
   const settings = the("SettingsProvider");
   const [text, setText] = useState(String(settings.foreignStockSellingFee));
-  const change = (typed: string) => {
+  const changeSellingFee = (typed: string) => {
     if (!/^\d{0,3}$/.test(typed) || Number(typed) > 100) return;
     setText(typed);
     if (typed !== "") settings.changeForeignStockSellingFee(Number(typed));
@@ -114,7 +119,7 @@ const SellingFeeSetting = observer(() => {
     <FormRow label="Market selling fee (%)" help="Affects profit calculation">
       <TextField
         value={text}
-        onChange={({ target }) => change(target.value)}
+        onChange={({ target }) => changeSellingFee(target.value)}
         sx={{ width: 72 }}
         slotProps={{
           htmlInput: {

@@ -17,7 +17,7 @@ export const formatHourAndDate = (ms: number): string =>
 export const formatHourAndRelativeDay = (ms: number): string =>
   createTimeFormatter(ms).formatHourWithDaysElapsed({ includeToday: true });
 
-const units = [
+const ageUnits = [
   [86_400_000, "day"],
   [hourMs, "hour"],
   [60_000, "minute"],
@@ -25,7 +25,7 @@ const units = [
 
 /** Formats a duration in its largest unit, e.g. "3 hours". Returns "" below a minute. */
 export function formatAge(ms: number): string {
-  const [size, name] = units.find(([size]) => ms >= size) ?? [];
+  const [size, name] = ageUnits.find(([size]) => ms >= size) ?? [];
   return size ? formatCount(Math.floor(ms / size), name) : "";
 }
 /** Turns a formatted age into "3 hours ago", or "seconds ago" for "". */

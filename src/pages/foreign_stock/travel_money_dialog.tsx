@@ -10,7 +10,7 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 
-const vaults = [
+const vaultLinks = [
   [mdiSafeSquareOutline, "Personal vault", "properties.php#/p=options&tab=vault"],
   [mdiShieldHomeOutline, "Faction vault", "factions.php?step=your#/tab=armoury"],
   [mdiDomain, "Company vault", "companies.php#/option=funds"],
@@ -36,7 +36,7 @@ export default function TravelMoneyDialog({ missing, total }: Props) {
       onClose={close}
       actions={<Button onClick={() => close()}>Cancel</Button>}
     >
-      {vaults.map(([icon, name, path]) => (
+      {vaultLinks.map(([icon, name, path]) => (
         <LinkButton key={name} openLink={openVault} path={path} className="fs-vault">
           <Icon path={icon} size="l" />
           {name}
@@ -52,9 +52,9 @@ export default function TravelMoneyDialog({ missing, total }: Props) {
 
 function CopyAmountButton({ name, amount }: { name: string; amount: number }) {
   const copiedToast = { text: `${name} amount copied to clipboard!`, color: toastColors.green, seconds: 4 };
-  const copy = () => copyText(String(amount), copiedToast);
+  const copyAmount = () => copyText(String(amount), copiedToast);
   return (
-    <button type="button" className="k-tap" onClick={() => unawaited(copy, "amount")}>
+    <button type="button" className="k-tap" onClick={() => unawaited(copyAmount, "amount")}>
       <b>
         {name} ${formatProfit(amount).replaceAll(".0", "")}
       </b>

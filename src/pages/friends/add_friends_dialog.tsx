@@ -19,16 +19,16 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   const runningImport = the("FriendsProvider").factionImport;
   const idField = usePlayerIdField();
   const [usesMemberId, setUsesMemberId] = useState(false);
-  const submit = async () => {
+  const importTypedFaction = async () => {
     const id = idField.readValidId();
     if (id === null) return;
-    // The import continues after the dialog is closed.
-    const outcome = await addById(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
-    showToast(outcome);
-    if (outcome.color !== toastColors.red) idField.clearHandledId(id);
+    // Waits for the end of the import and shows the result, even if the dialog has been closed meanwhile.
+    const resultToast = await addById(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
+    showToast(resultToast);
+    if (resultToast.color !== toastColors.red) idField.clearHandledId(id);
   };
-  const startImport = () => unawaited(submit, "import faction");
-  const close = () => {
+  const startImport = () => unawaited(importTypedFaction, "import faction");
+  const cancelImportAndClose = () => {
     if (runningImport) cancelFriendsImport();
     onClose();
   };
@@ -37,7 +37,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
       badge={{ path: mdiAccountMultiplePlus }}
       title={runningImport ? "Importing friends" : "Add to Friends"}
       dismissible={false}
-      onClose={close}
+      onClose={cancelImportAndClose}
       actions={
         <>
           {runningImport ? (
@@ -47,7 +47,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
           ) : (
             <Button onClick={startImport}>Import</Button>
           )}
-          <Button onClick={close}>Close</Button>
+          <Button onClick={cancelImportAndClose}>Close</Button>
         </>
       }
     >
@@ -80,17 +80,17 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
 function AddFriendForm() {
   const idField = usePlayerIdField();
   const [isBusy, run] = useRequestWithToast();
-  const submit = async () => {
+  const addTypedFriend = async () => {
     const id = idField.readValidId();
     if (id !== null && (await run(() => addById("friends", id)))) idField.clearHandledId(id);
   };
-  const add = () => !isBusy && unawaited(submit, "new friend");
+  const addFriendIfIdle = () => !isBusy && unawaited(addTypedFriend, "new friend");
   return (
     <>
       <b>Individual</b>
       <div className="k-line fr-field">
-        <PlayerIdField label="Insert friend ID" {...idField.fieldProps} onSubmit={add} />
-        <Button variant="contained" loading={isBusy} onClick={add}>
+        <PlayerIdField label="Insert friend ID" {...idField.fieldProps} onSubmit={addFriendIfIdle} />
+        <Button variant="contained" loading={isBusy} onClick={addFriendIfIdle}>
           Add
         </Button>
       </div>

@@ -24,7 +24,7 @@ import {
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 
 /** Returns handlers that open a page of the game, with separate browser settings for a tap and a long press. */
-const createLinkActions = (path: string) => ({
+const createLinkHandlers = (path: string) => ({
   onTap: () => openLink(gameUrl(path)),
   onLongPress: () => openLink(gameUrl(path), "long"),
 });
@@ -36,7 +36,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
   const { hasFaction, faction } = friend;
   const refreshResult = list.pacedRefresh.getStatus(playerId);
   const removeAction = { path: mdiDelete, label: "Remove", color: "#C62828", run: () => removePlayer(list, friend) };
-  const refresh = async () => {
+  const refreshFriend = async () => {
     if (!(await list.updatePlayer(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
   };
   return (
@@ -56,12 +56,12 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
             <IconButton
               path={mdiSwapHorizontal}
               label={`Trade with ${name}`}
-              {...createLinkActions(`trade.php#step=start&userID=${playerId}`)}
+              {...createLinkHandlers(`trade.php#step=start&userID=${playerId}`)}
             />
             <IconButton
               path={mdiEmailOutline}
               label={`Write to ${name}`}
-              {...createLinkActions(`messages.php#/p=compose&XID=${playerId}`)}
+              {...createLinkHandlers(`messages.php#/p=compose&XID=${playerId}`)}
             />
           </span>
         </CardRow>
@@ -87,7 +87,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
             <RefreshButton
               name={name}
               isRefreshing={refreshResult === "running"}
-              onTap={() => unawaited(refresh, "friend")}
+              onTap={() => unawaited(refreshFriend, "friend")}
             />
           </span>
         </CardRow>

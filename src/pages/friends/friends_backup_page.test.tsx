@@ -8,12 +8,18 @@ import { testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import FriendsBackupPage from "./friends_backup_page.tsx";
 
-const wrongId = new ApiError({ errorId: 6 });
+const wrongIdError = new ApiError({ errorId: 6 });
 
 test.each([
-  ["Imported 2 new friends to the existing list!", "green", [7, 8], wrongId, true],
-  [/^Imported .*, but there were 1 friends that failed to import! Probably repeated/, "red", [7, 100], wrongId, true],
-  [/^Import of all 1 friends failed! Probably repeated/, "red", [100], wrongId, true],
+  ["Imported 2 new friends to the existing list!", "green", [7, 8], wrongIdError, true],
+  [
+    /^Imported .*, but there were 1 friends that failed to import! Probably repeated/,
+    "red",
+    [7, 100],
+    wrongIdError,
+    true,
+  ],
+  [/^Import of all 1 friends failed! Probably repeated/, "red", [100], wrongIdError, true],
   ["Nothing was imported, your list is as it was: no connection", "red", [100], new ApiError(), false],
 ] as const)("ends an import with the message: %s", async (message, color, ids, refusal, clearsField) => {
   const app = await testApp();
@@ -27,14 +33,14 @@ test.each([
     await app.end();
   });
   render(<FriendsBackupPage />);
-  const field = screen.getByLabelText<HTMLTextAreaElement>("Exported data");
-  const value = writePlayerBackup(
+  const backupField = screen.getByLabelText<HTMLTextAreaElement>("Exported data");
+  const backupText = writePlayerBackup(
     "friend_backup",
     ids.map((id) => ({ id, notes: "", notesColor: "" })),
   );
-  fireEvent.change(field, { target: { value } });
+  fireEvent.change(backupField, { target: { value: backupText } });
   fireEvent.click(screen.getByRole("button", { name: "Import" }));
   fireEvent.click(screen.getByText("Add"));
   expect((await screen.findByText(message)).className).toBe(`k-${color}`);
-  expect(field.value).toBe(clearsField ? "" : value);
+  expect(backupField.value).toBe(clearsField ? "" : backupText);
 });

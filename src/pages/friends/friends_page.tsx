@@ -11,7 +11,7 @@ import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { ListActions } from "../../widgets/kept_players/list_actions.tsx";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
 import { cancelFriendsImport } from "../../widgets/player_lists/add_by_id.ts";
@@ -22,13 +22,13 @@ import { FriendCard } from "./friend_card.tsx";
 const FriendsPage = observer(() => {
   const friends = the("FriendsProvider");
   const { list, currentSort, sortTargets } = friends;
-  const search = useNameSearch("Friends", friends);
+  const nameSearch = useNameSearch("Friends", friends);
   const [openedDialog, setOpenedDialog] = useState<"" | "add" | "wipe">("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   useEffect(() => analytics.screen("friends"), []);
-  const close = () => setOpenedDialog("");
-  const wipe = async () => {
-    close();
+  const closeDialog = () => setOpenedDialog("");
+  const wipeFriendsList = async () => {
+    closeDialog();
     // Cancels a running faction import, which would fill the list again. It may have been started before a page reload.
     cancelFriendsImport();
     await list.wipeList();
@@ -36,11 +36,11 @@ const FriendsPage = observer(() => {
   };
   return (
     <PageFrame
-      title={search.title}
+      title={nameSearch.title}
       scrollRef={setScroller}
       actions={
         <>
-          {search.button}
+          {nameSearch.button}
           <MenuButton
             path={mdiSortVariant}
             label="Sort"
@@ -63,10 +63,10 @@ const FriendsPage = observer(() => {
     >
       <div className="pc-head">
         <ListActions list={list} pastVerb="updated" onAdd={() => setOpenedDialog("add")} />
-        {search.note}
+        {nameSearch.note}
       </div>
-      {list.isLoaded && scroller ? <FriendList scroller={scroller} /> : <Loading />}
-      {openedDialog === "add" && <AddFriendsDialog onClose={close} />}
+      {list.isLoaded && scroller ? <FriendList scroller={scroller} /> : <LoadingMessage />}
+      {openedDialog === "add" && <AddFriendsDialog onClose={closeDialog} />}
       {openedDialog === "wipe" && (
         <ConfirmDialog
           title="Wipe friends list"
@@ -74,8 +74,8 @@ const FriendsPage = observer(() => {
           cancelLabel="Cancel"
           isDestructive
           dismissible
-          onConfirm={() => unawaited(wipe, "wipe friends")}
-          onCancel={close}
+          onConfirm={() => unawaited(wipeFriendsList, "wipe friends")}
+          onCancel={closeDialog}
         >
           <p>This will remove all friends. Are you sure?</p>
         </ConfirmDialog>

@@ -11,16 +11,16 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 
-const windowHeights = { "/widgets": 360, "/widgets/short": 130, "/widgets/war": 100 };
-type WidgetPath = keyof typeof windowHeights;
+const widgetWindowHeights = { "/widgets": 360, "/widgets/short": 130, "/widgets/war": 100 };
+type WidgetPath = keyof typeof widgetWindowHeights;
 
 /** Opens a widget in a small popup window. This window gets a name, so that taps in the widget lead back to it. */
 function openWidgetWindow(path: WidgetPath) {
   window.name = "zendra-kuvo";
-  window.open(path, path, `popup,width=412,height=${windowHeights[path]}`);
+  window.open(path, path, `popup,width=412,height=${widgetWindowHeights[path]}`);
 }
 
-const copiedToast = {
+const addressCopiedToast = {
   text: "Copied. The address works once, within ten minutes.",
   color: toastColors.green,
   seconds: 5,
@@ -28,10 +28,10 @@ const copiedToast = {
 
 function QrCode({ text }: { text: string }) {
   const { data, size } = encode(text, { border: 2 });
-  const dots = data.flatMap((row, y) => row.map((isDark, x) => (isDark ? `M${x} ${y}h1v1h-1z` : "")));
+  const darkSquares = data.flatMap((row, y) => row.map((isDark, x) => (isDark ? `M${x} ${y}h1v1h-1z` : "")));
   return (
     <svg viewBox={`0 0 ${size} ${size}`} role="img" aria-label="QR code" style={{ width: 200, background: "#fff" }}>
-      <path d={dots.join("")} fill="#000" shapeRendering="crispEdges" />
+      <path d={darkSquares.join("")} fill="#000" shapeRendering="crispEdges" />
     </svg>
   );
 }
@@ -92,7 +92,10 @@ export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
           </p>
         )}
         {widgetUrl && (
-          <Button variant="outlined" onClick={() => unawaited(copyText(widgetUrl, copiedToast), "widget's address")}>
+          <Button
+            variant="outlined"
+            onClick={() => unawaited(copyText(widgetUrl, addressCopiedToast), "widget's address")}
+          >
             Copy address
           </Button>
         )}

@@ -44,11 +44,11 @@ async function syncWidgetsWithKey() {
 
 async function explainFirstWidget() {
   if ((await prefs.getAppwidgetExplanationShown()) || !(await platform().widgets.isInstalled())) return;
-  const show = async () => {
+  const showExplanation = async () => {
     await the("Navigation").openDialog("AppwidgetExplanationDialog", {});
     await prefs.setAppwidgetExplanationShown();
   };
-  DialogQueue.enqueue(show, "Appwidget Explanation", 3);
+  DialogQueue.enqueue(showExplanation, "Appwidget Explanation", 3);
 }
 
 /** Home-screen widgets: small web pages with the player's status or the current war. */
@@ -59,7 +59,7 @@ export const homeWidgets: Feature = {
   },
   async onStarted() {
     saveWidgetSettingsOnChange();
-    // A new API key refreshes the widgets at once, since they may still show an error about the old key.
+    // Refreshes the widgets when the API key changes, since they may still show an error about the old key.
     reaction(
       () => the("UserController").apiKey,
       () => unawaited(syncWidgetsWithKey, "widgets"),

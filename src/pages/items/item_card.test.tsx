@@ -43,7 +43,7 @@ const toggleCard = () => act(async () => fireEvent.click(screen.getByRole("butto
 const getDetailsText = () => document.querySelector(".k-opening-body")?.textContent ?? "";
 
 async function showItem(values: Partial<Item> = {}) {
-  const item = { ...Item.empty(), name: "Cup", description: "A cup.", tradeable: true, ...values };
+  const item = { ...Item.createEmpty(), name: "Cup", description: "A cup.", tradeable: true, ...values };
   standIn("ItemCatalogue", { getItems: async () => new Map([["7", item]]), lastRequestError: null });
   render(<ItemsPage />);
   await screen.findByRole("article", { name: "Cup" });
@@ -86,7 +86,7 @@ test.each<[string, Partial<Item>, string]>([
   ["a weapon's type instead of its effect", { weaponType: "Clubbing", effect: "Slow" }, "Weapon type: Clubbing"],
   [
     "coverage instead of other properties",
-    { weaponType: "x", coverage: { ...Coverage.empty(), "Head Coverage": 24.25 } as never },
+    { weaponType: "x", coverage: { ...Coverage.createEmpty(), "Head Coverage": 24.25 } as never },
     "Full body coverage: 0.0Head coverage: 24.25Throat coverage: 0.0",
   ],
 ])("shows %s, and requests no offers for items that can't be traded", async (_, values, text) => {
@@ -111,13 +111,13 @@ test.each([
 test("lets keyboard users reach a card's pin button without a mouse, in reading order", async () => {
   vi.spyOn(window, "matchMedia").mockReturnValue(window.matchMedia("print"));
   await showItem();
-  const pin = screen.getByRole("button", { name: "Pin: Cup" });
-  const card = () => screen.getByRole("article", { name: "Cup" });
-  expect(pin.tabIndex).toBe(0);
-  act(() => pin.focus());
-  expect(card().parentElement!.style.transform).toBe("translateX(-25%)");
-  await act(async () => fireEvent.click(pin));
-  expect(card().parentElement!.style.transform).toBe("");
-  const fields = screen.getByRole("textbox").compareDocumentPosition(card());
-  expect(fields & Node.DOCUMENT_POSITION_PRECEDING).toBeTruthy();
+  const pinButton = screen.getByRole("button", { name: "Pin: Cup" });
+  const getCard = () => screen.getByRole("article", { name: "Cup" });
+  expect(pinButton.tabIndex).toBe(0);
+  act(() => pinButton.focus());
+  expect(getCard().parentElement!.style.transform).toBe("translateX(-25%)");
+  await act(async () => fireEvent.click(pinButton));
+  expect(getCard().parentElement!.style.transform).toBe("");
+  const searchFieldPosition = screen.getByRole("textbox").compareDocumentPosition(getCard());
+  expect(searchFieldPosition & Node.DOCUMENT_POSITION_PRECEDING).toBeTruthy();
 });

@@ -21,8 +21,8 @@ interface Props {
 export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
   const { id, name } = entry;
   const pinAction = isPinned
-    ? { path: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => state.unpin(id) }
-    : { path: mdiPin, label: "Pin", color: "#1565C0", run: () => state.pin(id) };
+    ? { path: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => state.unpinItem(id) }
+    : { path: mdiPin, label: "Pin", color: "#1565C0", run: () => state.pinItem(id) };
   return (
     <SwipeCard name={name} endActions={[pinAction]}>
       <ExpandableCard
@@ -80,14 +80,14 @@ function RarityMark({ circulation }: { circulation: number }) {
 }
 
 function MarketButton({ entry: { id, name, item } }: { entry: ItemEntry }) {
-  const url = gameUrl(`page.php?sid=ItemMarket#/market/view=search&itemID=${id}`);
+  const marketUrl = gameUrl(`page.php?sid=ItemMarket#/market/view=search&itemID=${id}`);
   return (
     <IconButton
       path={mdiBasketOutline}
       label={`Item market: ${name}`}
       className={item.circulation === 0 ? "k-red" : ""}
-      onTap={() => openLink(url)}
-      onLongPress={() => openLink(url, "long")}
+      onTap={() => openLink(marketUrl)}
+      onLongPress={() => openLink(marketUrl, "long")}
     />
   );
 }

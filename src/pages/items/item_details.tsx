@@ -5,13 +5,13 @@ import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatDollars, formatInteger } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { CardErrorMessage, Skeleton } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/states.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import type { ItemOffers } from "./item_offers.ts";
 import type { ItemEntry, ItemsState } from "./items_state.ts";
 
 /** Matches a quote or dash whose UTF-8 bytes some texts of the game contain as separate characters. */
-const garbledPattern = /\u00e2\u0080[\u0099\u0094]/g;
+const garbledQuotePattern = /\u00e2\u0080[\u0099\u0094]/g;
 const bodyParts = ["Head", "Throat", "Foot", "Leg", "Hand", "Arm", "Heart", "Stomach", "Chest", "Groin"] as const;
 const maxShownOffers = 3;
 
@@ -23,10 +23,10 @@ export const ItemDetails = observer(({ state, entry: { id, item } }: { state: It
     if (isVisible && offers) unawaited(offers.refreshIfStale(), "offers");
   }, [isVisible, offers]);
   const description = (
-    <p className="it-quiet">{HtmlParser.fix((item.description ?? "").replace(garbledPattern, "'"))}</p>
+    <p className="it-quiet">{HtmlParser.fix((item.description ?? "").replace(garbledQuotePattern, "'"))}</p>
   );
   if (offers && !offers.offers) {
-    if (!offers.error) return <Skeleton />;
+    if (!offers.error) return <LoadingSkeleton />;
     return (
       <>
         <CardErrorMessage text="ERROR: could not contact API to retrieve details!" />
@@ -37,7 +37,7 @@ export const ItemDetails = observer(({ state, entry: { id, item } }: { state: It
   }
   return (
     <>
-      {offers ? <Offers offers={offers} /> : <p className="it-quiet">non-tradeable</p>}
+      {offers ? <OfferList offers={offers} /> : <p className="it-quiet">non-tradeable</p>}
       {description}
       <ItemProperties item={item} />
       {item.requirement && <p>Requirement: {HtmlParser.fix(item.requirement)}</p>}
@@ -45,16 +45,16 @@ export const ItemDetails = observer(({ state, entry: { id, item } }: { state: It
   );
 });
 
-const Offers = observer(({ offers: { offers, loadedAt, error } }: { offers: ItemOffers }) => {
+const OfferList = observer(({ offers: { offers, loadedAt, error } }: { offers: ItemOffers }) => {
   const { formatHour } = createTimeFormatter(loadedAt);
-  const hasSome = offers !== null && offers.length > 0;
+  const hasOffers = offers !== null && offers.length > 0;
   return (
     <>
-      {hasSome && <b>Market</b>}
+      {hasOffers && <b>Market</b>}
       {error && (
-        <CardErrorMessage text={`${hasSome ? "As" : "No offers as"} of ${formatHour}: ${error.zendraErrorDetails}`} />
+        <CardErrorMessage text={`${hasOffers ? "As" : "No offers as"} of ${formatHour}: ${error.zendraErrorDetails}`} />
       )}
-      {hasSome && (
+      {hasOffers && (
         <ul className="it-offers">
           {offers.slice(0, maxShownOffers).map(({ amount, price }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: several may be alike

@@ -25,15 +25,15 @@ export class ItemOffers {
   loadedAt = 0;
   /** Error of the last request; null if it succeeded. */
   error: ApiError | null = null;
-  private readonly _id: number;
+  private readonly _itemId: number;
   private _refreshPromise: Promise<void> | null = null;
   private _requestedAt = 0;
 
   constructor(id: number) {
-    this._id = id;
-    makeAutoObservable<this, "_id" | "_refreshPromise" | "_requestedAt">(
+    this._itemId = id;
+    makeAutoObservable<this, "_itemId" | "_refreshPromise" | "_requestedAt">(
       this,
-      { offers: observableRef, error: observableRef, _id: false, _refreshPromise: false, _requestedAt: false },
+      { offers: observableRef, error: observableRef, _itemId: false, _refreshPromise: false, _requestedAt: false },
       { autoBind: true },
     );
   }
@@ -47,22 +47,22 @@ export class ItemOffers {
 
   /** Loads the offers. Calls during a request share its result, e.g. when a card is closed and reopened. */
   refresh(): Promise<void> {
-    this._refreshPromise ??= this._fetch().finally(() => {
+    this._refreshPromise ??= this._fetchOffers().finally(() => {
       this._refreshPromise = null;
     });
     return this._refreshPromise;
   }
 
-  private async _fetch() {
+  private async _fetchOffers() {
     this._requestedAt = clock.now();
     this.error = null;
-    const answer = await ApiCallsV2.getMarketItemApi_v2({ id: this._id });
+    const response = await ApiCallsV2.getMarketItemApi_v2({ id: this._itemId });
     runInAction(() => {
-      if (answer === null || answer instanceof ApiError) {
-        this.error = answer ?? new ApiError({ zendraErrorDetails: unusableResponseError });
+      if (response === null || response instanceof ApiError) {
+        this.error = response ?? new ApiError({ zendraErrorDetails: unusableResponseError });
         return;
       }
-      this.offers = answer.itemmarket.listings.flatMap(parseOffer);
+      this.offers = response.itemmarket.listings.flatMap(parseOffer);
       this.loadedAt = clock.now();
     });
   }

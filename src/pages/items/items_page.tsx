@@ -10,7 +10,13 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
-import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import {
+  EmptyMessage,
+  ErrorMessage,
+  LoadingMessage,
+  StaleNotice,
+  TryAgainButton,
+} from "../../widgets/common/states.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
@@ -19,8 +25,8 @@ import { ItemCard } from "./item_card.tsx";
 import { ItemsState } from "./items_state.ts";
 
 /**
- * With fewer search results the page gets extra space below: a shorter list would move the search field while the
- * player is typing.
+ * Minimum number of search results without extra space below the list. A shorter list would move the search field while
+ * the player is typing.
  */
 const minResultsToFillScreen = 12;
 
@@ -52,7 +58,7 @@ const ItemsPage = observer(() => {
           <TryAgainButton sendRequest={state.load} requestName="items" />
         </ErrorMessage>
       ) : (
-        <Loading />
+        <LoadingMessage />
       )}
     </PageFrame>
   );
@@ -106,7 +112,7 @@ const ItemSearchField = observer(({ state: { search, searchFor } }: Props) => (
 ));
 
 const NoItemsMessage = observer(
-  ({ state: { search, pinnedEntries, hiddenCategories, categories, setAllCategoriesShown } }: Props) => {
+  ({ state: { search, pinnedEntries, hiddenCategories, categoryCounts, setAllCategoriesShown } }: Props) => {
     const searchTerm = search.trim();
     if (hiddenCategories.length === 0) {
       const noItemText = pinnedEntries.length > 0 ? "No other item" : "No item";
@@ -114,7 +120,7 @@ const NoItemsMessage = observer(
     }
     const text = searchTerm
       ? `Nothing in the categories that you show has "${searchTerm}" in its name or id.`
-      : hiddenCategories.length < categories.size
+      : hiddenCategories.length < categoryCounts.size
         ? "There is nothing else in the categories that you show."
         : "You have hidden all categories.";
     return (
@@ -129,13 +135,13 @@ const NoItemsMessage = observer(
 const formatCategory = (type: string) => type.charAt(0) + type.slice(1).toLowerCase().replaceAll("_", " ");
 
 const CategoryFilter = observer(
-  ({ state: { hiddenCategories, categories, setAllCategoriesShown, setCategoryShown } }: Props) => (
+  ({ state: { hiddenCategories, categoryCounts, setAllCategoriesShown, setCategoryShown } }: Props) => (
     <FilterBar sheetLabel="Categories" isFiltering={hiddenCategories.length > 0}>
       <div className="ls-picks">
         <FilterToggle isOn={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
           ALL
         </FilterToggle>
-        {[...categories].map(([type, count]) => (
+        {[...categoryCounts].map(([type, count]) => (
           <FilterToggle
             key={type}
             isOn={!hiddenCategories.includes(type)}

@@ -6,7 +6,12 @@ import { prefs } from "../../services/prefs.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { ItemsState } from "./items_state.ts";
 
-const createItem = (name: string, values: Partial<Item>): Item => ({ ...Item.empty(), name, type: "OTHER", ...values });
+const createItem = (name: string, values: Partial<Item>): Item => ({
+  ...Item.createEmpty(),
+  name,
+  type: "OTHER",
+  ...values,
+});
 const items = new Map([
   ["9", createItem("apron", { type: "CLOTHING", marketValue: 30, circulation: 5 })],
   ["10", createItem("Teapot", { marketValue: 20, circulation: 900 })],
@@ -49,32 +54,35 @@ test("restores sorting, pins and hidden categories, and drops pins of items that
   await prefs.setPinnedItems(["112", "77"]);
   const page = await openPage();
   page.sortBy("idDes");
-  page.pin("9");
+  page.pinItem("9");
   page.setCategoryShown("CLOTHING", false);
   await vi.waitFor(async () => expect(await prefs.getHiddenItemsCategories()).toEqual(["CLOTHING"]));
   expect(await prefs.getPinnedItems()).toEqual(["112", "9"]);
-  const next = await openPage();
+  const reopenedPage = await openPage();
   // Pinned items are shown regardless of search and filters.
-  next.searchFor("x");
-  expect([joinNames(next.pinnedEntries), joinNames(next.filteredEntries)]).toEqual(["Boots apron", ""]);
-  next.searchFor("");
-  expect(joinNames(next.filteredEntries)).toBe("Teapot Urn");
-  next.unpin("112");
-  next.setAllCategoriesShown(true);
-  expect([joinNames(next.pinnedEntries), joinNames(next.filteredEntries)]).toEqual(["apron", "Boots Teapot Urn"]);
-  next.setAllCategoriesShown(false);
-  expect(joinNames(next.filteredEntries)).toBe("");
-  next.setCategoryShown("OTHER", true);
-  expect(joinNames(next.filteredEntries)).toBe("Teapot Urn");
+  reopenedPage.searchFor("x");
+  expect([joinNames(reopenedPage.pinnedEntries), joinNames(reopenedPage.filteredEntries)]).toEqual(["Boots apron", ""]);
+  reopenedPage.searchFor("");
+  expect(joinNames(reopenedPage.filteredEntries)).toBe("Teapot Urn");
+  reopenedPage.unpinItem("112");
+  reopenedPage.setAllCategoriesShown(true);
+  expect([joinNames(reopenedPage.pinnedEntries), joinNames(reopenedPage.filteredEntries)]).toEqual([
+    "apron",
+    "Boots Teapot Urn",
+  ]);
+  reopenedPage.setAllCategoriesShown(false);
+  expect(joinNames(reopenedPage.filteredEntries)).toBe("");
+  reopenedPage.setCategoryShown("OTHER", true);
+  expect(joinNames(reopenedPage.filteredEntries)).toBe("Teapot Urn");
 });
 
 test("searches names and ids, ignoring case and the trailing space that phone keyboards add", async () => {
   const page = await openPage();
-  const finds = (text: string) => {
+  const searchNames = (text: string) => {
     page.searchFor(text);
     return joinNames(page.filteredEntries);
   };
-  expect([finds("TEA"), finds("Teapot "), finds("1"), finds("12")]).toEqual([
+  expect([searchNames("TEA"), searchNames("Teapot "), searchNames("1"), searchNames("12")]).toEqual([
     "Teapot",
     "Teapot",
     "Boots Teapot",

@@ -19,14 +19,14 @@ export interface ItemEntry {
   item: Item;
 }
 
-const createEntry = ([id, item]: [string, Item]): ItemEntry => {
+const createItemEntry = ([id, item]: [string, Item]): ItemEntry => {
   const name = item.name ?? "";
-  // Types that the game has added recently are unknown to the app and count as "OTHER".
+  // Uses "OTHER" for types that the app doesn't know yet, because the game has added them recently.
   return { id, name, type: item.type ?? "OTHER", searchText: `${name}\n${id}`.toLowerCase(), item };
 };
 
-type SortKey<Type> = Type extends `${infer Name}Asc` ? Name : never;
-const sortValueGetters: Record<SortKey<ItemsSortType>, (entry: ItemEntry) => string | number> = {
+type ItemSortKey<Type> = Type extends `${infer Name}Asc` ? Name : never;
+const sortValueGetters: Record<ItemSortKey<ItemsSortType>, (entry: ItemEntry) => string | number> = {
   name: ({ name }) => name,
   category: ({ type }) => type,
   value: ({ item }) => item.marketValue ?? 0,
@@ -38,11 +38,13 @@ const sortValueGetters: Record<SortKey<ItemsSortType>, (entry: ItemEntry) => str
 
 /** Sorts items. Items with equal values keep their order. */
 function sortEntries(entries: readonly ItemEntry[], sort: ItemsSortType): ItemEntry[] {
-  const value = sortValueGetters[sort.slice(0, -3) as SortKey<ItemsSortType>];
+  const getSortValue = sortValueGetters[sort.slice(0, -3) as ItemSortKey<ItemsSortType>];
   const direction = sort.endsWith("Asc") ? 1 : -1;
-  const order = entries.map((entry) => ({ entry, value: value(entry) }));
-  order.sort((one, other) => (one.value < other.value ? -direction : one.value > other.value ? direction : 0));
-  return order.map(({ entry }) => entry);
+  const sortableEntries = entries.map((entry) => ({ entry, value: getSortValue(entry) }));
+  sortableEntries.sort((one, other) =>
+    one.value < other.value ? -direction : one.value > other.value ? direction : 0,
+  );
+  return sortableEntries.map(({ entry }) => entry);
 }
 
 /** Returns the stored sort order. Sorting by owned items no longer exists and falls back to sorting by name. */
@@ -60,19 +62,19 @@ export class ItemsState {
   hiddenCategories: readonly string[] = [];
   private _items: ItemsById | null = null;
   private _pinnedIds: readonly string[] = [];
-  private readonly _openIds = observable.set<string>();
+  private readonly _openCardIds = observable.set<string>();
   private readonly _offers = new Map<string, ItemOffers>();
   private _settingsPromise: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_items" | "_pinnedIds" | "_openIds" | "_offers" | "_settingsPromise">(
+    makeAutoObservable<this, "_items" | "_pinnedIds" | "_openCardIds" | "_offers" | "_settingsPromise">(
       this,
       {
         error: observableRef,
         hiddenCategories: observableRef,
         _items: observableRef,
         _pinnedIds: observableRef,
-        _openIds: false,
+        _openCardIds: false,
         _offers: false,
         _settingsPromise: false,
       },
@@ -111,33 +113,33 @@ export class ItemsState {
 
   /** All items by name. Other sort orders start from this list, so items with equal values are sorted by name. */
   private get _entries(): readonly ItemEntry[] {
-    return sortEntries([...(this._items ?? [])].map(createEntry), "nameAsc");
+    return sortEntries([...(this._items ?? [])].map(createItemEntry), "nameAsc");
   }
-  private get _sorted(): readonly ItemEntry[] {
+  private get _sortedEntries(): readonly ItemEntry[] {
     return this.sort === "nameAsc" ? this._entries : sortEntries(this._entries, this.sort);
   }
 
   get pinnedEntries(): readonly ItemEntry[] {
-    return this._sorted.filter(({ id }) => this._pinnedIds.includes(id));
+    return this._sortedEntries.filter(({ id }) => this._pinnedIds.includes(id));
   }
 
   /** Items that aren't pinned and match the search and filters. */
   get filteredEntries(): readonly ItemEntry[] {
-    // Phone keyboards add a space after a completed word.
-    const text = this.search.trim().toLowerCase();
-    const isFound = ({ id, type, searchText }: ItemEntry) =>
-      searchText.includes(text) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
-    return this._sorted.filter(isFound);
+    // Ignores the space that phone keyboards add after a completed word.
+    const searchTerm = this.search.trim().toLowerCase();
+    const matchesFilters = ({ id, type, searchText }: ItemEntry) =>
+      searchText.includes(searchTerm) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
+    return this._sortedEntries.filter(matchesFilters);
   }
 
   /** Number of items in each category, in the game's order. */
-  get categories(): ReadonlyMap<ItemType, number> {
-    const counts = new Map<ItemType, number>();
+  get categoryCounts(): ReadonlyMap<ItemType, number> {
+    const itemCounts = new Map<ItemType, number>();
     for (const item of this._items?.values() ?? []) {
       const type = item.type ?? "OTHER";
-      counts.set(type, (counts.get(type) ?? 0) + 1);
+      itemCounts.set(type, (itemCounts.get(type) ?? 0) + 1);
     }
-    return counts;
+    return itemCounts;
   }
 
   searchFor(text: string) {
@@ -150,21 +152,21 @@ export class ItemsState {
   }
 
   setCategoryShown(type: ItemType, isShown: boolean) {
-    const others = this.hiddenCategories.filter((one) => one !== type);
-    this._setHiddenCategories(isShown ? others : [...others, type]);
+    const otherCategories = this.hiddenCategories.filter((one) => one !== type);
+    this._setHiddenCategories(isShown ? otherCategories : [...otherCategories, type]);
   }
   setAllCategoriesShown(isShown: boolean) {
-    this._setHiddenCategories(isShown ? [] : [...this.categories.keys()]);
+    this._setHiddenCategories(isShown ? [] : [...this.categoryCounts.keys()]);
   }
   private _setHiddenCategories(types: readonly string[]) {
     this.hiddenCategories = types;
     unawaited(prefs.setHiddenItemsCategories(types), "hidden items");
   }
 
-  pin(id: string) {
+  pinItem(id: string) {
     this._setPinnedIds([...this.pinnedEntries.map((entry) => entry.id), id]);
   }
-  unpin(id: string) {
+  unpinItem(id: string) {
     this._setPinnedIds(this.pinnedEntries.map((entry) => entry.id).filter((one) => one !== id));
   }
   private _setPinnedIds(ids: readonly string[]) {
@@ -173,11 +175,11 @@ export class ItemsState {
   }
 
   isCardOpen(id: string): boolean {
-    return this._openIds.has(id);
+    return this._openCardIds.has(id);
   }
   toggleCard({ id, item }: ItemEntry) {
-    if (this._openIds.delete(id)) return;
-    this._openIds.add(id);
+    if (this._openCardIds.delete(id)) return;
+    this._openCardIds.add(id);
     if (item.tradeable) unawaited(this.getOffers(id).refresh(), "offers");
   }
 

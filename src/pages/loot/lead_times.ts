@@ -32,7 +32,7 @@ export const leadTimes: Record<NotificationType, readonly LeadTime[]> = {
   timer: commonLeadTimes,
 };
 
-export const leadTimeSettings = {
+export const leadTimeSettingNames = {
   notification: "lootNotificationAhead",
   alarm: "lootAlarmAhead",
   timer: "lootTimerAhead",
@@ -40,6 +40,6 @@ export const leadTimeSettings = {
 
 /** Returns the chosen lead time. An unknown stored code counts as the longest lead time. */
 export function getLeadTime(kind: NotificationType): LeadTime {
-  const stored = the("SettingsProvider")[leadTimeSettings[kind]];
-  return leadTimes[kind].find(([code]) => code === stored) ?? leadTimes[kind].at(-1)!;
+  const storedCode = the("SettingsProvider")[leadTimeSettingNames[kind]];
+  return leadTimes[kind].find(([code]) => code === storedCode) ?? leadTimes[kind].at(-1)!;
 }

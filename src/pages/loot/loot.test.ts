@@ -12,8 +12,8 @@ import { LootPageState } from "./loot_page_state.ts";
 import { getLevelReminderId, rangersAttackReminderId } from "./loot_reminders.ts";
 
 /** A full hour, in epoch seconds. */
-const now = 1_798_200_000;
-const minute = 60;
+const nowSeconds = 1_798_200_000;
+const minuteSeconds = 60;
 
 let app: TestApp;
 let databaseValues: Record<string, unknown>;
@@ -25,26 +25,26 @@ let scheduleStatusCode: number;
  * request for the boss fails.
  */
 let hospitalUntil: Record<string, number | undefined>;
-let state: LootPageState;
+let pageState: LootPageState;
 
 const npcs = { 4: { name: "Drizzle", clear: true }, 15: { name: "Thistle, N-1", clear: true }, 19: { clear: false } };
 const createSchedule = (clear: number, attack = false, reason: string | null = null) => ({
-  time: { clear, current: now, attack, reason },
+  time: { clear, current: nowSeconds, attack, reason },
   npcs,
   order: [15, 19, 4],
 });
 
 beforeEach(async () => {
   app = await testApp();
-  clock.stopAt(now * 1000);
+  clock.stopAt(nowSeconds * 1000);
   databaseValues = {
     "loot/npcs": " 4, 15 ,19,20",
-    "loot/hospital": { 4: now - 100, 15: now - 3000, 19: now + 600 },
+    "loot/hospital": { 4: nowSeconds - 100, 15: nowSeconds - 3000, 19: nowSeconds + 600 },
     "loot/lootRangersActive": true,
   };
-  scheduleResponse = createSchedule(now + 30 * minute);
+  scheduleResponse = createSchedule(nowSeconds + 30 * minuteSeconds);
   scheduleStatusCode = 200;
-  hospitalUntil = { 4: 0, 15: 0, 19: now + 660, 20: 0 };
+  hospitalUntil = { 4: 0, 15: 0, 19: nowSeconds + 660, 20: 0 };
   app.cloud.readRealtime = async (path) => databaseValues[path] ?? null;
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id): Promise<TargetModel | ApiError> => {
     const until = hospitalUntil[id];
@@ -62,18 +62,19 @@ beforeEach(async () => {
       body: new TextEncoder().encode(JSON.stringify(scheduleResponse)),
     };
   });
-  state = new LootPageState();
+  pageState = new LootPageState();
 });
 afterEach(async () => {
   vi.restoreAllMocks();
   await app.end();
 });
 
-const getReleaseOffsets = () => Object.fromEntries(state.bosses.map(({ id, hospout }) => [id, hospout - now]));
+const getReleaseOffsets = () =>
+  Object.fromEntries(pageState.bosses.map(({ id, hospout }) => [id, hospout - nowSeconds]));
 
 test("raises a boss's loot level exactly at the level times", () => {
-  const rises = [0, 1_800, 5_400, 12_600, 27_000].flatMap((at) => [at - 1, at, at + 1]);
-  const levels = rises.map((seconds) => getLootLevel(now, (now + seconds) * 1000)).join("");
+  const secondsAfterRelease = [0, 1_800, 5_400, 12_600, 27_000].flatMap((at) => [at - 1, at, at + 1]);
+  const levels = secondsAfterRelease.map((seconds) => getLootLevel(nowSeconds, (nowSeconds + seconds) * 1000)).join("");
   expect(levels).toBe("001112223334445");
 });
 
@@ -85,84 +86,84 @@ test("loads once the cloud knows a new user", async () => {
     app.cloud.readRealtime = async (path) => databaseValues[path] ?? null;
   };
   standIn("AuthRecovery", { waitForCloudUser: userReady });
-  await state.load();
-  expect(state).toMatchObject({ isLoaded: true, loadError: null });
+  await pageState.load();
+  expect(pageState).toMatchObject({ isLoaded: true, loadError: null });
 });
 
 test("uses the game's release time for bosses back in hospital, the database's for others, and skips bosses without a time", async () => {
-  await state.load();
+  await pageState.load();
   expect(getReleaseOffsets()).toEqual({ 15: -3000, 4: -100, 19: 600 });
-  hospitalUntil = { 4: now + 900, 15: undefined, 19: now + 661 };
-  await state.load();
+  hospitalUntil = { 4: nowSeconds + 900, 15: undefined, 19: nowSeconds + 661 };
+  await pageState.load();
   expect(getReleaseOffsets()).toEqual({ 15: -3000, 4: 900, 19: 661 });
-  expect(state.loadError).not.toBeNull();
-  expect(state.getBoss("4")?.status).toBe("hospitalized");
+  expect(pageState.loadError).not.toBeNull();
+  expect(pageState.getBoss("4")?.status).toBe("hospitalized");
 });
 
 test("reuses recent data, retries a failed first load, and keeps data when a refresh fails", async () => {
   databaseValues["loot/hospital"] = null;
-  await state.loadIfStale();
-  expect([state.isLoaded, state.loadError]).toEqual([false, expect.any(String)]);
-  databaseValues["loot/hospital"] = { 4: now };
-  await state.loadIfStale();
-  expect([getReleaseOffsets(), state.loadError]).toEqual([{ 4: 0 }, null]);
+  await pageState.loadIfStale();
+  expect([pageState.isLoaded, pageState.loadError]).toEqual([false, expect.any(String)]);
+  databaseValues["loot/hospital"] = { 4: nowSeconds };
+  await pageState.loadIfStale();
+  expect([getReleaseOffsets(), pageState.loadError]).toEqual([{ 4: 0 }, null]);
   databaseValues["loot/npcs"] = null;
   clock.step(9_000);
-  await state.loadIfStale();
-  expect(state.loadError).toBeNull();
+  await pageState.loadIfStale();
+  expect(pageState.loadError).toBeNull();
   clock.step(1_000);
-  await state.loadIfStale();
-  expect([getReleaseOffsets(), state.loadError]).toEqual([{ 4: 0 }, expect.any(String)]);
+  await pageState.loadIfStale();
+  expect([getReleaseOffsets(), pageState.loadError]).toEqual([{ 4: 0 }, expect.any(String)]);
 });
 
 test("sorts bosses by the schedule, and refreshes it at most once a minute while no attack is ahead", async () => {
-  await state.load();
-  expect(state.activeSchedule?.npcs.map(({ id }) => id)).toEqual(["15", "4"]);
-  expect(state.bosses.map(({ id }) => id)).toEqual(["15", "4", "19"]);
+  await pageState.load();
+  expect(pageState.activeSchedule?.npcs.map(({ id }) => id)).toEqual(["15", "4"]);
+  expect(pageState.bosses.map(({ id }) => id)).toEqual(["15", "4", "19"]);
   const requestSpy = vi.mocked(app.http.request);
   const countRequests = async (seconds: number) => {
     requestSpy.mockClear();
     clock.step(seconds * 1000);
-    await state.refreshScheduleIfDue();
-    await state.refreshScheduleIfDue();
+    await pageState.refreshScheduleIfDue();
+    await pageState.refreshScheduleIfDue();
     return requestSpy.mock.calls.length;
   };
-  expect(await countRequests(29 * minute)).toBe(0);
+  expect(await countRequests(29 * minuteSeconds)).toBe(0);
   scheduleResponse = createSchedule(0, true);
-  expect(await countRequests(minute)).toBe(1);
-  expect(state.activeSchedule?.isOngoing).toBe(true);
-  expect(await countRequests(minute - 1)).toBe(0);
+  expect(await countRequests(minuteSeconds)).toBe(1);
+  expect(pageState.activeSchedule?.isOngoing).toBe(true);
+  expect(await countRequests(minuteSeconds - 1)).toBe(0);
 
-  // The attack is over, and its targets are in hospital.
+  // Simulates the end of the attack: its targets are in hospital.
   scheduleResponse = createSchedule(0, false, "tea");
-  hospitalUntil[4] = now + 9_000;
+  hospitalUntil[4] = nowSeconds + 9_000;
   expect(await countRequests(1)).toBe(1);
-  expect(state.activeSchedule).toMatchObject({ isOngoing: false, reason: "tea" });
+  expect(pageState.activeSchedule).toMatchObject({ isOngoing: false, reason: "tea" });
   expect(getReleaseOffsets()).toMatchObject({ 4: 9_000 });
 
   scheduleStatusCode = 502;
-  await countRequests(minute);
-  expect(state.activeSchedule?.reason).toBe("tea");
+  await countRequests(minuteSeconds);
+  expect(pageState.activeSchedule?.reason).toBe("tea");
   scheduleResponse = null;
-  await countRequests(minute);
-  expect(state.activeSchedule).toBeNull();
+  await countRequests(minuteSeconds);
+  expect(pageState.activeSchedule).toBeNull();
 });
 
 test("updates reminders when a boss's time changes, but keeps their original lead time", async () => {
-  await state.load();
+  await pageState.load();
   const settings = the("SettingsProvider");
-  await state.reminders.toggleReminder(getLevelReminderId("4", 3));
-  await state.reminders.toggleReminder(rangersAttackReminderId);
+  await pageState.reminders.toggleReminder(getLevelReminderId("4", 3));
+  await pageState.reminders.toggleReminder(rangersAttackReminderId);
   settings.lootNotificationAhead = "7";
-  hospitalUntil[4] = now + 900;
-  await state.load();
+  hospitalUntil[4] = nowSeconds + 900;
+  await pageState.load();
   const [attack, level] = (await app.notifications.pending()).sort((one, other) => one.at - other.at);
   expect(level).toMatchObject({
     id: 40043,
     title: "Boss 4 loot",
     body: "Approaching level 3!",
     payload: "400-4",
-    at: (now + 900 + 5_400 - 30) * 1000,
+    at: (nowSeconds + 900 + 5_400 - 30) * 1000,
   });
   expect(attack).toMatchObject({ title: "Loot Rangers attack!", body: "Order: Thistle, N-1, Drizzle" });
   expect(getPayloadDestination(attack!.payload!, settings)).toMatchObject({
@@ -171,27 +172,27 @@ test("updates reminders when a boss's time changes, but keeps their original lea
 
   // An unavailable schedule keeps the attack reminder; a schedule without an attack removes it.
   scheduleResponse = null;
-  await state.load();
-  expect(state.reminders.isReminderSet(rangersAttackReminderId)).toBe(true);
+  await pageState.load();
+  expect(pageState.reminders.isReminderSet(rangersAttackReminderId)).toBe(true);
   scheduleResponse = createSchedule(0);
-  await state.load();
-  expect(state.reminders.isReminderSet(rangersAttackReminderId)).toBe(false);
+  await pageState.load();
+  expect(pageState.reminders.isReminderSet(rangersAttackReminderId)).toBe(false);
 });
 
 test.each([
   // Boss 15 reaches level 3 in 40 minutes and 50 seconds.
-  ["alarm", "1", 38 * minute],
-  ["alarm", "exact", 40 * minute],
-  ["timer", "0", 40 * minute + 20],
-  ["timer", "9", 30 * minute + 50],
+  ["alarm", "1", 38 * minuteSeconds],
+  ["alarm", "exact", 40 * minuteSeconds],
+  ["timer", "0", 40 * minuteSeconds + 20],
+  ["timer", "9", 30 * minuteSeconds + 50],
 ] as const)("schedules a reminder of kind %s with lead time code %o in %i seconds", async (kind, lead, seconds) => {
-  databaseValues["loot/hospital"] = { 15: now + 50 - 50 * minute };
+  databaseValues["loot/hospital"] = { 15: nowSeconds + 50 - 50 * minuteSeconds };
   const settings = the("SettingsProvider");
   settings.lootNotificationType = kind;
   settings[kind === "alarm" ? "lootAlarmAhead" : "lootTimerAhead"] = lead;
-  await state.load();
-  await state.reminders.toggleReminder(getLevelReminderId("15", 3));
-  expect(await app.alarms.pending()).toMatchObject([{ kind, at: (now + seconds) * 1000 }]);
-  await state.reminders.toggleReminder(getLevelReminderId("15", 3));
+  await pageState.load();
+  await pageState.reminders.toggleReminder(getLevelReminderId("15", 3));
+  expect(await app.alarms.pending()).toMatchObject([{ kind, at: (nowSeconds + seconds) * 1000 }]);
+  await pageState.reminders.toggleReminder(getLevelReminderId("15", 3));
   expect(await app.alarms.pending()).toEqual([]);
 });

@@ -13,9 +13,9 @@ interface Props {
 /** Lets the player hide bosses from the loot page. */
 export const LootFilterDialog = observer(({ bosses, onClose }: Props) => {
   const settings = the("SettingsProvider");
-  const setHidden = (id: string, hides: boolean) => {
-    const others = settings.lootFiltered.filter((one) => one !== id);
-    settings.lootFiltered = hides ? [...others, id] : others;
+  const setBossHidden = (id: string, hides: boolean) => {
+    const otherHiddenIds = settings.lootFiltered.filter((one) => one !== id);
+    settings.lootFiltered = hides ? [...otherHiddenIds, id] : otherHiddenIds;
   };
   return (
     <KuvoDialog title="Filter out NPCs" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
@@ -29,7 +29,7 @@ export const LootFilterDialog = observer(({ bosses, onClose }: Props) => {
             hidesContent
             label={name}
             value={settings.lootFiltered.includes(id)}
-            onChange={(hides) => setHidden(id, hides)}
+            onChange={(hides) => setBossHidden(id, hides)}
           />
         ))}
       </div>

@@ -5,9 +5,9 @@ import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { getLeadTime, leadTimeSettings, leadTimes } from "./lead_times.ts";
+import { getLeadTime, leadTimeSettingNames, leadTimes } from "./lead_times.ts";
 
-const kinds = [
+const reminderKinds = [
   ["notification", "Notification"],
   ["alarm", "Alarm"],
   ["timer", "Timer"],
@@ -28,7 +28,7 @@ const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificat
         <SelectRow
           label="Loot"
           value={kind}
-          options={kinds}
+          options={reminderKinds}
           onChange={(chosen) => {
             settings.lootNotificationType = chosen;
           }}
@@ -39,7 +39,7 @@ const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificat
           value={getLeadTime(kind)[0]}
           options={leadTimes[kind].map(([code, label]) => [code, label] as const)}
           onChange={(code) => {
-            settings[leadTimeSettings[kind]] = code;
+            settings[leadTimeSettingNames[kind]] = code;
           }}
         />
       </div>

@@ -10,7 +10,7 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
@@ -19,8 +19,8 @@ import { isAttackOngoing, LootPageState } from "./loot_page_state.ts";
 import { LootRangersCard } from "./loot_rangers_card.tsx";
 import { NpcCard } from "./npc_card.tsx";
 
-/** The bosses' times change whenever somebody defeats one, so they are reloaded regularly. */
-const refreshSeconds = 300;
+/** How often the bosses are reloaded, in seconds. Their times change whenever somebody defeats one. */
+const bossRefreshSeconds = 300;
 
 interface Props {
   state: LootPageState;
@@ -38,9 +38,9 @@ const LootPage = observer(() => {
     if (!isVisible) return;
     analytics.screen("loot");
     unawaited(state.loadIfStale, "loot");
-    const stops = [ticker.every(1, state.refreshScheduleIfDue), ticker.every(refreshSeconds, state.load)];
+    const stopTimers = [ticker.every(1, state.refreshScheduleIfDue), ticker.every(bossRefreshSeconds, state.load)];
     return () => {
-      for (const stop of stops) stop();
+      for (const stop of stopTimers) stop();
     };
   }, [isVisible, state, playerId]);
   const { isLoaded, loadError, activeSchedule } = state;
@@ -64,7 +64,7 @@ const LootPage = observer(() => {
       ) : loadError ? (
         <LoadErrorMessage state={state} />
       ) : (
-        <Loading />
+        <LoadingMessage />
       )}
     </PageFrame>
   );
@@ -98,8 +98,8 @@ const LootActions = observer(({ state }: Props) => {
         label="Loot alerts"
         caption="Alerts"
         onTap={() => {
-          const props = { hasSchedule: state.activeSchedule !== null };
-          unawaited(the("Navigation").open("LootNotificationsAndroid", props), "loot options");
+          const pageProps = { hasSchedule: state.activeSchedule !== null };
+          unawaited(the("Navigation").open("LootNotificationsAndroid", pageProps), "loot options");
         }}
       />
       {isFiltering && <LootFilterDialog bosses={state.bosses} onClose={() => setIsFiltering(false)} />}

@@ -33,12 +33,12 @@ const maxReleaseDifferenceSeconds = 60;
 export const isAttackOngoing = ({ next, isOngoing }: LootSchedule, now: number) =>
   isOngoing || (next > 0 && next <= now);
 
-function parseSchedule(reply: string): LootSchedule {
-  const { time, npcs, order } = LootRangers.fromJson(readJsonObject(reply));
-  const next = (time.clear ?? 0) * 1000;
+function parseSchedule(responseText: string): LootSchedule {
+  const { time, npcs, order } = LootRangers.fromJson(readJsonObject(responseText));
+  const nextAttackAt = (time.clear ?? 0) * 1000;
   return {
-    next,
-    isOngoing: next === 0 && time.attack,
+    next: nextAttackAt,
+    isOngoing: nextAttackAt === 0 && time.attack,
     reason: time.reason ?? "",
     npcs: order.flatMap((number) => {
       const npc = npcs.get(String(number));
@@ -57,19 +57,22 @@ export class LootPageState {
   private _bosses: readonly LootModel[] | null = null;
   /** Whether the database marks the Loot Rangers as active. */
   private _isScheduleActive = false;
-  private _loadedAt = Number.NEGATIVE_INFINITY;
+  private _bossesLoadedAt = Number.NEGATIVE_INFINITY;
   private _scheduleRequestedAt = Number.NEGATIVE_INFINITY;
   private _bossesPromise: Promise<void> | null = null;
   private _schedulePromise: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_bosses" | "_loadedAt" | "_scheduleRequestedAt" | "_bossesPromise" | "_schedulePromise">(
+    makeAutoObservable<
+      this,
+      "_bosses" | "_bossesLoadedAt" | "_scheduleRequestedAt" | "_bossesPromise" | "_schedulePromise"
+    >(
       this,
       {
         schedule: observableRef,
         reminders: false,
         _bosses: observableRef,
-        _loadedAt: false,
+        _bossesLoadedAt: false,
         _scheduleRequestedAt: false,
         _bossesPromise: false,
         _schedulePromise: false,
@@ -87,8 +90,9 @@ export class LootPageState {
   }
   /** All bosses. Those in the schedule come first, in attack order. */
   get bosses(): readonly LootModel[] {
-    const order = this.activeSchedule?.npcs.map(({ id }) => id) ?? [];
-    const getOrderIndex = ({ id }: LootModel) => (order.includes(id) ? order.indexOf(id) : order.length);
+    const attackOrder = this.activeSchedule?.npcs.map(({ id }) => id) ?? [];
+    const getOrderIndex = ({ id }: LootModel) =>
+      attackOrder.includes(id) ? attackOrder.indexOf(id) : attackOrder.length;
     return (this._bosses ?? []).toSorted((one, other) => getOrderIndex(one) - getOrderIndex(other));
   }
   get shownBosses(): readonly LootModel[] {
@@ -101,7 +105,7 @@ export class LootPageState {
   /** Loads the reminders, and the bosses unless they were loaded recently. Called when the player opens the page. */
   async loadIfStale() {
     unawaited(this.reminders.loadReminders(), "loot reminders");
-    if (clock.getElapsedMs(this._loadedAt) >= minReloadIntervalMs) await this.load();
+    if (clock.getElapsedMs(this._bossesLoadedAt) >= minReloadIntervalMs) await this.load();
   }
 
   async load() {
@@ -124,7 +128,7 @@ export class LootPageState {
       return;
     await this._loadSchedule();
     const wasAttackOngoing = previousSchedule !== null && isAttackOngoing(previousSchedule, clock.now());
-    // Bosses defeated in the attack are in hospital now, so their times have changed.
+    // Reloads the bosses after an attack: defeated ones are in hospital, so their times have changed.
     if (wasAttackOngoing && this.schedule && !isAttackOngoing(this.schedule, clock.now())) await this._loadBosses();
     await this.reminders.syncWithEvents();
   }
@@ -150,20 +154,20 @@ export class LootPageState {
         this._isScheduleActive = isScheduleActive;
       });
       const bosses: LootModel[] = [];
-      let failure: ApiError | null = null;
+      let loadFailure: ApiError | null = null;
       for (const id of npcs) {
         const releasedAt = releases.get(id);
         if (releasedAt === undefined) continue;
-        const answer = await this._fetchBoss(id, releasedAt);
-        if (answer instanceof ApiError) failure = answer;
-        const boss = answer instanceof ApiError ? this.getBoss(id) : answer;
+        const bossResult = await this._fetchBoss(id, releasedAt);
+        if (bossResult instanceof ApiError) loadFailure = bossResult;
+        const boss = bossResult instanceof ApiError ? this.getBoss(id) : bossResult;
         if (boss) bosses.push(boss);
       }
       runInAction(() => {
-        this.loadError = failure?.zendraErrorDetails ?? (bosses.length > 0 ? null : "the database lists no NPCs");
+        this.loadError = loadFailure?.zendraErrorDetails ?? (bosses.length > 0 ? null : "the database lists no NPCs");
         if (bosses.length > 0) this._bosses = bosses;
       });
-      if (!this.loadError) this._loadedAt = clock.now();
+      if (!this.loadError) this._bossesLoadedAt = clock.now();
     } catch (error) {
       logToUser(`Error loading @fetchDatabase: ${errorText(error)}`);
       runInAction(() => {
@@ -173,12 +177,12 @@ export class LootPageState {
   }
 
   private async _fetchBoss(id: string, releasedAt: number): Promise<LootModel | ApiError> {
-    const target = await ApiCallsV1.getTarget(id);
-    if (target instanceof ApiError) return target;
-    const { state, until } = target.status ?? {};
+    const bossProfile = await ApiCallsV1.getTarget(id);
+    if (bossProfile instanceof ApiError) return bossProfile;
+    const { state, until } = bossProfile.status ?? {};
     return {
       id,
-      name: target.name ?? "",
+      name: bossProfile.name ?? "",
       hospout: releasedAt < (until ?? 0) - maxReleaseDifferenceSeconds ? until! : releasedAt,
       status: state === "Hospital" ? "hospitalized" : "loot",
     };

@@ -18,11 +18,11 @@ import { EventTime, formatEventTime } from "./loot_time.tsx";
 const minuteMs = 60_000;
 
 function startRangersAttack(schedule: LootSchedule) {
-  const note = isAttackOngoing(schedule, clock.now())
+  const attackNote = isAttackOngoing(schedule, clock.now())
     ? "The attack is under way!"
     : `Attacks due to commence ${formatEventTime(schedule.next)}!`;
   const [ids, names] = [schedule.npcs.map(({ id }) => id), schedule.npcs.map(({ name }) => name)];
-  unawaited(startJointAttack({ ids, names, note }), "loot attack");
+  unawaited(startJointAttack({ ids, names, note: attackNote }), "loot attack");
 }
 
 interface Props {
@@ -32,15 +32,15 @@ interface Props {
 
 /** Card with the time and targets of the Loot Rangers' next attack. */
 export const LootRangersCard = observer(({ schedule, state }: Props) => {
-  const isOngoing = useClockValue((now) => isAttackOngoing(schedule, now));
+  const isAttackRunning = useClockValue((now) => isAttackOngoing(schedule, now));
   // Highlights the attack button one to two minutes before the attack.
   const isAttackNear = useClockValue((now) => Math.floor((schedule.next - now) / minuteMs) === 1);
-  const hasNextAttack = schedule.next > 0 || isOngoing;
+  const hasNextAttack = schedule.next > 0 || isAttackRunning;
   return (
     <Card
       title="Loot Rangers"
-      hasCountdown={isOngoing}
-      stateColor={isOngoing ? "var(--mui-fill-danger)" : undefined}
+      hasCountdown={isAttackRunning}
+      stateColor={isAttackRunning ? "var(--mui-fill-danger)" : undefined}
       actions={
         <IconButton
           path={mdiInformationOutline}
@@ -51,7 +51,7 @@ export const LootRangersCard = observer(({ schedule, state }: Props) => {
     >
       <div className="lt-plan">
         <div>
-          {isOngoing ? (
+          {isAttackRunning ? (
             <p className="lt-next k-red">ATTACK ONGOING NOW</p>
           ) : hasNextAttack ? (
             <p className="lt-next">

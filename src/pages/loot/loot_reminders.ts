@@ -25,7 +25,7 @@ function parseLevelReminderId(subject: number) {
 /** Escapes "-", "," and "%": notification payloads use "-" and "," as separators. */
 const escapePayloadText = (text: string) => text.replace(/[%,-]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`);
 
-const commonContent = {
+const commonReminderContent = {
   channel: (vibration) => getChannel("Manual loot", vibration),
   icon: "notification_loot",
   color: 0xff9e9e9e,
@@ -33,22 +33,27 @@ const commonContent = {
 } satisfies Partial<ReminderContent>;
 
 function getAttackContent({ next, npcs }: LootSchedule): ReminderContent {
-  const time = createTimeFormatter(next).formatHour;
-  const names = npcs.map(({ name }) => name);
+  const attackTimeText = createTimeFormatter(next).formatHour;
+  const bossNames = npcs.map(({ name }) => name);
   return {
-    ...commonContent,
+    ...commonReminderContent,
     name: "Loot Rangers",
     message: "Loot Rangers",
     discreetTexts: { title: "LR", body: "" },
     title: "Loot Rangers attack!",
-    body: `Order: ${names.join(", ")}`,
-    payload: ["499", npcs.map(({ id }) => id), names.map(escapePayloadText), escapePayloadText(time)].join("-"),
+    body: `Order: ${bossNames.join(", ")}`,
+    payload: [
+      "499",
+      npcs.map(({ id }) => id),
+      bossNames.map(escapePayloadText),
+      escapePayloadText(attackTimeText),
+    ].join("-"),
   };
 }
 
 function getLevelContent({ id, name }: LootModel, level: number): ReminderContent {
   return {
-    ...commonContent,
+    ...commonReminderContent,
     name: `${name} loot level ${level}`,
     message: `${name} level ${level}`,
     discreetTexts: { title: "L", body: `${name} - ${level}!` },

@@ -21,8 +21,8 @@ import { getLevelReminderId } from "./loot_reminders.ts";
 import { EventTime, formatClockTime } from "./loot_time.tsx";
 
 /** Lowest loot level that is highlighted as worth an attack. */
-const minGoodLevel = 4;
-const nextLevelNearMs = 600_000;
+const minHighlightedLevel = 4;
+const maxMsUntilNearLevel = 600_000;
 
 const npcIcons: Record<string, string> = {
   4: mdiAccountTieHat,
@@ -42,10 +42,10 @@ interface Props {
 export const NpcCard = observer(({ boss, reminders }: Props) => {
   const { id, name, hospout, status } = boss;
   const level = useClockValue((now) => getLootLevel(hospout, now));
-  const isGood = level >= minGoodLevel;
+  const isWorthAttacking = level >= minHighlightedLevel;
   const reachedLevels = lootLevels.filter((one) => one < level);
   return (
-    <article className={`lt-npc ${isGood ? "good" : ""}`} aria-label={name}>
+    <article className={`lt-npc ${isWorthAttacking ? "good" : ""}`} aria-label={name}>
       <div className="lt-side">
         <LinkButton path={`profiles.php?XID=${id}`} label={`Profile of ${name}`} className="lt-face">
           <Icon path={npcIcons[id] ?? mdiAccount} />
@@ -53,7 +53,7 @@ export const NpcCard = observer(({ boss, reminders }: Props) => {
         <LinkButton
           path={`page.php?sid=attack&user2ID=${id}`}
           label={`Attack ${name}`}
-          className={`lt-attack ${isGood ? "k-red" : ""}`}
+          className={`lt-attack ${isWorthAttacking ? "k-red" : ""}`}
         >
           <Icon path={mdiSwordCross} />
           Attack
@@ -65,7 +65,7 @@ export const NpcCard = observer(({ boss, reminders }: Props) => {
           {level === 0 && status === "hospitalized" ? (
             <b className="lt-held k-red">[HOSPITALIZED]</b>
           ) : (
-            <LevelMarks level={level} />
+            <LootLevelMarks level={level} />
           )}
         </h3>
         {reachedLevels.length > 0 && (
@@ -82,27 +82,27 @@ export const NpcCard = observer(({ boss, reminders }: Props) => {
         )}
         {level > 0 && <p className="lt-now k-green">Level {level} (now)</p>}
         {lootLevels.slice(level).map((one) => (
-          <LevelRow key={one} boss={boss} level={one} reminders={reminders} />
+          <UpcomingLevelRow key={one} boss={boss} level={one} reminders={reminders} />
         ))}
       </div>
     </article>
   );
 });
 
-const LevelMarks = ({ level }: { level: number }) => (
+const LootLevelMarks = ({ level }: { level: number }) => (
   <span className="lt-marks" aria-hidden="true">
     {lootLevels.map((one) => (
-      <i key={one} className={one > level ? "" : one >= minGoodLevel ? "good" : "on"} />
+      <i key={one} className={one > level ? "" : one >= minHighlightedLevel ? "good" : "on"} />
     ))}
   </span>
 );
 
 /** A future loot level with its time and reminder button. */
-const LevelRow = observer(({ boss, level, reminders }: Props & { level: number }) => {
+const UpcomingLevelRow = observer(({ boss, level, reminders }: Props & { level: number }) => {
   const startsAt = getLevelStart(boss.hospout, level);
-  const isNear = useClockValue((now) => startsAt - now < nextLevelNearMs);
+  const isLevelNear = useClockValue((now) => startsAt - now < maxMsUntilNearLevel);
   return (
-    <div className={`lt-level ${isNear && level >= minGoodLevel ? "k-orange" : ""}`}>
+    <div className={`lt-level ${isLevelNear && level >= minHighlightedLevel ? "k-orange" : ""}`}>
       <span className="k-grow">Level {level}</span>{" "}
       <span>
         <EventTime moment={startsAt} />

@@ -20,54 +20,56 @@ import { parsePageTitle } from "../../widgets/webviews/page/page_title.ts";
  * always skipped.
  */
 export class PanicBrowserState implements BrowsedPage, AttackPage {
-  readonly web: WebPageState;
+  readonly webPageState: WebPageState;
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsForBrowser: false,
     getSkipRules: () => ({ first: true, later: true }),
   });
   /** Whether the back button closes the browser. Otherwise it returns to the attack page. */
   backButtonClosesBrowser = true;
-  readonly check: ProfileCheck;
-  private _title = "";
+  readonly profileCheck: ProfileCheck;
+  private _documentTitle = "";
   private readonly _chatHighlight = chatHighlightModule(this);
 
   constructor(series: ChainingPayload) {
-    this.web = new WebPageState(attackUrl(series.attackIdList[0]!), { onEvent: (event) => this._onEvent(event) });
+    this.webPageState = new WebPageState(attackUrl(series.attackIdList[0]!), {
+      onEvent: (event) => this._onEvent(event),
+    });
     makeAutoObservable<PanicBrowserState, "_chatHighlight">(
       this,
-      { web: false, attackNavigator: false, check: false, _chatHighlight: false },
+      { webPageState: false, attackNavigator: false, profileCheck: false, _chatHighlight: false },
       { autoBind: true },
     );
-    this.check = new ProfileCheck(this);
+    this.profileCheck = new ProfileCheck(this);
     this.attackNavigator.startSeries({ ...series, skipUpdateAfterAttacks: true });
     this.attackNavigator.checkFirstTarget();
   }
 
   dispose() {
     this.attackNavigator.endSeries();
-    this.check.dispose();
+    this.profileCheck.dispose();
     this._chatHighlight.dispose?.();
-    this.web.dispose();
+    this.webPageState.dispose();
   }
 
   get currentUrl(): string {
-    return this.web.currentUrl;
+    return this.webPageState.currentUrl;
   }
   get destinationUrl(): string {
-    return this.web.destinationUrl;
+    return this.webPageState.destinationUrl;
   }
   /** Loading progress of the web page, from 0 to 1. */
   get progress(): number {
-    return this.web.progress;
+    return this.webPageState.progress;
   }
   get pageTitle(): string {
-    return this.attackNavigator.targetTitle ?? this._title;
+    return this.attackNavigator.targetTitle ?? this._documentTitle;
   }
   get isOnGame(): boolean {
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === platform().config.gameSite;
   }
   get gamePage(): GamePage | null {
-    return getGamePage(this.currentUrl, this._title);
+    return getGamePage(this.currentUrl, this._documentTitle);
   }
   /** Whether the chat is hidden, by the same setting as in new browser tabs. */
   get hidesChat(): boolean {
@@ -76,27 +78,27 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
   }
 
   load(url: string) {
-    this.web.load(url);
+    this.webPageState.load(url);
   }
   setBackButton(closesBrowser: boolean) {
     this.backButtonClosesBrowser = closesBrowser;
   }
   runScript(source: string): Promise<unknown> {
-    return this.web.controller.view.evaluate(source);
+    return this.webPageState.controller.view.evaluate(source);
   }
 
   toggleChat() {
-    const hides = !this.hidesChat;
-    the("WebViewProvider").chatRemovalActiveGlobal = hides;
-    unawaited(this.runScript(hides ? hideChatsScript : showChatsScript), "chat");
+    const hidesChat = !this.hidesChat;
+    the("WebViewProvider").chatRemovalActiveGlobal = hidesChat;
+    unawaited(this.runScript(hidesChat ? hideChatsScript : showChatsScript), "chat");
   }
   reload() {
-    this.web.reload();
+    this.webPageState.reload();
     showToast({ text: "Reloading...", seconds: 1 });
   }
 
   back() {
-    // After a failed step back, the next tap on the button closes the browser.
+    // Makes the next tap on the button close the browser, in case the step back fails.
     this.setBackButton(true);
     if (!this.attackNavigator.returnToAttack()) unawaited(this._navigateHistory("Back"), "back");
   }
@@ -104,16 +106,16 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
     unawaited(this._navigateHistory("Forward"), "forward");
   }
   private async _navigateHistory(direction: "Back" | "Forward") {
-    const { view } = this.web.controller;
-    const hasMoved = await (direction === "Back" ? view.goBack() : view.goForward());
-    showToast({ text: hasMoved ? direction : `Can't go ${direction.toLowerCase()}!`, seconds: 1 });
+    const { view } = this.webPageState.controller;
+    const hasNavigated = await (direction === "Back" ? view.goBack() : view.goForward());
+    showToast({ text: hasNavigated ? direction : `Can't go ${direction.toLowerCase()}!`, seconds: 1 });
   }
 
   private _onEvent(event: WebViewEvent) {
-    if (event.is === "title") this._title = parsePageTitle({ title: event.title }).shown;
-    if (event.is === "loadStart") this.check.refreshProfile();
-    const isLoading = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
-    if (isLoading && this.hidesChat) unawaited(this.runScript(hideChatsScript), "chat");
+    if (event.is === "title") this._documentTitle = parsePageTitle({ title: event.title }).shown;
+    if (event.is === "loadStart") this.profileCheck.refreshProfile();
+    const isLoadEvent = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
+    if (isLoadEvent && this.hidesChat) unawaited(this.runScript(hideChatsScript), "chat");
     if (event.is === "loadStop") unawaited(() => this._chatHighlight.onLoadStop?.(event.url), "chat");
   }
 }

@@ -21,34 +21,34 @@ import { PanicBrowserState } from "./panic_browser_state.ts";
 /** Browser for a quick series of attacks that saves a chain, without other tools. Only its close button closes it. */
 const WebViewPanic = observer((series: ChainingPayload) => {
   const { id } = useOpenPage();
-  const [page] = useState(() => new PanicBrowserState(series));
-  useEffect(() => page.dispose, [page]);
+  const [browserState] = useState(() => new PanicBrowserState(series));
+  useEffect(() => browserState.dispose, [browserState]);
   const browser = the("WebViewProvider");
-  const isCovered = browser.browserShowInForeground && !browser.webViewSplitActive;
-  const isVisible = the("Navigation").pages.at(-1)?.id === id && !isCovered;
-  const { controller, errorMessage, progress } = page.web;
+  const isCoveredByBrowser = browser.browserShowInForeground && !browser.webViewSplitActive;
+  const isVisible = the("Navigation").pages.at(-1)?.id === id && !isCoveredByBrowser;
+  const { controller, errorMessage, progress } = browserState.webPageState;
   return (
     <PageFrame
       title=""
-      barContent={<PanicBrowserBar page={page} />}
+      barContent={<PanicBrowserBar page={browserState} />}
       fixedContent={
         <>
           <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
           <div className="k-panels" data-theme="extraDark">
-            {page.attackNavigator.isChainPanelShown && <ChainWidget />}
-            <ProfileCheckCard check={page.check} />
+            {browserState.attackNavigator.isChainPanelShown && <ChainWidget />}
+            <ProfileCheckCard check={browserState.profileCheck} />
           </div>
         </>
       }
       isScrollable={false}
-      onBack={page.back}
+      onBack={browserState.back}
     >
       {errorMessage === null ? (
         <PictureView
           id={controller.id}
           isShown={isVisible}
-          getTargetName={page.attackNavigator.getTargetNameAt}
-          onRefresh={page.reload}
+          getTargetName={browserState.attackNavigator.getTargetNameAt}
+          onRefresh={browserState.reload}
           onLongPress={() => undefined}
         />
       ) : (

@@ -13,7 +13,7 @@ import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { ErrorMessage, Skeleton, TryAgainButton } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingSkeleton, TryAgainButton } from "../../widgets/common/states.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import { distributeCards, getColumnCount } from "./card_columns.ts";
@@ -229,7 +229,7 @@ const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: stri
       {!isReady && (
         <div className="p-ghost" style={{ height: reservedHeight }}>
           <Card title={name}>
-            <Skeleton rows={Math.max(1, Math.floor((expectedHeight - 40) / 44))} />
+            <LoadingSkeleton rows={Math.max(1, Math.floor((expectedHeight - 40) / 44))} />
           </Card>
         </div>
       )}

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { action, observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register, the } from "../../config/registry.ts";
@@ -522,7 +522,7 @@ test("keeps the energy level for notifications when the bar's maximum is lower",
 
 test("removes a player's data and reminders when another player signs in", async () => {
   addFeatures([notifications, { onAnotherPlayer: () => the("SettingsProvider").resetPlayerSettings() }]);
-  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: localGame.key });
+  the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 1, userApiKey: localGame.key });
   the("SettingsProvider").drugNotificationType = "timer";
   await openPage();
   await statusController.alerts.toggleAlert("energy");
@@ -533,7 +533,7 @@ test("removes a player's data and reminders when another player signs in", async
       players: { id: number; name: string; key: string }[];
     };
     const { id: playerId, key: userApiKey } = players.find((player) => player.name === name)!;
-    the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId, userApiKey });
+    the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId, userApiKey });
     page.dispose();
     page = new ProfilePageState();
     page.initState();
@@ -553,7 +553,7 @@ test("removes a player's data and reminders when another player signs in", async
 });
 
 test("doesn't save a late response for a different player", async () => {
-  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 1, userApiKey: localGame.key });
+  the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 1, userApiKey: localGame.key });
   await openPage();
   const responseBodies: Record<string, string> = {
     "selections=events": '{"events":{"1":{"timestamp":9999999999,"event":"Theirs"}}}',
@@ -568,7 +568,7 @@ test("doesn't save a late response for a different player", async () => {
   };
   const lateRequests = [page.getEvents(), downloadStatsChart()];
   await vi.waitFor(() => expect(sendHeldResponses).toHaveLength(2));
-  the("UserController").setUserDetails({ ...OwnProfileBasic.empty(), playerId: 2 });
+  the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 2 });
   for (const sendResponse of sendHeldResponses) sendResponse();
   await Promise.all(lateRequests);
   expect([await prefs.getEventsSave(), await prefs.getZendraStatsChartSave()]).toEqual([[], ""]);

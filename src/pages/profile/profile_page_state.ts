@@ -38,7 +38,7 @@ const collapsibleCards = [
 ] as const;
 
 const inactiveChain: ChainModel = {
-  chain: { ...ChainDetails.empty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
+  chain: { ...ChainDetails.createEmpty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
 };
 
 /** Fetches data that only one card needs. Returns undefined if the request failed; the last result then stays. */
@@ -340,10 +340,10 @@ export class ProfilePageState {
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const raceIcons = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
     const externalStatusModel: BarsStatusCooldownsModel = {
-      ...BarsStatusCooldownsModel.empty(),
+      ...BarsStatusCooldownsModel.createEmpty(),
       ...{ status, states, travel, serverTime, energy, nerve, happy, life, moneyOnhand },
       cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
-      icons: { ...Basicicons.empty(), ...raceIcons },
+      icons: { ...Basicicons.createEmpty(), ...raceIcons },
     };
     await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
   }

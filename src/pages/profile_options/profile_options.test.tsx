@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, the } from "../../config/registry.ts";
 import { Datum, StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
@@ -47,8 +47,8 @@ test.each([
   [40, allRangeLabels],
 ])("offers suitable chart ranges for %s months of data", (months, labels) => {
   const timestamps = months === null ? [] : [50, 50 + months * 30 * 86_400, 60];
-  const historyPoints = timestamps.map((timestamp) => ({ ...Datum.empty(), timestamp }));
-  const { options, hasData } = getAvailableChartRanges({ ...StatsChartZendraStats.empty(), data: historyPoints });
+  const historyPoints = timestamps.map((timestamp) => ({ ...Datum.createEmpty(), timestamp }));
+  const { options, hasData } = getAvailableChartRanges({ ...StatsChartZendraStats.createEmpty(), data: historyPoints });
   expect(options.map(([, label]) => label)).toEqual(labels);
   expect(hasData).toBe(months !== null);
 });

@@ -4,7 +4,7 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import type { QuickItem } from "../../models/items/quick_item.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { onEnter } from "../../widgets/common/on_enter.ts";
+import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 
 interface Props {
   loadout: QuickItem;
@@ -39,7 +39,7 @@ export function LoadoutNameDialog({ loadout, onSave, onClose }: Props) {
         value={name}
         slotProps={{ htmlInput: { maxLength: 15 }, inputLabel: { shrink: true } }}
         onChange={(event) => setName(event.target.value)}
-        onKeyDown={onEnter(saveName)}
+        onKeyDown={createEnterHandler(saveName)}
       />
     </KuvoDialog>
   );

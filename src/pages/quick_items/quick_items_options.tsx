@@ -15,7 +15,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
-import { CardErrorMessage, EmptyMessage, Loading } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { LongPressModeDialog } from "./hold_dialog.tsx";
 import { ActiveItemRow, ItemRow } from "./item_row.tsx";
 import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
@@ -42,7 +42,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
     >
       <div className="k-form">
         <AppSwitch field={enabledSettingKeys[owner]} label="Enable quick items" />
-        {isOn && !isLoaded && <Loading />}
+        {isOn && !isLoaded && <LoadingMessage />}
         {isOn && isLoaded && (
           <>
             {owner === "own" && <PersonalItemOptions state={state} />}
@@ -125,7 +125,7 @@ const AvailableItems = observer(({ state }: Props) => {
           <AddButton name={item.name ?? ""} isAdded={quickItemList.hasItem(item)} onAdd={() => state.addItem(item)} />
         </ItemRow>
       ))}
-      {isLoading && <Loading />}
+      {isLoading && <LoadingMessage />}
       {availableItems.length === 0 && search !== "" && !isLoading && loadError === null && (
         <EmptyMessage icon={mdiMagnify} text="No items match your search" />
       )}

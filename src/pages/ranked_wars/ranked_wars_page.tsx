@@ -19,7 +19,13 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SheetTabs } from "../../widgets/common/sheet.tsx";
-import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import {
+  EmptyMessage,
+  ErrorMessage,
+  LoadingMessage,
+  StaleNotice,
+  TryAgainButton,
+} from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
@@ -83,7 +89,7 @@ const RankedWarsPage = observer(() => {
           <TryAgainButton sendRequest={state.fetchWars} requestName="ranked wars" />
         </ErrorMessage>
       ) : (
-        <Loading />
+        <LoadingMessage />
       )}
     </PageFrame>
   );

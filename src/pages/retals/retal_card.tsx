@@ -59,8 +59,8 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
       <CardRow>
         <LastAttackRespect {...fightResults} fairFight={getFairFight(playerId, fightResults.fairFight)} />
         <LifeBar
-          current={profile?.lifeCurrent}
-          maximum={profile?.lifeMaximum}
+          currentLife={profile?.lifeCurrent}
+          maximumLife={profile?.lifeMaximum}
           releaseAt={playerStatus ? getReleaseTime({ status: playerStatus }) : 0}
           isJailed={state === "Jail"}
           isAbroad={state === "Traveling" || state === "Abroad"}

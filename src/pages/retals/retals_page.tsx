@@ -14,7 +14,7 @@ import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, ErrorMessage, Loading, StaleNotice } from "../../widgets/common/states.tsx";
+import { EmptyMessage, ErrorMessage, LoadingMessage, StaleNotice } from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useStableWhileTouched } from "../../widgets/common/use_stable_while_touched.ts";
 import { manageSpiesAction } from "../../widgets/spies/spies_source.tsx";
@@ -92,7 +92,11 @@ const RetalList = observer(({ scroller }: { scroller: HTMLElement }) => {
   const openRetals = useStableWhileTouched(scroller, retalsController.getOpenRetalsAt(clock.now()));
   if (isAccessDenied) return <NoFactionAccessMessage />;
   if (!isLoaded)
-    return lastError ? <ErrorMessage text={`${retalsErrorText} (${lastError.zendraErrorDetails})`} /> : <Loading />;
+    return lastError ? (
+      <ErrorMessage text={`${retalsErrorText} (${lastError.zendraErrorDetails})`} />
+    ) : (
+      <LoadingMessage />
+    );
   return (
     <>
       {lastError && <StaleNotice text={`The list may be out of date: ${lastError.zendraErrorDetails}`} />}

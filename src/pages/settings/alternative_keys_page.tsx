@@ -8,7 +8,7 @@ import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
 const keyServices = [
@@ -87,7 +87,7 @@ const ServiceKeySection = observer(({ service }: { service: (typeof keyServices)
                 "aria-label": `${title} key`,
                 maxLength,
                 autoComplete: "off",
-                ...noAutoCorrect,
+                ...noAutoCorrectProps,
               },
             }}
             onChange={(event) => {

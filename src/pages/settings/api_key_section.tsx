@@ -9,7 +9,7 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import type { SettingsPageState } from "./settings_page_state.ts";
 import "./first_start.css";
@@ -121,7 +121,7 @@ const KeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: 
         "data-unsent": isUnsent,
         maxLength: 30,
         autoComplete: "off",
-        ...noAutoCorrect,
+        ...noAutoCorrectProps,
       },
     }}
   />

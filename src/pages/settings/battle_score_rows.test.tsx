@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { observer } from "mobx-react-lite";
 import { Fragment } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { FFScouterCacheController } from "../../providers/ffscouter/ffscouter_cache_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";

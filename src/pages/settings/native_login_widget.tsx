@@ -108,7 +108,7 @@ const LoginForm = observer(({ state }: Props) => {
           value={password}
           error={passwordError}
           onChange={state.setPassword}
-          input={{ autoComplete: "current-password", "data-unsent": password !== "" }}
+          inputAttributes={{ autoComplete: "current-password", "data-unsent": password !== "" }}
         />
         <Button
           type="submit"

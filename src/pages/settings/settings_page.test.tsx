@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register, the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
@@ -76,7 +76,7 @@ afterEach(async () => {
 
 const signInPlayer = (more: object = {}) =>
   userController.setUserDetails({
-    ...OwnProfileBasic.empty(),
+    ...OwnProfileBasic.createEmpty(),
     playerId: 7,
     userApiKey: key,
     userApiKeyValid: true,
@@ -137,7 +137,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
     until: 0,
   };
   const externalStatusModel = {
-    ...BarsStatusCooldownsModel.empty(),
+    ...BarsStatusCooldownsModel.createEmpty(),
     serverTime: clock.seconds() + 1,
     status: hospitalStatus,
   };

@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
-import { noAutoCorrect } from "../../widgets/common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
 type ExceptionUrlPair = readonly string[];
@@ -65,7 +65,7 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
               value={typedPair[fieldIndex]}
               onChange={(event) => setTyped(typedPair.with(fieldIndex, event.target.value))}
               slotProps={{
-                htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrect },
+                htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrectProps },
               }}
             />
           ))}

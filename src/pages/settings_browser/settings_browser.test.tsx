@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";

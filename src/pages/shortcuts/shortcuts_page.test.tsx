@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { provide, the } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";

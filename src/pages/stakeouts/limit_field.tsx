@@ -1,7 +1,7 @@
 import InputAdornment from "@mui/material/InputAdornment";
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
-import { onEnter } from "../../widgets/common/on_enter.ts";
+import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 
 interface LimitRules {
   max: number;
@@ -48,7 +48,7 @@ export const LimitField = ({ label, unit, field: { text, error, maxLength, chang
     helperText={error}
     onChange={({ target }) => change(target.value)}
     onBlur={submit}
-    onKeyDown={onEnter(submit)}
+    onKeyDown={createEnterHandler(submit)}
     sx={{ width: 150 }}
     slotProps={{
       htmlInput: {

@@ -13,7 +13,7 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.tsx";
 import { StakeoutCard } from "./stakeout_card.tsx";
@@ -57,7 +57,7 @@ const StakeoutsPage = observer(() => {
       }
     >
       {!list.isLoaded || !scroller ? (
-        <Loading />
+        <LoadingMessage />
       ) : list.players.length === 0 ? (
         <EmptyMessage icon={mdiCctv} text="No stakeout targets!">
           <Button variant="outlined" endIcon={<Icon path={mdiAccountPlus} />} onClick={openAddDialog}>
@@ -68,7 +68,7 @@ const StakeoutsPage = observer(() => {
         <StakeoutList scroller={scroller} />
       )}
       {openedDialog === "add" && (
-        <AddPlayerDialog icon={mdiCctv} label="Insert player ID" list="stakeouts" onClose={closeDialog} />
+        <AddPlayerDialog icon={mdiCctv} label="Insert player ID" listName="stakeouts" onClose={closeDialog} />
       )}
       {openedDialog === "info" && <StakeoutsInfoDialog onClose={closeDialog} />}
     </PageFrame>

@@ -9,7 +9,7 @@ import { requestNotificationPermission } from "../../providers/notifications/ale
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { onEnter } from "../../widgets/common/on_enter.ts";
+import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { formatPrice } from "./alert_entry.ts";
 import { maxPriceTextLength, PriceField } from "./price_field.ts";
@@ -69,7 +69,7 @@ const PriceFieldRow = observer(({ title, field, onDone }: { title: string; field
         error={field.errorMessage !== ""}
         helperText={field.errorMessage}
         onChange={(event) => field.setTypedText(event.target.value)}
-        onKeyDown={onEnter(onDone)}
+        onKeyDown={createEnterHandler(onDone)}
         slotProps={{
           htmlInput: {
             "aria-label": `${title} in ${field.isPercent ? "percent" : "dollars"}`,

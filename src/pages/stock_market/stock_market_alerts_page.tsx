@@ -16,7 +16,7 @@ import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
-import { ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { NeverSentWarning } from "../../widgets/notifications/never_sent_warning.tsx";
@@ -76,7 +76,7 @@ const StockMarketContent = observer(() => {
           <TryAgainButton sendRequest={state.loadStocksAndAlerts} requestName="stocks" />
         </ErrorMessage>
       ) : (
-        <Loading />
+        <LoadingMessage />
       )}
     </PageFrame>
   );

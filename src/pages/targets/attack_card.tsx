@@ -8,7 +8,7 @@ import { clockText, getTimeParts } from "../../services/time_formatter.ts";
 import { dateAt } from "../../utils/days.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
-import { FactionMark, FairFight } from "../../widgets/player_card/marks.tsx";
+import { FactionMark, FairFightValue } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { TargetButton } from "../../widgets/player_card/target_button.tsx";
 
@@ -61,7 +61,10 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
         </span>
         <span className="pc-end">
           Fair Fight:{" "}
-          <FairFight value={fairFight} text={Number.isInteger(fairFight) ? fairFight.toFixed(1) : String(fairFight)} />
+          <FairFightValue
+            value={fairFight}
+            text={Number.isInteger(fairFight) ? fairFight.toFixed(1) : String(fairFight)}
+          />
         </span>
       </CardRow>
     </PlayerCard>

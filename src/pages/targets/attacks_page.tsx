@@ -14,7 +14,13 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
-import { EmptyMessage, ErrorMessage, Loading, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
+import {
+  EmptyMessage,
+  ErrorMessage,
+  LoadingMessage,
+  StaleNotice,
+  TryAgainButton,
+} from "../../widgets/common/states.tsx";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { AttackCard } from "./attack_card.tsx";
 
@@ -87,7 +93,7 @@ const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
         <TryAgainButton sendRequest={refreshAttacks} requestName="attacks" />
       </ErrorMessage>
     ) : (
-      <Loading text="Getting last attacks..." />
+      <LoadingMessage text="Getting last attacks..." />
     );
   }
   if (filteredAttacks.length === 0) {

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -48,7 +48,7 @@ test("continues an import after the dialog is closed, without closing a later di
   fireEvent.click(await screen.findByText("Import from Ovik"));
   await screen.findByText("Cancel import");
   unmount();
-  targetResponse.resolve({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
+  targetResponse.resolve({ ...TargetModel.createEmpty(), playerId: 7, name: "Seven" });
   await vi.waitFor(() => expect(toastTexts.join()).toContain("Imported 1 target and the notes of 0 others"));
   expect(the("TargetsProvider").findTarget(7)).toBeDefined();
   expect(onClose).not.toHaveBeenCalled();
@@ -57,7 +57,7 @@ test("continues an import after the dialog is closed, without closing a later di
 test("keeps current and long notes when an import follows an export", async () => {
   const longNote = "x".repeat(200);
   await the("PlayerNotesController").setPlayerNote("7", longNote, "green");
-  const seven = { ...TargetModel.empty(), playerId: 7, name: "Seven" };
+  const seven = { ...TargetModel.createEmpty(), playerId: 7, name: "Seven" };
   await the("TargetsProvider").restoreTarget(seven);
   let atOvik: object = { note: "Old", color: 3 };
   vi.spyOn(platform.http, "request").mockImplementation(async ({ url, body }) => {
@@ -100,9 +100,9 @@ test("keeps notes and colors that the Ovik site doesn't have", async () => {
   });
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
-  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.empty(), playerId: 11, name: "Eleven" });
+  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.createEmpty(), playerId: 11, name: "Eleven" });
   for (const playerId of [7, 8, 9, 10])
-    await the("TargetsProvider").restoreTarget({ ...TargetModel.empty(), playerId });
+    await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmpty(), playerId });
   await notesController.setPlayerNote("7", "Slow", "green");
   await notesController.setPlayerNote("8", "", "green");
   await notesController.setPlayerNote("9", "Old", "red");

@@ -30,7 +30,7 @@ import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { CardErrorMessage, Loading } from "../../widgets/common/states.tsx";
+import { CardErrorMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
 
 /** Result of importing the target list from the game. */
@@ -112,7 +112,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
           )}
         </>
       )}
-      {comparison === "asking" && <Loading text="Connecting to Ovik..." />}
+      {comparison === "asking" && <LoadingMessage text="Connecting to Ovik..." />}
       {Array.isArray(comparison) && (
         <OvikSyncSection rows={comparison} refreshComparison={compareTargets} onDone={onClose} />
       )}

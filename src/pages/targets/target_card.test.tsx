@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
@@ -136,7 +136,7 @@ test("updates the landing time when the player starts another flight", async () 
   runInAction(() => Object.assign(the("UserController"), { apiKey: "key" }));
   const landingTimes = [now + 600, now + 7200];
   const fetchFlight = async () => ({
-    current: { ...FFScouterFlight.empty(), approxLandingTime: landingTimes.shift()! },
+    current: { ...FFScouterFlight.createEmpty(), approxLandingTime: landingTimes.shift()! },
   });
   standIn("FFScouterFlightsController", {
     playerFlights: { getCachedResponse: () => null, fetchResponse: fetchFlight },

@@ -75,7 +75,7 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
             fairFight={targetsProvider.getEffectiveFairFight(target)}
             userWonOrDefended={target.userWonOrDefended}
           />
-          <LifeBar current={life?.current} maximum={life?.maximum} releaseAt={target.hospitalSort} />
+          <LifeBar currentLife={life?.current} maximumLife={life?.maximum} releaseAt={target.hospitalSort} />
         </CardRow>
         <CardRow>
           <FFScouterFlightInfo playerId={playerId} status={status} />

@@ -11,7 +11,7 @@ import { AddPlayerDialog } from "../../widgets/kept_players/add_player_dialog.ts
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 
 export const AddTargetDialog = ({ onClose }: { onClose(): void }) => (
-  <AddPlayerDialog icon={mdiTargetAccount} label="Insert player ID" list="targets" onClose={onClose} />
+  <AddPlayerDialog icon={mdiTargetAccount} label="Insert player ID" listName="targets" onClose={onClose} />
 );
 
 export function WipeTargetsDialog({ onClose }: { onClose(): void }) {

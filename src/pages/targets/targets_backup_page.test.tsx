@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
@@ -35,7 +35,7 @@ test("blocks a second import during the first, and keeps failed players in the t
   const getTarget = vi
     .spyOn(ApiCallsV1, "getTarget")
     .mockImplementation(async (id) =>
-      id === "7" ? { ...TargetModel.empty(), playerId: 7, name: "Seven" } : new ApiError({ errorId: 6 }),
+      id === "7" ? { ...TargetModel.createEmpty(), playerId: 7, name: "Seven" } : new ApiError({ errorId: 6 }),
     );
   render(<TargetsBackupPage />);
   const getDataField = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
@@ -70,7 +70,7 @@ test("blocks a second import during the first, and keeps failed players in the t
 });
 
 test("saves an export as a file if the browser can't share", async () => {
-  await the("TargetsProvider").restoreTarget({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
+  await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmpty(), playerId: 7, name: "Seven" });
   platform.clientDevice.shareText = async () => "unavailable";
   render(<TargetsBackupPage />);
   fireEvent.click(screen.getByText("Export"));
@@ -85,7 +85,7 @@ test("reports an import interrupted by a page reload, and restores its text", as
   const toasts = recordToasts(({ text }) => text);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
   const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));
-  getTarget.mockResolvedValueOnce({ ...TargetModel.empty(), playerId: 7, name: "Seven" });
+  getTarget.mockResolvedValueOnce({ ...TargetModel.createEmpty(), playerId: 7, name: "Seven" });
   const getDataField = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
   const value = writePlayerBackup(
     "target_backup",
@@ -110,7 +110,7 @@ test("reports an import interrupted by a page reload, and restores its text", as
   expect(toasts).toEqual([expect.stringContaining("1 of 3 targets are in your list")]);
   expect(getDataField().value).toBe(value);
 
-  getTarget.mockImplementation(async (id) => ({ ...TargetModel.empty(), playerId: Number(id), name: id }));
+  getTarget.mockImplementation(async (id) => ({ ...TargetModel.createEmpty(), playerId: Number(id), name: id }));
   startImport();
   await screen.findByText("Imported 3 new targets to the existing list!");
   await reloadApp();

@@ -20,7 +20,7 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { EmptyMessage, Loading } from "../../widgets/common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ListActions } from "../../widgets/kept_players/list_actions.tsx";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
@@ -92,7 +92,7 @@ const TargetsPage = observer(() => {
           <p className="pc-note k-orange">NOTE: there is an active color filter!</p>
         )}
       </div>
-      {list.isLoaded && scroller ? <TargetList scroller={scroller} onRemove={askToRemove} /> : <Loading />}
+      {list.isLoaded && scroller ? <TargetList scroller={scroller} onRemove={askToRemove} /> : <LoadingMessage />}
       <SortSheet open={openedDialog === "sort"} onClose={closeDialog} />
       {openedDialog === "add" && <AddTargetDialog onClose={closeDialog} />}
       {openedDialog === "sync" && <SyncDialog onClose={closeDialog} />}

@@ -33,7 +33,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { ErrorMessage, Loading } from "../../widgets/common/states.tsx";
+import { ErrorMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
@@ -104,7 +104,7 @@ const TravelStageView = observer(({ state }: Props) => {
   const { currentTravel, loadError: error } = state;
   const travelStage = useClockValue((now) => currentTravel && getTravelStage(currentTravel, now));
   if (error) return <LoadErrorMessage state={state} />;
-  if (!currentTravel) return <Loading />;
+  if (!currentTravel) return <LoadingMessage />;
   if (travelStage === "home") return <AtHomeView state={state} />;
   if (travelStage === "flying") return <InFlightView state={state} travel={currentTravel} />;
   const hasArrived = travelStage === "arrived";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { provide, the } from "../../config/registry.ts";
 import { UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../providers/userscripts/user_scripts_provider.ts";

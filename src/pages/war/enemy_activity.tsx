@@ -8,9 +8,9 @@ import type { MemberData } from "../../providers/war/member_data.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
-import { Badge, type Tone } from "../../widgets/common/badge.tsx";
+import { Badge, type BadgeTone } from "../../widgets/common/badge.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { Skeleton } from "../../widgets/common/states.tsx";
+import { LoadingSkeleton } from "../../widgets/common/states.tsx";
 import { FactionActivity } from "../../widgets/ffscouter/faction_activity.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 
@@ -18,7 +18,7 @@ import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activi
 const maxRequestedMembers = 15;
 const maxShownMembers = 8;
 
-const activityLegend: readonly (readonly [Tone, icon: string, text: string])[] = [
+const activityLegend: readonly (readonly [BadgeTone, icon: string, text: string])[] = [
   ["green", mdiChartBar, "rarely"],
   ["orange", mdiChartBar, "sometimes"],
   ["red", mdiChartBar, "usually"],
@@ -84,7 +84,7 @@ const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
       isMounted = false;
     };
   }, [players, strongestMembers]);
-  if (!isLoaded) return <Skeleton rows={1} />;
+  if (!isLoaded) return <LoadingSkeleton rows={1} />;
   const getActivity = ({ member }: MemberData) => players.getCachedResponse(member.memberId)?.overallActivity ?? 0;
   const mostActiveMembers = strongestMembers
     .filter((one) => getActivity(one) > 0)

@@ -62,7 +62,7 @@ export const FiltersTab = observer(() => {
           {basicRangeFilters.map(([name, label, scale]) => (
             <RangeFilterRow key={name} name={name} label={label} scale={scale} />
           ))}
-          <CollapsibleSection title="Stats Filter" isActive={isActive}>
+          <CollapsibleSection title="Stats Filter" hasActiveOption={isActive}>
             <RangeFilterRow name="estimatedStatsRange" label="Estimated Stats" scale={estimatedStatsScale} />
             {battleStatRanges.map((name) => (
               <StatFilterRow key={name} name={name} />

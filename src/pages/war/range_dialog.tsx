@@ -3,7 +3,7 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import type { Range } from "../../models/chaining/range.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { onEnter } from "../../widgets/common/on_enter.ts";
+import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 import { formatCompact } from "./score_texts.ts";
 
 interface Props {
@@ -51,7 +51,7 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
             const typedDigits = target.value.replace(/\D/g, "").slice(0, max.toFixed(0).length);
             setBoundTexts(boundTexts.with(index, typedDigits));
           }}
-          onKeyDown={onEnter(() => isComplete && applyRange())}
+          onKeyDown={createEnterHandler(() => isComplete && applyRange())}
           slotProps={{ htmlInput: { inputMode: "numeric", autoComplete: "off" } }}
         />
       ))}

@@ -16,7 +16,7 @@ import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { Skeleton } from "../../widgets/common/states.tsx";
+import { LoadingSkeleton } from "../../widgets/common/states.tsx";
 import { FFScouterStatsState } from "../../widgets/ffscouter/ffscouter_stats_state.ts";
 
 /** Optional details in the shared text, as named in the stored setting. */
@@ -113,7 +113,7 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
           onChange={(on) => setOption(one, on)}
         />
       ))}
-      {outcome.is === "loading" && <Skeleton rows={1} />}
+      {outcome.is === "loading" && <LoadingSkeleton rows={1} />}
       {outcome.is === "error" && (
         <p className="k-t12 k-red">FFScouter details could not be retrieved: {outcome.message}</p>
       )}

@@ -76,7 +76,7 @@ export const SmartScoreTab = observer(() => {
       ))}
       <CollapsibleSection
         title="Stats weights"
-        isActive={statFactorRows.some(({ weightKey }) => warSettings[weightKey] !== 0)}
+        hasActiveOption={statFactorRows.some(({ weightKey }) => warSettings[weightKey] !== 0)}
       >
         {statFactorRows.map((row) => (
           <WeightSlider key={row.weightKey} row={row} />

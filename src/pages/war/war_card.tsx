@@ -96,8 +96,8 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
             userWonOrDefended={member.userWonOrDefended}
           />
           <LifeBar
-            current={member.lifeCurrent === -1 ? null : member.lifeCurrent}
-            maximum={member.lifeMaximum}
+            currentLife={member.lifeCurrent === -1 ? null : member.lifeCurrent}
+            maximumLife={member.lifeMaximum}
             releaseAt={getReleaseTime(member)}
             isJailed={status.state === "Jail"}
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}

@@ -22,7 +22,7 @@ import { startGuidedTour, type TourStep } from "../../widgets/common/guided_tour
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { Loading, StaleNotice } from "../../widgets/common/states.tsx";
+import { LoadingMessage, StaleNotice } from "../../widgets/common/states.tsx";
 import { getReviveActions } from "../../widgets/revive/revive_buttons.tsx";
 import { manageSpiesAction } from "../../widgets/spies/spies_source.tsx";
 import { EnemyActivity } from "./enemy_activity.tsx";
@@ -120,7 +120,7 @@ const WarPage = observer(() => {
           onShowAll={() => page.applyFilter(warController.turnOffFilters)}
         />
       ) : (
-        <Loading />
+        <LoadingMessage />
       )}
       <WarSettingsSheet open={openedDialog === "sheet"} onClose={closeDialog} />
       {openedDialog === "add" && (

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { Sheet, SheetTabs } from "../../widgets/common/sheet.tsx";
-import { Loading } from "../../widgets/common/states.tsx";
+import { LoadingMessage } from "../../widgets/common/states.tsx";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
 import "../../widgets/list_sheet/list_sheet.css";
 import { FiltersTab } from "./filters_tab.tsx";
@@ -31,7 +31,7 @@ const SettingsTabs = observer(() => {
   const [tab] = settingsTabs[warSettings.lastSettingsTabIndex] ?? settingsTabs[0];
   const selectTab = (next: typeof tab) => changeSettings({ lastSettingsTabIndex: tabNames.indexOf(next) });
   const swipeHandlers = useTabSwipe(tabNames, tab, selectTab);
-  if (!initialised) return <Loading />;
+  if (!initialised) return <LoadingMessage />;
   const TabContent = tabViews[tab];
   return (
     <>

@@ -59,7 +59,7 @@ export const ApiCallsV2 = {
     const reply = await sendRequest((client) => client.userVirusGet());
     if (reply === null || reply instanceof ApiError) return reply ?? createUnusableResponseError();
     if (reply.virus === null) return null;
-    return parseOrNull("UserVirus", () => UserVirus.read(reply.virus)) ?? new ApiError({ errorId: 101 });
+    return parseOrNull("UserVirus", () => UserVirus.readValue(reply.virus)) ?? new ApiError({ errorId: 101 });
   },
 
   getUserMarketItemsApi_v2: () => sendRequest((client) => client.userItemmarketGet()),

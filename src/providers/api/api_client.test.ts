@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { find, register } from "../../config/registry.ts";
 import type { HttpReply, HttpRequest } from "../../platform/http.ts";
 import { PlatformError } from "../../platform/platform_error.ts";

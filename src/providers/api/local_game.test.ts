@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { register } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";

@@ -28,7 +28,7 @@ beforeEach(async () => {
   });
   scripts.loadCompleter.resolve();
   scripts.addUserScriptByModel(createScript("Mine", "SecretKey"));
-  await the("TargetsProvider").restoreTarget({ ...TargetModel.empty(), playerId: 7, name: "Bob" });
+  await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmpty(), playerId: 7, name: "Bob" });
   await the("PlayerNotesController").setPlayerNote("7", "Slow", "red");
 });
 afterEach(() => app.end());
@@ -88,7 +88,7 @@ test("imports another player's userscripts disabled and without API keys, even i
 test("imports another player's targets without fight results, but restores the player's own with them", async () => {
   const backup = await createFetchedBackup();
   const fights = { respectGain: 5.5, fairFight: 3, userWonOrDefended: false };
-  const target = writeJson(TargetModel.toJson({ ...TargetModel.empty(), playerId: 8, ...fights }));
+  const target = writeJson(TargetModel.toJson({ ...TargetModel.createEmpty(), playerId: 8, ...fights }));
   const copy = new JsonObject([["kuvo_targetsList", [target]]]);
   await backup.importSharedSettings(copy, new ChosenGroups(["targets"]));
   expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...unknownFightResults }]);

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { addFeatures } from "../../config/features.ts";
 import { registerPage } from "../../config/pages.ts";
 import { provide, register, the } from "../../config/registry.ts";
@@ -39,7 +39,7 @@ function createChainResponse(): ChainModel | ApiError {
   const { hits: current, began } = gameChain;
   const timeout = Math.max(0, gameChain.breaks - getSeconds());
   const cooldown = Math.max(0, gameChain.cooledDown - getSeconds());
-  return { chain: { ...ChainDetails.empty(), current, max: 50, timeout, cooldown, start: began } };
+  return { chain: { ...ChainDetails.createEmpty(), current, max: 50, timeout, cooldown, start: began } };
 }
 
 /** Lets this many seconds pass, with one tick per second. */
@@ -132,7 +132,7 @@ test("extends the time only after a hit, and ignores late and outdated responses
   await passSeconds(10);
   expect(chainController.secondsLeft).toBe(290);
   vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
-    chain: { ...ChainDetails.empty(), current: 47, timeout: 25, start: 1 },
+    chain: { ...ChainDetails.createEmpty(), current: 47, timeout: 25, start: 1 },
   });
   await passSeconds(10);
   expect(chainController.secondsLeft).toBe(280);
@@ -140,7 +140,7 @@ test("extends the time only after a hit, and ignores late and outdated responses
   const delayedResponse = Promise.withResolvers<ChainModel | ApiError>();
   vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(delayedResponse.promise);
   await passSeconds(20);
-  delayedResponse.resolve({ chain: { ...ChainDetails.empty(), current: 48, timeout: 3, start: 1 } });
+  delayedResponse.resolve({ chain: { ...ChainDetails.createEmpty(), current: 48, timeout: 3, start: 1 } });
   await waitForPromises();
   expect(chainController.secondsLeft).toBe(260);
 });
@@ -151,7 +151,7 @@ test("ignores an outdated response after the chain has ended", async () => {
   await passSeconds(19);
   const soundCountBefore = getPlayedSounds().length;
   vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
-    chain: { ...ChainDetails.empty(), current: 47, timeout: 15, start: 1 },
+    chain: { ...ChainDetails.createEmpty(), current: 47, timeout: 15, start: 1 },
   });
   await passSeconds(3);
   expect([chainController.secondsLeft, chainController.watchDefcon, getPlayedSounds().length]).toEqual([
@@ -290,7 +290,8 @@ test("attacks once per danger in panic mode, above everything on screen, and sil
   // pages.
   const settingsLoad = Promise.withResolvers<void>();
   standIn("DrawerPageState", { bringAppForward: () => bringForwardCount++, settingsLoaded: settingsLoad.promise });
-  for (const id of [5, 6, 5]) chainController.addPanicTarget({ ...PanicTargetModel.empty(), id, name: `Player${id}` });
+  for (const id of [5, 6, 5])
+    chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id, name: `Player${id}` });
   chainController.activatePanicMode();
   await chainController.activateWatcher();
   await passSeconds(209);
@@ -312,7 +313,7 @@ test("attacks once per danger in panic mode, above everything on screen, and sil
 
 test("keeps a running attack open when the game doesn't respond for a while", async () => {
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
-  chainController.addPanicTarget({ ...PanicTargetModel.empty(), id: 5 });
+  chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id: 5 });
   chainController.activatePanicMode();
   gameChain.breaks = 100;
   await chainController.activateWatcher();
@@ -437,14 +438,14 @@ test("stores the player's choices, and skips only unreadable entries", async () 
   chainController.watcherSettings.changeSettings({ vibration: false, apiFailurePanic: false });
   chainController.enablePanicMode(true);
   chainController.watcherSettings.changeBands((bands) => bands.setBandRange("red2", 0, 50));
-  for (const id of [1, 2, 3]) chainController.addPanicTarget({ ...PanicTargetModel.empty(), id });
+  for (const id of [1, 2, 3]) chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id });
   chainController.watcherSettings.reorderPanicTarget(0, 2);
   await vi.waitFor(async () => expect(await prefs.getChainWatcherPanicTargets()).toHaveLength(3));
   await prefs.setChainWatcherPanicTargets(["{", ...(await prefs.getChainWatcherPanicTargets())]);
 
   const { watcherSettings: choices } = createController();
   // Changes the list before the stored targets are loaded.
-  choices.addPanicTarget({ ...PanicTargetModel.empty(), id: 4 });
+  choices.addPanicTarget({ ...PanicTargetModel.createEmpty(), id: 4 });
   await vi.waitFor(() => expect(choices.panicTargets.map(({ id }) => id)).toEqual([2, 3, 1, 4]));
   expect(choices).toMatchObject({ sound: true, vibration: false, apiFailurePanic: false, panicModeEnabled: true });
   expect(choices.bands.getBand("red1")).toEqual({ enabled: true, min: 40, max: 60 });

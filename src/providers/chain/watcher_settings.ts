@@ -129,7 +129,7 @@ export class WatcherSettings {
       });
       const otherSettings = { panicEnabled, panicValue, apiFailureAlert, apiFailurePanic };
       const settings: ChainWatcherSettings = {
-        ...ChainWatcherSettings.empty(),
+        ...ChainWatcherSettings.createEmpty(),
         ...Object.fromEntries(bands),
         ...otherSettings,
       };

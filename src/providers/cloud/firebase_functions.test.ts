@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { startCloud, type TestCloud } from "../../../sandbox/cloud/testing.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { CloudFields } from "../../platform/cloud.ts";
@@ -56,7 +56,7 @@ test("sends a call for help to faction members who want such alerts, whatever fa
     standIn("SettingsProvider", { lastAppUse: 1 });
     const helper = new FirestoreHelper();
     await helper.uploadUsersProfileDetail({
-      ...OwnProfileBasic.empty(),
+      ...OwnProfileBasic.createEmpty(),
       name: `Player${n}`,
       userApiKey,
     });
@@ -104,7 +104,7 @@ test("doesn't write the document if the player deletes the API key meanwhile", a
     return null;
   };
   const writeDocumentSpy = vi.spyOn(device.cloud, "writeDocument");
-  await new FirestoreHelper().uploadUsersProfileDetail({ ...OwnProfileBasic.empty(), userApiKey: apiKey });
+  await new FirestoreHelper().uploadUsersProfileDetail({ ...OwnProfileBasic.createEmpty(), userApiKey: apiKey });
   expect(writeDocumentSpy).not.toHaveBeenCalled();
 });
 

@@ -19,7 +19,7 @@ let firestoreHelper: FirestoreHelper;
 let toasts: string[];
 const apiKey = "KuvoLocalPlayer1";
 const createProfile = (playerId: number): OwnProfileBasic => ({
-  ...OwnProfileBasic.empty(),
+  ...OwnProfileBasic.createEmpty(),
   playerId,
   name: "Otter",
   userApiKey: apiKey,
@@ -317,9 +317,9 @@ test("gives missing fields other values than a new document has, and rejects wro
 });
 
 test("drops empty restocks, and returns null without a usable response", async () => {
-  await cloud.state.writeFile("realtime", { stocks: { restocks: { jap: { Tea: null, Rose: 5 }, mex: null } } });
+  await cloud.state.writeEditableFile("realtime", { stocks: { restocks: { jap: { Tea: null, Rose: 5 }, mex: null } } });
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toEqual({ jap: { Tea: null, Rose: 5 } });
-  await cloud.state.writeFile("realtime", { stocks: { restocks: ["jap"] } });
+  await cloud.state.writeEditableFile("realtime", { stocks: { restocks: ["jap"] } });
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toBeNull();
   cloud.interceptRequest = refuseRequest;
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toBeNull();

@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
@@ -43,7 +43,7 @@ const createCache = () =>
   register("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: requestPauseMs }));
 const createIds = (count: number, first = 1) => Array.from({ length: count }, (_, n) => first + n);
 const createEntry = (values: Partial<StoredEstimate>) =>
-  new FFScouterCacheEntry({ ...StoredEstimate.empty(), ...values });
+  new FFScouterCacheEntry({ ...StoredEstimate.createEmpty(), ...values });
 
 test.each([
   ["the player hasn't decided", () => Object.assign(settings, { ffScouterEnabledStatus: -1 })],

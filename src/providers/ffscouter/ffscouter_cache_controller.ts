@@ -172,7 +172,7 @@ export class FFScouterCacheController {
       for (const playerId of ids) {
         if (knownPlayerIds.has(playerId)) continue;
         this._setEntry({
-          ...(this._entries.get(playerId)?.storedEstimate ?? StoredEstimate.empty()),
+          ...(this._entries.get(playerId)?.storedEstimate ?? StoredEstimate.createEmpty()),
           playerId,
           cachedAt,
         });

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { estimatedArrival } from "../../models/ffscouter/responses.ts";
 import { PlatformError } from "../../platform/platform_error.ts";

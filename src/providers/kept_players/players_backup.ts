@@ -14,7 +14,7 @@ export type PlayerBackupKey = "target_backup" | "friend_backup";
 
 /** Returns players and their notes as JSON text, which the player can keep and share. */
 export const writePlayerBackup = (key: PlayerBackupKey, players: PlayerBackup[]): string =>
-  writeJson({ [key]: playerBackupList.write(players) });
+  writeJson({ [key]: playerBackupList.writeValue(players) });
 
 /**
  * Returns the players in a backup. Empty: the text isn't a backup, or the backup has no players. Colours that notes
@@ -22,7 +22,7 @@ export const writePlayerBackup = (key: PlayerBackupKey, players: PlayerBackup[])
  */
 export function readPlayerBackup(key: PlayerBackupKey, json: string): PlayerBackup[] {
   try {
-    const players = playerBackupList.read(readJsonObject(json).get(key) ?? null) ?? [];
+    const players = playerBackupList.readValue(readJsonObject(json).get(key) ?? null) ?? [];
     return players.map((one) => ({ ...one, notesColor: getNoteColor(one.notesColor) ? one.notesColor : "" }));
   } catch {
     return [];

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
@@ -19,7 +19,7 @@ let requestCount: number;
 
 async function signInAs(playerId: number, factionId = 5) {
   user.setUserDetails({
-    ...OwnProfileBasic.empty(),
+    ...OwnProfileBasic.createEmpty(),
     playerId,
     userApiKey: apiKey,
     faction: { factionId, factionName: "", factionTag: "", position: "", daysInFaction: 1 },

@@ -14,13 +14,16 @@ import { isPlayerId } from "../../utils/player_id.ts";
 const playerIdType: ValueType<string> = {
   ...text,
   typeName: "a player's id",
-  read: (value) => (typeof value === "string" && isPlayerId(value) ? value : undefined),
+  readValue: (value) => (typeof value === "string" && isPlayerId(value) ? value : undefined),
 };
 
 /** Stored colour code of a note without a colour. */
 export const noColorCode = "z";
 /** Reads the empty text in older records as "no colour". */
-const colorType: ValueType<string> = { ...text, read: (value) => (value === "" ? noColorCode : text.read(value)) };
+const colorType: ValueType<string> = {
+  ...text,
+  readValue: (value) => (value === "" ? noColorCode : text.readValue(value)),
+};
 const getCurrentDate = () => clock.date();
 
 /** The user's note on a player. Records are immutable: every change creates a new one. */

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { provide } from "../../config/registry.ts";
 import type { DeviceNotifications, DeviceNotificationsState } from "../../platform/device_notifications.ts";
 import { recordToasts } from "../../utils/testing.ts";

@@ -6,7 +6,7 @@ import StockMarketAlertsPage from "../../pages/stock_market/stock_market_alerts_
 import { AssistMessagesSetting } from "../../pages/targets/assist_messages.tsx";
 import { standIn, testApp } from "../../testing.ts";
 
-const stock = { ...StockMarketStock.empty(), acronym: "FOG", currentPrice: 100, alertGain: 120 };
+const stock = { ...StockMarketStock.createEmpty(), acronym: "FOG", currentPrice: 100, alertGain: 120 };
 
 test.each([
   ["assist messages", () => <AssistMessagesSetting />, "switch", "Faction assist messages"],

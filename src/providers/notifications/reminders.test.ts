@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { PlatformError } from "../../platform/platform_error.ts";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -17,7 +17,7 @@ const catalogue: ItemsById = new Map(
     4: ["Box of Tissues", "OTHER"],
     5: ["Ball of String", "OTHER"],
     6: ["Golden Tram Pass", "SPECIAL"],
-  } as const).map(([id, [name, type]]) => [id, { ...Item.empty(), name, type }]),
+  } as const).map(([id, [name, type]]) => [id, { ...Item.createEmpty(), name, type }]),
 );
 let platform: TestPlatform;
 let stopLog: () => void;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { addFeatures } from "../../config/features.ts";
 import { register } from "../../config/registry.ts";
@@ -139,7 +139,7 @@ test("keeps the spies when the same player signs in again, and deletes them for 
   register("SpiesController", spies);
   addFeatures([feature]);
   const signInAs = (playerId: number) =>
-    user.setUserDetails({ ...OwnProfileBasic.empty(), playerId, userApiKey: game.key, userApiKeyValid: true });
+    user.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId, userApiKey: game.key, userApiKeyValid: true });
   signInAs(7);
   await spies.fetchSpies();
   user.removeUser();

@@ -68,7 +68,7 @@ const ovikSite: SpiesSite = {
     const spiesById = isEmptySpyList(players) ? [] : asObject(players);
     if (!spiesById || isErrorResponse(asObject(json))) throw new JsonError("no spies in the reply");
     const models = parseValidSpies([...spiesById], ([id, value]) => {
-      const model = id === "" || isPlayerId(id) ? OvikSpyModel.read(value) : undefined;
+      const model = id === "" || isPlayerId(id) ? OvikSpyModel.readValue(value) : undefined;
       return model && { ...model, targetId: id || model.targetId };
     });
     const texts = models.map((model) => writeJson(OvikSpyModel.toJson(model)));
@@ -96,7 +96,7 @@ const zendraStatsSite: SpiesSite = {
     const spies = isEmptySpyList(json.get("spies")) ? [] : asList(json.get("spies"));
     // Throws if the list is missing, as during the site's maintenance, so that the old spies are kept.
     if (!spies) throw new JsonError("no spies in the reply");
-    const models = parseValidSpies(spies, SpyElement.read);
+    const models = parseValidSpies(spies, SpyElement.readValue);
     const text = writeJson({
       status: json.get("status") ?? null,
       message: json.get("message"),
@@ -110,7 +110,7 @@ const zendraStatsSite: SpiesSite = {
     if (text === "") return [];
     try {
       const spies = asList(readJsonObject(text).get("spies") ?? []) ?? [];
-      return (await readEntries(unreadableFileName, spies, SpyElement.read)).map(fromZendraStatsSpy);
+      return (await readEntries(unreadableFileName, spies, SpyElement.readValue)).map(fromZendraStatsSpy);
     } catch {
       await saveUnreadable(unreadableFileName, text);
       return [];

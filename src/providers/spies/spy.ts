@@ -63,7 +63,10 @@ export const fromOvikSpy = (model: OvikSpyModel): Spy => ({
 });
 
 /** Reads 0 as -1, because the Zendra Stats site sends 0 for unknown values. */
-const intWithZeroAsUnknownType: ValueType<number> = { ...int, read: (value) => (value === 0 ? -1 : int.read(value)) };
+const intWithZeroAsUnknownType: ValueType<number> = {
+  ...int,
+  readValue: (value) => (value === 0 ? -1 : int.readValue(value)),
+};
 
 /** A spy in the format of the Zendra Stats site, in which it is also stored. All values were seen at the same time. */
 export const SpyElement = record({

@@ -17,18 +17,18 @@ const startTime = 1_700_000_000_000;
 const minuteMs = 60_000;
 const emptyStatus = { description: null, details: null, color: null, until: null };
 const createProfile = (id: string, state = "Okay", more: Partial<BasicProfileModel> = {}): BasicProfileModel => ({
-  ...BasicProfileModel.empty(),
+  ...BasicProfileModel.createEmpty(),
   playerId: Number(id),
   name: `P${id}`,
   status: { ...emptyStatus, state },
   lastAction: { status: "Idle", timestamp: startTime / 1000, relative: "" },
-  life: { ...Life.empty(), current: 600, maximum: 1000 },
+  life: { ...Life.createEmpty(), current: 600, maximum: 1000 },
   ...more,
 });
 const createStoredStakeout = (id: string, more: Partial<Stakeout> = {}) =>
   writeJson(
     Stakeout.toJson({
-      ...Stakeout.empty(),
+      ...Stakeout.createEmpty(),
       id,
       name: `P${id}`,
       status: { ...emptyStatus, state: "Hospital" },

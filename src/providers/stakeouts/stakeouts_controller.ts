@@ -210,7 +210,7 @@ export class StakeoutsController {
     if (profile instanceof ApiError) return profile;
     const { status, lastAction, name } = profile;
     const fetchedState = { status, lastAction, lastFetch: clock.now(), question: requestNumber };
-    const newStakeout = { ...Stakeout.empty(), id: String(profile.playerId), name, offlineTimeLimit: 2 };
+    const newStakeout = { ...Stakeout.createEmpty(), id: String(profile.playerId), name, offlineTimeLimit: 2 };
     return (oldStakeout = newStakeout) => {
       // Ignores a late response, because older data would cause a false alert with the next fetch.
       if (oldStakeout.question > requestNumber) return oldStakeout;

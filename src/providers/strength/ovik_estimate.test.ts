@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -10,7 +10,7 @@ let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
   const userApiKey = "SecretKey1234567";
-  register("UserController", new UserController()).setUserDetails({ ...OwnProfileBasic.empty(), userApiKey });
+  register("UserController", new UserController()).setUserDetails({ ...OwnProfileBasic.createEmpty(), userApiKey });
 });
 afterEach(() => platform.end());
 

@@ -41,7 +41,7 @@ function mergeListEntry(entry: UserList, timeAdded: number, knownTarget?: Target
   const until = toInteger(status.until);
   const hasSameFaction = knownTarget?.faction?.factionId === factionId;
   return {
-    ...(knownTarget ?? { ...TargetModel.empty(), userWonOrDefended: true, timeAdded, lastUpdated: clock.date() }),
+    ...(knownTarget ?? { ...TargetModel.createEmpty(), userWonOrDefended: true, timeAdded, lastUpdated: clock.date() }),
     playerId: id,
     name,
     level,

@@ -18,7 +18,7 @@ export class TargetListSettings {
   sortFavorites: readonly string[] = [];
   hospitalOkayAtTop = false;
   secondarySortForOkay: TargetSortType = defaultSort;
-  filters: TargetsFilters = TargetsFilters.empty();
+  filters: TargetsFilters = TargetsFilters.createEmpty();
   /** Note colours whose players are hidden; "z" means "no colour". */
   colorFilterOut: readonly string[] = [];
   /** Text that must be part of a target's name. Not saved. */
@@ -96,11 +96,11 @@ export class TargetListSettings {
 }
 
 function parseTargetFilters(text: string): TargetsFilters {
-  if (text === "") return TargetsFilters.empty();
+  if (text === "") return TargetsFilters.createEmpty();
   try {
     return TargetsFilters.fromJson(readJsonObject(text));
   } catch {
     // Replaces damaged filters by the defaults, which show all targets.
-    return TargetsFilters.empty();
+    return TargetsFilters.createEmpty();
   }
 }

@@ -84,7 +84,7 @@ test.each<[string, Partial<TargetsFilters>, string]>([
   ["out of hospital within half a minute", { hospitalTimeRange: { start: 0, end: 0.5 } }, "ann Bob Dot"],
   ["only who is in hospital", { hospitalTimeRange: { start: 0.1, end: 30 } }, "cid Dot"],
 ])("filters by %s", (_, ranges, expected) => {
-  const filters = { ...TargetsFilters.empty(), enabled: true, ...ranges };
+  const filters = { ...TargetsFilters.createEmpty(), enabled: true, ...ranges };
   const passingTargets = targets.filter((one) =>
     passesTargetFilters(one, filters, one.fairFight === 3 ? 4.2 : one.fairFight, 0),
   );

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
@@ -116,7 +116,7 @@ test("sorts by fair fight after a reload, and again when new scores arrive", asy
   });
   standIn("UserController", { apiKey: "key", alternativeFFScouterKey: "key" });
   const createScore = (id: number, fairFight: number) => ({
-    ...FFScouterPlayerStats.empty(),
+    ...FFScouterPlayerStats.createEmpty(),
     playerId: id,
     fairFight,
     bsEstimate: 9,

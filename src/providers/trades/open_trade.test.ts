@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
@@ -13,7 +13,7 @@ import { OpenTrade, type TradeTexts } from "./open_trade.ts";
 let platform: TestPlatform;
 const sendHttpRequest = vi.fn();
 const getItems = vi.fn();
-const catalogue = new Map([["1", { ...Item.empty(), name: "Teapot", marketValue: 250 }]]);
+const catalogue = new Map([["1", { ...Item.createEmpty(), name: "Teapot", marketValue: 250 }]]);
 beforeEach(async () => {
   platform = await createTestPlatform();
   platform.http.request = sendHttpRequest;

@@ -350,7 +350,7 @@ export class OpenTrade {
   ) {
     const prices = savedPrices ?? (await site.fetchPrices(request));
     const changedUserPrices = [...(await this._getUserPrices(request))].filter(([id, userPrice]) =>
-      prices.items.some(({ itemId, price }) => itemId === id && price !== own),
+      prices.items.some(({ itemId, price }) => itemId === id && price !== userPrice),
     );
     return site.editPrices && changedUserPrices.length > 0
       ? site.editPrices(prices, new Map(changedUserPrices))

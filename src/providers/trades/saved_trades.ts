@@ -35,11 +35,11 @@ const SavedPrices = record({
 });
 const userPriceType: ValueType<[id: number, price: number]> = {
   typeName: "an item id with its price",
-  read(value) {
-    const [id, price] = listOf(int).read(value) ?? [];
+  readValue(value) {
+    const [id, price] = listOf(int).readValue(value) ?? [];
     return id === undefined || price === undefined ? undefined : [id, price];
   },
-  write: (value) => value,
+  writeValue: (value) => value,
 };
 const SavedTrade = record({
   /** Identifies the trade: the site, the user's id and the trade's id. */
@@ -62,7 +62,7 @@ const maxSavedTrades = 10;
 
 async function loadSavedTrades(): Promise<SavedTrade[]> {
   try {
-    const trades = savedTradesType.read(readJson((await prefs.getTrades()) || "[]"));
+    const trades = savedTradesType.readValue(readJson((await prefs.getTrades()) || "[]"));
     if (trades) return trades;
   } catch {}
   log("The kept trades can't be read");
@@ -93,7 +93,7 @@ export async function saveTrade(
     own: userPrices,
   };
   const others = (await loadSavedTrades()).filter((one) => one.of !== trade.of);
-  await prefs.setTrades(writeJson(savedTradesType.write([trade, ...others].slice(0, maxSavedTrades))));
+  await prefs.setTrades(writeJson(savedTradesType.writeValue([trade, ...others].slice(0, maxSavedTrades))));
 }
 
 const findSavedTrade = async (siteTrade: SiteTrade) =>

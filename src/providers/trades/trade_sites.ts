@@ -117,7 +117,7 @@ async function fetchAndParseReply<T>(
 const nonNegativeIntType: ValueType<number> = {
   ...int,
   typeName: "a number from 0",
-  read: (value) => (Number(int.read(value)) >= 0 ? int.read(value) : undefined),
+  readValue: (value) => (Number(int.readValue(value)) >= 0 ? int.readValue(value) : undefined),
 };
 const ExchangePrices = record({
   items: required(listOf(text)),
@@ -211,14 +211,14 @@ const exchangeSite: TradeSite = {
 /** Parses numbers that the site sends either as numbers or as texts like "$1,234". Other values become 0. */
 const looseNumberType: ValueType<number> = {
   typeName: "a number",
-  read(value) {
+  readValue(value) {
     if (value instanceof RealNumber) return Math.round(value.value);
     const valueText = asText(value);
     const number =
       valueText === undefined ? (asInt(value) ?? 0) : Math.round(Number(valueText.replace(/[^\d.-]/g, "")));
     return Number.isFinite(number) ? number : 0;
   },
-  write: (value) => value,
+  writeValue: (value) => value,
 };
 
 const ReceiptLine = record({
@@ -232,7 +232,7 @@ const ReceiptData = record({
   items: withDefault(listOf(ReceiptLine), () => []),
   total_value: withDefault(looseNumberType, 0),
 });
-const textListType = listOf({ ...text, read: (value) => asText(value) ?? writeJson(value) });
+const textListType = listOf({ ...text, readValue: (value) => asText(value) ?? writeJson(value) });
 const PriceWarnings = record({
   notFound: withDefault(textListType, () => []),
   notPriced: withDefault(textListType, () => []),
@@ -246,13 +246,13 @@ const ChangedPriceList = record({ data: nullable(PriceList) });
 
 const marketPriceType: ValueType<[id: number, price: number]> = {
   typeName: "an item with its price",
-  read(value) {
+  readValue(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const readFirst = (...keys: string[]) =>
-      looseNumberType.read(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
+      looseNumberType.readValue(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
     return [readFirst("item_id", "itemId", "itemID"), readFirst("market_price", "marketPrice")];
   },
-  write: () => undefined as never,
+  writeValue: () => undefined as never,
 };
 const Marketplace = record({ items: withDefault(listOf(marketPriceType), () => []) });
 

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { getRunnableText } from "../../../host/web_view/page_scripts.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { RankedWarsModel } from "../../models/chaining/ranked_wars_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
 import { standIn } from "../../testing.ts";
@@ -27,7 +27,7 @@ beforeEach(async () => {
     updatedAt: seenAt,
   };
   const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.seconds() };
-  const score = new FFScouterCacheEntry({ ...StoredEstimate.empty(), ...estimate });
+  const score = new FFScouterCacheEntry({ ...StoredEstimate.createEmpty(), ...estimate });
   standIn("SpiesController", { findSpy: (id: string) => (id === "1" ? spy : undefined) });
   standIn("FFScouterCacheController", { getPlayer: (id: number) => (id === 3 ? score : undefined) });
 });

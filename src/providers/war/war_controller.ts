@@ -49,7 +49,7 @@ export class WarController {
   /** Whether the stored factions are loaded. */
   initialised = false;
   currentSort: WarSortType = "levelDes";
-  warSettings: WarSettings = WarSettings.empty();
+  warSettings: WarSettings = WarSettings.createEmpty();
   onlineFilterStatus: FilterChoice = 0;
   okayRedFilterStatus: FilterChoice = 0;
   countryFilterActive = false;
@@ -266,7 +266,7 @@ export class WarController {
   }
   /** Resets order, smart score and filters to the defaults. The factions stay. */
   resetSettings() {
-    this.changeSettings(WarSettings.empty());
+    this.changeSettings(WarSettings.createEmpty());
     this.sortTargets("levelDes");
     this.turnOffFilters();
   }

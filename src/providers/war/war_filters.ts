@@ -71,7 +71,7 @@ const unlimitedRange = { start: Number.NEGATIVE_INFINITY, end: Number.POSITIVE_I
 
 /** Returns how many members a range filter hides only because their value is unknown. */
 export function countMembersHiddenAsUnknown(range: WarRange, members: readonly MemberData[]): number {
-  const settings = { ...WarSettings.empty(), filtersEnabled: true, [range]: unlimitedRange };
+  const settings = { ...WarSettings.createEmpty(), filtersEnabled: true, [range]: unlimitedRange };
   return members.filter((member) => !passesRangeFilters(member, settings, 0)).length;
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { WarSettings, type WarSortType } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
@@ -70,7 +70,9 @@ test.each<[WarSortType, string, Partial<WarSettings>?]>([
   const fullSpy = { ...spy, defense: { value: 250 }, dexterity: { value: 250 }, updatedAt: now };
   register("SpiesController", { findSpy: (id: string) => (id === "4" ? fullSpy : undefined) } as never);
   expect(
-    getNames(sortMembers(createMembers(), sort, { ...WarSettings.empty(), ...settings }, { score: () => 0, now })),
+    getNames(
+      sortMembers(createMembers(), sort, { ...WarSettings.createEmpty(), ...settings }, { score: () => 0, now }),
+    ),
   ).toBe(expected);
 });
 
@@ -88,7 +90,10 @@ test.each<[Partial<WarSettings>, MemberOptions, number]>([
 ])("with the weights %j, the member %j scores %d", (weights, memberOptions, total) => {
   const member = createMember(memberOptions);
   const scoreContext = { ranges: calculateAttributeRanges([member]), now };
-  expect(calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, scoreContext).total).toBeCloseTo(total, 5);
+  expect(calculateSmartScore(member, { ...WarSettings.createEmpty(), ...weights }, scoreContext).total).toBeCloseTo(
+    total,
+    5,
+  );
 });
 
 test("doesn't count a member with one spied battle stat as weak", () => {
@@ -104,7 +109,7 @@ test("doesn't count a member with one spied battle stat as weak", () => {
   const member = createMember({ name: "ann" });
   const scoreContext = { ranges: calculateAttributeRanges([member]), now };
   const getScore = (weights: Partial<WarSettings>) =>
-    calculateSmartScore(member, { ...WarSettings.empty(), ...weights }, scoreContext).total;
+    calculateSmartScore(member, { ...WarSettings.createEmpty(), ...weights }, scoreContext).total;
   expect([getScore({ weightStats: -1 }), getScore({ weightStrength: -1 })]).toEqual([0, 1]);
 });
 
@@ -135,7 +140,7 @@ test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
     { name: "jailed", is: "Federal" },
     { name: "gone", is: "Fallen" },
   ].map(createMember);
-  const settings = { ...WarSettings.empty(), filtersEnabled: true, ...ranges };
+  const settings = { ...WarSettings.createEmpty(), filtersEnabled: true, ...ranges };
   const passingMembers = members.filter((member) =>
     passesAllFilters(member, { ...noQuickFilters, ...filters }, settings, { playerLocation: "Switzerland", now }),
   );

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import type { LoggedRequest } from "../../../sandbox/control.ts";
 import { type SandboxInfo, startSandbox } from "../../../sandbox/main.ts";
 import { provide, register } from "../../config/registry.ts";

@@ -44,5 +44,5 @@ export async function tabSaveModelFromJson(saved: string): Promise<TabsSave[]> {
     await saveUnreadable(unreadableFileName, saved);
     return [];
   }
-  return readEntries(unreadableFileName, entries, TabsSave.read);
+  return readEntries(unreadableFileName, entries, TabsSave.readValue);
 }

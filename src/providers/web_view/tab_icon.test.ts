@@ -1,6 +1,6 @@
 import * as mdi from "@mdi/js";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { gameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";

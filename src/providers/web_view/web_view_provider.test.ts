@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { provide, register, the } from "../../config/registry.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";

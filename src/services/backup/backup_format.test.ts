@@ -54,7 +54,7 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
   const expectedSettings = new Map<string, unknown>([...Object.entries(defaultSettings), ...storedSettings]);
   expect(entryCount).toBe(expectedSettings.size + 4);
   expectedSettings.delete("kuvo_appVersion");
-  // Values whose type doesn't match their setting aren't restored.
+  // Removes values whose type doesn't match their setting, because these aren't restored.
   for (const [key, defaultValue] of Object.entries(playerSettings))
     if (typeof defaultValue !== "string") expectedSettings.delete(key);
   expect([restoredSettings, isUnencrypted]).toEqual([expectedSettings, false]);
@@ -125,7 +125,7 @@ test.each([
 
 test("removes the user's own fights from the lists of opponents, both when exporting and when importing", () => {
   const fightResults = { respectGain: 5.5, fairFight: 3.5, userWonOrDefended: false };
-  const storedTarget = { ...TargetModel.empty(), playerId: 7, ...fightResults };
+  const storedTarget = { ...TargetModel.createEmpty(), playerId: 7, ...fightResults };
   const warFaction = FactionModel.fromJson(readJsonObject('{"members":{"8":{"last_action":{},"status":{}}}}'));
   const warMember = warFaction.members.get("8")!;
   Object.assign(warMember, { ...fightResults, statsComparisonSuccess: true, myXanax: 987 });

@@ -153,7 +153,7 @@ function resetOpponents<V>(storedSettings: Map<string, V>) {
         for (const player of getPlayers(record)) resetFights(player);
         return writeJson(record);
       } catch {
-        // Unreadable entries stay unchanged. The code that loads the list handles them.
+        // Keeps unreadable entries unchanged. The code that loads the list handles them.
         return text;
       }
     });
@@ -180,10 +180,10 @@ export function writeBackup(
 ): string {
   const backupEntries = new Map(storedSettings as ReadonlyMap<string, SettingValue>);
   if (mode === "private") {
-    // Settings with their default values are included, so that a restore also resets settings that were changed later.
+    // Adds missing settings with their default values, so that a restore also resets settings that were changed later.
     for (const [key, defaultValue] of Object.entries(defaultSettings)) {
-      // Two defaults are left out: without a list of userscripts, the app installs its examples, and without a theme,
-      // the device's theme applies.
+      // Leaves out two defaults: without a list of userscripts, the app installs its examples, and without a theme, the
+      // device's theme applies.
       if (!backupEntries.has(key) && key !== scriptsKey && key !== "kuvo_theme")
         backupEntries.set(key, defaultValue as SettingValue);
     }
@@ -268,7 +268,8 @@ export function readBackup(text: string, key: string): BackupContent {
     for (const name of personalKeys) restoredSettings.delete(name);
     sanitizeScriptsSetting(restoredSettings, "off");
     resetOpponents(restoredSettings);
-    // The user's list of disabled userscripts doesn't apply to imported ones, even if names are the same.
+    // Clears the list of disabled userscripts, because the user's list doesn't apply to imported scripts, even if names
+    // are the same.
     if (restoredSettings.has(scriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");
   }
   return { settings: restoredSettings, entryCount: entries.size, skippedCount: tooLongKeys, isUnencrypted };

@@ -30,7 +30,8 @@ export async function showImportOutcome(): Promise<boolean> {
   const outcome = (await keyValue.get(importOutcomeKey)) as ImportOutcome | undefined;
   if (!outcome) return false;
   showOutcome(outcome);
-  // The result is deleted only after the toast's time, so that the client shows the toast again after an early reload.
+  // Waits for the toast's time before deleting the result, so that the client shows the toast again after an early
+  // reload.
   const readingTime = pause(outcomeToasts[outcome].seconds);
   unawaited(
     readingTime.then(() => keyValue.remove(importOutcomeKey)),

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { prefs } from "../prefs.ts";
@@ -46,7 +46,7 @@ test("restores a scheduled backup once, and updates the copies for background wo
   expect(await testDevice.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
   expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(false);
   const toastTexts = recordToasts(({ text }) => text);
-  // The client reloads before the user has read the toast.
+  // Simulates a reload of the client before the user has read the toast.
   expect([await showImportOutcome(), await showImportOutcome()]).toEqual([true, true]);
   const outcomeText = expect.stringContaining("User scripts of the file are switched off");
   expect(toastTexts).toEqual([outcomeText, outcomeText]);

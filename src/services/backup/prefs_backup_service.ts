@@ -22,7 +22,7 @@ export const PrefsBackupService = {
   /** Returns the content of a backup file. Throws if the settings can't be read. */
   async exportPrefs(key: string, mode: BackupExportMode): Promise<string> {
     const storedSettings = await PrefsDatabase.getAll();
-    // Even a new installation has stored settings.
+    // Refuses to export an empty result, because even a new installation has stored settings.
     if (storedSettings.size === 0) throw new Error("Your settings can't be read");
     const backupText = writeBackup(storedSettings, key, mode, clock.now());
     logBackup(`A ${mode} backup was made`);
@@ -57,7 +57,7 @@ export const PrefsBackupService = {
     } catch (error) {
       logBackup(`ERROR: Failed to restore backup: ${errorText(error)}`);
     }
-    // If only leftovers of a finished import were found, the stored result stays.
+    // Keeps the stored result if only leftovers of a finished import were found.
     if (isScheduled || (await keyValue.get(importOutcomeKey)) === undefined)
       await keyValue.set(importOutcomeKey, outcome);
     await keyValue.set("kuvo_shouldRestoreBackup", false);
@@ -78,8 +78,8 @@ async function signOutPreviousPlayer(player: number, host: HostServices) {
   const { cloud, push, webViews, liveUpdates } = host;
   const logFailure = (work: Promise<unknown>, description: string) =>
     work.catch((error) => logBackup(`The last player's ${description}: ${errorText(error)}`));
-  // Otherwise the alert server would keep sending the previous player's alerts to this device, and keep using their API
-  // key.
+  // Deletes the device's push token. The alert server would otherwise keep sending the previous player's alerts to this
+  // device, and keep using their API key.
   unawaited(push.deleteToken(), "push address");
   const cloudUser = await cloud.currentUser().catch(() => null);
   if (cloudUser) unawaited(cloud.deleteDocument("players", cloudUser.uid), "alert document");
@@ -108,7 +108,7 @@ async function restoreSettings({ settings: restoredSettings }: BackupContent, ho
   if (previousPlayer && typeof newPlayer === "number" && newPlayer !== previousPlayer)
     await signOutPreviousPlayer(newPlayer, host);
   await database.putAll([...restoredSettings]);
-  // The client creates the copies for background work again.
+  // Deletes the copies for background work. The client creates them again.
   for (const key of backgroundSettingKeys) if (restoredSettings.has(key)) await keyValue.remove(key);
   logBackup(`Backup restored successfully: ${restoredSettings.size} settings`);
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import type { HttpRequest } from "../../platform/http.ts";
 import { PlatformError } from "../../platform/platform_error.ts";

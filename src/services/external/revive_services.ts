@@ -53,7 +53,9 @@ const appName = "Zendra Kuvo v3.14.3";
 
 const unknownError = (name: string) => `Error: an unknown error has occurred, please report this to ${name} leadership`;
 
-/** For services that respond with a message for the user. `fixedTexts` replaces the message for some status codes. */
+/**
+ * Creates a service that responds with a message for the user. `fixedTexts` replaces the message for some status codes.
+ */
 function createMessageService(
   name: string,
   fixedTexts: Record<number, string> = {},
@@ -70,7 +72,7 @@ function createMessageService(
   };
 }
 
-/** For two services that use the same request format and status codes. */
+/** Creates one of the two services that use the same request format and status codes. */
 function createVendorService(name: string): ReviveService {
   const failed = unknownError(name);
   const refusalTexts: Record<number, string> = {

@@ -26,7 +26,7 @@ export const storeReminderShownTime = () => prefs.setAutoBackupLastReminderShown
 
 async function showReminder(days: number) {
   const reminderChoice = await the("Navigation").openDialog("BackupReminderDialog", { days });
-  // The user has closed the dialog without a choice, which counts as "Not now".
+  // Counts a dialog that was closed without a choice as "Not now".
   if (reminderChoice === undefined) await storeReminderShownTime();
 }
 

@@ -53,7 +53,7 @@ const SharingSettings = observer(({ sharing, passwordError, onPasswordChange }: 
         value={sharing.password}
         error={passwordError}
         onChange={onPasswordChange}
-        input={getPasswordAttributes(15)}
+        inputAttributes={getPasswordAttributes(15)}
       />
       <p className="k-help">
         CAUTION: select a password that you will share with other users with whom you want to share your settings.
@@ -111,7 +111,7 @@ const SharedBackupForm = observer(
           value={password}
           error={errors.password}
           onChange={setPassword}
-          input={getPasswordAttributes(20)}
+          inputAttributes={getPasswordAttributes(20)}
         />
         <Button type="submit" variant="outlined" loading={backup.isBusy}>
           Fetch

@@ -1,6 +1,6 @@
 import TextField from "@mui/material/TextField";
 import { maxKeyLength } from "../../services/backup/backup_format.ts";
-import { noAutoCorrect } from "../common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../common/no_auto_correct.ts";
 
 interface Props {
   label: string;
@@ -26,7 +26,7 @@ export const BackupKeyField = ({ label, placeholder, value, onChange, onEnter, a
     onKeyDown={(event) => event.key === "Enter" && onEnter()}
     slotProps={{
       inputLabel: { shrink: true },
-      htmlInput: { maxLength: maxKeyLength, ...noAutoCorrect, autoComplete: "off" },
+      htmlInput: { maxLength: maxKeyLength, ...noAutoCorrectProps, autoComplete: "off" },
     }}
   />
 );

@@ -44,7 +44,7 @@ async function shareBackup(key: string, mode: BackupExportMode): Promise<boolean
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
   let shareResult = await clientDevice.shareFile(name, text, backupMimeType);
-  // Many browsers only share files of known types.
+  // Tries again with a ".txt" name, because many browsers share only files of known types.
   if (shareResult === "unavailable") shareResult = await clientDevice.shareFile(`${name}.txt`, text, "text/plain");
   if (shareResult === "unavailable") showBackupError('This browser can\'t hand files to other apps. Use "Local Save".');
   if (shareResult !== "success") return false;
@@ -122,7 +122,7 @@ export async function restoreBackup(text: string, key: string) {
   try {
     await PrefsBackupService.scheduleImport(text, key);
   } catch (error) {
-    // The host has ended meanwhile, so the app will reload by itself.
+    // Reports the failed import. The host has ended meanwhile, so the app will reload by itself.
     showFailedImport();
     throw error;
   }

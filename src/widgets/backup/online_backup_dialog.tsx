@@ -11,7 +11,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../common/form.tsx";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { Loading } from "../common/states.tsx";
+import { LoadingMessage } from "../common/states.tsx";
 import "./backup.css";
 
 /** Loads the user's online backup, and keeps it up to date while the dialog is open. */
@@ -52,7 +52,7 @@ export const OnlineBackupDialog = observer(({ icon, title, backup, onClose, acti
     }
   >
     {!backup.isFetched ? (
-      <Loading text="Fetching server info..." />
+      <LoadingMessage text="Fetching server info..." />
     ) : backup.loadError ? (
       <div className="bk-content k-red" role="alert">
         <b>SERVER ERROR</b>

@@ -34,8 +34,8 @@ test("warns about scripts in an encrypted backup after decrypting it, before any
   const openDialog = vi.fn(async () => false);
   standIn("Navigation", { openDialog: openDialog as never });
   const setValue = vi.spyOn(platform.keyValue, "set");
-  const stored = new Map([["kuvo_userScriptsList", '[{"name":"Theirs","enabled":true}]']]);
-  const bytes = new TextEncoder().encode(writeBackup(stored, "key", "private", 5));
+  const storedSettings = new Map([["kuvo_userScriptsList", '[{"name":"Theirs","enabled":true}]']]);
+  const bytes = new TextEncoder().encode(writeBackup(storedSettings, "key", "private", 5));
   render(<PreferencesImportDialog bytes={bytes} />);
   fireEvent.change(screen.getByLabelText("Decryption key"), { target: { value: "key" } });
   fireEvent.click(screen.getByRole("button", { name: "Import" }));

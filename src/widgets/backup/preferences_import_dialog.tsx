@@ -25,7 +25,7 @@ function inspectBackupFile(bytes: Uint8Array) {
   try {
     summary = summarizeBackup(text, readBackup(text, ""));
   } catch {
-    // The file is encrypted, so there is no summary yet.
+    // Leaves the summary empty, because an encrypted file can't be read without its key.
   }
   return { text, summary, ...inspectBackup(text) };
 }
@@ -55,7 +55,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
     }
     const decryptedSummary = readBackupSummary(text, key, "Invalid key or corrupt backup");
     if (!decryptedSummary) return;
-    // The contents of an encrypted file are only known now, so the user hasn't seen these warnings yet.
+    // Whether decrypting the file has revealed scripts or skipped entries of which the user hasn't been warned yet.
     const hasNewWarnings = !summary && (decryptedSummary.runningScriptCount > 0 || decryptedSummary.skippedCount > 0);
     if (hasNewWarnings && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...decryptedSummary })))
       return;
@@ -67,7 +67,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
     <KuvoDialog
       title="Import preferences"
       dismissible={false}
-      // An import that is being sent to the host can't be cancelled.
+      // Keeps the dialog open while the import is being sent to the host, because an import can't be cancelled.
       onClose={() => !isBusy && close()}
       actions={
         <>

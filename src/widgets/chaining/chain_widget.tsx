@@ -15,17 +15,17 @@ import { IsSelectedTabContext } from "./chaining_tab.ts";
 
 /** Shows the chain's timer and hits and the user's energy, with the buttons for the chain watcher and panic mode. */
 export const ChainWidget = observer(() => {
-  const chain = the("ChainStatusController");
+  const chainStatus = the("ChainStatusController");
   const widgetRef = useRef<HTMLElement>(null);
-  // All tabs lie in the same place, so the `IntersectionObserver` alone would also report the tabs behind the selected
-  // one as visible.
+  // Whether the user has selected this tab. The `IntersectionObserver` alone would also report hidden tabs as visible,
+  // because all tabs lie in the same place.
   const isSelectedTab = useContext(IsSelectedTabContext);
   const canBeVisible = !useIsAppHidden() && isSelectedTab;
   useEffect(
-    () => (canBeVisible ? runWhileVisible(widgetRef.current!, chain.followChain) : undefined),
-    [chain, canBeVisible],
+    () => (canBeVisible ? runWhileVisible(widgetRef.current!, chainStatus.followChain) : undefined),
+    [chainStatus, canBeVisible],
   );
-  const { apiFailed, watcherActive, panicModeActive, offersPanicMode, watchDefcon, pulseColor } = chain;
+  const { apiFailed, watcherActive, panicModeActive, offersPanicMode, watchDefcon, pulseColor } = chainStatus;
   const secondPulseColor = pulseColor === panicArmedColor ? "#000" : panicArmedColor;
   return (
     <section
@@ -128,7 +128,7 @@ const ChainTimer = observer(() => {
   );
 });
 
-/** Energy data that is older has missed an update and is shown as unknown. */
+/** Maximum age of the energy data. Older data is shown as unknown. */
 const maxEnergyAgeSeconds = 90;
 
 const EnergyBars = observer(() => {
@@ -170,9 +170,10 @@ const getWatcherLimitsText = (keepsScreenOn: boolean) =>
 
 async function startWatcher() {
   requestNotificationPermission();
-  const chain = the("ChainStatusController");
-  const keepsScreenOn = await chain.activateWatcher();
-  if (chain.watcherActive) showActivatedToast(`Chain watcher activated!\n\n${getWatcherLimitsText(keepsScreenOn)}`);
+  const chainStatus = the("ChainStatusController");
+  const keepsScreenOn = await chainStatus.activateWatcher();
+  if (chainStatus.watcherActive)
+    showActivatedToast(`Chain watcher activated!\n\n${getWatcherLimitsText(keepsScreenOn)}`);
 }
 
 function stopWatcher() {
@@ -181,15 +182,15 @@ function stopWatcher() {
 }
 
 async function startPanicMode() {
-  const chain = the("ChainStatusController");
-  chain.activatePanicMode();
-  if (chain.watcherActive) {
+  const chainStatus = the("ChainStatusController");
+  chainStatus.activatePanicMode();
+  if (chainStatus.watcherActive) {
     showActivatedToast("Panic mode activated!");
     return;
   }
   requestNotificationPermission();
-  const keepsScreenOn = await chain.activateWatcher();
-  if (chain.panicModeActive)
+  const keepsScreenOn = await chainStatus.activateWatcher();
+  if (chainStatus.panicModeActive)
     showActivatedToast(`Chain watcher and panic mode have been activated!\n\n${getWatcherLimitsText(keepsScreenOn)}`);
 }
 

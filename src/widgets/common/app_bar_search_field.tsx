@@ -9,13 +9,13 @@ interface Props {
   /** Called on Escape, to close the search. */
   onEscape(): void;
   /** The button that opened the field. Gets the focus back after the search, if the field had taken its place. */
-  opener?: RefObject<HTMLElement | null>;
+  openerRef?: RefObject<HTMLElement | null>;
   ref?: Ref<HTMLInputElement>;
 }
 
 /** Search field in an app bar, shown after a tap on a search button. */
-export function AppBarSearchField({ label, placeholder = label, value, onChange, onEscape, opener, ref }: Props) {
-  useRestoreFocus(true, opener);
+export function AppBarSearchField({ label, placeholder = label, value, onChange, onEscape, openerRef, ref }: Props) {
+  useRestoreFocus(true, openerRef);
   return (
     <input
       ref={ref}

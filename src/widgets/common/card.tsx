@@ -38,7 +38,7 @@ export function Card({
 }: Props) {
   const onHeadTap = ({ target }: MouseEvent) => {
     const isOutsideButtons = !(target as Element).closest("button, a");
-    // Selecting text also ends with a click, which must not fold the card.
+    // Ignores the click that ends a text selection.
     if (isOutsideButtons && getSelection()?.isCollapsed !== false) onToggle?.();
   };
   return (

@@ -11,7 +11,7 @@ import {
 } from "react";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { getRemPixels } from "../../utils/rem.ts";
-import { CardLayout, dividerId, findMostCommon, getScrollShift } from "./card_layout.ts";
+import { CardLayout, dividerId, findMostCommonNumber, getScrollShift } from "./card_layout.ts";
 import { useStableWhileTouched } from "./use_stable_while_touched.ts";
 
 /**
@@ -62,7 +62,11 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   // biome-ignore lint/correctness/useExhaustiveDependencies: each measurement may have changed the sizes
   const layout = useMemo(() => {
     const { width, remPx, getHeight } = sizes;
-    return new CardLayout(ids, { width, minCardWidth: minCardWidth * remPx, getHeight }, stableOrder.topGroupSize);
+    return new CardLayout(
+      ids,
+      { listWidth: width, minCardWidth: minCardWidth * remPx, getHeight },
+      stableOrder.topGroupSize,
+    );
   }, [ids, stableOrder.topGroupSize, sizes, measurementCount, minCardWidth]);
   const lastLayout = useRef<CardLayout>(null);
 
@@ -71,14 +75,14 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   const drawnIds = useRef<ReadonlySet<string>>(new Set());
   let cardIndexes = layout.findIndexesBetween(drawnRange.from - drawMarginPx, drawnRange.to + drawMarginPx);
   if (isFirstRender) {
-    // Before any card was measured, only the first one is drawn: its height shows how many cards fit.
+    // Draws only the first card until a card has been measured. Its height shows how many cards fit.
     const height = sizes.hasMeasuredCards ? scroller.clientHeight : 1;
     const visibleIndexes = new Set(layout.findIndexesBetween(scrollOffset.current, scrollOffset.current + height));
     cardIndexes = cardIndexes.filter((index) => visibleIndexes.has(index) || drawnIds.current.has(ids[index]!));
   }
 
   const updateDrawnRange = useCallback(() => {
-    // The list is hidden behind another page and has no size.
+    // Skips the update while the list is hidden behind another page and has no size.
     if (scroller.clientHeight === 0) return;
     scrollOffset.current = scroller.getBoundingClientRect().top - listRef.current!.getBoundingClientRect().top;
     const from = Math.floor(scrollOffset.current / rangeStepPx) * rangeStepPx;
@@ -89,7 +93,7 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   useLayoutEffect(() => {
     const list = listRef.current!;
     const sizeObserver = new ResizeObserver(() => {
-      if (sizes.measure(list)) requestLayout();
+      if (sizes.measureCards(list)) requestLayout();
       updateDrawnRange();
     });
     resizeObserver.current = sizeObserver;
@@ -107,8 +111,9 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
     const list = listRef.current!;
     for (const card of list.children) resizeObserver.current?.observe(card);
     drawnIds.current = new Set(getCardElements(list).map(({ dataset }) => dataset.id!));
-    if (sizes.measure(list)) {
-      // The cards were laid out with outdated heights. React renders them again before the browser paints.
+    if (sizes.measureCards(list)) {
+      // Requests a new layout, because the cards were laid out with outdated heights. React renders them again before
+      // the browser paints.
       requestLayout();
       return;
     }
@@ -165,14 +170,14 @@ class CardSizes {
   readonly getHeight = (id: string) => this._heights.get(id) ?? this._typicalHeight;
 
   /** Measures the drawn cards. Returns true if the layout has to be computed again. */
-  measure(list: HTMLElement): boolean {
+  measureCards(list: HTMLElement): boolean {
     const width = list.clientWidth;
     const rem = getRemPixels();
     if (width === 0) return false;
     if (width !== this.width || rem !== this.remPx) {
       this.width = width;
       this.remPx = rem;
-      // Cards with another width or text size have other heights.
+      // Discards the stored heights, which depend on the width and the text size.
       this._heights.clear();
       return true;
     }
@@ -183,7 +188,7 @@ class CardSizes {
       if (height !== this.getHeight(id)) hasChanged = true;
       this._heights.set(id, height);
     }
-    if (hasChanged) [this._typicalHeight] = findMostCommon(this._heights.values());
+    if (hasChanged) [this._typicalHeight] = findMostCommonNumber(this._heights.values());
     return hasChanged;
   }
 }
@@ -193,7 +198,7 @@ function animateCardMoves(list: HTMLElement, formerLayout: CardLayout, newLayout
   const cards = getCardElements(list);
   const cardMoves = cards.flatMap((card) => {
     const [from, to] = [formerLayout, newLayout].map((places) => places.getPosition(card.dataset.id!));
-    // Cards that come from more than a screen away appear without animation.
+    // Skips cards that come from more than a screen away.
     if (!from || !to || Math.abs(from.top + shift - to.top) > window.innerHeight) return [];
     return [{ card, x: from.left - to.left, y: from.top + shift - to.top }];
   });

@@ -11,7 +11,7 @@ export interface CardPosition {
 
 interface LayoutSizes {
   /** Width of the list in pixels. */
-  width: number;
+  listWidth: number;
   /** Minimum width of a card in pixels. */
   minCardWidth: number;
   getHeight(id: string): number;
@@ -23,7 +23,7 @@ interface LayoutSizes {
  * `topGroupSize` cards form a group of their own above a divider; null means no divider.
  */
 export class CardLayout {
-  readonly ids: readonly string[];
+  readonly cardIds: readonly string[];
   readonly cardWidth: number;
   readonly totalHeight: number;
   /** Distance of the divider from the top of the list, or null without a divider. */
@@ -35,9 +35,9 @@ export class CardLayout {
   private _indexById: ReadonlyMap<string, number> | undefined;
 
   constructor(ids: readonly string[], sizes: LayoutSizes, topGroupSize: number | null = null) {
-    this.ids = ids;
+    this.cardIds = ids;
     this._topGroupSize = topGroupSize ?? 0;
-    const availableWidth = sizes.width - 2 * edgePaddingPx + cardGapPx;
+    const availableWidth = sizes.listWidth - 2 * edgePaddingPx + cardGapPx;
     this._columnCount = Math.max(1, Math.floor(availableWidth / (sizes.minCardWidth + cardGapPx)));
     this.cardWidth = availableWidth / this._columnCount - cardGapPx;
     const topGroupBottom = this._positionCards(0, this._topGroupSize, 0, sizes);
@@ -55,7 +55,7 @@ export class CardLayout {
       const column = (index - startIndex) % this._columnCount;
       const top = columnEnds[column]!;
       this._cardTops.push(top);
-      columnEnds[column] = top + getHeight(this.ids[index]!) + cardGapPx;
+      columnEnds[column] = top + getHeight(this.cardIds[index]!) + cardGapPx;
       this._cardBottoms.push(columnEnds[column]);
     }
     return Math.max(...columnEnds);
@@ -71,7 +71,7 @@ export class CardLayout {
   /** Returns the position of a card or of the divider, or undefined if the list doesn't have this id. */
   getPosition(id: string): CardPosition | undefined {
     if (id === dividerId) return this.dividerTop === null ? undefined : { top: this.dividerTop, left: 0 };
-    this._indexById ??= new Map(this.ids.map((one, index) => [one, index]));
+    this._indexById ??= new Map(this.cardIds.map((one, index) => [one, index]));
     const index = this._indexById.get(id);
     return index === undefined ? undefined : this.getPositionAt(index);
   }
@@ -79,7 +79,8 @@ export class CardLayout {
   /** Returns the indexes of the cards that overlap this vertical range. */
   findIndexesBetween(from: number, to: number): number[] {
     const overlappingIndexes: number[] = [];
-    // Once every column has a card below the range, all further cards are below it, too.
+    // Number of consecutive cards below the range. Once each column has one, all further cards are below the range,
+    // too, and the loop ends.
     let columnsBelowRange = 0;
     for (let index = 0; index < this._cardTops.length && columnsBelowRange < this._columnCount; index++) {
       columnsBelowRange = this._cardTops[index]! < to ? 0 : columnsBelowRange + 1;
@@ -92,14 +93,14 @@ export class CardLayout {
   findIdsAtHeight(height: number): string[] {
     const idByColumn = new Map<number, string>();
     for (let index = 0; index < this._cardTops.length; index++) {
-      if (this._cardTops[index]! <= height) idByColumn.set(this._getColumn(index), this.ids[index]!);
+      if (this._cardTops[index]! <= height) idByColumn.set(this._getColumn(index), this.cardIds[index]!);
     }
     return [...idByColumn.values()];
   }
 }
 
 /** Returns the most frequent value and how often it occurs. */
-export function findMostCommon(values: Iterable<number>): [value: number, count: number] {
+export function findMostCommonNumber(values: Iterable<number>): [value: number, count: number] {
   const counts = new Map<number, number>();
   for (const value of values) counts.set(value, (counts.get(value) ?? 0) + 1);
   return [...counts].reduce((most, one) => (one[1] > most[1] ? one : most), [0, 0]);
@@ -115,7 +116,7 @@ export function getScrollShift(
   scrollOffset: number,
   height: number,
 ): number {
-  // At the top of the list the user wants to see the new first cards.
+  // Doesn't scroll at the top of the list, where the user wants to see the new first cards.
   if (scrollOffset <= 0) return 0;
   const getShifts = (ids: readonly string[]) =>
     ids.flatMap((id) => {
@@ -124,16 +125,16 @@ export function getScrollShift(
     });
   const findCommonShift = (ids: readonly string[]) => {
     const allShifts = getShifts(ids);
-    const [shift, count] = findMostCommon(allShifts);
-    // Without a common shift for most of the cards, the scroll position stays.
+    const [shift, count] = findMostCommonNumber(allShifts);
+    // Keeps the scroll position unless most of the cards have moved by the same distance.
     return count * 2 > allShifts.length ? shift : 0;
   };
-  // The cards are the same, but one was opened or closed. The card at the top edge of the screen stays in place.
-  if (formerLayout.ids === newLayout.ids) return findCommonShift(formerLayout.findIdsAtHeight(scrollOffset));
+  // Keeps the card at the top edge of the screen in place after a card was opened or closed.
+  if (formerLayout.cardIds === newLayout.cardIds) return findCommonShift(formerLayout.findIdsAtHeight(scrollOffset));
   const isTopVisible = (top: number) => top >= scrollOffset && top < scrollOffset + height;
   if (formerLayout.dividerTop !== null && isTopVisible(formerLayout.dividerTop)) return findCommonShift([dividerId]);
   const visibleIndexes = formerLayout
     .findIndexesBetween(scrollOffset, scrollOffset + height)
     .filter((index) => isTopVisible(formerLayout.getPositionAt(index).top));
-  return findCommonShift(visibleIndexes.map((index) => formerLayout.ids[index]!));
+  return findCommonShift(visibleIndexes.map((index) => formerLayout.cardIds[index]!));
 }

@@ -5,7 +5,7 @@ import { reloadClient } from "../../services/reload_client.ts";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { isTextField } from "../../utils/text_field.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { noAutoCorrect } from "./no_auto_correct.ts";
+import { noAutoCorrectProps } from "./no_auto_correct.ts";
 import { useClockValue } from "./use_clock_value.ts";
 
 declare module "../../config/registry.ts" {
@@ -112,7 +112,7 @@ function SignInForm({ link }: { link: HostConnection }) {
           aria-label="Address or code"
           placeholder="Address or code"
           autoComplete="off"
-          {...noAutoCorrect}
+          {...noAutoCorrectProps}
           value={addressOrCode}
           onChange={({ target }) => setAddressOrCode(target.value)}
         />
@@ -206,7 +206,7 @@ function RestartedNotice() {
       </div>
     );
   }
-  // One line only, so that the notice doesn't cover the field in which the user is typing.
+  // Shows the notice in a single line, so that it doesn't cover the field in which the user is typing.
   return (
     unsubmittedTextLocation && (
       <div className="k-lost" role="status">
@@ -221,7 +221,7 @@ function RestartedNotice() {
  * user can copy unsubmitted text before the reload.
  */
 function UsedElsewhereNotice() {
-  // Passwords and keys are left out: they would be readable on the screen, and the user can enter them again.
+  // Leaves out passwords and keys: they would be readable on the screen, and the user can enter them again.
   const [unsubmittedTexts] = useState(() => [
     ...new Set(
       findUnsubmittedFields()

@@ -40,7 +40,7 @@ function takeFirstParagraphs(paragraphs: readonly string[]): readonly string[] {
     return totalLetters > maxShortenedLetters;
   });
   if (endIndex < 0) return paragraphs;
-  // A heading isn't cut off from the paragraph below it.
+  // Hides a heading at the end, so that it stays with the paragraph below it.
   while (paragraphs[endIndex - 1]?.endsWith(":")) endIndex--;
   return paragraphs.slice(0, Math.max(1, endIndex));
 }

@@ -20,7 +20,7 @@ export function FillBar({ fraction, color, children, size, label, className }: P
       role="meter"
       aria-label={label}
       aria-valuenow={Math.round(p * 100)}
-      // Screen readers announce only a meter's value, not its content.
+      // Repeats the content as the meter's value, because screen readers announce only that.
       aria-valuetext={Children.toArray(children).join("") || undefined}
     >
       <i />

@@ -50,7 +50,8 @@ export function FormRow({
   children,
 }: FormRowProps) {
   const defaultLabelId = useId();
-  // Screen readers announce the row's label together with buttons that only say "Clear" or "View".
+  // Groups the row's elements, so that screen readers announce the label together with buttons that only say "Clear" or
+  // "View".
   const groupAttributes =
     children && !labelId && !controlId && !isRowTappable ? { role: "group", "aria-labelledby": defaultLabelId } : {};
   return (

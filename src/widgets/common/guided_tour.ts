@@ -33,7 +33,7 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
   };
   if (getUnseenSteps().length === 0) return;
   unawaited(async () => {
-    // While the app restores the user's session, that view covers the targets.
+    // Waits until the user's session is restored, because the view for that covers the tour's targets.
     await when(() => !find("AuthRecovery")?.recoveryScreen);
     const [{ driver }] = await loadFile(() => Promise.all([import("driver.js"), import("./guided_tour.css")]));
     const unseenSteps = getUnseenSteps();
@@ -52,8 +52,8 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
       doneBtnText: "Done",
       popoverClass: "k-tour",
     };
-    // Turning the phone may render the page again or hide the tour's target. The tour then moves to the new element or
-    // ends.
+    // Moves the tour to the new element or ends the tour after the phone was turned, which may render the page again or
+    // hide the target.
     const targetObserver = new ResizeObserver(([resizeEntry]) => {
       const at = tour.getActiveIndex() ?? 0;
       if (isElementVisible(resizeEntry!.target)) return;
@@ -79,7 +79,7 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
         targetObserver.disconnect();
         if (target) targetObserver.observe(target);
       },
-      // Starts to count when the step is visible, which takes a while on slow phones.
+      // Starts the time for ignored taps when the step is visible, which takes a while on slow phones.
       onHighlighted: () => {
         acceptTapsAfter = Math.min(acceptTapsAfter, performance.now() + ignoreOutsideTapsMs);
         refreshTimer = setInterval(tour.refresh, 200);
@@ -91,11 +91,11 @@ export function startGuidedTour(tourSteps: readonly TourStep[]) {
       },
     });
     tour.drive();
-    // The tour covers everything, but dialogs such as a ringing alarm need an answer at once.
+    // Ends the tour when a dialog opens, because dialogs such as a ringing alarm need an answer at once.
     const stopWatchingDialogs = when(
       () => navigation.dialogs.length > 0,
       () => {
-        // Steps that the user hasn't read yet are shown another time.
+        // Marks the remaining steps as not shown, so that the user sees them another time.
         for (const { id } of unseenSteps.slice(tour.getActiveIndex())) settings.removeShowCase(id);
         tour.destroy();
       },

@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
-import { Skeleton } from "./states.tsx";
+import { LoadingSkeleton } from "./states.tsx";
 
 /**
  * Keeps the height of its last content while the next content loads, so that everything below stays in place. Before
@@ -14,7 +14,7 @@ export function KeepHeight({ children }: { children: ReactNode }) {
   if (children) return <div ref={contentRef}>{children}</div>;
   return (
     <div className="k-kept k-late" style={{ height: lastHeight.current }}>
-      <Skeleton rows={1} />
+      <LoadingSkeleton rows={1} />
     </div>
   );
 }

@@ -51,14 +51,14 @@ export function KuvoDialog(props: Props) {
           {isValidElement(badge) ? badge : <Icon path={badge.path} color={badge.color} size="xl" />}
         </span>
       )}
-      <FocusedContent id={title ? undefined : nameId} sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
+      <FocusedDialogContent id={title ? undefined : nameId} sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
         {title && (
           <h2 id={nameId} style={{ textAlign: "center", fontSize: "1.125rem", lineHeight: 1.25, marginBottom: 10 }}>
             {title}
           </h2>
         )}
         {children}
-      </FocusedContent>
+      </FocusedDialogContent>
       {actions && <DialogActions sx={{ px: 2, pt: 3, pb: 2 }}>{actions}</DialogActions>}
     </Dialog>
   );
@@ -68,7 +68,7 @@ export function KuvoDialog(props: Props) {
  * Takes the focus when the dialog opens, so that the keyboard can scroll a long text. A field that already has the
  * focus keeps it.
  */
-function FocusedContent(props: ComponentProps<typeof DialogContent>) {
+function FocusedDialogContent(props: ComponentProps<typeof DialogContent>) {
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const { current } = content;

@@ -70,7 +70,8 @@ interface PageLayerProps {
  */
 function PageLayer({ name, isOnTop, isUrgent, children }: PageLayerProps) {
   const layerRef = useRef<HTMLDivElement>(null);
-  // Read during the first render: afterwards the page below is hidden and loses the focus.
+  // The element that had the focus before. Determined during the first render, because the page below is hidden
+  // afterwards and loses the focus.
   const [previousFocus] = useState(() => document.activeElement);
   useEffect(() => {
     if (!layerRef.current?.contains(document.activeElement)) focusPage(layerRef.current);
@@ -126,17 +127,17 @@ interface OpenPageViewProps {
 /** Renders an open page or dialog. This is an observer because the props of an open page can change. */
 const OpenPageView = observer(({ page, close, isDialog }: OpenPageViewProps) => {
   const View = getPageComponent(page.name, <LoadingPageNotice />);
-  const handle = useMemo(
+  const pageHandle = useMemo(
     () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),
     [page.id, close],
   );
   if (!View) return null;
   return (
-    <OpenPageContext.Provider value={handle}>
+    <OpenPageContext.Provider value={pageHandle}>
       <ErrorBoundary
         name={page.name}
         fallback={(fault) =>
-          isDialog ? <ErrorDialog viewError={fault} onClose={handle.close} /> : <ErrorPage viewError={fault} />
+          isDialog ? <ErrorDialog viewError={fault} onClose={pageHandle.close} /> : <ErrorPage viewError={fault} />
         }
       >
         <View {...page.props} />

@@ -64,7 +64,7 @@ export const PageDialog = observer(
             {children}
           </main>
         </div>
-        {/* The app's own `StorageNotice` is covered by the dialog. */}
+        {/* Repeats the `StorageNotice`, because a full-screen dialog covers the app's own. */}
         {isFullScreen && <StorageNotice />}
       </Dialog>
     );

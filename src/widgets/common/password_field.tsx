@@ -3,7 +3,7 @@ import InputAdornment from "@mui/material/InputAdornment";
 import TextField from "@mui/material/TextField";
 import { type InputHTMLAttributes, useState } from "react";
 import { IconButton } from "./icon_button.tsx";
-import { noAutoCorrect } from "./no_auto_correct.ts";
+import { noAutoCorrectProps } from "./no_auto_correct.ts";
 
 interface Props {
   label: string;
@@ -11,11 +11,11 @@ interface Props {
   /** Error message. Empty without an error. */
   error: string;
   onChange(password: string): void;
-  input?: InputHTMLAttributes<HTMLInputElement> & { "data-unsent"?: boolean };
+  inputAttributes?: InputHTMLAttributes<HTMLInputElement> & { "data-unsent"?: boolean };
 }
 
 /** Password field with a button that shows the typed text. */
-export function PasswordField({ label, value, error, onChange, input }: Props) {
+export function PasswordField({ label, value, error, onChange, inputAttributes: input }: Props) {
   const [isShown, setIsShown] = useState(false);
   return (
     <TextField
@@ -27,7 +27,7 @@ export function PasswordField({ label, value, error, onChange, input }: Props) {
       helperText={error}
       onChange={(event) => onChange(event.target.value)}
       slotProps={{
-        htmlInput: { ...noAutoCorrect, ...input },
+        htmlInput: { ...noAutoCorrectProps, ...input },
         input: {
           endAdornment: (
             <InputAdornment position="end">

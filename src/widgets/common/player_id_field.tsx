@@ -1,7 +1,7 @@
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import { parsePlayerId } from "../../utils/player_id.ts";
-import { onEnter } from "./on_enter.ts";
+import { createEnterHandler } from "./on_enter.ts";
 
 interface Props {
   label: string;
@@ -23,7 +23,7 @@ export const PlayerIdField = ({ label, value, error, autoFocus, onChange, onSubm
     error={error !== ""}
     helperText={error}
     onChange={(event) => onChange(event.target.value)}
-    onKeyDown={onEnter(onSubmit)}
+    onKeyDown={createEnterHandler(onSubmit)}
     slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 10 } }}
   />
 );

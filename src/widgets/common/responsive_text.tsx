@@ -12,7 +12,7 @@ export function ResponsiveText({ text }: { text: string }) {
   useLayoutEffect(() => {
     const element = textRef.current;
     if (!element) return;
-    // Words may break only at the smallest font size.
+    // Forbids breaks within words, which are allowed only at the smallest font size.
     element.style.overflowWrap = "normal";
     for (let points = 11; ; points--) {
       element.style.fontSize = `${points / 16}rem`;

@@ -64,7 +64,7 @@ const updateToastPositions = () => void document.dispatchEvent(new Event("transi
  */
 export const Sheet = observer(({ open, onClose, height, isAboveBar = false, label, children }: Props) => {
   const isWide = useMediaQuery(wideWindowQuery);
-  // In split screen the app's half is too narrow for a list with a sheet beside it.
+  // Whether the sheet stands beside the list. In split screen, the app's half is too narrow for both.
   const isBesidePage = isWide && !(isAboveBar && find("WebViewProvider")?.webViewSplitActive);
   const isInsidePage = isBesidePage || isAboveBar;
   // After the closing animation only the content is removed. The sheet itself stays mounted.
@@ -87,7 +87,8 @@ export const Sheet = observer(({ open, onClose, height, isAboveBar = false, labe
         hideBackdrop={isInsidePage}
         disableScrollLock
         disableEnforceFocus={isInsidePage}
-        // A sheet inside its page is hidden together with the page, and doesn't hide the list from screen readers.
+        // Renders the sheet inside its page where possible, so that the sheet is hidden together with the page and
+        // doesn't hide the list from screen readers.
         ModalProps={{ container: isInsidePage ? container : undefined }}
         sx={isBesidePage ? { pointerEvents: "none" } : isAboveBar ? aboveBarBoxStyle : undefined}
         open={open && container !== null}

@@ -75,7 +75,7 @@ export function useSortableRow(id: string, name: string) {
     boxShadow: isDragging ? "var(--mui-lift-float)" : undefined,
     touchAction: "pan-y",
     userSelect: "none",
-    // iPhones support only this prefixed property. Without it, a long press would select text.
+    // Prevents text selection by a long press on iPhones, which support only this prefixed property.
     WebkitUserSelect: "none",
   };
   const dragHandle = (
@@ -90,7 +90,7 @@ export function useSortableRow(id: string, name: string) {
       <Icon path={mdiDragHorizontalVariant} />
     </button>
   );
-  // The browser's context menu would end the drag that a long press has started.
+  // Suppresses the browser's context menu, which would end the drag that a long press has started.
   const onContextMenu = (event: MouseEvent) => event.preventDefault();
   return { isDragging, handle: dragHandle, row: { ref: setNodeRef, style, onContextMenu, ...listeners } };
 }

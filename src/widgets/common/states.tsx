@@ -5,7 +5,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "./icon.tsx";
 
 /** Shown while a page loads its data for the first time. Later refreshes keep the old data visible. */
-export function Loading({ text = "Loading..." }: { text?: string }) {
+export function LoadingMessage({ text = "Loading..." }: { text?: string }) {
   return (
     <section className="k-none" role="status">
       <span className="k-fill thin k-run" style={{ width: 120, ["--c" as string]: "var(--mui-palette-primary-main)" }}>
@@ -20,13 +20,13 @@ export function Loading({ text = "Loading..." }: { text?: string }) {
 export function LoadingPage() {
   return (
     <div className="k-page k-late">
-      <Loading />
+      <LoadingMessage />
     </div>
   );
 }
 
 /** Grey bars in place of a card's content while it loads. */
-export function Skeleton({ rows = 3 }: { rows?: number }) {
+export function LoadingSkeleton({ rows = 3 }: { rows?: number }) {
   return (
     <div role="status" aria-label="Loading">
       {Array.from({ length: rows }, (_, row) => (

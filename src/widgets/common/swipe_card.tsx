@@ -23,8 +23,8 @@ interface Props {
   children: ReactNode;
 }
 
-const sidesFromLeft: readonly (SwipeSide | null)[] = ["start", null, "end"];
-/** Wheel events with shorter pauses belong to the same trackpad swipe, which opens or closes only one side. */
+const swipeSidesFromLeft: readonly (SwipeSide | null)[] = ["start", null, "end"];
+/** Maximum pause in ms between the wheel events of one trackpad swipe. A swipe opens or closes only one side. */
 const maxWheelPauseMs = 150;
 let lastWheelEventAt = 0;
 
@@ -49,7 +49,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
   const openOffset = open && `${(open === "start" ? 100 : -100) * swipeFractions[open]}%`;
   const cardOffset = shift === null ? openOffset : `${shift}px`;
   const onPointerDown = (event: PointerEvent) => {
-    // Charts in a card handle touches themselves.
+    // Ignores touches on charts, which handle them themselves.
     const canSwipe = event.pointerType !== "mouse" && !(event.target as Element).closest("figure");
     if (canSwipe) handlers.onPointerDown(event);
   };
@@ -57,7 +57,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
     const isSameSwipe = timeStamp - lastWheelEventAt < maxWheelPauseMs;
     lastWheelEventAt = timeStamp;
     if (isSameSwipe || Math.abs(deltaX) <= Math.abs(deltaY)) return;
-    const newSide = sidesFromLeft[sidesFromLeft.indexOf(open) + Math.sign(deltaX)];
+    const newSide = swipeSidesFromLeft[swipeSidesFromLeft.indexOf(open) + Math.sign(deltaX)];
     if (newSide === null || (newSide && swipeFractions[newSide] > 0)) setOpen(newSide);
   };
   const hasCardMenu = hasMouse();
@@ -107,7 +107,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
 /** Menu with the actions of a `SwipeCard`, for devices with a mouse. */
 export function CardMenu({ name, actions }: { name: string; actions: readonly CardAction[] }) {
   const [firstAction, ...otherActions] = actions;
-  // Touch devices don't need the menu. Long lists render faster without it.
+  // Renders nothing on touch devices, which don't need the menu. Long lists render faster without it.
   if (!firstAction || !hasMouse()) return null;
   return (
     <span className="k-card-menu">

@@ -19,7 +19,7 @@ declare module "@mui/material/styles" {
   }
 }
 
-// Material UI completes missing colours only in its own schemes, "light" and "dark".
+// Completes the colours of the app's own schemes. Material UI does that only for "light" and "dark".
 const { light, dark, ...ownSchemes } = tokens.colorSchemes;
 const completedColorSchemes = Object.entries(ownSchemes).map(([name, { palette }]) => [
   name,
@@ -36,13 +36,14 @@ const dialogThemeOptions: ThemeOptions = {
   components: {
     MuiModal: {
       defaultProps: { container: getDialogContainer },
-      // While a dialog closes, taps and "back" already go to the content below.
+      // Lets taps and "back" reach the content below while a dialog closes.
       styleOverrides: {
         root: { variants: [{ props: { open: false }, style: { pointerEvents: "none", "--closes": 1 } }] },
       },
     },
     MuiPopover: { defaultProps: { container: getDialogContainer } },
-    // Some screen readers skip everything outside of a modal dialog, including toasts.
+    // Marks dialogs as not modal, because some screen readers skip everything outside of a modal dialog, including
+    // toasts.
     MuiDialog: { defaultProps: { "aria-modal": false } },
     MuiDrawer: { defaultProps: { slotProps: { paper: { "aria-modal": false } } } },
   },

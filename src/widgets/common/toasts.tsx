@@ -35,7 +35,7 @@ class ToastList {
   /** Shows a toast and returns a function that closes it. */
   addToast(request: ToastRequest): () => void {
     const id = ++this._lastId;
-    // The same text again replaces the toast that shows it already.
+    // Whether a toast already shows this text. The new toast then replaces it.
     const isDuplicate = (one: Toast) => isShortToast(one) && one.text === request.text && one.title === request.title;
     const others = this.toasts.filter((one) => !isDuplicate(one) && !isReplacedBy(request, one));
     this.toasts = [...others, { ...request, id, isClosing: false }];
@@ -143,17 +143,17 @@ const uncoveredSelector = `.MuiDialogActions-root, .MuiDialog-root :is(input, te
 /** Moves a stack of toasts up until it covers no important buttons. */
 function moveAboveButtons(stack: HTMLElement) {
   const { left, right } = stack.getBoundingClientRect();
-  // The stack's own height is still animated when a toast has just been added.
+  // Height of all toasts together. The stack's own height is still animated when a toast has just been added.
   const height = Array.from(stack.children, (one) => one.clientHeight + toastGapPx).reduce(
     (sum, one) => sum + one,
     toastGapPx,
   );
-  // The warning that nothing can be stored stands below the app and makes it smaller.
+  // Lower edge of the app, above the storage warning if that is visible.
   const appBottom =
     document.querySelector(layoutPartSelector("storageNotice"))?.getBoundingClientRect().top ?? window.innerHeight;
   const lowestPosition = appBottom - getGestureBarHeight() - Math.max(appBarHeightPx, getBottomBarsHeight());
   const uncoveredAreas = [...document.querySelectorAll(uncoveredSelector)]
-    // A page that lies below another one can still have its filter sheet open.
+    // Skips hidden elements, such as the filter sheet of a covered page.
     .filter((one) => one.checkVisibility() && !one.closest("[inert]"))
     .map((one) => one.getBoundingClientRect())
     .filter((one) => one.left < right && one.right > left)
@@ -162,7 +162,7 @@ function moveAboveButtons(stack: HTMLElement) {
     (end, { top, bottom }) => (top < end && bottom > end - height ? top : end),
     lowestPosition,
   );
-  // Whole pixels, since browsers round fractions and the comparison below would then always find a difference.
+  // Rounds to whole pixels. Browsers round fractions, so the comparison below would always find a difference.
   const bottom = `${Math.ceil(window.innerHeight - Math.max(stackBottom, height))}px`;
   if (stack.style.bottom === bottom) return;
   if (stack.style.bottom) stack.dataset.glides = "";
@@ -183,8 +183,8 @@ const ToastStack = observer(({ list, side }: { list: readonly Toast[]; side: str
     dialogObserver.observe(getDialogContainer(), { childList: true });
     window.addEventListener("resize", updatePosition);
     document.addEventListener("focusin", updatePosition);
-    // Filter sheets slide in and out below the toasts. An element that is removed during its transition sends
-    // `transitioncancel`.
+    // Events after which the position is updated, because filter sheets slide in and out below the toasts. An element
+    // that is removed during its transition sends `transitioncancel`.
     const transitionEvents = ["transitionend", "transitioncancel"] as const;
     for (const end of transitionEvents) document.addEventListener(end, updatePosition);
     return () => {
@@ -199,7 +199,7 @@ const ToastStack = observer(({ list, side }: { list: readonly Toast[]; side: str
     if (list.length > 0) moveAboveButtons(stackRef.current!);
   }, [list, isBrowserMenuOpen]);
   return (
-    // The container is the live region: many screen readers skip a live region that is added together with its text.
+    // Makes the container the live region: many screen readers skip a live region that is added together with its text.
     <div
       ref={stackRef}
       className="k-toasts"

@@ -1,13 +1,16 @@
 import { type PointerEvent, useRef, useState } from "react";
 
 const minSwipePx = 10;
-/** A card that is released while moving counts as if it had moved on for this time. */
+/** Time in ms for which a released card is assumed to move on at its last speed. */
 const glideAfterReleaseMs = 120;
-/** A finger counts as still after this time without movement. */
+/**
+ * Maximum time in ms between the last movement and the release of a moving finger. After a longer pause the finger
+ * counts as still.
+ */
 const maxPauseBeforeReleaseMs = 80;
 
-let isSwiping = false;
-const preventScroll = (event: Event) => isSwiping && event.preventDefault();
+let isSwipingCard = false;
+const preventScroll = (event: Event) => isSwipingCard && event.preventDefault();
 
 /**
  * Stops the browser from scrolling while a finger swipes a card sideways. With `onlySwipes`, for elements that don't
@@ -15,8 +18,8 @@ const preventScroll = (event: Event) => isSwiping && event.preventDefault();
  * tap.
  */
 export function preventScrollDuringSwipe({ currentTarget }: PointerEvent, onlySwipes: boolean) {
-  isSwiping = onlySwipes;
-  // React registers passive `touchmove` listeners, which can't prevent scrolling.
+  isSwipingCard = onlySwipes;
+  // Registers the listener directly, because React's `touchmove` listeners are passive and can't prevent scrolling.
   currentTarget.addEventListener("touchmove", preventScroll, { passive: false });
 }
 
@@ -61,7 +64,7 @@ export function useCardSwipe({
     [-endFraction * clientWidth, startFraction * clientWidth] as const;
   const endSwipe = ({ currentTarget }: PointerEvent) => {
     currentTarget.removeEventListener("touchmove", preventScroll);
-    isSwiping = false;
+    isSwipingCard = false;
     pressRef.current = null;
     setShift(null);
   };
@@ -86,7 +89,7 @@ export function useCardSwipe({
       if (press.currentShift === null) {
         if (Math.abs(dx) < minSwipePx || Math.abs(dx) < Math.abs(dy)) return;
         event.currentTarget.setPointerCapture(event.pointerId);
-        isSwiping = true;
+        isSwipingCard = true;
       }
       const [left, right] = getShiftRange(event);
       const newShift = Math.max(left, Math.min(right, press.startShift + dx));

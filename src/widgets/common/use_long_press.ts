@@ -2,7 +2,7 @@ import { type KeyboardEvent, type MouseEvent, type PointerEvent, useRef } from "
 
 const longPressMs = 500;
 const maxMovePx = 10;
-/** The click may follow the end of the touch by up to this time. */
+/** Maximum time in ms between the end of a touch and its click. */
 const maxClickDelayMs = 300;
 
 /**
@@ -17,13 +17,13 @@ function suppressClick(pressedElement: EventTarget) {
   const suppressionEnd = new AbortController();
   const listenerOptions = { capture: true, once: true, signal: suppressionEnd.signal };
   window.addEventListener("click", suppressEvent, listenerOptions);
-  // Preventing the default of `touchend` suppresses the emulated mouse events and the click.
+  // Suppresses the emulated mouse events and the click, by preventing the default of `touchend`.
   pressedElement.addEventListener("touchend", (touch) => touch.preventDefault(), {
     ...listenerOptions,
     passive: false,
   });
   setTimeout(() => suppressionEnd.abort(), maxClickDelayMs);
-  // A new press means that the old click won't come any more, and the next one must count.
+  // Stops suppressing when a new press begins: the old click won't come any more, and the next one must count.
   window.addEventListener("pointerdown", () => suppressionEnd.abort(), listenerOptions);
 }
 
@@ -70,7 +70,7 @@ export function useLongPress(onLongPress: (() => void) | undefined) {
         cancelLongPress();
     },
     onPointerUp(event: PointerEvent) {
-      // On a busy device the release may be handled before the timer fires, even after a long press.
+      // Whether the press was long although the timer hasn't fired yet, as happens on a busy device.
       const isLongPress = pressRef.current.timer !== 0 && event.timeStamp - pressRef.current.since >= longPressMs;
       cancelLongPress();
       if (!isLongPress) return;

@@ -13,8 +13,8 @@ async function ignoreRepeatedEnter(element: HTMLElement) {
 }
 
 /**
- * When a dialog or field closes, gives the focus back to the element that had it before. Restores `:focus-visible` as
- * well: browsers would otherwise draw a focus ring around an element that was tapped. `rerenderedElement` is the same element
+ * Gives the focus back to the element that had it before a dialog or field opened. Restores `:focus-visible` as well:
+ * browsers would otherwise draw a focus ring around an element that was tapped. `rerenderedElement` is the same element
  * if it was removed and rendered again meanwhile.
  */
 export function useRestoreFocus(isOpen: boolean, rerenderedElement?: RefObject<HTMLElement | null>) {

@@ -1,12 +1,12 @@
 import { useEffect } from "react";
 import { ticker } from "../../utils/clock.ts";
 
-const retrySeconds = 30;
+const retryIntervalSeconds = 30;
 
 /**
  * Calls `load` every 30 seconds while `isDue` is true. For data that couldn't be loaded, on a page that the user is
  * looking at.
  */
 export function useRetries(isDue: boolean, load: () => unknown) {
-  useEffect(() => (isDue ? ticker.every(retrySeconds, load) : undefined), [isDue, load]);
+  useEffect(() => (isDue ? ticker.every(retryIntervalSeconds, load) : undefined), [isDue, load]);
 }

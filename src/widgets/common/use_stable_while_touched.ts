@@ -3,7 +3,7 @@ import { layoutPartSelector } from "../../utils/layout_parts.ts";
 import { addTouchedList, removeTouchedList } from "../../utils/moved_items.ts";
 
 /** A list counts as still when it hasn't scrolled for this long. */
-const idleMs = 100;
+const scrollIdleMs = 100;
 
 /**
  * Returns the value, but holds back changes while the user touches or scrolls the list. Without this hook, items could
@@ -21,7 +21,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
       addTouchedList(list);
     };
     const startTouch = ({ target }: Event) => {
-      // Changes made in a sheet, such as another sort order, apply to the list at once.
+      // Ignores touches in a sheet, so that its changes, such as another sort order, apply to the list at once.
       if (target instanceof Element && target.closest(layoutPartSelector("sheet"))) return;
       window.clearTimeout(idleTimer);
       markTouched();
@@ -34,7 +34,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
     };
     const onScroll = () => {
       window.clearTimeout(idleTimer);
-      if (isTouched.current && !isPointerDown) idleTimer = window.setTimeout(applyHeldChanges, idleMs);
+      if (isTouched.current && !isPointerDown) idleTimer = window.setTimeout(applyHeldChanges, scrollIdleMs);
     };
     const endTouch = () => {
       isPointerDown = false;

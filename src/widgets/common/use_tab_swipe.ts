@@ -8,8 +8,8 @@ export function useTabSwipe<T>(tabs: readonly T[], selectedTab: T, onChange: (ta
   return {
     onTouchStart({ touches, target, currentTarget }: TouchEvent) {
       const on = target as Element;
-      // Sliders use sideways movements themselves. Touches in a dialog over the tabs also reach this handler through
-      // React, but aren't meant for the tabs.
+      // Ignores touches on sliders, which use sideways movements themselves, and touches in a dialog over the tabs,
+      // which also reach this handler through React.
       const canSwipe = touches.length === 1 && currentTarget.contains(on) && !on.closest(".MuiSlider-root");
       touchStart.current = canSwipe ? touches[0]! : null;
     },

@@ -29,13 +29,13 @@ export const ZctClock = observer(({ isLarge }: Props) => {
       getText={(now) => clockText(getTimeParts(new Date(now), "zendraTime"), currentTimeFormat, showSecondsInClock)}
     />
   );
-  // The light theme's orange isn't readable on its app bar.
+  // Uses a lighter orange in app bars, because the light theme's orange isn't readable there.
   const style = gameEvent ? { color: isLarge ? "var(--orange)" : "#ffd699" } : undefined;
   if (isLarge) {
     return (
       <p
         style={{
-          // With large text the date moves to a second line.
+          // Lets the date wrap to a second line with large text.
           display: "flex",
           flexWrap: "wrap",
           alignItems: "baseline",

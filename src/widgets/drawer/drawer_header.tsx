@@ -54,13 +54,13 @@ export const DrawerHeader = observer(() => {
         </div>
         <NotificationBell />
       </div>
-      {showApiRateInDrawer && <ApiMeter />}
+      {showApiRateInDrawer && <ApiCallMeter />}
       {the("SettingsProvider").showMemoryInDrawer && <MemoryMeter />}
     </div>
   );
 });
 
-function ApiMeter() {
+function ApiCallMeter() {
   const controller = the("ApiCallerController");
   const callCount = useStream(controller.callCountStream);
   const { queueLength, avgTime } = useStream(controller.queueStatsStream);

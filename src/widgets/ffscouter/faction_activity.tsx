@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
-import { Skeleton } from "../common/states.tsx";
+import { LoadingSkeleton } from "../common/states.tsx";
 import { ActivityHeatmap } from "./activity_charts.tsx";
 import { useFFScouterData } from "./use_ffscouter_data.ts";
 
@@ -10,7 +10,7 @@ export const FactionActivity = observer(({ factionId }: { factionId: number }) =
     find("FFScouterActivityController")?.factionActivity,
     factionId,
   );
-  if (isLoading) return <Skeleton rows={1} />;
+  if (isLoading) return <LoadingSkeleton rows={1} />;
   if (pattern?.hasData) return <ActivityHeatmap hours={pattern.hourly()} />;
   return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter sent no data"}</p>;
 });

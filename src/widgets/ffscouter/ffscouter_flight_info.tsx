@@ -4,7 +4,7 @@ import { find, the } from "../../config/registry.ts";
 import { estimatedArrival, type FFScouterFlight } from "../../models/ffscouter/responses.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { Skeleton } from "../common/states.tsx";
+import { LoadingSkeleton } from "../common/states.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 import { useFFScouterData } from "./use_ffscouter_data.ts";
 
@@ -26,7 +26,7 @@ const FlightTimeLeft = observer(({ playerId }: { playerId: number }) => {
   if (isLoading) {
     return (
       <span style={{ width: 40 }}>
-        <Skeleton rows={1} />
+        <LoadingSkeleton rows={1} />
       </span>
     );
   }

@@ -14,7 +14,7 @@ import { formatBigNumbers } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
-import { Loading } from "../common/states.tsx";
+import { LoadingMessage } from "../common/states.tsx";
 import "./ffscouter.css";
 import { FFScouterStatsState } from "./ffscouter_stats_state.ts";
 
@@ -37,7 +37,7 @@ const FFScouterStatsContent = observer(({ playerId, onDisable }: { playerId: num
   const { outcome } = state;
   switch (outcome.is) {
     case "loading":
-      return <Loading text="Fetching from FFScouter" />;
+      return <LoadingMessage text="Fetching from FFScouter" />;
     case "closed":
       return <p className="k-quiet">FFScouter is switched off at the moment. Please try again later.</p>;
     case "consent":

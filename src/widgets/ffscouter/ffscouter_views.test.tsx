@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { onFFScouterKeyRegistered } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";

@@ -14,7 +14,7 @@ interface FFScouterData<T> {
  */
 export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined, id: number): FFScouterData<T> {
   const [loadedData, setLoadedData] = useState<{ id: number; answer: T | null }>();
-  // Returning to a tab repeats failed requests.
+  // Whether the tab is selected. Returning to a tab repeats failed requests.
   const isSelectedTab = useContext(IsSelectedTabContext);
   const accessId = isSelectedTab && cache !== undefined && getFFScouterAccessId();
   useEffect(() => {
@@ -32,6 +32,6 @@ export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined,
   if (!accessId) return { isLoading: false, data: null };
   if (loadedData?.id === id) return { isLoading: false, data: loadedData.answer };
   // Shows cached data at once, for example after scrolling back.
-  const answer = cache.getCachedResponse(id);
-  return { isLoading: answer === null, data: answer };
+  const cachedData = cache.getCachedResponse(id);
+  return { isLoading: cachedData === null, data: cachedData };
 }

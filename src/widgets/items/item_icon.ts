@@ -27,7 +27,7 @@ import {
 } from "@mdi/js";
 import type { ItemType } from "../../models/items/item_type.ts";
 
-const iconByType: Record<ItemType, string> = {
+const iconByItemType: Record<ItemType, string> = {
   ALCOHOL: mdiGlassMugVariant,
   ARTIFACT: mdiPillar,
   BOOK: mdiBookOpenPageVariant,
@@ -57,4 +57,4 @@ const iconByType: Record<ItemType, string> = {
 };
 
 /** Returns the icon for a type of items. */
-export const getItemIcon = (type: ItemType | null): string => iconByType[type ?? "OTHER"];
+export const getItemIcon = (type: ItemType | null): string => iconByItemType[type ?? "OTHER"];

@@ -9,17 +9,17 @@ interface Props {
   /** Icon of the list. */
   icon: string;
   label: string;
-  list: "targets" | "stakeouts";
+  listName: "targets" | "stakeouts";
   onClose(): void;
 }
 
 /** Adds a player to a list by their id. */
-export function AddPlayerDialog({ icon, label, list, onClose }: Props) {
+export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
   const playerIdField = usePlayerIdField();
   const [isBusy, runRequest, cancelRequest] = useRequestWithToast(onClose);
   const addTypedPlayer = async () => {
     const id = playerIdField.readValidId();
-    if (id !== null && (await runRequest((cancelled) => addById(list, id, cancelled)))) onClose();
+    if (id !== null && (await runRequest((cancelled) => addById(listName, id, cancelled)))) onClose();
   };
   return (
     <KuvoDialog

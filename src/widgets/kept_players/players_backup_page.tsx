@@ -56,7 +56,7 @@ const shareList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
   exportList(props, async (text) => {
     const { clientDevice } = platform();
     if ((await clientDevice.shareText(text)) !== "unavailable") return;
-    // Most desktop browsers can't share a text, so it is saved as a file.
+    // Saves the text as a file where the browser can't share it, as on most desktops.
     const { name, players } = props.list;
     await clientDevice.saveFile(`zendra_kuvo_${name}.txt`, text, "text/plain");
     showSuccessToast(`${players.length} ${name} saved to a file!`);
@@ -107,7 +107,7 @@ async function importBackup<P extends PlayerWithNoteBackup>(
       canClearText: false,
     };
   }
-  // The ids are only called incorrect if the game says so. After a connection error they may be right.
+  // The last error, unless the game has reported an incorrect id. After a connection error the ids may be right.
   const connectionError = lastError?.errorId === incorrectIdErrorCode ? null : lastError;
   if (updatedCount === 0) {
     const failureMessage = `Import of all ${totalCount} ${list.name} failed! Probably repeated or incorrect IDs? Your list is as it was.`;
@@ -130,7 +130,7 @@ async function importBackup<P extends PlayerWithNoteBackup>(
 export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props: Props<P>) => {
   const { list, backupKey } = props;
   const { runningImport, name } = list;
-  // The text is stored until it has been imported, because phones may unload the app in the background.
+  // Stores the text until it has been imported, because phones may unload the app in the background.
   const storedText = createTabValue<string>(`kuvo_importText_${name}`);
   const [text, setText] = useState(() => (runningImport ? "" : (storedText.get() ?? "")));
   const [error, setError] = useState("");

@@ -13,7 +13,7 @@ test("keeps the note of a player who is restored before their removal is stored"
     const storeTargets = vi.spyOn(prefs, "setTargetsList");
     const { list } = the("TargetsProvider");
     const notes = the("PlayerNotesController");
-    const bob = { ...TargetModel.empty(), playerId: 7, name: "Bob" };
+    const bob = { ...TargetModel.createEmpty(), playerId: 7, name: "Bob" };
     await list.restorePlayer(bob);
     await notes.setPlayerNote("7", "Hits hard", "red");
     const storeRequest = Promise.withResolvers<void>();

@@ -11,17 +11,17 @@ type SortOption<T> = readonly [sort: T, label: string];
 type SortOptionList<T> = readonly SortOption<T>[];
 
 /** Returns a sort order without its direction, e.g. "level" for "levelAsc". */
-const getCriterion = (sort: string) => sort.replace(/(Asc|Desc?)$/, "");
+const getSortCriterion = (sort: string) => sort.replace(/(Asc|Desc?)$/, "");
 
 /** Groups both directions of each sort order into one row, except for orders that stand alone. */
-function groupDirections<T extends string>(
+function groupSortDirections<T extends string>(
   sorts: SortOptionList<T>,
   needsOwnRow: (sort: T) => boolean,
 ): SortOptionList<T>[] {
   const sortRows: SortOption<T>[][] = [];
   for (const one of sorts) {
     const [first, second] = sortRows.at(-1) ?? [];
-    const isOppositeDirection = first && !second && getCriterion(first[0]) === getCriterion(one[0]);
+    const isOppositeDirection = first && !second && getSortCriterion(first[0]) === getSortCriterion(one[0]);
     if (isOppositeDirection && !needsOwnRow(one[0])) sortRows.at(-1)!.push(one);
     else sortRows.push([one]);
   }
@@ -78,7 +78,7 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
   const favoriteOptions = sorts.filter(([sort]) => favoriteSorts.includes(sort));
   const otherSorts = sorts.filter(([sort]) => !favoriteSorts.includes(sort));
   const otherOptions = isWide
-    ? groupDirections(otherSorts, (sort) => help?.[sort] !== undefined).map(renderSortRow)
+    ? groupSortDirections(otherSorts, (sort) => help?.[sort] !== undefined).map(renderSortRow)
     : renderSeparately(otherSorts);
   if (favoriteOptions.length === 0) {
     return (

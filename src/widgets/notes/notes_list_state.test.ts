@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { NotesListState } from "./notes_list_state.ts";

@@ -4,7 +4,7 @@ import { getPlayerDisplayName, type PlayerNote } from "../../providers/notes/pla
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-/** The settings store an index into this list, so its order must not change. */
+/** Sort orders of the notes. The settings store an index into this list, so its order must not change. */
 const noteSorts = ["name", "date", "color"] as const;
 export type NoteSort = (typeof noteSorts)[number];
 

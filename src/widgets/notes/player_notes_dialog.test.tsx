@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import PlayerNotesDialog from "./player_notes_dialog.tsx";

@@ -11,7 +11,7 @@ import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { onEnter } from "../common/on_enter.ts";
+import { createEnterHandler } from "../common/on_enter.ts";
 import { useOpenPage } from "../common/open_page.ts";
 
 type NoteDraft = NonNullable<Pages["PlayerNotesDialog"]["draft"]>;
@@ -82,7 +82,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
         ))}
       </div>
       <TextField
-        // The user has opened the dialog to write.
+        // Focuses the field at once, because the user has opened the dialog to write.
         autoFocus
         inputRef={moveCursorToEnd}
         label="Insert note"
@@ -93,7 +93,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
         value={text}
         slotProps={{ htmlInput: { maxLength: 500, autoCapitalize: "sentences", enterKeyHint: "send" } }}
         onChange={(event) => updateDraft({ text: event.target.value, color })}
-        onKeyDown={(event) => event.shiftKey || onEnter(saveNote)(event)}
+        onKeyDown={(event) => event.shiftKey || createEnterHandler(saveNote)(event)}
       />
       <div className="n-buttons">
         <Button variant="contained" onClick={saveNote}>

@@ -15,7 +15,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-/** Both dialogs read the notes when they open. */
+/** Waits until the notes are loaded, which both dialogs read when they open. */
 const waitForNotes = () => the("PlayerNotesController").whenLoaded;
 
 export const noteDialogs: Feature = {

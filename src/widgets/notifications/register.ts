@@ -46,7 +46,7 @@ export const notifications: Feature = {
   onResumed: showMissedNotifications,
   async onAnotherPlayer(id) {
     const { dismissToasts } = await import("../common/toasts.tsx");
-    // Some toasts stay until they are closed, such as one about a message that couldn't be sent.
+    // Removes toasts without a time limit, such as one about a message that couldn't be sent.
     dismissToasts();
     await cancelAlertsOfOtherPlayers(id);
   },

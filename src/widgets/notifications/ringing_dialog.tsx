@@ -19,10 +19,10 @@ const RingingDialog = observer(() => {
   }, [hasStoppedRinging, close]);
   if (hasStoppedRinging) return null;
 
-  // A new React key opens the dialog again, above an urgent page that has appeared meanwhile. Otherwise the user
-  // couldn't reach the "Stop" button.
+  // Id of the topmost urgent page. As a React key, a new id opens the dialog again above that page, where the user can
+  // reach the "Stop" button.
   const urgentPageId = the("Navigation").pages.findLast(({ isUrgent }) => isUrgent)?.id;
-  // An alarm and a timer for the same event have the same message.
+  // Shows each message once, because an alarm and a timer for the same event have the same message.
   const messages = new Set(ringingAlarms.map(({ message }) => message));
   const hasOnlyTimers = ringingAlarms.every(({ kind }) => kind === "timer");
   return (

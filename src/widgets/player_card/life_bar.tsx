@@ -7,8 +7,8 @@ import { Icon } from "../common/icon.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
-  current: number | null | undefined;
-  maximum: number | null | undefined;
+  currentLife: number | null | undefined;
+  maximumLife: number | null | undefined;
   /** When the player is released from hospital or jail, in Unix seconds. 0: they are in neither. */
   releaseAt: number;
   isJailed?: boolean;
@@ -34,14 +34,22 @@ const hospitalLook = { color: "#E57373", icon: mdiHospital, tone: "k-red", label
 const jailLook = { color: "#A1887F", icon: mdiHandcuffs, tone: "k-brown", label: "In jail", out: mdiExitToApp };
 
 /** Shows a player's life, or the time until their release from hospital or jail. */
-export function LifeBar({ current, maximum, releaseAt, isJailed, isAbroad, hasOnlyStatus, alertButton }: Props) {
+export function LifeBar({
+  currentLife,
+  maximumLife,
+  releaseAt,
+  isJailed,
+  isAbroad,
+  hasOnlyStatus,
+  alertButton,
+}: Props) {
   const releaseText = useClockValue((now) =>
     releaseAt > 0 ? formatReleaseTime(releaseAt - Math.floor(now / 1000)) : "",
   );
   const isReleased = releaseAt > 0 && releaseText === "";
   const confinement = isJailed ? jailLook : hospitalLook;
-  const lifeText = hasOnlyStatus ? "Okay" : (current ?? "?");
-  const lifeFraction = current && maximum ? current / maximum : 0;
+  const lifeText = hasOnlyStatus ? "Okay" : (currentLife ?? "?");
+  const lifeFraction = currentLife && maximumLife ? currentLife / maximumLife : 0;
   return (
     <span className="pc-life">
       {alertButton === undefined && <span className="k-quiet">Life</span>}

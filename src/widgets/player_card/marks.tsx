@@ -177,12 +177,12 @@ export function LastAttackRespect({ respectGain, fairFight, userWonOrDefended }:
   return (
     <span style={{ whiteSpace: "nowrap" }}>
       R: {respectGain === -1 ? "unk" : <b>{respectGain.toFixed(2)}</b>} / FF:{" "}
-      {fairFight === -1 ? "unk" : <FairFight value={fairFight} text={fairFight.toFixed(2)} />}
+      {fairFight === -1 ? "unk" : <FairFightValue value={fairFight} text={fairFight.toFixed(2)} />}
     </span>
   );
 }
 
-export const FairFight = ({ value, text }: { value: number; text: string }) => (
+export const FairFightValue = ({ value, text }: { value: number; text: string }) => (
   <b className={value < 2.2 ? "k-red" : value < 2.8 ? "k-orange" : "k-green"}>{text}</b>
 );
 

@@ -64,7 +64,7 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
       </h2>
       <p className="k-quiet">{player.rank}</p>
       <div className="k-line" style={{ padding: "8px 0" }}>
-        <LifeBar current={life?.current} maximum={life?.maximum} releaseAt={0} />
+        <LifeBar currentLife={life?.current} maximumLife={life?.maximum} releaseAt={0} />
         {status?.state === "Hospital" && <Icon path={mdiHospital} className="k-red" label="In hospital" />}
       </div>
       <DetailList

@@ -5,7 +5,7 @@ import { createPendingIds } from "../../utils/tab_value.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { addFactionOfPlayerToWar, addFactionToWar } from "../war/add_faction.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
-import { befriendFaction } from "./befriend_faction.ts";
+import { addFactionMembersToFriends } from "./befriend_faction.ts";
 
 const createAddedToast = (name: string | null, id: string): ToastRequest => ({
   text: `Added ${name} [${id}]`,
@@ -16,7 +16,7 @@ const createAddedToast = (name: string | null, id: string): ToastRequest => ({
  * Functions that add an id to one of the user's lists, after loading the data from the game. They return a toast with
  * the result.
  */
-const addFunctions = {
+const addFunctionByList = {
   async targets(id: string, cancelled?: AbortSignal): Promise<ToastRequest> {
     const targets = the("TargetsProvider");
     const addResult = await targets.addTarget(await targets.getAttacks(), id, { cancelled });
@@ -45,25 +45,26 @@ const addFunctions = {
   warByPlayer: addFactionOfPlayerToWar,
   allies: (id: string, cancelled?: AbortSignal) => addFriendlyFaction(Number(id), false, cancelled),
   alliesByPlayer: (id: string, cancelled?: AbortSignal) => addFriendlyFaction(Number(id), true, cancelled),
-  // Importing a faction may take minutes. These two come last, so that `addPendingIds` adds everything else first.
-  friendsByFaction: (id: string) => befriendFaction(false, id),
-  friendsByMember: (id: string) => befriendFaction(true, id),
+  // Import a whole faction, which may take minutes. Both functions come last, so that `addPendingIds` adds everything
+  // else first.
+  friendsByFaction: (id: string) => addFactionMembersToFriends(false, id),
+  friendsByMember: (id: string) => addFactionMembersToFriends(true, id),
 };
-type ListKey = keyof typeof addFunctions;
+type PlayerListKey = keyof typeof addFunctionByList;
 
 /**
  * Returns the ids that are still being added to a list. They are stored in the browser tab, so that the app can add
  * them after a reload.
  */
-export const getPendingIds = (list: ListKey) => createPendingIds(`kuvo_asked_${list}`);
+export const getPendingIds = (list: PlayerListKey) => createPendingIds(`kuvo_asked_${list}`);
 
 /**
  * Adds an id to one of the user's lists. If the app reloads before the game has responded, it adds the id afterwards.
  * The toast's `subject` lets a success replace the message about an earlier failure.
  */
-export const addById = async (list: ListKey, id: string, cancelled?: AbortSignal): Promise<ToastRequest> => ({
+export const addById = async (list: PlayerListKey, id: string, cancelled?: AbortSignal): Promise<ToastRequest> => ({
   subject: `${list} ${id}`,
-  ...(await getPendingIds(list).until([id], () => addFunctions[list](id, cancelled), cancelled)),
+  ...(await getPendingIds(list).until([id], () => addFunctionByList[list](id, cancelled), cancelled)),
 });
 
 /** Cancels a running import of a faction into the friends. The import doesn't continue after a reload either. */
@@ -75,11 +76,11 @@ export function cancelFriendsImport() {
 
 /** Discards all pending ids, because another player has signed in. */
 export function discardPendingIds() {
-  for (const list of Object.keys(addFunctions) as ListKey[]) getPendingIds(list).forget();
+  for (const list of Object.keys(addFunctionByList) as PlayerListKey[]) getPendingIds(list).forget();
 }
 
 /** Adds the ids that were still pending when the app reloaded. */
 export async function addPendingIds() {
-  for (const list of Object.keys(addFunctions) as ListKey[])
+  for (const list of Object.keys(addFunctionByList) as PlayerListKey[])
     for (const id of getPendingIds(list).left()) showToast(await addById(list, id));
 }

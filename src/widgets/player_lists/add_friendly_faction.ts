@@ -40,7 +40,7 @@ export async function addFriendlyFaction(
   }
   const { name } = faction;
   if (!name) return createWarningToast(`Could not retrieve any faction matching id ${id}!`, 3);
-  // The faction may have been added while the request was running.
+  // Checks again, because the faction may have been added while the request was running.
   if (isFriendlyFaction(id)) return alreadyListedToast;
   const settings = the("SettingsProvider");
   const friendlyFactions = [...settings.friendlyFactions, { name, id }];

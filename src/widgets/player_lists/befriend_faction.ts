@@ -6,7 +6,7 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
  * Adds all members of a faction to the user's friends. Returns a toast with the result, which is red if nobody was
  * added.
  */
-export async function befriendFaction(isPlayerId: boolean, id: string): Promise<ToastRequest> {
+export async function addFactionMembersToFriends(isPlayerId: boolean, id: string): Promise<ToastRequest> {
   const importResult = await the("FriendsProvider").addFriendsFromFaction(isPlayerId, id);
   const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = importResult;
   if (!success) return { text: `Error importing members. ${message}`, color: toastColors.red, seconds: 5 };

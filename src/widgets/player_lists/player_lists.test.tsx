@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { targetModelFromJson } from "../../models/chaining/target_model.ts";
 import { BasicProfileModel } from "../../models/profile/basic_profile_model.ts";
@@ -30,11 +30,11 @@ beforeEach(async () => {
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: [] } as never);
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue(targetModelFromJson('{"player_id":7,"name":"Otter","level":3}'));
   vi.spyOn(ApiCallsV1, "getOtherProfileBasic").mockResolvedValue({
-    ...BasicProfileModel.empty(),
+    ...BasicProfileModel.createEmpty(),
     playerId: 7,
-    status: Status.empty(),
-    lastAction: LastAction.empty(),
-    life: Life.empty(),
+    status: Status.createEmpty(),
+    lastAction: LastAction.createEmpty(),
+    life: Life.createEmpty(),
   });
   toasts = recordToasts((toast) => toast);
 });

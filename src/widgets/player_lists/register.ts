@@ -13,7 +13,7 @@ declare module "../../config/pages.ts" {
 export const playerLists: Feature = {
   pages: {
     ProfileCheckAddDialog: async () => {
-      // The dialog's buttons depend on who is in these lists.
+      // Waits until the lists are loaded on which the dialog's buttons depend.
       await Promise.all([
         find("TargetsProvider")?.whenLoaded,
         find("StakeoutsController")?.stakeoutList.whenLoaded,

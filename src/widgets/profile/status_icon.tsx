@@ -30,14 +30,14 @@ import {
   mdiViewColumn,
 } from "@mdi/js";
 import type { IconKey } from "../../models/profile/zendra_icons.ts";
-import type { Tone } from "../common/badge.tsx";
+import type { BadgeTone } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { SteppedIcon } from "./stepped_icon.tsx";
 
 /**
  * Status icons that don't belong to a series. They are coloured only if something waits for the user or has gone wrong.
  */
-const singleIcons: Partial<Record<IconKey, [path: string, tone?: Tone]>> = {
+const singleStatusIcons: Partial<Record<IconKey, [path: string, tone?: BadgeTone]>> = {
   icon3: [mdiStarCircleOutline],
   icon4: [mdiStarCircle],
   icon12: [mdiHeartBroken, "red"],
@@ -67,7 +67,7 @@ const singleIcons: Partial<Record<IconKey, [path: string, tone?: Tone]>> = {
 };
 
 /** Series of five icons for growing amounts of the same thing. `first` is the number of the series' first icon. */
-const steppedIcons: [first: number, path: string][] = [
+const steppedStatusIcons: [first: number, path: string][] = [
   [39, mdiFlash],
   [44, mdiMedicalBag],
   [49, mdiPill],
@@ -77,10 +77,10 @@ const steppedIcons: [first: number, path: string][] = [
 
 /** Draws one of the game's status icons. */
 export function StatusIcon({ id }: { id: IconKey }) {
-  const singleIcon = singleIcons[id];
+  const singleIcon = singleStatusIcons[id];
   if (singleIcon) return <Icon path={singleIcon[0]} className={singleIcon[1] && `k-${singleIcon[1]}`} />;
   const iconNumber = Number(id.slice(4));
-  const iconSeries = steppedIcons.find(([first]) => iconNumber >= first && iconNumber < first + 5);
+  const iconSeries = steppedStatusIcons.find(([first]) => iconNumber >= first && iconNumber < first + 5);
   return iconSeries ? (
     <SteppedIcon path={iconSeries[1]} step={iconNumber - iconSeries[0] + 1} />
   ) : (

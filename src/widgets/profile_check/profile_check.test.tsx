@@ -1,7 +1,7 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register, the } from "../../config/registry.ts";
 import { FriendModel } from "../../models/friends/friend_model.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
@@ -162,7 +162,7 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   ],
 ])("lists the player's relations to the user before an attack: %s", (_, profile, cautions) => {
   Object.assign(user, { factionId: 12, companyId: 3 });
-  standIn("FriendsProvider", { list: { getPlayer: (id) => (id === 8 ? FriendModel.empty() : undefined) } });
+  standIn("FriendsProvider", { list: { getPlayer: (id) => (id === 8 ? FriendModel.createEmpty() : undefined) } });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
   expect(getRelationsToUser(createProfile(7, profile)).map(({ text, caution = text }) => caution)).toEqual(cautions);
 });

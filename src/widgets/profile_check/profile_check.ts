@@ -17,7 +17,7 @@ interface LoadedPlayer {
 
 /** Loads the data about the player whose profile or attack page is open in the browser. */
 export class ProfileCheck {
-  private readonly _page: BrowserPage;
+  private readonly _browserPage: BrowserPage;
   /**
    * Reads the player's id from the web page, for URLs without it. If this function is missing, such pages have no card.
    */
@@ -26,11 +26,11 @@ export class ProfileCheck {
   private _loadedPlayer: LoadedPlayer | null = null;
 
   constructor(page: BrowserPage, readPlayerId?: () => number | null) {
-    this._page = page;
+    this._browserPage = page;
     this._readPlayerId = readPlayerId;
-    makeAutoObservable<this, "_page" | "_readPlayerId" | "_stopPlayerReaction" | "_loadedPlayer">(
+    makeAutoObservable<this, "_browserPage" | "_readPlayerId" | "_stopPlayerReaction" | "_loadedPlayer">(
       this,
-      { _page: false, _readPlayerId: false, _stopPlayerReaction: false, _loadedPlayer: observableRef },
+      { _browserPage: false, _readPlayerId: false, _stopPlayerReaction: false, _loadedPlayer: observableRef },
       { autoBind: true },
     );
     this._stopPlayerReaction = reaction(
@@ -47,28 +47,29 @@ export class ProfileCheck {
   }
 
   get isAttackPage(): boolean {
-    return this._page.gamePage?.name === "attack";
+    return this._browserPage.gamePage?.name === "attack";
   }
 
   /** Whether the open web page is about a player and the user has enabled the card for it. */
   get isCardEnabled(): boolean {
     const { extraPlayerInformation, profileCheckAttackEnabled } = the("SettingsProvider");
     if (!extraPlayerInformation || !the("UserController").isApiKeyValid) return false;
-    const { gamePage } = this._page;
+    const { gamePage } = this._browserPage;
     if (!gamePage || (gamePage.id === null && !this._readPlayerId)) return false;
     return gamePage.name === "profile" || (this.isAttackPage && profileCheckAttackEnabled);
   }
   /** Null until the web page shows the player's id. */
   get playerId(): number | null {
-    return this.isCardEnabled ? (this._page.gamePage?.id ?? this._readPlayerId?.() ?? null) : null;
+    return this.isCardEnabled ? (this._browserPage.gamePage?.id ?? this._readPlayerId?.() ?? null) : null;
   }
 
   /** The player's data, or the error of the failed request. Null while loading. */
   get profileOrError(): ProfileWithFigures | ApiError | null {
     const { playerId, profileOrError } = this._loadedPlayer ?? {};
     if (!profileOrError || playerId !== this.playerId) return null;
-    const nameInUrl = getNameFromUrl(this._page.currentUrl);
-    // The web page may still show the former player, although the URL has changed already.
+    const nameInUrl = getNameFromUrl(this._browserPage.currentUrl);
+    // Whether the URL names another player than the loaded one. The web page may still show the former player after the
+    // URL has changed.
     const isOtherPlayer =
       nameInUrl &&
       !(profileOrError instanceof ApiError) &&

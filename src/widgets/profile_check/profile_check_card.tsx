@@ -31,49 +31,51 @@ export const ProfileCheckCard = observer(({ check }: { check: ProfileCheck }) =>
           <Button onClick={check.reloadProfile}>Try again</Button>
         </p>
       ) : (
-        profileOrError && <CardContent playerData={profileOrError} isAttack={isAttackPage} />
+        profileOrError && <ProfileCheckCardContent playerData={profileOrError} isAttack={isAttackPage} />
       )}
     </KeepHeight>
   );
 });
 
-const CardContent = observer(({ playerData, isAttack }: { playerData: ProfileWithFigures; isAttack: boolean }) => {
-  const { profile } = playerData;
-  const relations = getRelationsToUser(profile);
-  const needsWarning = ({ caution }: Relation) => isAttack && caution !== undefined;
-  const warnings = relations.filter(needsWarning);
-  return (
-    <section aria-label={`About ${profile.name}`}>
-      <StrengthRow playerData={playerData} />
-      <ProfileCheckNotes playerId={profile.playerId} name={profile.name} />
-      {the("SettingsProvider").extraPlayerNetworth && <NetworthRow profile={profile} />}
-      {platform().config.makers.includes(profile.playerId) && (
-        <p className="ck-line k-pink">
-          <img src="/images/icon.svg" alt="" width={16} height={16} />
-          Hi! Thank you for using Zendra Kuvo!
-        </p>
-      )}
-      {relations
-        .filter((relation) => !needsWarning(relation))
-        .map(({ icon, tone, text }) => (
-          <p key={text} className={`ck-line k-${tone}`}>
-            <Icon path={icon} size="s" />
-            {text}
+const ProfileCheckCardContent = observer(
+  ({ playerData, isAttack }: { playerData: ProfileWithFigures; isAttack: boolean }) => {
+    const { profile } = playerData;
+    const relations = getRelationsToUser(profile);
+    const needsWarning = ({ caution }: Relation) => isAttack && caution !== undefined;
+    const warnings = relations.filter(needsWarning);
+    return (
+      <section aria-label={`About ${profile.name}`}>
+        <StrengthRow playerData={playerData} />
+        <ProfileCheckNotes playerId={profile.playerId} name={profile.name} />
+        {the("SettingsProvider").extraPlayerNetworth && <NetworthRow profile={profile} />}
+        {platform().config.makers.includes(profile.playerId) && (
+          <p className="ck-line k-pink">
+            <img src="/images/icon.svg" alt="" width={16} height={16} />
+            Hi! Thank you for using Zendra Kuvo!
           </p>
-        ))}
-      {warnings.length > 0 && (
-        <div className="ck-warnings" role="alert">
-          {warnings.map(({ icon, caution }) => (
-            <p key={caution} className="ck-line">
+        )}
+        {relations
+          .filter((relation) => !needsWarning(relation))
+          .map(({ icon, tone, text }) => (
+            <p key={text} className={`ck-line k-${tone}`}>
               <Icon path={icon} size="s" />
-              {caution}
+              {text}
             </p>
           ))}
-        </div>
-      )}
-    </section>
-  );
-});
+        {warnings.length > 0 && (
+          <div className="ck-warnings" role="alert">
+            {warnings.map(({ icon, caution }) => (
+              <p key={caution} className="ck-line">
+                <Icon path={icon} size="s" />
+                {caution}
+              </p>
+            ))}
+          </div>
+        )}
+      </section>
+    );
+  },
+);
 
 function NetworthRow({ profile: { personalStats, bazaar } }: { profile: OtherProfileKuvo }) {
   const bazaarValue = (bazaar ?? []).reduce((sum, { quantity, marketPrice }) => sum + quantity * marketPrice, 0);

@@ -42,12 +42,12 @@ const reviveRequest = {
 const createdResponse = { status: 201, reason: "", headers: {}, cookies: [], body: new Uint8Array() };
 
 test("sends only one request until the service has answered, however often the user taps", async () => {
-  const reply = Promise.withResolvers<typeof createdResponse>();
-  sendHttpRequest.mockReturnValue(reply.promise);
+  const pendingResponse = Promise.withResolvers<typeof createdResponse>();
+  sendHttpRequest.mockReturnValue(pendingResponse.promise);
   await Promise.all([requestRevive(reviveRequest), requestRevive(reviveRequest)]);
   await requestRevive(reviveRequest);
   expect(sendHttpRequest).toHaveBeenCalledTimes(1);
-  reply.resolve(createdResponse);
+  pendingResponse.resolve(createdResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
   await requestRevive(reviveRequest);
   expect(sendHttpRequest).toHaveBeenCalledTimes(2);
@@ -55,27 +55,30 @@ test("sends only one request until the service has answered, however often the u
 });
 
 test("lets the next user send a request while the former user's request is unanswered, and shows each only their own answer", async () => {
-  const replies = [Promise.withResolvers<typeof createdResponse>(), Promise.withResolvers<typeof createdResponse>()];
-  for (const { promise } of replies) sendHttpRequest.mockReturnValueOnce(promise);
+  const pendingResponses = [
+    Promise.withResolvers<typeof createdResponse>(),
+    Promise.withResolvers<typeof createdResponse>(),
+  ];
+  for (const { promise } of pendingResponses) sendHttpRequest.mockReturnValueOnce(promise);
   await requestRevive(reviveRequest);
   the("UserController").playerId = 13;
   expect(isReviveRequestPending("nuke")).toBe(false);
   await requestRevive(reviveRequest);
-  replies[0]!.resolve({ ...createdResponse, status: 400 });
+  pendingResponses[0]!.resolve({ ...createdResponse, status: 400 });
   await new Promise((done) => setTimeout(done, 10));
   expect([isReviveRequestPending("nuke"), toasts]).toEqual([true, []]);
-  replies[1]!.resolve(createdResponse);
+  pendingResponses[1]!.resolve(createdResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
 });
 
 test("tells the user after a reload that a service may have received their request", async () => {
   stubSessionStorage();
-  const reply = Promise.withResolvers<typeof createdResponse>();
-  sendHttpRequest.mockReturnValue(reply.promise);
+  const pendingResponse = Promise.withResolvers<typeof createdResponse>();
+  sendHttpRequest.mockReturnValue(pendingResponse.promise);
   await requestRevive(reviveRequest);
-  const unanswered = { text: expect.stringContaining("Nuke hasn't answered, but may have received your request") };
-  expect(takeSavedToasts()).toMatchObject([unanswered]);
-  reply.resolve(createdResponse);
+  const unansweredToast = { text: expect.stringContaining("Nuke hasn't answered, but may have received your request") };
+  expect(takeSavedToasts()).toMatchObject([unansweredToast]);
+  pendingResponse.resolve(createdResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
   await requestRevive(reviveRequest);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
@@ -83,7 +86,7 @@ test("tells the user after a reload that a service may have received their reque
 });
 
 test("sends no request if the user closes the dialog while their status is being loaded", async () => {
-  fetchStatus.mockResolvedValue({ ...BarsStatusCooldownsModel.empty(), status: hospitalizedPlayer.status });
+  fetchStatus.mockResolvedValue({ ...BarsStatusCooldownsModel.createEmpty(), status: hospitalizedPlayer.status });
   await requestRevive({ ...reviveRequest, profile: null, isDialogOpen: () => false });
   expect(sendHttpRequest).not.toHaveBeenCalled();
   expect(toasts).toEqual([]);
@@ -91,7 +94,7 @@ test("sends no request if the user closes the dialog while their status is being
 
 test("sends no request if the user was released while the dialog was open", async () => {
   const { status } = createPlayer("Okay", "green");
-  const externalStatusModel = { ...BarsStatusCooldownsModel.empty(), status };
+  const externalStatusModel = { ...BarsStatusCooldownsModel.createEmpty(), status };
   the("OwnStatusController").statusSource = "profile";
   await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
   await requestRevive(reviveRequest);

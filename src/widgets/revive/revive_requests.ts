@@ -62,7 +62,7 @@ export async function requestRevive({
     );
     return endRequest();
   }
-  // The user may have been released since they opened the dialog.
+  // Checks the current status, because the user may have been released since they opened the dialog.
   const status = the("OwnStatusController").statusModel?.status ?? profile.status;
   const { color = null, state = null, description = null } = status ?? {};
   if (color !== "red" && state !== "Hospital") {
@@ -79,8 +79,8 @@ export async function requestRevive({
       createOutcomeToast(getNoResponseText(name), false),
     );
     endRequest();
-    // If another user has signed in meanwhile, they would take the message for an answer to a request of their own, and
-    // wait for a reviver in vain.
+    // Shows the answer only to the user who sent the request. Another user would take the message for an answer to a
+    // request of their own, and wait for a reviver in vain.
     if (isSamePlayer()) showReviveOutcome(text, isSuccess);
   }, "revive");
 }
@@ -91,7 +91,7 @@ async function fetchPatient(): Promise<Patient | null> {
   return state && { playerId, name, faction: state.faction, travel: state.travel, status: state.status };
 }
 
-const priceSettings = {
+const revivePriceSettings = {
   nuke: "reviveNukePrice",
   uhc: "reviveUhcPrice",
   wtf: "reviveWtfPrice",
@@ -100,4 +100,4 @@ const priceSettings = {
   combat_ready: "reviveCombatReadyPrice",
 } as const;
 
-export const getRevivePrice = (name: ReviveServiceName): string => the("SettingsProvider")[priceSettings[name]];
+export const getRevivePrice = (name: ReviveServiceName): string => the("SettingsProvider")[revivePriceSettings[name]];

@@ -34,7 +34,7 @@ export const SearchablePage = observer(({ title, sections, header, alwaysVisible
   }, [renderedCount, computedSections]);
 
   const searchField = query !== null && (
-    <PageSearchField placeholder={`Search ${title.toLowerCase()}`} setQuery={setQuery} opener={searchButtonRef} />
+    <PageSearchField placeholder={`Search ${title.toLowerCase()}`} setQuery={setQuery} openerRef={searchButtonRef} />
   );
   return (
     <PageFrame
@@ -57,17 +57,17 @@ export const SearchablePage = observer(({ title, sections, header, alwaysVisible
   );
 });
 
-interface SearchProps {
+interface PageSearchFieldProps {
   placeholder: string;
   setQuery(query: string | null): void;
-  opener: RefObject<HTMLElement | null>;
+  openerRef: RefObject<HTMLElement | null>;
 }
 
 /**
  * Search field in the app bar. Shows each typed letter at once and updates the results in a deferred render, because
  * slow phones can't do both before the next key press.
  */
-function PageSearchField({ placeholder, setQuery, opener }: SearchProps) {
+function PageSearchField({ placeholder, setQuery, openerRef }: PageSearchFieldProps) {
   const [text, setText] = useState("");
   const inputRef = useRef<HTMLInputElement>(null);
   const updateQuery = (text: string) => {
@@ -88,7 +88,7 @@ function PageSearchField({ placeholder, setQuery, opener }: SearchProps) {
         value={text}
         onChange={updateQuery}
         onEscape={() => setQuery(null)}
-        opener={opener}
+        openerRef={openerRef}
       />
       {text && <IconButton path={mdiBackspaceOutline} label="Clear" onTap={clearQuery} />}
     </>

@@ -8,7 +8,7 @@ import { completeTypedAddress, getAddressError, secureAddress } from "../../serv
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { noAutoCorrect } from "../common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../common/no_auto_correct.ts";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
 import { ShortcutIconPicker } from "./shortcut_icon_picker.tsx";
 
@@ -100,7 +100,7 @@ export function ShortcutDialog({ initialLook, submitLabel, maxNameLength, urlHel
             helperText={errors.url}
             autoComplete="off"
             slotProps={{
-              htmlInput: { maxLength: 300, inputMode: "url", ...noAutoCorrect },
+              htmlInput: { maxLength: 300, inputMode: "url", ...noAutoCorrectProps },
             }}
             onChange={(event) => updateLook({ url: event.target.value })}
           />

@@ -25,7 +25,7 @@ interface Props {
 export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => {
   const openShortcut = (shortTap: boolean) => {
     const url = the("ShortcutsProvider").getAddress(shortcut);
-    // Shortcuts from backups or shared lists can contain any text as their URL.
+    // Checks the URL, because shortcuts from backups or shared lists can contain any text there.
     if (/^https?:\/\//i.test(url)) onOpen({ url, shortTap });
     else showToast({ text: invalidUrlMessage, color: toastColors.orange });
   };

@@ -15,13 +15,13 @@ import { IconButton } from "../common/icon_button.tsx";
 import { ListDialog } from "../common/list_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 import { SearchField } from "../common/search_field.tsx";
-import { EmptyMessage, Loading } from "../common/states.tsx";
+import { EmptyMessage, LoadingMessage } from "../common/states.tsx";
 import { SpiesSearch } from "./spies_search.ts";
 import { getOtherSpiesSource, SpiesAge, SpiesSourceIcon, spiesSourceNames } from "./spies_source.tsx";
 
 async function updateSpies() {
   const spies = the("SpiesController");
-  // The user may switch to the other source while this one is being loaded.
+  // The source that is being loaded. The user may switch to the other one meanwhile.
   const { spiesSource } = the("SettingsProvider");
   const isSamePlayer = createSamePlayerCheck();
   const isUpdated = await spies.fetchSpies();
@@ -58,7 +58,7 @@ const SpiesManagementDialog = observer(() => {
     >
       {runningFetch ? (
         <div className="k-grow s-fetching">
-          <Loading text={`Updating ${spiesSourceNames[runningFetch.source]}...`} />
+          <LoadingMessage text={`Updating ${spiesSourceNames[runningFetch.source]}...`} />
           <p className="k-quiet">(time limit is 2 minutes)</p>
         </div>
       ) : (
@@ -138,7 +138,7 @@ function SpyCard({ spy }: { spy: Spy }) {
     );
   const openStatsDialog = () =>
     unawaited(the("Navigation").openDialog("StatsDialog", { playerId: Number(playerId), playerName }), "stats");
-  // Ovik has a date for each value, the other source only one for the whole report.
+  // Whether each value has a date of its own. Only Ovik sends them; the other source has one date for the whole report.
   const hasDateForEachStat = source === "ovik";
   return (
     <div className="s-slot">

@@ -3,8 +3,8 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { CountComparison, PublicFigures, Training } from "../../providers/strength/training.ts";
-import { ErrorMessage, Loading } from "../common/states.tsx";
-import { sslProbability } from "./training_marks.tsx";
+import { ErrorMessage, LoadingMessage } from "../common/states.tsx";
+import { sslProbabilityByTone } from "./training_marks.tsx";
 import { useRequest } from "./use_request.ts";
 
 interface Props {
@@ -29,7 +29,7 @@ export function EstimatedStats({ playerId, loadedFigures }: Props) {
   return (
     <section>
       <h2>TRAINING COMPARISON</h2>
-      {figures === undefined && <Loading />}
+      {figures === undefined && <LoadingMessage />}
       {figures === null && (
         <ErrorMessage title="" icon={mdiAccountQuestionOutline} text="The game sent no data about this player">
           <Button variant="outlined" onClick={retry}>
@@ -71,7 +71,7 @@ function TrainingCounts({ training }: { training: Training }) {
       {awards && <TrainingCount label="Awards" count={awards} />}
       <div className="st-row">
         <span>&gt; SSL probability:</span>
-        <span className={sslTone ? `k-${sslTone}` : ""}>{sslTone ? sslProbability[sslTone] : "none"}</span>
+        <span className={sslTone ? `k-${sslTone}` : ""}>{sslTone ? sslProbabilityByTone[sslTone] : "none"}</span>
         <p className="k-t12 k-quiet">
           [Sports Science Lab Gym]
           <br />

@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { fetchOvikEstimate } from "../../providers/strength/ovik_estimate.ts";
 import { readTimestamp } from "../../services/time_formatter.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
-import { Loading } from "../common/states.tsx";
+import { LoadingMessage } from "../common/states.tsx";
 import { useRequest } from "./use_request.ts";
 
 const formatStat = (value: number | null) => (value === null ? "unknown" : formatBigNumbers(value));
@@ -14,7 +14,7 @@ export function OvikStats({ playerId }: { playerId: number }) {
     <section>
       <h2>OVIK STATS ESTIMATE</h2>
       {estimate === undefined ? (
-        <Loading text="Fetching from OVIK" />
+        <LoadingMessage text="Fetching from OVIK" />
       ) : "error" in estimate ? (
         <div className="k-none">
           <b className="k-red" role="alert">

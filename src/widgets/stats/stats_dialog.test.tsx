@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { OtherProfileAdapter } from "../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -47,7 +47,7 @@ test(`loads the estimate from the game if there is no spy report, and explains w
   const getOtherProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValueOnce(new ApiError());
   getOtherProfile.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject(profile)));
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
-  // Players who were only refreshed briefly have figures without a training comparison.
+  // Opens the dialog with figures without a training comparison, as for players who were only refreshed briefly.
   await openStatsDialog([], { factionName: "Fox", lastAction: "now", estimate: "", training: null });
   fireEvent.click(await screen.findByRole("button", { name: "Try again" }));
   expect(await screen.findByText("Faction: Fox & Thistle")).toBeTruthy();

@@ -45,7 +45,7 @@ const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDia
   ];
   if (hasBattleScoreTab()) tabs.push(["battleScore", "FFScouter", battleScoreLogo]);
   if (isOvikEnabled()) tabs.push(["ovik", "Ovik", <SpiesSourceIcon key="icon" source="ovik" />]);
-  // If the open tab's service is disabled meanwhile, the dialog shows the "Estimated" tab.
+  // Falls back to the "Estimated" tab if the open tab's service is disabled meanwhile.
   const visibleTab = tabs.some(([tab]) => tab === selectedTab) ? selectedTab : "estimated";
 
   const selectTab = (tab: StatsTab) => {

@@ -11,7 +11,7 @@ const trainingFigureMarks = [
 ] as const;
 
 /** How likely a player is to train in the Sports Science Lab (SSL), by colour. */
-export const sslProbability = { green: "low", orange: "med", red: "high" } as const;
+export const sslProbabilityByTone = { green: "low", orange: "med", red: "high" } as const;
 
 const describeDifference = ({ difference }: CountComparison) =>
   difference === 0 ? "as many as you" : `${Math.abs(difference)} ${difference > 0 ? "more" : "less"} than you`;
@@ -35,7 +35,7 @@ export function TrainingMarks({ training, isShort = false }: { training: Trainin
         })}
       </span>
       {sslTone && (
-        <TrainingMark text="[SSL]" tone={sslTone} explanation={`SSL probability: ${sslProbability[sslTone]}`} />
+        <TrainingMark text="[SSL]" tone={sslTone} explanation={`SSL probability: ${sslProbabilityByTone[sslTone]}`} />
       )}
     </span>
   );

@@ -26,7 +26,7 @@ let app: TestApp;
 beforeEach(async () => {
   app = await testApp();
   clock.stopAt(nowMs);
-  const items = new Map([["5", { ...Item.empty(), name: "Teapot" }]]);
+  const items = new Map([["5", { ...Item.createEmpty(), name: "Teapot" }]]);
   standIn("ItemCatalogue", { getItems: async () => items });
 });
 afterEach(async () => {

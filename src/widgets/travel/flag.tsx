@@ -11,7 +11,7 @@ import southAfrica from "flag-icons/flags/4x3/za.svg";
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import hawaii from "./hawaii.svg";
 
-const flags: Partial<Record<CountryName, string>> = {
+const flagByCountry: Partial<Record<CountryName, string>> = {
   ARGENTINA: argentina,
   CANADA: canada,
   CAYMAN_ISLANDS: caymanIslands,
@@ -24,7 +24,7 @@ const flags: Partial<Record<CountryName, string>> = {
   UAE: uae,
   UNITED_KINGDOM: unitedKingdom,
 };
-const getFlag = (country: string) => flags[CountryHelper.fromName(country)];
+const getFlag = (country: string) => flagByCountry[CountryHelper.fromName(country)];
 
 interface Props {
   /** Name of the country, in any form that the game uses. */

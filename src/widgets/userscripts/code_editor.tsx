@@ -32,11 +32,11 @@ export function CodeEditor({ label, initialText, onChange }: Props) {
       parent: containerRef.current!,
       state: EditorState.create({ doc: text, extensions }),
     });
-    // The document only contains the visible lines. `value` gives access to the whole text, e.g. to rescue unsubmitted
-    // text before a reload.
+    // Adds a `value` with the whole text, e.g. to rescue unsubmitted text before a reload. The document contains only
+    // the visible lines.
     Object.defineProperty(editor.contentDOM, "value", { get: () => editor.state.doc.toString() });
-    // Escape closes the editor's search. It must not close the surrounding dialog, too, in which the text would be
-    // lost.
+    // Keeps Escape, which closes the editor's search, from also closing the surrounding dialog, in which the text would
+    // be lost.
     editor.dom.addEventListener("keydown", (event) => event.key === "Escape" && event.stopPropagation());
     return () => editor.destroy();
   }, []);

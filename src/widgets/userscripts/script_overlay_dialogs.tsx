@@ -5,7 +5,7 @@ import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
-import { noAutoCorrect } from "../common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../common/no_auto_correct.ts";
 import type { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
 interface Props {
@@ -102,7 +102,7 @@ const KeyDialog = observer(({ state }: Props) => {
         disabled={!isWarningRead}
         value={key}
         slotProps={{
-          htmlInput: { "aria-label": "Custom script API key", autoComplete: "off", ...noAutoCorrect },
+          htmlInput: { "aria-label": "Custom script API key", autoComplete: "off", ...noAutoCorrectProps },
         }}
         onChange={(event) => setKey(event.target.value)}
       />

@@ -13,10 +13,10 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../common/form.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
-import { noAutoCorrect } from "../common/no_auto_correct.ts";
-import { onEnter } from "../common/on_enter.ts";
+import { noAutoCorrectProps } from "../common/no_auto_correct.ts";
+import { createEnterHandler } from "../common/on_enter.ts";
 import { useOpenPage } from "../common/open_page.ts";
-import { CardErrorMessage, Loading } from "../common/states.tsx";
+import { CardErrorMessage, LoadingMessage } from "../common/states.tsx";
 import { CodeEditor } from "./code_editor.tsx";
 import { ScriptOverlayDialog } from "./script_overlay_dialogs.tsx";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
@@ -126,10 +126,10 @@ const ScriptUrlForm = observer(({ state }: Props) => (
       error={state.errors.url !== undefined}
       helperText={state.errors.url}
       slotProps={{
-        htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrect },
+        htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrectProps },
       }}
       onChange={(event) => state.setText("url", event.target.value.replace(/\s*\n\s*/g, ""))}
-      onKeyDown={onEnter(() => unawaited(state.fetchScript(), "fetch script"))}
+      onKeyDown={createEnterHandler(() => unawaited(state.fetchScript(), "fetch script"))}
     />
     <div className="u-actions" {...layoutPart("uncoveredButtons")}>
       <Button disabled={state.isFetching} onClick={() => unawaited(state.fetchScript(), "fetch script")}>
@@ -161,7 +161,7 @@ const RemoteSource = observer(({ state: { isFetching, fetchedScript } }: Props) 
   if (isFetching) {
     return (
       <div className="u-blank">
-        <Loading text="Fetching script..." />
+        <LoadingMessage text="Fetching script..." />
       </div>
     );
   }

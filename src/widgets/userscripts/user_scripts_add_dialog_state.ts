@@ -34,7 +34,7 @@ const storedScriptDraft = createTabValue<ScriptDraft>("kuvo_scriptDraft");
 const fileNamePattern = /([^/?#]+)\/?(?:[?#].*)?$/;
 const noHeaderWarning = "No header was found in the script, it will be injected in all pages!";
 const nameTakenError = "Script name already taken!";
-/** Taps within this time after a warning don't confirm it, because the user can't have read it yet. */
+/** Time in ms after a warning in which taps don't confirm it, because the user can't have read it yet. */
 const minWarningReadMs = 1000;
 
 const showWarningToast = (text: string, seconds = 4) => showToast({ text, color: toastColors.orange, seconds });
@@ -55,7 +55,7 @@ export class UserScriptsAddDialogState {
   isFetching = false;
   errors: Partial<Record<ScriptTextField, string>> = {};
   overlayDialog: OverlayDialog | null = null;
-  private readonly _close: () => void;
+  private readonly _closeDialog: () => void;
   private readonly _initialInput: string;
   private readonly _sidesWarnedAboutKey = new Set<DialogSide>();
   private _keyWarningShownAt = 0;
@@ -72,7 +72,7 @@ export class UserScriptsAddDialogState {
     this.time = script?.time ?? "end";
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
-    this._close = () => {
+    this._closeDialog = () => {
       if (this._hasDraft) storedScriptDraft.set(null);
       close();
     };
@@ -85,7 +85,7 @@ export class UserScriptsAddDialogState {
     }
     makeAutoObservable<
       this,
-      | "_close"
+      | "_closeDialog"
       | "_initialInput"
       | "_sidesWarnedAboutKey"
       | "_keyWarningShownAt"
@@ -98,7 +98,7 @@ export class UserScriptsAddDialogState {
         script: false,
         fetchedScript: observableRef,
         overlayDialog: observableRef,
-        _close: false,
+        _closeDialog: false,
         _initialInput: false,
         _sidesWarnedAboutKey: false,
         _keyWarningShownAt: false,
@@ -172,12 +172,12 @@ export class UserScriptsAddDialogState {
   }
   closeWithoutSaving() {
     this._closeKeyWarning?.();
-    this._close();
+    this._closeDialog();
   }
 
   setCustomApiKey(key: string) {
     this.customApiKey = key.trim();
-    // The user has seen the key field, so the warning about the app's own key isn't needed any more.
+    // Suppresses the warning about the app's own key, because the user has seen the key field.
     this._sidesWarnedAboutKey.add(this.visibleSide);
     this.overlayDialog = null;
   }
@@ -213,9 +213,9 @@ export class UserScriptsAddDialogState {
 
   /** Returns true and shows a warning if the stored scripts couldn't be loaded. Changes wouldn't be saved then. */
   private _warnIfReadOnly(): boolean {
-    const store = the("UserScriptsProvider");
-    if (store.scriptsLoadedCorrectly) return false;
-    unawaited(store.showSafeModeWarning(), "scripts warning");
+    const scriptsProvider = the("UserScriptsProvider");
+    if (scriptsProvider.scriptsLoadedCorrectly) return false;
+    unawaited(scriptsProvider.showSafeModeWarning(), "scripts warning");
     return true;
   }
 
@@ -244,7 +244,7 @@ export class UserScriptsAddDialogState {
     const isSaved = newScript ? this._addScript(newScript) : this._saveChanges();
     if (!isSaved) return;
     if (!header) showToast({ text: noHeaderWarning, color: toastColors.orange, seconds: 4 });
-    this._close();
+    this._closeDialog();
   }
 
   /** Creates the new script. If its header is invalid, shows a warning and returns undefined. */
@@ -288,7 +288,7 @@ export class UserScriptsAddDialogState {
     this.isFetching = true;
     const fetchNumber = ++this._fetchCount;
     const { script, message, success } = await UserScriptModel.fromURL(this.url);
-    // The user has changed the URL meanwhile.
+    // Ignores the response if the user has changed the URL meanwhile.
     if (fetchNumber !== this._fetchCount) return;
     runInAction(() => {
       this.isFetching = false;
@@ -338,14 +338,14 @@ export class UserScriptsAddDialogState {
     if (!(await this._confirmGrantedAccess(fetchedScript.grants))) return;
     if (this.script) {
       const { name, time, source, url } = fetchedScript;
-      const change = { name, time, source, fromRemote: true, edited: false, customApiKey, customApiKeyCandidate };
-      if (!this._updateScript(url === null ? change : { ...change, url })) return;
+      const scriptChange = { name, time, source, fromRemote: true, edited: false, customApiKey, customApiKeyCandidate };
+      if (!this._updateScript(url === null ? scriptChange : { ...scriptChange, url })) return;
       showSuccessToast("Script successfully updated!");
     } else {
       Object.assign(fetchedScript, { customApiKey, customApiKeyCandidate });
       if (!this._addScript(fetchedScript)) return;
       showSuccessToast("Script successfully added!");
     }
-    this._close();
+    this._closeDialog();
   }
 }

@@ -4,8 +4,8 @@ const bytesPerMegabyte = 1_048_576;
 
 /** Formats bytes as "512 MB", or as "1.5 GB" from 1,024 MB on. */
 function formatBytes(bytes: number, units = { mega: " MB", giga: " GB" }): string {
-  const size = bytes / bytesPerMegabyte;
-  return size >= 1024 ? `${(size / 1024).toFixed(1)}${units.giga}` : `${Math.round(size)}${units.mega}`;
+  const megabytes = bytes / bytesPerMegabyte;
+  return megabytes >= 1024 ? `${(megabytes / 1024).toFixed(1)}${units.giga}` : `${Math.round(megabytes)}${units.mega}`;
 }
 
 /**

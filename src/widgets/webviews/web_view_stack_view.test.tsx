@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { register } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -10,15 +10,15 @@ import { onLog } from "../../utils/log.ts";
 import WebViewStackView from "./web_view_stack_view.tsx";
 
 let platform: TestPlatform;
-let stopLog: () => void;
+let removeLogListener: () => void;
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
 });
 afterEach(async () => {
   cleanup();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 /** Renders the browser with a main tab and one other saved tab. */

@@ -10,7 +10,7 @@ import { toCssColor } from "../../utils/stored_color.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
 import { ErrorBoundary } from "../common/error_boundary.tsx";
-import { Loading } from "../common/states.tsx";
+import { LoadingMessage } from "../common/states.tsx";
 import { useIsAppHidden } from "../common/use_is_page_visible.ts";
 import { savedSeries } from "./chaining/saved_series.ts";
 import { WebviewFab } from "./fab/webview_fab.tsx";
@@ -34,8 +34,8 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
     const { recallLastSession } = screen;
     const restoreTabs = async () => {
-      const savedPayload = savedSeries.take();
-      const chainingPayload = recallLastSession ? savedPayload : screen.chainingPayload;
+      const savedSeriesPayload = savedSeries.take();
+      const chainingPayload = recallLastSession ? savedSeriesPayload : screen.chainingPayload;
       await browser.initialiseMain({ ...screen, chainingPayload, restoreSessionCookie });
       const isOtherTabActive = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
       // Shows the main tab now, unless the last session ended in another tab. That one is restored first, so that the
@@ -69,7 +69,7 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
           <BrowserContent />
         ) : (
           <EmptyBrowser>
-            <Loading text="" />
+            <LoadingMessage text="" />
           </EmptyBrowser>
         )}
       </ErrorBoundary>

@@ -4,7 +4,7 @@ import { omitNulls, withFallback } from "../../with_fallback.ts";
 /** Returns a record type that leaves out null fields when writing. */
 function omitNullFields<T>(kind: RecordType<T>): RecordType<T> {
   const toJson = (value: T) => omitNulls(kind.toJson(value));
-  return { ...kind, toJson, write: toJson };
+  return { ...kind, toJson, writeValue: toJson };
 }
 
 const idAndName = { id: nullable(int), name: nullable(text) };

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { observable } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { OwnProfileExtended } from "../../../models/profile/own_profile_extended.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";

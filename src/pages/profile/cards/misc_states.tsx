@@ -1,10 +1,10 @@
 import { observer } from "mobx-react-lite";
-import { CardErrorMessage, Skeleton } from "../../../widgets/common/states.tsx";
+import { CardErrorMessage, LoadingSkeleton } from "../../../widgets/common/states.tsx";
 import type { CardProps } from "./card_props.ts";
 
 /** Shows a loading placeholder, or the error, until the slowly changing data is loaded. */
 export const MiscPlaceholder = observer(({ page: { miscError }, rows }: CardProps & { rows?: number }) =>
-  miscError ? <CardErrorMessage text={`Error: ${miscError.zendraErrorDetails}`} /> : <Skeleton rows={rows} />,
+  miscError ? <CardErrorMessage text={`Error: ${miscError.zendraErrorDetails}`} /> : <LoadingSkeleton rows={rows} />,
 );
 
 /** Warns that the slowly changing data is old because newer requests failed. */

@@ -71,7 +71,7 @@ function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
   const normalizedName = HtmlParser.fix(factionName);
   const playerFaction =
     warFactions.find((faction) => HtmlParser.fix(faction.name ?? "") === normalizedName) ?? warFactions[0];
-  const enemyFaction = warFactions.findLast((faction) => faction !== playerFaction) ?? WarFaction.empty();
+  const enemyFaction = warFactions.findLast((faction) => faction !== playerFaction) ?? WarFaction.createEmpty();
   const [playerScore, enemyScore] = [playerFaction?.score ?? 0, enemyFaction.score ?? 0];
   const targetScore = war.war?.target ?? 0;
   const scoreLead = Math.abs(playerScore - enemyScore);

@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { createCustomShortcut } from "../../../models/shortcuts/shortcut.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";

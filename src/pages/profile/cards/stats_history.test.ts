@@ -5,7 +5,7 @@ import { filterByMonths, getAgeWarning, getStatPercentages } from "./stats_histo
 const day = 86_400;
 const now = 1_700_000_000;
 const createPoint = (daysAgo: number | null) => ({
-  ...Datum.empty(),
+  ...Datum.createEmpty(),
   timestamp: daysAgo === null ? null : now - Math.round(daysAgo * day),
 });
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
@@ -68,7 +68,7 @@ test.each([200, 500])(
       userController.removeUser();
       return createReply(status, `{"status":true,"message":"Recorded for Mara: 492,907"}`);
     });
-    userController.setUserDetails({ ...OwnProfileBasic.empty(), playerId: 7, userApiKey: key });
+    userController.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 7, userApiKey: key });
     expect(await recordStats()).toBeNull();
   },
 );

@@ -16,7 +16,13 @@ import { recordToasts } from "../../../utils/testing.ts";
 import { ApiCallsV1 } from "../../api/api_calls_v1.ts";
 
 const apiKey = "KuvoLocalPlayer1";
-const profile = { ...OwnProfileBasic.empty(), playerId: 1, name: "Otter", userApiKey: apiKey, userApiKeyValid: true };
+const profile = {
+  ...OwnProfileBasic.createEmpty(),
+  playerId: 1,
+  name: "Otter",
+  userApiKey: apiKey,
+  userApiKeyValid: true,
+};
 let cloud: TestCloud;
 let app: TestApp;
 let toasts: string[];
@@ -109,7 +115,7 @@ test.each([
     await vi.waitFor(async () =>
       expect(await readCloudAlerts()).toMatchObject({ apiKey, token: await app.push.token() }),
     );
-    expect(await cloud.state.push(formerPushToken!, {})).toBe(false);
+    expect(await cloud.state.sendPush(formerPushToken!, {})).toBe(false);
   },
 );
 

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { register } from "../../../config/registry.ts";
 import { OtherProfileAdapter } from "../../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
@@ -17,11 +17,11 @@ import FactionAssistDialog from "./faction_assist_dialog.tsx";
 import { requestFactionAssist } from "./request_faction_assist.ts";
 
 let platform: TestPlatform;
-let stopLog: () => void;
+let removeLogListener: () => void;
 const closeDialog = vi.fn();
 const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
   register("SettingsProvider", new SettingsProvider());
   closeDialog.mockReset();
@@ -35,7 +35,7 @@ beforeEach(async () => {
 afterEach(async () => {
   cleanup();
   await platform.end();
-  stopLog();
+  removeLogListener();
 });
 
 async function openAssistDialog() {

@@ -20,7 +20,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../../common/open_page.ts";
-import { Skeleton } from "../../common/states.tsx";
+import { LoadingSkeleton } from "../../common/states.tsx";
 import {
   fetchOpponentFacts,
   getFactText,
@@ -58,8 +58,8 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
   }, [playerId]);
 
   const sendFacts = async (known: AttackAssistRequest) => {
-    const choices = new Map(optionalFacts.map((choice) => [choice, isFactChosen(choice)]));
-    unawaited(prefs.setFactionAssistPrefs(choices), "faction assistance");
+    const factSelection = new Map(optionalFacts.map((choice) => [choice, isFactChosen(choice)]));
+    unawaited(prefs.setFactionAssistPrefs(factSelection), "faction assistance");
     close(keepChosenFacts(known, isFactChosen));
   };
   return (
@@ -84,7 +84,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
       }
     >
       {facts === null ? (
-        <Skeleton rows={4} />
+        <LoadingSkeleton rows={4} />
       ) : (
         <>
           <p className="k-t12">

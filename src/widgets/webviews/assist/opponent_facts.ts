@@ -77,12 +77,13 @@ async function fetchScoreFacts(playerId: number) {
 
 /** Collects what the app knows about the user's opponent. */
 export async function fetchOpponentFacts(playerId: number): Promise<AttackAssistRequest> {
-  const nullOnTimeout = <T>(work: Promise<T>) => withTimeout(work, maxFetchMs, new Error("late")).catch(() => null);
+  const resolveNullOnTimeout = <T>(work: Promise<T>) =>
+    withTimeout(work, maxFetchMs, new Error("late")).catch(() => null);
   const [profile, scores] = await Promise.all([
-    nullOnTimeout(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
-    nullOnTimeout(fetchScoreFacts(playerId)),
+    resolveNullOnTimeout(ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) })),
+    resolveNullOnTimeout(fetchScoreFacts(playerId)),
     // Waits for the saved spy reports, which may not be loaded yet.
-    nullOnTimeout(Promise.resolve(find("SpiesController")?.whenLoaded)),
+    resolveNullOnTimeout(Promise.resolve(find("SpiesController")?.whenLoaded)),
   ]);
   const hasProfile = profile !== null && !(profile instanceof ApiError);
   return { attackId: String(playerId), ...emptyFacts, ...(hasProfile && getProfileFacts(profile)), ...scores };

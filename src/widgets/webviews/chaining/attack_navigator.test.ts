@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { clearRegistry } from "../../../config/registry.ts";
 import type { ChainingPayload } from "../../../models/browser/chaining_payload.ts";
 import { TargetModel } from "../../../models/chaining/target_model.ts";
@@ -74,7 +74,7 @@ afterEach(async () => {
   await platform.end();
 });
 
-/** Targets 11, 12, 13 ... are called A, B, C ... */
+/** Creates a series of targets with the ids 11, 12, 13 and so on, and the names A, B, C and so on. */
 function createSeries(count: number, more: Partial<ChainingPayload> = {}): ChainingPayload {
   const indexes = Array.from({ length: count }, (_, place) => place);
   return {

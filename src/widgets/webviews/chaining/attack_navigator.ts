@@ -28,10 +28,10 @@ interface Options {
   areToastsForBrowser: boolean;
 }
 
-/** How many targets may be skipped in one search. */
+/** Maximum number of targets that are skipped in one search. */
 const maxSkippedAtStart = 10;
 const maxSkippedLater = 3;
-/** "Next" works again after this time, even if the target's page hasn't loaded. */
+/** Maximum time for loading a target's page. After that, "Next" works again. */
 const maxPageLoadMs = 5000;
 
 /** Returns the id of the player whose attack page this is. */
@@ -44,7 +44,7 @@ const skippedTargetReason = "either in jail, hospital or in a different country"
 
 /** Leads the user through a series of attacks, from one target's page to the next. */
 export class AttackNavigator {
-  /** Null while there is no series, as in an ordinary tab. */
+  /** The current series of attacks; null while there is none, as in an ordinary tab. */
   series: ChainingPayload | null = null;
   /** Index of the current target in the series. */
   targetIndex = 0;
@@ -146,7 +146,7 @@ export class AttackNavigator {
     this.refreshAttackedTargets();
   }
 
-  /** Marks the target on screen as attacked again: the user may fight them only now, after the last refresh. */
+  /** Marks the visible target as attacked again, as the user may fight them only after returning to the browser. */
   onBrowserShown() {
     const id = this.series?.attackIdList[this.targetIndex];
     const isTargetVisible = id !== undefined && this._visibleTargetIndex === this.targetIndex;
@@ -201,12 +201,14 @@ export class AttackNavigator {
     const { series, _attackedIds } = this;
     if (!series || series.skipUpdateAfterAttacks) return;
     this._attackedIds = [];
-    const targets = find("TargetsProvider");
+    const targetsProvider = find("TargetsProvider");
     const war = find("WarController");
     const isListedTarget = (id: string) =>
-      series.warMembers ? war?.getMember(Number(id)) : targets?.findTarget(Number(id));
+      series.warMembers ? war?.getMember(Number(id)) : targetsProvider?.findTarget(Number(id));
     const ids = _attackedIds.filter(isListedTarget);
-    const refreshTargets = series.warMembers ? war?.updateSomeMembersAfterAttack : targets?.updateTargetsAfterAttacks;
+    const refreshTargets = series.warMembers
+      ? war?.updateSomeMembersAfterAttack
+      : targetsProvider?.updateTargetsAfterAttacks;
     if (!refreshTargets || ids.length === 0) return;
     unawaited(refreshTargets(ids), "attacked targets");
     const scheduledText = `${ids.length} attacked target${ids.length === 1 ? "" : "s"} will auto update in a few seconds!`;
@@ -279,11 +281,11 @@ export class AttackNavigator {
 
   private _showSkippedToast({ targetIndex, skippedNames }: NextTarget) {
     if (skippedNames.length === 0) return;
-    const names = skippedNames.join(", ");
+    const skippedNamesText = skippedNames.join(", ");
     const { howToEndText } = this._options;
-    const noTargetsText = `No more targets, all remaining are ${skippedTargetReason} (${names})${howToEndText ? `\n\n${howToEndText}` : ""}`;
+    const noTargetsText = `No more targets, all remaining are ${skippedTargetReason} (${skippedNamesText})${howToEndText ? `\n\n${howToEndText}` : ""}`;
     this._showToast({
-      text: targetIndex === null ? noTargetsText : `Skipped ${names}, ${skippedTargetReason}`,
+      text: targetIndex === null ? noTargetsText : `Skipped ${skippedNamesText}, ${skippedTargetReason}`,
       seconds: 5,
     });
   }

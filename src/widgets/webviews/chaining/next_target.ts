@@ -13,7 +13,7 @@ export interface NextTarget {
   targetIndex: number | null;
   /** Names of the skipped targets before this one. */
   skippedNames: string[];
-  /** Null if the profile couldn't be fetched or wasn't needed. */
+  /** The target's profile; null if it couldn't be fetched or wasn't needed. */
   profile: TargetModel | null;
 }
 
@@ -46,14 +46,14 @@ export async function findNextTarget(
     if (skipped.length === maxSkipped) return { targetIndex: place, skippedNames: skipped, profile: null };
     const profile = await fetchProfile(id);
     const { color, description } = profile?.status ?? {};
-    let isOutOfReach = color === "red";
+    let isTargetUnavailable = color === "red";
     if (color === "blue") {
       // Compares the user's own country, as players in the same foreign country can attack each other.
       userProfile ??= fetchProfile(String(the("UserController").playerId));
       const loadedUserProfile = await userProfile;
-      isOutOfReach = loadedUserProfile !== null && loadedUserProfile.status?.description !== description;
+      isTargetUnavailable = loadedUserProfile !== null && loadedUserProfile.status?.description !== description;
     }
-    if (!isOutOfReach) return { targetIndex: place, skippedNames: skipped, profile };
+    if (!isTargetUnavailable) return { targetIndex: place, skippedNames: skipped, profile };
     skipped.push(getTargetName(series, place));
   }
   return { targetIndex: null, skippedNames: skipped, profile: null };

@@ -7,7 +7,7 @@ import { savedSeries } from "./saved_series.ts";
 /** Shows the panel with the chain's timer above a web page during a series of attacks. */
 export function seriesModule(page: ToolPage): PageModule {
   const { attackNavigator } = page;
-  // Not rendered while the tab isn't visible, which saves updating the timer.
+  // Renders the panel only while the tab is visible, which saves updating the timer.
   const View = observer(
     () => attackNavigator.series && attackNavigator.isChainPanelShown && page.isVisible && <ChainWidget />,
   );

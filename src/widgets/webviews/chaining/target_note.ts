@@ -9,13 +9,13 @@ const noteColors: Record<string, number> = { red: 0xffb71c1c, orange: toastColor
 
 /** Describes when a player was last online. Empty if that was a week ago or longer. */
 function describeLastOnline(timestamp: number): string {
-  const hours = Math.floor((clock.now() / 1000 - timestamp) / 3600);
-  const days = Math.floor(hours / 24);
-  if (timestamp <= 0 || days >= 7) return "";
-  if (hours <= 0) return "Online less than an hour ago!";
-  if (hours === 1) return "Online 1 hour ago!";
-  if (hours < 24) return `Online ${hours} hours ago!`;
-  return days === 1 ? "Online yesterday!" : `Online ${days} days ago!`;
+  const hoursAgo = Math.floor((clock.now() / 1000 - timestamp) / 3600);
+  const daysAgo = Math.floor(hoursAgo / 24);
+  if (timestamp <= 0 || daysAgo >= 7) return "";
+  if (hoursAgo <= 0) return "Online less than an hour ago!";
+  if (hoursAgo === 1) return "Online 1 hour ago!";
+  if (hoursAgo < 24) return `Online ${hoursAgo} hours ago!`;
+  return daysAgo === 1 ? "Online yesterday!" : `Online ${daysAgo} days ago!`;
 }
 
 /**

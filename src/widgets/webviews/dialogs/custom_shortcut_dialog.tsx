@@ -6,14 +6,14 @@ import { useOpenPage } from "../../common/open_page.ts";
 import { ShortcutDialog } from "../../shortcuts/shortcut_dialog.tsx";
 
 const maxNameLength = 30;
-const orange = 0xffff9800;
+const defaultColor = 0xffff9800;
 
 /** Creates a shortcut to a web page. */
 export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcutDialog"]) {
   const { close } = useOpenPage();
   return (
     <ShortcutDialog
-      initialLook={{ name: name.slice(0, maxNameLength), url, iconUrl: kuvoIcon, color: orange, iconColor: null }}
+      initialLook={{ name: name.slice(0, maxNameLength), url, iconUrl: kuvoIcon, color: defaultColor, iconColor: null }}
       submitLabel="Add"
       maxNameLength={maxNameLength}
       onDone={(look) => the("ShortcutsProvider").activateShortcut(createCustomShortcut(look))}

@@ -7,7 +7,7 @@ import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { SwitchRow } from "../../common/form.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { onEnter } from "../../common/on_enter.ts";
+import { createEnterHandler } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 
 export default function EditTabDialog({ tab }: { tab: TabDetails }) {
@@ -40,7 +40,7 @@ export default function EditTabDialog({ tab }: { tab: TabDetails }) {
           value={name}
           slotProps={{ htmlInput: { maxLength: 15 } }}
           onChange={(event) => setName(event.target.value)}
-          onKeyDown={onEnter(() => saveTabName(name, isInTitle, isInTab))}
+          onKeyDown={createEnterHandler(() => saveTabName(name, isInTitle, isInTab))}
         />
         <IconButton path={mdiDelete} label="Empty the field" onTap={() => setName("")} />
       </div>

@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { noAutoCorrect } from "../../common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../../common/no_auto_correct.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 
 /** Asks for the user name and password that a website requires. They are used for this session only and not saved. */
@@ -39,7 +39,7 @@ export default function HttpAuthenticationDialog({ host, realm }: { host: string
           margin="dense"
           autoComplete="off"
           value={user}
-          slotProps={{ htmlInput: noAutoCorrect }}
+          slotProps={{ htmlInput: noAutoCorrectProps }}
           onChange={(event) => setUser(event.target.value)}
         />
         <TextField

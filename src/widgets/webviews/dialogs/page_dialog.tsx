@@ -3,7 +3,7 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { onEnter } from "../../common/on_enter.ts";
+import { createEnterHandler } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 
 const leaveQuestion = "Leave this page? What you entered may be lost.";
@@ -13,10 +13,10 @@ export default function PageDialog({ kind, text, initial, host }: Pages["PageDia
   const { close } = useOpenPage<"PageDialog">();
   const [answer, setAnswer] = useState(initial);
   const acceptDialog = () => close({ accept: true, text: answer });
-  const heading = `${host || "The page"} says`;
+  const dialogHeading = `${host || "The page"} says`;
   // Names the website. Otherwise its question could look like one of the app's own and ask for the user's API key.
-  const headingElement = <span style={{ overflowWrap: "anywhere" }}>{heading}</span>;
-  const titleProps = kind === "beforeunload" ? { name: heading } : { title: headingElement };
+  const headingElement = <span style={{ overflowWrap: "anywhere" }}>{dialogHeading}</span>;
+  const titleProps = kind === "beforeunload" ? { name: dialogHeading } : { title: headingElement };
   return (
     <KuvoDialog
       {...titleProps}
@@ -39,7 +39,7 @@ export default function PageDialog({ kind, text, initial, host }: Pages["PageDia
           slotProps={{ htmlInput: { "aria-label": text } }}
           value={answer}
           onChange={(event) => setAnswer(event.target.value)}
-          onKeyDown={onEnter(acceptDialog)}
+          onKeyDown={createEnterHandler(acceptDialog)}
         />
       )}
     </KuvoDialog>

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { register } from "../../../config/registry.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";

@@ -23,13 +23,13 @@ test(`enables "Browse shortcuts" only if there are shortcuts`, async () => {
 test("zooms web pages in and out, but never below their normal size", async () => {
   const app = await testApp();
   onTestFinished(app.end);
-  const scales: number[] = [];
-  const tabTools = { setInitialScale: (scale: number) => scales.push(scale) };
+  const appliedScales: number[] = [];
+  const tabTools = { setInitialScale: (scale: number) => appliedScales.push(scale) };
   render(<WebviewUrlDialog page={{ currentUrl: "https://example.org/", tabTools } as unknown as BrowsedPage} />);
   for (const name of ["Smaller", "Larger", "Larger", "Smaller", "Smaller"]) {
     fireEvent.click(screen.getByRole("button", { name }));
   }
-  expect(scales).toEqual([0, 100, 105, 100, 100]);
+  expect(appliedScales).toEqual([0, 100, 105, 100, 100]);
   // Checks that new tabs start with the same scale.
   expect(the("SettingsProvider").androidBrowserScale).toBe(100);
 });

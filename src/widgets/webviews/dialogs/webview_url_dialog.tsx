@@ -31,7 +31,7 @@ import { SwitchRow } from "../../common/form.tsx";
 import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { onEnter } from "../../common/on_enter.ts";
+import { createEnterHandler } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { requestFactionAssist } from "../assist/request_faction_assist.ts";
 import { DevToolsCooldownButton } from "./dev_tools_cooldown_button.tsx";
@@ -52,9 +52,9 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     closeAndRun(() => unawaited(the("Navigation").openDialog(name, props), name as string));
 
   const openTypedAddress = () => {
-    const foundError = getAddressError(typed);
-    setAddressError(foundError);
-    if (foundError === "") closeAndRun(() => page.load(completeTypedAddress(typed)!))();
+    const newAddressError = getAddressError(typed);
+    setAddressError(newAddressError);
+    if (newAddressError === "") closeAndRun(() => page.load(completeTypedAddress(typed)!))();
   };
 
   const copyUrl = closeAndRun(() => {
@@ -121,7 +121,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
             setTyped(event.target.value);
             setAddressError("");
           }}
-          onKeyDown={onEnter(openTypedAddress)}
+          onKeyDown={createEnterHandler(openTypedAddress)}
         />
         <IconButton path={mdiSend} label="Go" onTap={openTypedAddress} />
       </div>

@@ -75,7 +75,7 @@ export function getLabelSide({ x }: Position, direction: string): "left" | "righ
  * readable.
  */
 export function getLabelEnd(spot: Position, direction: string, width: number): Position {
-  const side = getLabelSide(spot, direction);
-  if (side === "over") return { x: spot.x, y: spot.y - labelHeight };
-  return { x: spot.x + (side === "left" ? -width : width), y: spot.y };
+  const labelSide = getLabelSide(spot, direction);
+  if (labelSide === "over") return { x: spot.x, y: spot.y - labelHeight };
+  return { x: spot.x + (labelSide === "left" ? -width : width), y: spot.y };
 }

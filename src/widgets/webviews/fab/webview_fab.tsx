@@ -36,11 +36,11 @@ function FabArea() {
     const element = areaRef.current;
     if (!element) return;
     // Keeps the last size while the browser is hidden and has none, so that the button doesn't move.
-    const observer = new ResizeObserver(() => {
+    const resizeObserver = new ResizeObserver(() => {
       if (element.clientWidth > 0) setSize({ width: element.clientWidth, height: element.clientHeight });
     });
-    observer.observe(element);
-    return () => observer.disconnect();
+    resizeObserver.observe(element);
+    return () => resizeObserver.disconnect();
   }, []);
   return (
     <div ref={areaRef} className="w-fab-area">
@@ -69,11 +69,11 @@ function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => vo
     // Ends the drag if the mouse button was released outside this button, which got no event then.
     if (event.buttons === 0) dragStart.current.down = false;
     const { x, y, corner, down } = dragStart.current;
-    const offset = { x: event.clientX - x, y: event.clientY - y };
-    if (!down || (!latestPosition.current && Math.hypot(offset.x, offset.y) <= minDragDistance)) return;
+    const dragOffset = { x: event.clientX - x, y: event.clientY - y };
+    if (!down || (!latestPosition.current && Math.hypot(dragOffset.x, dragOffset.y) <= minDragDistance)) return;
     event.currentTarget.setPointerCapture(event.pointerId);
     isClickExpected.current = true;
-    setPosition(keepOnScreen({ x: corner.x + offset.x, y: corner.y + offset.y }, size));
+    setPosition(keepOnScreen({ x: corner.x + dragOffset.x, y: corner.y + dragOffset.y }, size));
   };
   return {
     corner: dragged ?? corner,
@@ -127,10 +127,10 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const longPressHandlers = useLongPress(() => {
     browser.fabShownNow = false;
   });
-  const wasOpen = useRef(isOpen);
+  const wasFanOpen = useRef(isOpen);
   useEffect(() => {
-    if (wasOpen.current === isOpen) return;
-    wasOpen.current = isOpen;
+    if (wasFanOpen.current === isOpen) return;
+    wasFanOpen.current = isOpen;
     // Moves the focus to the button that has replaced the focused one.
     fanElement.current?.querySelector<HTMLElement>(isOpen ? ".w-fab-close" : ".w-fab-main")?.focus();
   }, [isOpen]);

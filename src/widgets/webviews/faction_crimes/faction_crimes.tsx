@@ -22,7 +22,7 @@ const minRetryIntervalMs = 5000;
 
 /** The natural nerve of the faction's members, which is shown in a column of the faction's crimes page. */
 class NerveColumn {
-  nerves: NaturalNerves | null = null;
+  nervesByMember: NaturalNerves | null = null;
   private readonly _page: ToolPage;
   private _requestedAt = 0;
 
@@ -30,7 +30,7 @@ class NerveColumn {
     this._page = page;
     makeAutoObservable<NerveColumn, "_page" | "_requestedAt">(
       this,
-      { nerves: observableRef, _page: false, _requestedAt: false },
+      { nervesByMember: observableRef, _page: false, _requestedAt: false },
       { autoBind: true },
     );
   }
@@ -39,7 +39,7 @@ class NerveColumn {
    * The chosen source of the data; null on other pages or if the column is switched off. Version 2 of organized crimes
    * doesn't depend on nerve.
    */
-  get source(): NerveSource | null {
+  get nerveSource(): NerveSource | null {
     const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
     const isOnCrimesPage = this._page.gamePage?.name === "factionCrimes" && the("UserController").apiKey !== "";
     if (!isOnCrimesPage || playerInOCv2 || naturalNerveBarSource === "off") return null;
@@ -47,15 +47,15 @@ class NerveColumn {
   }
   /** Identifies the source and the API key that the data is for. A change causes a new request. */
   get requestKey(): string | null {
-    return this.source && `${this.source} ${the("UserController").apiKey}`;
+    return this.nerveSource && `${this.nerveSource} ${the("UserController").apiKey}`;
   }
 
   private _setNerves(nerves: NaturalNerves | null) {
-    this.nerves = nerves;
+    this.nervesByMember = nerves;
   }
 
   async fetchNerves() {
-    const { source, requestKey } = this;
+    const { nerveSource: source, requestKey } = this;
     this._setNerves(null);
     this._requestedAt = clock.now();
     if (!source) return;
@@ -71,7 +71,7 @@ class NerveColumn {
 
   /** Repeats a failed request after the page was reloaded. */
   async retryFailedRequest() {
-    if (this.source && !this.nerves && clock.getElapsedMs(this._requestedAt) > minRetryIntervalMs)
+    if (this.nerveSource && !this.nervesByMember && clock.getElapsedMs(this._requestedAt) > minRetryIntervalMs)
       await this.fetchNerves();
   }
 }
@@ -81,7 +81,7 @@ export function factionCrimesModule(page: ToolPage): PageModule {
   const columnScript = createScriptModule({
     name: "nerveColumn",
     gamePages: ["factionCrimes"],
-    getArguments: () => nerveColumn.nerves && [nerveColumn.nerves, the("UserController").playerId],
+    getArguments: () => nerveColumn.nervesByMember && [nerveColumn.nervesByMember, the("UserController").playerId],
     script: withPageKit(addNerveColumn),
   })(page);
   const stopReaction = reaction(
@@ -90,10 +90,10 @@ export function factionCrimesModule(page: ToolPage): PageModule {
   );
   const View = observer(
     () =>
-      nerveColumn.source && (
+      nerveColumn.nerveSource && (
         <p className="k-line" style={{ justifyContent: "center", minHeight: 28, fontSize: "0.6875rem" }}>
-          <SpiesSourceIcon source={nerveColumn.source} size="s" />
-          Member's NNB source: {spiesSourceNames[nerveColumn.source]}
+          <SpiesSourceIcon source={nerveColumn.nerveSource} size="s" />
+          Member's NNB source: {spiesSourceNames[nerveColumn.nerveSource]}
         </p>
       ),
   );

@@ -22,8 +22,8 @@ export function addNerveColumn(kit: PageKit, nerves: NaturalNerves, playerId: nu
     row.insertBefore(cell, row.querySelector(`:scope > ${before}`));
   };
   const getMemberId = (row: Element) => {
-    const link = row.querySelector<HTMLAnchorElement>("a[href*='profiles.php?XID=']");
-    return /XID=(\d+)/.exec(link?.href ?? "")?.[1];
+    const profileLink = row.querySelector<HTMLAnchorElement>("a[href*='profiles.php?XID=']");
+    return /XID=(\d+)/.exec(profileLink?.href ?? "")?.[1];
   };
   const addColumn = (rows: readonly Element[], mark: string, before: string, kind: string) => {
     rows.forEach((row, index) => {

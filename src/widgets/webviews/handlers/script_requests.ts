@@ -18,11 +18,11 @@ const getCharset = ({ headers }: HttpReply) => /charset="?([\w-]+)/i.exec(header
  * themselves.
  */
 function decodeLatin1(bytes: Uint8Array): string {
-  const parts: string[] = [];
+  const textParts: string[] = [];
   for (let at = 0; at < bytes.length; at += 0x8000) {
-    parts.push(String.fromCharCode(...bytes.subarray(at, at + 0x8000)));
+    textParts.push(String.fromCharCode(...bytes.subarray(at, at + 0x8000)));
   }
-  return parts.join("");
+  return textParts.join("");
 }
 
 function encodeBody(body: unknown): { text?: string; type?: string; isForm?: boolean } {
@@ -57,11 +57,11 @@ const formatHeaders = ({ headers, cookies }: HttpReply) =>
 export async function sendScriptRequest(
   method: NonNullable<HttpRequest["method"]>,
   url: unknown,
-  given: unknown,
+  givenHeaders: unknown,
   body?: unknown,
 ): Promise<ScriptReply> {
   if (typeof url !== "string") throw new Error("The address must be a text");
-  const headers = checkHeaders(given);
+  const headers = checkHeaders(givenHeaders);
   const { text, type, isForm } = encodeBody(body);
   const contentTypeHeaderName = Object.keys(headers).find((name) => name.toLowerCase() === "content-type");
   if (type && isForm && contentTypeHeaderName) delete headers[contentTypeHeaderName];

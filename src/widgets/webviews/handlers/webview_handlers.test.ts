@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
@@ -21,7 +21,7 @@ let toasts: ToastRequest[];
 let gamePageCaller: { origin: string; url: string; isMainFrame: boolean };
 let theme: { currentTheme: string; changeTheme(theme: string): void };
 let settings: { syncZendraWebTheme: boolean; darkThemeToSync: string };
-let stopLog: () => void;
+let removeLogListener: () => void;
 let server: Server | undefined;
 
 /** Calls a handler as the engine does, with the caller's address. */
@@ -37,7 +37,7 @@ const callHandler = (name: string, ...args: unknown[]) => callHandlerFrom(gamePa
 beforeEach(async () => {
   platform = await createTestPlatform();
   clock.stopAt(now);
-  stopLog = onLog(() => undefined);
+  removeLogListener = onLog(() => undefined);
   toasts = recordToasts((request) => request);
   provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 }));
   const origin = platform.config.gameSite;
@@ -66,7 +66,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   resetControllersForTest();
-  stopLog();
+  removeLogListener();
   clock.reset();
   server?.closeAllConnections();
   server?.close();

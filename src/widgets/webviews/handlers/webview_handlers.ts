@@ -30,8 +30,8 @@ function parseColor(given: unknown, missing: number): number | undefined {
   if (!isPlainObject(given)) return undefined;
   const colorChannels = (["a", "r", "g", "b"] as const).map((name, n) => {
     const value = given[name];
-    const channel = isInt(value) ? value : (missing >>> (24 - 8 * n)) & 255;
-    return ((channel % 256) + 256) % 256;
+    const channelValue = isInt(value) ? value : (missing >>> (24 - 8 * n)) & 255;
+    return ((channelValue % 256) + 256) % 256;
   });
   return colorChannels.reduce((color, channel) => color * 256 + channel, 0);
 }
@@ -45,7 +45,7 @@ function openInOtherApp(url: unknown) {
   const { clientDevice } = platform();
   let errorMessage = "The application could not be launched";
   try {
-    // `canOpenUrl` refuses addresses that could run code or read files on this computer.
+    // Checks the address first, as it could run code or read files on this computer.
     if (clientDevice.canOpenUrl(url) && clientDevice.openExternally(url)) return { success: true };
   } catch (error) {
     errorMessage = errorText(error);

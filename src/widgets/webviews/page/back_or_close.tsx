@@ -8,7 +8,10 @@ interface Props {
   onClose(): void;
 }
 
-/** Taps on "Close" are ignored for this long after "Back": the user can't have seen yet that the button has changed. */
+/**
+ * Time after a tap on "Back" in which taps on "Close" are ignored. The user can't have seen yet that the button has
+ * changed.
+ */
 const minCloseDelayMs = 500;
 
 /** The first button of a browser's bar: "Back" or "Close browser". */

@@ -10,7 +10,7 @@ test("highlights messages with a chosen word and outlines the user's own, also l
     messageBox.textContent = text;
     document.querySelector(".chat-box-body__a")!.append(messageBox);
   };
-  const getMarks = () =>
+  const getHighlightClasses = () =>
     Array.from(document.querySelectorAll("p"), ({ className }) => className.replace(/.*__a ?|kuvo-chat-/g, ""));
   const waitForUpdate = () => new Promise((done) => setTimeout(done, 10));
   const abortController = new AbortController();
@@ -18,12 +18,12 @@ test("highlights messages with a chosen word and outlines the user's own, also l
   addMessage("Otter: hi mara, a CATastrophe");
   addMessage("Mara Otter: a dog: nothing");
   highlightChat(createPageKit(abortController.signal), ["Mara", "cat"], "red", "red");
-  expect(getMarks()).toEqual(["outline", "highlight", ""]);
+  expect(getHighlightClasses()).toEqual(["outline", "highlight", ""]);
   addMessage("Fox: cat?");
   await waitForUpdate();
-  expect(getMarks()).toEqual(["outline", "highlight", "", "highlight"]);
+  expect(getHighlightClasses()).toEqual(["outline", "highlight", "", "highlight"]);
   abortController.abort();
   addMessage("Fox: cat!");
   await waitForUpdate();
-  expect(getMarks().at(-1)).toBe("");
+  expect(getHighlightClasses().at(-1)).toBe("");
 });

@@ -1,6 +1,6 @@
 import { reaction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, register } from "../../../config/registry.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";

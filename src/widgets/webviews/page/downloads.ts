@@ -14,8 +14,8 @@ import type { PageModule, ToolPage } from "./page_module.ts";
 import { Transfer } from "./transfer.ts";
 
 /**
- * When the user asked for an image that only its web page can read, in epoch milliseconds. Its download then starts
- * without a question.
+ * Time at which the user requested an image that only its web page can read, in epoch milliseconds. The download then
+ * starts without a question.
  */
 let imageRequestedAt = Number.NEGATIVE_INFINITY;
 
@@ -108,17 +108,17 @@ export const maxPartBytes = 2_000_000;
 /** Reads the file from the host in parts. One large message would block the connection until it counts as lost. */
 async function readDownloadedFile(file: string, transfer: Transfer): Promise<Uint8Array> {
   const { files } = platform();
-  const parts: Uint8Array[] = [];
+  const fileParts: Uint8Array[] = [];
   let receivedBytes = 0;
   do {
-    const part = await files.readPart("temporary", file, receivedBytes, maxPartBytes);
-    if (!part) throw new Error("the file is gone");
-    parts.push(part);
-    receivedBytes += part.length;
+    const filePart = await files.readPart("temporary", file, receivedBytes, maxPartBytes);
+    if (!filePart) throw new Error("the file is gone");
+    fileParts.push(filePart);
+    receivedBytes += filePart.length;
     transfer.onBytesReceived(receivedBytes);
-  } while (parts.at(-1)?.length === maxPartBytes && !transfer.signal.aborted);
+  } while (fileParts.at(-1)?.length === maxPartBytes && !transfer.signal.aborted);
   unawaited(files.delete("temporary", file), "download");
-  return new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer());
+  return new Uint8Array(await new Blob(fileParts as BlobPart[]).arrayBuffer());
 }
 
 /** Shows the progress of a download, then shares or saves the file. */

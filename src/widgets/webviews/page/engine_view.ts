@@ -15,8 +15,8 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import type { AttackNavigator } from "../chaining/attack_navigator.ts";
 import { setTabContext } from "../page_scripts/tab_context.ts";
 
-const maxCreationMs = 2500;
-const maxRebuilds = 2;
+const maxViewCreationMs = 2500;
+const maxViewRebuilds = 2;
 const [green700, green900] = [0xff388e3c, 0xff1b5e20];
 
 /** The parts of a tab's page that its `EngineView` uses. */
@@ -43,7 +43,7 @@ export function getViewSettings({ allowDownloads }: Pick<ViewSettings, "allowDow
     textZoom: settings.androidBrowserTextZoom,
     initialScale: settings.androidBrowserScale,
     background: canvasColor,
-    // The game's website opens in this theme until the app sends it a theme change.
+    // Selects the theme in which the game's website opens. Later changes are sent to it separately.
     prefersDark: settings.syncZendraWebTheme && currentTheme !== "light",
     allowDownloads,
   };
@@ -54,7 +54,7 @@ export function getViewSettings({ allowDownloads }: Pick<ViewSettings, "allowDow
  * few times, then only when the user loads or reloads.
  */
 export class EngineView {
-  /** Null until the engine has created the view. */
+  /** Controls the view in the engine; null until the engine has created the view. */
   controller: WebViewController | null = null;
   /**
    * The view's id. Already set while the engine creates the view, which saves a round trip before the first picture.
@@ -102,7 +102,7 @@ export class EngineView {
       this._setUnavailableReason(errorText(error));
     }
     if (this.unavailableReason !== null || !page.isMounted) return;
-    this._creationTimer = setTimeout(this._onCreationFailed, maxCreationMs);
+    this._creationTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
 
     const existingId = await existingViewId;
     // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
@@ -115,13 +115,13 @@ export class EngineView {
       // Applies settings that the user may have changed while no app was connected to the view.
       unawaited(controller.view.setSettings(getViewSettings(page.widget)), "page settings");
     }
-    this._setId(controller.id);
+    this._setViewId(controller.id);
     try {
       if (existingId === undefined) await this._create(controller);
     } catch (error) {
       clearTimeout(this._creationTimer);
       controller.dispose();
-      this._setId(null);
+      this._setViewId(null);
       if (error instanceof PlatformError && error.kind === "unsupported") this._setUnavailableReason(error.message);
       else {
         this._onCreationFailed();
@@ -152,7 +152,7 @@ export class EngineView {
   private _setUnavailableReason(missing: string | null) {
     this.unavailableReason = missing;
   }
-  private _setId(id: string | null) {
+  private _setViewId(id: string | null) {
     this.id = id;
   }
 
@@ -178,22 +178,22 @@ export class EngineView {
     if (!this._page.isMounted || this.controller) return;
     const browser = the("WebViewProvider");
     const tab = this._tab;
-    const retries = tab?.recoveryRebuilds ?? 0;
+    const rebuildCount = tab?.recoveryRebuilds ?? 0;
     logErrorToCrashlytics(
       "Web view not created",
-      `WebViewNeverCreated: no view within 2.5 s; tabs=${browser.tabList.length} retries=${retries}`,
+      `WebViewNeverCreated: no view within 2.5 s; tabs=${browser.tabList.length} retries=${rebuildCount}`,
     );
     const shouldRebuild =
       the("SettingsProvider").browserWebViewRecoveryRemoteConfigAllowed &&
       tab !== undefined &&
       browser.isTabUidActive(tab.tabUid) &&
-      retries < maxRebuilds;
+      rebuildCount < maxViewRebuilds;
     const actionText = shouldRebuild
-      ? `rebuilding (try ${retries + 1}/${maxRebuilds})`
-      : `NOT rebuilding (retries=${retries})`;
+      ? `rebuilding (try ${rebuildCount + 1}/${maxViewRebuilds})`
+      : `NOT rebuilding (retries=${rebuildCount})`;
     logToUser(`⚠️ Webview not created in 2.5s — ${actionText}`, undefined, undefined, 6);
     if (!shouldRebuild) return;
-    tab.recoveryRebuilds = retries + 1;
+    tab.recoveryRebuilds = rebuildCount + 1;
     this.replacePage();
   }
 

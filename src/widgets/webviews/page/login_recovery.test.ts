@@ -7,8 +7,8 @@ import type { ToastRequest } from "../../../utils/toasts.ts";
 import { LoginRecovery, loginModule } from "./login_recovery.ts";
 import type { ToolPage } from "./page_module.ts";
 
-const loginFormState = { refused: false, form: true, typed: false };
-const loggedInState = { ...loginFormState, form: false };
+const loginFormState = { isLoginRefused: false, hasLoginForm: true, hasTypedText: false };
+const loggedInState = { ...loginFormState, hasLoginForm: false };
 const grantedReply: LoginRenewal = {
   success: true,
   retryable: false,
@@ -20,7 +20,7 @@ const refusedReply: LoginRenewal = { ...grantedReply, success: false, authUrl: "
 
 let app: TestApp;
 let page: { isOnGame: boolean; currentUrl: string; loginState: typeof loginFormState; loadCalls: unknown[][] };
-let auth: NativeAuthProvider;
+let nativeAuthProvider: NativeAuthProvider;
 let shownToasts: ToastRequest[];
 let loginRecovery: LoginRecovery;
 const requestLogin = vi.fn(async () => grantedReply);
@@ -31,7 +31,7 @@ beforeEach(async () => {
   shownToasts = recordToasts((toast) => toast);
   page = { isOnGame: true, currentUrl: "https://game.test/gym.php?a=1&b=2", loginState: loginFormState, loadCalls: [] };
   standIn("NativeUserProvider", { isLoggedIn: true });
-  auth = standIn("NativeAuthProvider", {
+  nativeAuthProvider = standIn("NativeAuthProvider", {
     tryAutomaticLogins: true,
     lastAuthRedirect: 1,
     requestZendraRecurrentInitData: requestLogin,
@@ -75,7 +75,7 @@ test("repeats a failed login on the next page or by the user's tap, but not a re
 
 test("logs in on the next page when the user asks for it, but not during an attack", async () => {
   page.loginState = loggedInState;
-  auth.lastAuthRedirect = 0;
+  nativeAuthProvider.lastAuthRedirect = 0;
   page.currentUrl = "https://game.test/page.php?sid=attack&user2ID=7";
   await loginRecovery.recoverLogin();
   expect(page.loadCalls).toEqual([]);
@@ -87,9 +87,13 @@ test("logs in on the next page when the user asks for it, but not during an atta
 
 test.each([
   ["a form on another site", () => Object.assign(page, { isOnGame: false }), []],
-  ["automatic logins switched off", () => Object.assign(auth, { tryAutomaticLogins: false }), []],
+  ["automatic logins switched off", () => Object.assign(nativeAuthProvider, { tryAutomaticLogins: false }), []],
   ["no stored login", () => standIn("NativeUserProvider", { isLoggedIn: false }), []],
-  ["a wrong password", () => Object.assign(page.loginState, { refused: true }), ["Authentication error detected!"]],
+  [
+    "a wrong password",
+    () => Object.assign(page.loginState, { isLoginRefused: true }),
+    ["Authentication error detected!"],
+  ],
 ])("sends no login request with %s", async (_, change, said) => {
   page.loginState = { ...loginFormState };
   change();
@@ -99,7 +103,7 @@ test.each([
 
 test("doesn't disturb a user who has started to log in by hand", async () => {
   requestLogin.mockImplementationOnce(async () => {
-    page.loginState = { ...loginFormState, typed: true };
+    page.loginState = { ...loginFormState, hasTypedText: true };
     return grantedReply;
   });
   await loginRecovery.recoverLogin();

@@ -8,10 +8,10 @@ import type { PageModule, ToolPage } from "./page_module.ts";
 
 /** What a page of the game shows about the login. */
 interface LoginState {
-  refused: boolean;
-  form: boolean;
+  isLoginRefused: boolean;
+  hasLoginForm: boolean;
   /** Whether the user has typed something into the login form. */
-  typed: boolean;
+  hasTypedText: boolean;
 }
 
 /** Matches the player's money and the chat, which the game shows only to logged-in players. */
@@ -20,15 +20,15 @@ const loggedInSelector =
 
 const readLoginStateScript = `(() => {
   if (!document.body) return null;
-  const form = document.querySelector("[class*='logInWrap_']") !== null;
+  const hasLoginForm = document.querySelector("[class*='logInWrap_']") !== null;
   // Ignores the page's texts if the user is logged in, as players can write the same error texts, e.g. in the chat.
-  const isIn = !form && document.querySelector(${JSON.stringify(loggedInSelector)}) !== null;
-  const text = isIn ? "" : document.body.innerHTML;
+  const isLoggedIn = !hasLoginForm && document.querySelector(${JSON.stringify(loggedInSelector)}) !== null;
+  const text = isLoggedIn ? "" : document.body.innerHTML;
   const fields = [...document.querySelectorAll("[class*='logInWrap_'] :is([type=text], [type=email], [type=password])")];
   return {
-    refused: text.includes("Email address or password incorrect") || text.includes("multiple failures from your IP address"),
-    form,
-    typed: fields.some(({ value }) => value !== ""),
+    isLoginRefused: text.includes("Email address or password incorrect") || text.includes("multiple failures from your IP address"),
+    hasLoginForm,
+    hasTypedText: fields.some(({ value }) => value !== ""),
   };
 })()`;
 
@@ -46,7 +46,7 @@ const loginFailedMessage =
 export class LoginRecovery {
   private readonly _page: ToolPage;
   /** Whether an automatic login was tried. Reset when a page of the game shows that the user is logged in. */
-  private _hasTried = false;
+  private _hasTriedLogin = false;
   /** Closes the message about the last login attempt. */
   private _closeToast = () => {};
 
@@ -62,11 +62,11 @@ export class LoginRecovery {
     // Whether the user has asked for a new login in the settings. The login waits during an attack, which has a time
     // limit.
     const isNewLoginRequested = auth.lastAuthRedirect === 0 && !this._page.currentUrl.includes("sid=attack");
-    if (isNewLoginRequested || !loginState.form) this._hasTried = false;
-    if (!loginState.form) this._closeToast();
-    if (loginState.refused && !isNewLoginRequested)
+    if (isNewLoginRequested || !loginState.hasLoginForm) this._hasTriedLogin = false;
+    if (!loginState.hasLoginForm) this._closeToast();
+    if (loginState.isLoginRefused && !isNewLoginRequested)
       showBrowserToast({ text: wrongLoginMessage, color: toastColors.red, seconds: 6, subject: toastTopic });
-    else if (isNewLoginRequested || (loginState.form && auth.tryAutomaticLogins)) await this._logIn();
+    else if (isNewLoginRequested || (loginState.hasLoginForm && auth.tryAutomaticLogins)) await this._logIn();
   }
 
   /**
@@ -78,8 +78,8 @@ export class LoginRecovery {
   }
 
   private async _logIn() {
-    if (this._hasTried) return;
-    this._hasTried = true;
+    if (this._hasTriedLogin) return;
+    this._hasTriedLogin = true;
     const auth = the("NativeAuthProvider");
     auth.lastAuthRedirect = clock.now();
     const text = "Trying to log back into Zendra\n\nPlease wait...!";
@@ -90,13 +90,13 @@ export class LoginRecovery {
       const currentState = await this._readLoginState();
       const encodedReturnUrl = encodeURIComponent(this._page.currentUrl);
       // Leaves the address out of the tab's history, as it contains a login token.
-      if (currentState && !currentState.typed)
+      if (currentState && !currentState.hasTypedText)
         this._page.loadFromExterior(true, `${loginReply.authUrl}${encodedReturnUrl}`);
       // Allows another attempt, as the next page may show the login form, too.
-      else if (!currentState) this._hasTried = false;
+      else if (!currentState) this._hasTriedLogin = false;
     } else if (loginReply.retryable) {
       // Allows another attempt on the next page, as the login wasn't refused.
-      this._hasTried = false;
+      this._hasTriedLogin = false;
       const retryAction = { text: "Retry", run: () => unawaited(this._logIn(), "game login") };
       showBrowserToast({
         text: temporaryErrorMessage,

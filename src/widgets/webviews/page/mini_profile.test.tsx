@@ -4,13 +4,13 @@ import { openMiniProfilesInApp } from "./mini_profile.ts";
 test("opens a new tab only for the honour bar of an open mini profile", () => {
   const callHandler = vi.fn();
   Reflect.set(window, "app", { callHandler });
-  const site = "https://a.test/";
+  const siteUrl = "https://a.test/";
   const abortController = new AbortController();
-  openMiniProfilesInApp(abortController.signal, "app", `${site}profiles.php?`, `${site}images/honors`);
+  openMiniProfilesInApp(abortController.signal, "app", `${siteUrl}profiles.php?`, `${siteUrl}images/honors`);
   document.body.innerHTML = `
-    <a href="${site}profiles.php?XID=7"><img id="honor" src="${site}images/honors/1.png"></a>
-    <a href="${site}profiles.php?XID=7"><img id="face" src="${site}face.png"></a>
-    <a href="${site}city.php"><img id="city" src="${site}images/honors/1.png"></a>
+    <a href="${siteUrl}profiles.php?XID=7"><img id="honor" src="${siteUrl}images/honors/1.png"></a>
+    <a href="${siteUrl}profiles.php?XID=7"><img id="face" src="${siteUrl}face.png"></a>
+    <a href="${siteUrl}city.php"><img id="city" src="${siteUrl}images/honors/1.png"></a>
     <p id="mini"></p>`;
   /** Taps an element. Returns true if the web page handles the tap itself. */
   const tap = (id: string) =>
@@ -18,7 +18,7 @@ test("opens a new tab only for the honour bar of an open mini profile", () => {
   expect(tap("honor")).toBe(true);
   document.getElementById("mini")!.className = "profile-mini-_wrapper_1x";
   expect([tap("face"), tap("city"), tap("honor")]).toEqual([true, true, false]);
-  expect(callHandler.mock.calls).toEqual([["KUVO_openProfileInNewTab", `${site}profiles.php?XID=7`]]);
+  expect(callHandler.mock.calls).toEqual([["KUVO_openProfileInNewTab", `${siteUrl}profiles.php?XID=7`]]);
   abortController.abort();
   expect(tap("honor")).toBe(true);
 });

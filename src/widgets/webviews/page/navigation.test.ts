@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { Navigation } from "../../../providers/navigation.ts";
 import { UserScriptModel } from "../../../providers/userscripts/user_script_model.ts";
@@ -14,14 +14,14 @@ import type { WebViewFullState } from "./web_view_full_state.ts";
 const cityUrl = "https://a.test/city.php";
 const gymUrl = "https://a.test/gym.php";
 let platform: TestPlatform;
-let scripts: UserScriptsProvider;
+let scriptsProvider: UserScriptsProvider;
 let page: Pick<WebViewFullState, "currentUrl" | "hasLoadedPage" | "load"> & Record<string, unknown>;
 let navigation: PageNavigation;
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  scripts = new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 });
-  provide("UserScriptsProvider", () => scripts);
+  scriptsProvider = new UserScriptsProvider(() => [], { retryMs: 0, settleMs: 0 });
+  provide("UserScriptsProvider", () => scriptsProvider);
   provide("Navigation", () => new Navigation());
   page = {
     widget: { tabUid: "1" },
@@ -38,7 +38,7 @@ afterEach(() => platform.end());
 function addScript(name: string, match: string, code = "") {
   const source = `// ==UserScript==\n// @name ${name}\n// @match ${match}\n// @run-at document-start\n// ==/UserScript==\n${code}`;
   const script = UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source));
-  scripts.addUserScriptByModel(script);
+  scriptsProvider.addUserScriptByModel(script);
   return script;
 }
 const navigateByPage = (url: string) =>

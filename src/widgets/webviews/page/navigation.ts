@@ -48,9 +48,9 @@ export class PageNavigation {
     "webView.createWindow": (window) => this._handleNewWindow(window),
     ...userPromptHandlers,
     "webView.dialog": async (dialog) => {
-      const answer = await userPromptHandlers["webView.dialog"](dialog);
-      if (dialog.kind === "beforeunload" && !answer.accept) this._page.visitReporter.onNavigationCancelled();
-      return answer;
+      const dialogResponse = await userPromptHandlers["webView.dialog"](dialog);
+      if (dialog.kind === "beforeunload" && !dialogResponse.accept) this._page.visitReporter.onNavigationCancelled();
+      return dialogResponse;
     },
   };
 
@@ -79,19 +79,19 @@ export class PageNavigation {
 
   private async _openInOtherApp(target: string, byTap: boolean) {
     const { clientDevice } = platform();
-    const scheme = /^[a-z][a-z0-9+.-]*:/i.exec(target)?.[0];
-    const canOpen = clientDevice.canOpenUrl(target);
+    const urlScheme = /^[a-z][a-z0-9+.-]*:/i.exec(target)?.[0];
+    const canOpenApp = clientDevice.canOpenUrl(target);
     // Asks the user unless they tapped on this web page. The device only knows that there was some tap in the app.
     if (
-      canOpen &&
+      canOpenApp &&
       !byTap &&
-      !(await confirmPageRequest(this._page, `This page wants to open another app: ${scheme}`, "Open"))
+      !(await confirmPageRequest(this._page, `This page wants to open another app: ${urlScheme}`, "Open"))
     )
       return;
-    if (canOpen && clientDevice.openExternally(target)) return;
+    if (canOpenApp && clientDevice.openExternally(target)) return;
     log(`Error launching intent: no app for ${target.split(":")[0]}`);
-    const text = scheme
-      ? `Cannot find a compatible app for link ${scheme}`
+    const text = urlScheme
+      ? `Cannot find a compatible app for link ${urlScheme}`
       : "Cannot find a compatible app for this link!";
     showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
   }

@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import { standIn } from "../../../testing.ts";
 import { preventAmountFocus } from "../travel/foreign_shop.ts";

@@ -48,7 +48,7 @@ export function createPageKit(signal: AbortSignal) {
     /** Creates a small button. The web page's own scripts don't receive its clicks. */
     createButton(className: string, text: string, title: string, act: () => void) {
       const button = document.createElement("button");
-      // The space separates the label from an amount before it: "$1.2k MAX".
+      // Adds a space that separates the label from an amount before it: "$1.2k MAX".
       Object.assign(button, { type: "button", className, textContent: ` ${text}`, title });
       button.addEventListener("click", (event) => {
         event.preventDefault();
@@ -75,7 +75,7 @@ export function createPageKit(signal: AbortSignal) {
     fillField(field: HTMLInputElement, amount: number) {
       Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set?.call(field, String(amount));
       for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
-      // Some forms of the game only react to key events.
+      // Sends key events, too, as some forms of the game only react to those.
       for (const type of ["keydown", "keyup"]) {
         field.dispatchEvent(new KeyboardEvent(type, { key: "0", bubbles: true }));
       }

@@ -8,12 +8,12 @@ import type { PageQuery, QueryResult } from "./page_query.ts";
 
 /** A tab's page as its modules use it. Everything that can change is observable. */
 export interface ToolPage extends WebViewPage {
-  /** Null until the engine has created the view. */
+  /** Controls the tab's view in the engine; null until the engine has created the view. */
   readonly controller: WebViewController | null;
   readonly isOnGame: boolean;
   /** Whether the tab is the active one and the browser is visible. */
   readonly isVisible: boolean;
-  /** Which of the game's pages is open; null if the app has no tool for it. */
+  /** The game's page that is open; null if the app has no tool for it. */
   readonly gamePage: GamePage | null;
   /** Load progress, from 0 to 1. */
   readonly progress: number;

@@ -1,6 +1,6 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { createTestPage, runInTestDocument } from "./testing.ts";
 
 let platform: TestPlatform;

@@ -3,21 +3,21 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import type { ToolPage } from "./page_module.ts";
 import type { PageQuery, QueryResult } from "./page_query.ts";
 
-/** Changes of the web page within this time cause only one read. */
+/** Delay between a change of the web page and reading its values. Further changes in this time cause no second read. */
 const readDelayMs = 200;
-/** How long values that the web page doesn't show yet are read again. */
+/** Maximum time for reading a value again that the web page doesn't show yet. */
 const maxRetryMs = 30_000;
 const maxRetryPauseMs = 1000;
 /** Pause before one more read after a successful one, as a web page may draw new data a moment after fetching it. */
 const secondReadDelayMs = 1000;
-/** A value is kept for this long after the web page has stopped showing it, as the page may only be reloading. */
+/** Time for which a value is kept after the web page has stopped showing it, as the page may only be reloading. */
 const maxValueMissingMs = 10_000;
 
 class TrackedQuery implements QueryResult<unknown> {
   value: unknown = null;
   /** The address at which the value was read; empty if there is no value. */
   sourceUrl = "";
-  /** Since when the web page hasn't shown the value any more; null if it does. */
+  /** Time since which the web page no longer shows the value; null while it does. */
   private _valueMissingSince: number | null = null;
   readonly query: PageQuery<unknown, unknown>;
 
@@ -154,9 +154,9 @@ export class PageReader {
 
 /** Builds the script that reads all needed values. Addresses with and without a final "#" are treated as equal. */
 const createReadScript = (due: readonly TrackedQuery[], url: string) => `(() => {
-  const bare = (address) => address.replace(/#$/, "");
-  if (bare(location.href) !== bare(${JSON.stringify(url)})) return null;
-  const told = (read) => {
+  const removeHash = (address) => address.replace(/#$/, "");
+  if (removeHash(location.href) !== removeHash(${JSON.stringify(url)})) return null;
+  const readSafely = (read) => {
     try {
       const it = read();
       return it === undefined ? {} : { it };
@@ -167,7 +167,7 @@ const createReadScript = (due: readonly TrackedQuery[], url: string) => `(() => 
   return [${due
     .map(
       ({ query: { readValue, getArgument: given } }) =>
-        `told(() => (${readValue})(${JSON.stringify(given?.()) ?? ""}))`,
+        `readSafely(() => (${readValue})(${JSON.stringify(given?.()) ?? ""}))`,
     )
     .join(", ")}];
 })()`;

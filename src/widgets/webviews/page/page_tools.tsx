@@ -11,7 +11,7 @@ import type { WebViewFullState } from "./web_view_full_state.ts";
 /** The buttons in a tab's bar: the icons of the page's tools, "Reload" and the buttons for a series of attacks. */
 export const PageTools = observer(({ page }: { page: WebViewFullState }) => (
   <>
-    {page.tools.map(
+    {page.visibleTools.map(
       ({ moduleIndex, Icon }) =>
         Icon && (
           <ErrorBoundary key={moduleIndex} name="page tool" fallback={() => null}>
@@ -35,7 +35,7 @@ export const PageTools = observer(({ page }: { page: WebViewFullState }) => (
 export const PagePanels = observer(({ page, at }: { page: WebViewFullState; at: readonly PagePanel["at"][] }) => {
   const isFullScreen = the("WebViewProvider").currentUiMode === "fullScreen";
   if (isFullScreen && the("SettingsProvider").fullScreenRemovesWidgets) return null;
-  const panels = page.tools.filter(({ panel }) => panel && at.includes(panel.at));
+  const panels = page.visibleTools.filter(({ panel }) => panel && at.includes(panel.at));
   if (panels.length === 0) return null;
   return (
     <div className="k-panels" data-theme="extraDark">

@@ -38,9 +38,9 @@ export class TabPages implements WebViewPages {
 
   private async _takeLeftoverView(tabUid: string): Promise<string | undefined> {
     const leftoverViews = await this._leftoverViews;
-    const tabView = [...leftoverViews].find((view) => view.startsWith(tabUid));
-    if (tabView !== undefined) leftoverViews.delete(tabView);
-    return tabView;
+    const tabViewId = [...leftoverViews].find((view) => view.startsWith(tabUid));
+    if (tabViewId !== undefined) leftoverViews.delete(tabViewId);
+    return tabViewId;
   }
 
   private async _closeUnusedViews() {

@@ -36,6 +36,6 @@ export const roomForKeyboardModule = createScriptModule({
       the("SettingsProvider");
     return on && allowed ? [] : null;
   },
-  // `min-height` doesn't change pages that are longer already.
+  // Uses `min-height`, which doesn't change pages that are longer already.
   script: withPageKit((kit) => kit.addStyles("body { min-height: 150vh !important }")),
 });

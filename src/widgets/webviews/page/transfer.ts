@@ -3,7 +3,7 @@ import { makeAutoObservable } from "mobx";
 /** The progress of one file download to the user's device. */
 export class Transfer {
   readonly name: string;
-  /** From 0 to 1; null while the file's size is unknown. */
+  /** The completed part of the download, from 0 to 1; null while the file's size is unknown. */
   completedFraction: number | null = null;
   isFinished = false;
   private _downloadedBytes = 0;

@@ -68,10 +68,10 @@ export class VisitReporter {
 
   onAddressChanged(url: string) {
     if (isLoginUrl(url)) return;
-    const step = this._historyStep;
-    if (step) {
+    const currentStep = this._historyStep;
+    if (currentStep) {
       // Ignores the old page's address, which the page may still report after the step has started.
-      if (step.hasArrived || url !== step.fromUrl) this._reportStep(step, url);
+      if (currentStep.hasArrived || url !== currentStep.fromUrl) this._reportStep(currentStep, url);
       return;
     }
     if (url === "" || marketItemUrlPattern.test(url)) return;

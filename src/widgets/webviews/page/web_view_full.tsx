@@ -18,7 +18,7 @@ import { layoutPart } from "../../../utils/layout_parts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
-import { EmptyMessage, Loading, TryAgainButton } from "../../common/states.tsx";
+import { EmptyMessage, LoadingMessage, TryAgainButton } from "../../common/states.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
@@ -85,7 +85,7 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
     <>
       {shown && !hasPicture && (
         <div className="k-late k-no-picture">
-          <Loading />
+          <LoadingMessage />
         </div>
       )}
       {page.engine.id !== null && (

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { QuickItemsProvider } from "../../../providers/quick_items/quick_items_provider.ts";

@@ -154,7 +154,7 @@ export class WebViewFullState implements ToolPage {
   }
 
   /** Returns the icons and panels of all modules for the current page. `index` is the module's index. */
-  get tools() {
+  get visibleTools() {
     return this._modules.flatMap((module, index) => {
       if (module.gamePages && !(this.gamePage && module.gamePages.includes(this.gamePage.name))) return [];
       const Icon = this.attackNavigator.series && !module.isIconShownInSeries ? undefined : module.Icon;
@@ -444,7 +444,7 @@ export class WebViewFullState implements ToolPage {
     return this._reader.query(question);
   }
 
-  // Called by the tab manager
+  // Methods for the tab manager
 
   async runScript(source: string): Promise<unknown> {
     return this.controller?.view.evaluate(source).catch((error) => {
@@ -537,7 +537,7 @@ export class WebViewFullState implements ToolPage {
       unawaited(the("Navigation").openDialog("LongPressCard", { page: this, ...pressedItem }), "long press");
   }
 
-  // A series of attacks
+  // Methods for a series of attacks
 
   get chainingPayload(): ChainingPayload | null {
     return this.attackNavigator.remainingSeries;

@@ -11,12 +11,12 @@ export function defineEvaluateJavascript(object: string) {
     KUVO_evaluateJavascript?: (source: string) => Promise<unknown>;
   };
   page.loadedKuvoApiEvalScripts ??= Object.create(null) as Record<string, number>;
-  const calls = page.loadedKuvoApiEvalScripts;
+  const recentCalls = page.loadedKuvoApiEvalScripts;
   page.KUVO_evaluateJavascript = async (source) => {
     const now = Date.now();
-    for (const old in calls) if (now - calls[old]! >= 2000) delete calls[old];
-    if (source in calls) return undefined;
-    calls[source] = now;
+    for (const old in recentCalls) if (now - recentCalls[old]! >= 2000) delete recentCalls[old];
+    if (source in recentCalls) return undefined;
+    recentCalls[source] = now;
     console.log("Handler: kuvoHandler_evaluateJavascript");
     await page.__KUVO_platformReadyPromise;
     const bridge = Reflect.get(window, object) as PageBridge;

@@ -7,7 +7,7 @@ interface NotificationDetails {
   ondone?(): void;
 }
 
-type Defaults = Record<string, unknown>;
+type DefaultValues = Record<string, unknown>;
 
 /**
  * Defines the `GM_...` functions that userscript managers usually offer. Stored values are kept in the web page's local
@@ -33,7 +33,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
       return missing;
     }
   };
-  const getValues = (keys: string[] | Defaults): Defaults => {
+  const getValues = (keys: string[] | DefaultValues): DefaultValues => {
     const valuesByKey = Array.isArray(keys)
       ? keys.map((key) => [key, getValue(key)]).filter(([, value]) => value !== undefined)
       : Object.entries(keys).map(([key, missing]) => [key, getValue(key, missing)]);
@@ -44,7 +44,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     // Values that JSON can't represent, such as `undefined`, are stored as null and count as missing.
     localStorage.setItem(key, valuePrefix + (JSON.stringify(value) ?? "null"));
   };
-  const setValues = (values: Defaults) => {
+  const setValues = (values: DefaultValues) => {
     for (const [key, value] of Object.entries(values)) setValue(key, value);
   };
   const deleteValue = (key: string) => {
@@ -65,8 +65,8 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     styleElement.textContent = css;
     (document.head ?? document.documentElement)?.append(styleElement);
     if (!styleElement.sheet) {
-      // The web page's content security policy blocks style elements, or the document has no element yet that could
-      // hold one.
+      // Adds the CSS in another way if the web page's content security policy blocks style elements, or if the document
+      // has no element yet that could hold one.
       const styleSheet = new CSSStyleSheet();
       styleSheet.replaceSync(css);
       document.adoptedStyleSheets.push(styleSheet);
@@ -95,14 +95,14 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
 
   const isDetailsObject = (details: unknown) => typeof details === "object" && details !== null;
 
-  const info = Object.freeze({ script: Object.freeze({}), scriptHandler: "GMforKuvo version 2.2", version: 2.2 });
+  const scriptInfo = Object.freeze({ script: Object.freeze({}), scriptHandler: "GMforKuvo version 2.2", version: 2.2 });
   const makeAsync =
     <A extends unknown[], R>(work: (...args: A) => R) =>
     async (...args: A) =>
       work(...args);
   const GM = Object.freeze({
     version: 2.2,
-    info,
+    info: scriptInfo,
     addStyle,
     deleteValue: makeAsync(deleteValue),
     getValue: makeAsync(getValue),
@@ -120,7 +120,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
   });
   const globalNames = {
     GM,
-    GM_info: info,
+    GM_info: scriptInfo,
     GM_getValue: getValue,
     GM_getValues: getValues,
     GM_setValue: setValue,

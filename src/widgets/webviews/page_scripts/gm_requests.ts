@@ -37,7 +37,7 @@ interface GmResponse {
  */
 export function createGmRequestFunction(object: string) {
   // Keeps the original function, as web pages may replace `fetch` later.
-  const ownFetch = window.fetch.bind(window);
+  const originalFetch = window.fetch.bind(window);
 
   const encodeBody = ({ data, binary }: RequestDetails): BodyInit | null => {
     if (data === undefined || data === null) return null;
@@ -50,11 +50,11 @@ export function createGmRequestFunction(object: string) {
     return isPlainObject ? new URLSearchParams(data as Record<string, string>) : (data as BodyInit);
   };
   const toBase64 = (bytes: Uint8Array) => {
-    const parts: string[] = [];
+    const textParts: string[] = [];
     for (let at = 0; at < bytes.length; at += 0x8000) {
-      parts.push(String.fromCharCode(...bytes.subarray(at, at + 0x8000)));
+      textParts.push(String.fromCharCode(...bytes.subarray(at, at + 0x8000)));
     }
-    return btoa(parts.join(""));
+    return btoa(textParts.join(""));
   };
 
   const sendRequest = async (details: RequestDetails, url: URL, signal: AbortSignal): Promise<GmResponse> => {
@@ -68,7 +68,7 @@ export function createGmRequestFunction(object: string) {
 
     if (url.origin === location.origin) {
       const credentials = details.anonymous ? "omit" : "include";
-      const reply = await ownFetch(url, { method, headers, body: bodyBytes, credentials, signal });
+      const reply = await originalFetch(url, { method, headers, body: bodyBytes, credentials, signal });
       return {
         status: reply.status,
         statusText: reply.statusText,

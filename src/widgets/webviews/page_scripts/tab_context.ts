@@ -10,8 +10,8 @@ export function setTabContext(uid: string) {
   page.__zendrakuvo.tab ??= {};
   const tab = page.__zendrakuvo.tab;
   if (tab.uid !== uid) {
-    const isDefined = Reflect.defineProperty(tab, "uid", { value: uid, enumerable: true });
-    if (!isDefined) Reflect.set(tab, "uid", uid);
+    const isUidDefined = Reflect.defineProperty(tab, "uid", { value: uid, enumerable: true });
+    if (!isUidDefined) Reflect.set(tab, "uid", uid);
   }
   tab.state ??= { uid, isActiveTab: false, isWebViewVisible: false };
 }

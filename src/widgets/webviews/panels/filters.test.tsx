@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, register, the } from "../../../config/registry.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { CreatePageModule } from "../page/page_module.ts";

@@ -19,12 +19,12 @@ const battleStats = [
  * text can't be parsed.
  */
 export function formatGymGains(perks: readonly string[]): string {
-  const gains = battleStats.map(([short, stat]) => {
+  const gainsByStat = battleStats.map(([short, stat]) => {
     const perk = perks.findLast((text) => text.includes(`${stat} gym gains`));
     return { short, gain: perk === undefined ? 0 : Number(/(\d+)%/.exec(perk)?.[1] ?? Number.NaN) };
   });
-  if (gains.some(({ gain }) => Number.isNaN(gain)) || gains.every(({ gain }) => gain === 0)) return "";
-  return gains.map(({ short, gain }) => `${short} ${gain}%`).join(", ");
+  if (gainsByStat.some(({ gain }) => Number.isNaN(gain)) || gainsByStat.every(({ gain }) => gain === 0)) return "";
+  return gainsByStat.map(({ short, gain }) => `${short} ${gain}%`).join(", ");
 }
 
 /** Shows in the gym by how much the user's faction increases their training. */
@@ -35,12 +35,12 @@ export function gymModule(page: ToolPage): PageModule {
   const getGymUserId = () => (page.gamePage?.name === "gym" ? the("UserController").playerId : 0);
   let hasRequestFailed = false;
   const fetchGains = async () => {
-    const player = getGymUserId();
+    const requestedPlayerId = getGymUserId();
     const perks = await ApiCallsV1.getUserPerks();
-    if (player !== getGymUserId()) return;
+    if (requestedPlayerId !== getGymUserId()) return;
     hasRequestFailed = perks instanceof ApiError;
     if (!(perks instanceof ApiError))
-      runInAction(() => knownGains.set({ player, gains: formatGymGains(perks.factionPerks ?? []) }));
+      runInAction(() => knownGains.set({ player: requestedPlayerId, gains: formatGymGains(perks.factionPerks ?? []) }));
   };
   const stopReaction = reaction(getGymUserId, (player) => {
     if (player !== 0) unawaited(fetchGains, "gym gains");

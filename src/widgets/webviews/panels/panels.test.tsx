@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, the } from "../../../config/registry.ts";
 import { Item } from "../../../models/items/items_model.ts";
 import { allCrimes, crimesCategories } from "../../../models/page_tools/crimes.ts";
@@ -76,8 +76,8 @@ test("leaves the page unchanged if it can't send a crime yet", async () => {
 
 test("city finder: waits for the map, adds up the items' value and hides the rings on demand", async () => {
   const itemCatalogue = new Map([
-    ["7", { ...Item.empty(), name: "Umbrella", marketValue: 1000 }],
-    ["9", { ...Item.empty(), name: "Spare Key", marketValue: 250 }],
+    ["7", { ...Item.createEmpty(), name: "Umbrella", marketValue: 1000 }],
+    ["9", { ...Item.createEmpty(), name: "Spare Key", marketValue: 250 }],
   ]);
   const getCatalogue = vi.fn<() => Promise<typeof itemCatalogue | ApiError>>(async () => itemCatalogue);
   standIn("ItemCatalogue", { getItems: getCatalogue });
@@ -162,8 +162,8 @@ test.each([
 ])("parses gym gains: %s", (perks, told) => expect(formatGymGains(perks.split("|"))).toBe(told));
 
 test("gym gains: repeats a failed request when the page is reloaded, and hides another player's gains", async () => {
-  const user = observable({ playerId: 7 });
-  standIn("UserController", user);
+  const userController = observable({ playerId: 7 });
+  standIn("UserController", userController);
   const getUserPerks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
   getUserPerks.mockResolvedValue({ factionPerks: ["+ 8% strength gym gains"] } as never);
   const { page } = createTestPage();
@@ -175,7 +175,7 @@ test("gym gains: repeats a failed request when the page is reloaded, and hides a
   const Panel = module.panel!.View;
   render(<Panel />);
   expect(screen.getByLabelText("Gym gains").textContent).toBe("Steadfast: STR 8%, DEF 0%, SPD 0%, DEX 0%");
-  act(() => runInAction(() => Object.assign(user, { playerId: 0 })));
+  act(() => runInAction(() => Object.assign(userController, { playerId: 0 })));
   expect(screen.queryByLabelText("Gym gains")).toBeNull();
   module.dispose?.();
   getUserPerks.mockRestore();
@@ -194,7 +194,7 @@ test.each([
     { scoreMin: 249_950, scoreMax: 249_950 },
     { scoreMin: 249_900, scoreMax: 250_000 },
   ],
-  [{ timeMax: 1e9, levelMin: "<b>", scoreMin: -1, enabled: 1 }, JailModel.empty()],
+  [{ timeMax: 1e9, levelMin: "<b>", scoreMin: -1, enabled: 1 }, JailModel.createEmpty()],
 ])("corrects a stored jail filter: %j", (stored, read) =>
   expect(JailModel.fromJson(readJsonObject(JSON.stringify(stored)))).toMatchObject(read),
 );

@@ -10,13 +10,13 @@ import type { PictureState } from "./picture_state.ts";
 
 /** Shows the options of a select list in the web page. */
 export const PageListDialog = observer(({ state }: { state: PictureState }) => {
-  const { openList } = state;
+  const { visibleList } = state;
   const [chosenIndexes, setChosenIndexes] = useState<number[]>([]);
   useEffect(() => {
-    setChosenIndexes(openList?.options.flatMap((option, index) => (option.selected ? [index] : [])) ?? []);
-  }, [openList]);
-  if (!openList) return null;
-  const { options, several } = openList;
+    setChosenIndexes(visibleList?.options.flatMap((option, index) => (option.selected ? [index] : [])) ?? []);
+  }, [visibleList]);
+  if (!visibleList) return null;
+  const { options, several } = visibleList;
 
   const chooseOption = (index: number) => {
     if (!several) state.chooseFromList([index]);
@@ -99,11 +99,11 @@ const pickerTitles = {
 
 /** Shows a date, time or colour picker for a field in the web page. */
 export const PagePickerDialog = observer(({ state }: { state: PictureState }) => {
-  const { openPicker } = state;
+  const { visiblePicker } = state;
   const [value, setValue] = useState("");
-  useEffect(() => setValue(openPicker?.value ?? ""), [openPicker]);
-  if (!openPicker) return null;
-  const { type, min, max, step } = openPicker;
+  useEffect(() => setValue(visiblePicker?.value ?? ""), [visiblePicker]);
+  if (!visiblePicker) return null;
+  const { type, min, max, step } = visiblePicker;
   return (
     <KuvoDialog
       title={pickerTitles[type]}

@@ -66,8 +66,10 @@ export class PictureArea {
 
   constructor(canvas: HTMLCanvasElement, listener: PictureListener) {
     pictureListeners.set(this.areaNumber, listener);
-    const offscreen = canvas.transferControlToOffscreen();
-    getWorker().postMessage({ canvas: offscreen, view: this.areaNumber } satisfies MessageToWorker, [offscreen]);
+    const offscreenCanvas = canvas.transferControlToOffscreen();
+    getWorker().postMessage({ canvas: offscreenCanvas, view: this.areaNumber } satisfies MessageToWorker, [
+      offscreenCanvas,
+    ]);
     if (isWorkerConnected) listener.onConnectionChanged(true);
   }
 

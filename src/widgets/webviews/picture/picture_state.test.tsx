@@ -6,7 +6,7 @@ import { PictureState } from "./picture_state.ts";
 import type { MessageFromWorker, MessageToWorker } from "./picture_worker.ts";
 
 const sentRequests: LiveViewRequest[] = [];
-/** All picture areas share the first worker. */
+/** The worker that all picture areas share. */
 let worker: { onmessage?: (event: { data: MessageFromWorker }) => void } | undefined;
 beforeEach(() => {
   sentRequests.length = 0;
@@ -64,10 +64,10 @@ test("leaves a resting finger to the web page, accepts a second one, and vibrate
   dispatchTouch("touchstart", 1, 2000);
   vi.advanceTimersByTime(600);
   dispatchTouch("touchend", 1, 2450);
-  const summaries = sentRequests.map((request) =>
+  const requestSummaries = sentRequests.map((request) =>
     request.is === "touch" ? [request.type, request.points.length] : request.is,
   );
-  expect(summaries).toEqual([
+  expect(requestSummaries).toEqual([
     "show",
     ["start", 1],
     "hold",
@@ -93,8 +93,8 @@ test("leaves a resting finger to the web page, accepts a second one, and vibrate
   expect(vibrate).not.toHaveBeenCalled();
   worker!.onmessage!({ data: { news: { ...longPressEvent, takes: true } } });
   // Checks that the device vibrates. Numbers at odd indexes are pauses.
-  const pattern: number[] = vibrate.mock.lastCall![0];
-  expect(pattern.some((ms, place) => place % 2 === 0 && ms > 0)).toBe(true);
+  const vibrationPattern: number[] = vibrate.mock.lastCall![0];
+  expect(vibrationPattern.some((ms, place) => place % 2 === 0 && ms > 0)).toBe(true);
 });
 
 test("requests sharper pictures each time that the window moves to a monitor with another pixel ratio", () => {

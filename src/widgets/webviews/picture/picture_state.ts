@@ -72,8 +72,8 @@ const mouseButtonNames = ["left", "middle", "right", "back", "forward"] as const
 export class PictureState {
   options: PictureOptions;
   selection: LiveViewEventOf<"selection">["selection"] = null;
-  openList: LiveViewEventOf<"list"> | null = null;
-  openPicker: LiveViewEventOf<"picker"> | null = null;
+  visibleList: LiveViewEventOf<"list"> | null = null;
+  visiblePicker: LiveViewEventOf<"picker"> | null = null;
   /** How far the user has pulled the page down, in pixels. */
   pullDistance = 0;
   hasPicture = false;
@@ -108,11 +108,11 @@ export class PictureState {
     x: 0,
     y: 0,
     time: 0,
-    moved: false,
-    rested: false,
-    taken: false,
-    several: false,
-    mayPull: false,
+    hasMoved: false,
+    isLongPress: false,
+    isWithheldFromPage: false,
+    hasSeveralFingers: false,
+    canPullDown: false,
   };
   private _longPressTimer = 0;
   private _removeListeners: (() => void)[] = [];
@@ -126,8 +126,8 @@ export class PictureState {
       {
         options: false,
         selection: observableRef,
-        openList: observableRef,
-        openPicker: observableRef,
+        visibleList: observableRef,
+        visiblePicker: observableRef,
         _element: false,
         _canvas: false,
         _pictureArea: false,
@@ -157,7 +157,8 @@ export class PictureState {
     this._element = element;
     const canvas = document.createElement("canvas");
     canvas.style.cssText = "position:absolute;left:0;top:0;display:block;touch-action:none";
-    // Without a click listener, browsers treat a tap near a button as a tap on the button, e.g. on "Cut" above a field.
+    // Adds an empty click listener. Without one, browsers treat a tap near a button as a tap on the button, e.g. on
+    // "Cut" above a field.
     canvas.addEventListener("click", () => undefined);
     element.prepend(canvas);
     this._canvas = canvas;
@@ -166,7 +167,7 @@ export class PictureState {
       onPictureDrawn: this._onPictureDrawn,
       onConnectionChanged: this._onConnected,
     });
-    this._typing = new Typing(element, this.send);
+    this._typing = new Typing(element, this.sendRequest);
 
     const addListener = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
       on.addEventListener(type, handler as EventListener, { passive: false });
@@ -225,7 +226,7 @@ export class PictureState {
     return url && (this.options.getTargetName?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
   }
 
-  send(request: PictureAreaRequest) {
+  sendRequest(request: PictureAreaRequest) {
     const { picture, document } = this._visiblePicture;
     const isPictureOutdated =
       isNavigationPending(this.options.id) || performance.now() - this._lastMovedByAppAt < minAimingMs;
@@ -257,7 +258,7 @@ export class PictureState {
     this.selection = null;
     this._typing?.blurPageField();
     this._lastShowRequest = "";
-    this.send({ is: "hide" });
+    this.sendRequest({ is: "hide" });
   }
 
   private _requestPictures() {
@@ -267,7 +268,7 @@ export class PictureState {
     const showRequest = { is: "show", id: this.options.id, width, height, ratio: window.devicePixelRatio } as const;
     if (JSON.stringify(showRequest) === this._lastShowRequest) return;
     this._lastShowRequest = JSON.stringify(showRequest);
-    this.send(showRequest);
+    this.sendRequest(showRequest);
   }
 
   private _trackPosition() {
@@ -330,8 +331,8 @@ export class PictureState {
   private _onLiveViewEvent(news: LiveViewEvent) {
     if (news.is === "fields") this._visibleFields = news;
     else if (news.is === "focus") this._typing?.followPageField(news.field, news.turn);
-    else if (news.is === "list") this.openList = news;
-    else if (news.is === "picker") this.openPicker = news;
+    else if (news.is === "list") this.visibleList = news;
+    else if (news.is === "picker") this.visiblePicker = news;
     else if (news.is === "missed") this._onPressMissed(news);
     else if (news.is === "led") this._isNavigatedByApp = news.yes;
     else if (news.is === "document") {
@@ -339,13 +340,13 @@ export class PictureState {
       this._updateShownDocument();
     } else if (news.is === "selection") this.selection = news.selection;
     else if (news.is === "cursor" && this._canvas) this._canvas.style.cursor = news.cursor;
-    else if (news.is === "pull") this._currentTouch.mayPull = this._fingers.size === 1;
+    else if (news.is === "pull") this._currentTouch.canPullDown = this._fingers.size === 1;
     else if (news.is === "copied") {
       if (this._onCopied) this._onCopied(news.text);
       else if (news.text) unawaited(this._copyToDevice(news.text), "copy");
     } else if (news.is === "listGone") {
-      this.openList = null;
-      this.openPicker = null;
+      this.visibleList = null;
+      this.visiblePicker = null;
     } else if (news.is === "held") {
       if (news.takes) platform().clientDevice.vibrate([0, 10]);
       if (news.hit.type !== 0) this.options.onLongPress(news.hit, { x: news.x, y: news.y });
@@ -361,17 +362,17 @@ export class PictureState {
     // Remembers what the user sees now, as the browser may first ask for permission, and the page may change meanwhile.
     const seenPicture = { ...this._visiblePicture };
     const text = await readClipboard();
-    if (text) this.send({ is: "paste", text, seen: seenPicture });
+    if (text) this.sendRequest({ is: "paste", text, seen: seenPicture });
   }
 
   chooseFromList(chosen: number[] | null) {
-    if (this.openList) this.send({ is: "listDone", list: this.openList.list, chosen });
-    this.openList = null;
+    if (this.visibleList) this.sendRequest({ is: "listDone", list: this.visibleList.list, chosen });
+    this.visibleList = null;
   }
 
   setPickerValue(value: string | null) {
-    if (this.openPicker) this.send({ is: "pickerDone", picker: this.openPicker.picker, value });
-    this.openPicker = null;
+    if (this.visiblePicker) this.sendRequest({ is: "pickerDone", picker: this.visiblePicker.picker, value });
+    this.visiblePicker = null;
   }
 
   private _toPicturePoint(event: { clientX: number; clientY: number }) {
@@ -379,10 +380,10 @@ export class PictureState {
     return { x: event.clientX - (elementRect?.left ?? 0), y: event.clientY - (elementRect?.top ?? 0) };
   }
 
-  // Fingers
+  // Touch events
 
   private _sendTouch(type: "start" | "move" | "end" | "cancel", time = performance.now()) {
-    this.send({ is: "touch", type, points: type === "cancel" ? [] : [...this._fingers.values()], time });
+    this.sendRequest({ is: "touch", type, points: type === "cancel" ? [] : [...this._fingers.values()], time });
   }
 
   private _findFreeFingerId() {
@@ -407,12 +408,18 @@ export class PictureState {
     if (isFirstFinger) {
       const [first] = this._fingers.values();
       const { x, y } = first ?? { x: 0, y: 0 };
-      const newGestureState = { moved: false, rested: false, taken: false, several: false, mayPull: false };
+      const newGestureState = {
+        hasMoved: false,
+        isLongPress: false,
+        isWithheldFromPage: false,
+        hasSeveralFingers: false,
+        canPullDown: false,
+      };
       this._currentTouch = { x, y, time: event.timeStamp, ...newGestureState };
     }
-    if (this._fingers.size > 1) this._currentTouch.several = true;
+    if (this._fingers.size > 1) this._currentTouch.hasSeveralFingers = true;
     else this._longPressTimer = window.setTimeout(this._onLongPress, longPressMs);
-    if (!this._currentTouch.taken) this._sendTouch("start", event.timeStamp);
+    if (!this._currentTouch.isWithheldFromPage) this._sendTouch("start", event.timeStamp);
   }
 
   private _onTouchMove(event: TouchEvent) {
@@ -427,18 +434,19 @@ export class PictureState {
     if (!first) return;
     const x = first.x - gesture.x;
     const y = first.y - gesture.y;
-    if (!gesture.moved && Math.hypot(x, y) > maxTapDistance) {
-      gesture.moved = true;
+    if (!gesture.hasMoved && Math.hypot(x, y) > maxTapDistance) {
+      gesture.hasMoved = true;
       window.clearTimeout(this._longPressTimer);
     }
     if (this.pullDistance > 0) {
       this.pullDistance = Math.max(y - maxTapDistance, 0.1);
       return;
     }
-    if (gesture.taken) return;
-    const canPull = this.options.pullToRefresh && gesture.mayPull && !gesture.several && !gesture.rested;
-    if (canPull && gesture.moved && y > maxTapDistance && y > Math.abs(x) * 1.5) {
-      gesture.taken = true;
+    if (gesture.isWithheldFromPage) return;
+    const canPull =
+      this.options.pullToRefresh && gesture.canPullDown && !gesture.hasSeveralFingers && !gesture.isLongPress;
+    if (canPull && gesture.hasMoved && y > maxTapDistance && y > Math.abs(x) * 1.5) {
+      gesture.isWithheldFromPage = true;
       this._sendTouch("cancel");
       this.pullDistance = Math.max(y - maxTapDistance, 0.1);
       return;
@@ -456,15 +464,16 @@ export class PictureState {
       if (this.pullDistance >= minRefreshPullDistance) this.options.onRefresh();
       this.pullDistance = 0;
     }
-    if (gesture.taken) return;
-    const wasStill = !gesture.moved && !gesture.several && this._fingers.size === 0;
-    // On a busy device, the end of a touch may be reported before the timer for the long press fires.
-    if (wasStill && !gesture.rested && event.timeStamp - gesture.time >= longPressMs) this._onLongPress();
+    if (gesture.isWithheldFromPage) return;
+    const hasNotMoved = !gesture.hasMoved && !gesture.hasSeveralFingers && this._fingers.size === 0;
+    // Reports the long press now if its timer is late. On a busy device, the end of a touch may be reported before the
+    // timer fires.
+    if (hasNotMoved && !gesture.isLongPress && event.timeStamp - gesture.time >= longPressMs) this._onLongPress();
     this._sendTouch(
       "end",
-      gesture.rested ? Math.max(event.timeStamp, gesture.time + longPressMs + 1) : event.timeStamp,
+      gesture.isLongPress ? Math.max(event.timeStamp, gesture.time + longPressMs + 1) : event.timeStamp,
     );
-    if (wasStill && !gesture.rested) this._openKeyboardAt(gesture);
+    if (hasNotMoved && !gesture.isLongPress) this._openKeyboardAt(gesture);
   }
 
   private _onTouchCancel(event: TouchEvent) {
@@ -472,8 +481,8 @@ export class PictureState {
     window.clearTimeout(this._longPressTimer);
     for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
     this.pullDistance = 0;
-    if (!this._currentTouch.taken) this._sendTouch("cancel");
-    this._currentTouch.taken = true;
+    if (!this._currentTouch.isWithheldFromPage) this._sendTouch("cancel");
+    this._currentTouch.isWithheldFromPage = true;
   }
 
   /**
@@ -499,13 +508,13 @@ export class PictureState {
    */
   private _onLongPress() {
     const { x, y } = this._currentTouch;
-    this._currentTouch.rested = true;
-    this.send({ is: "hold", x, y });
+    this._currentTouch.isLongPress = true;
+    this.sendRequest({ is: "hold", x, y });
   }
 
   /** Moves one end of the selected text to a point in the window. */
   dragSelectionEnd(edge: "start" | "end", event: { clientX: number; clientY: number }) {
-    this.send({ is: "select", edge, ...this._toPicturePoint(event) });
+    this.sendRequest({ is: "select", edge, ...this._toPicturePoint(event) });
   }
 
   /**
@@ -532,10 +541,10 @@ export class PictureState {
     if (isKeyForPage) this._typing?.captureKey(event);
   }
 
-  // Mouse
+  // Mouse events
 
   private _sendMouse(type: "move" | "down" | "up", event: MouseEvent) {
-    this.send({
+    this.sendRequest({
       is: "mouse",
       type,
       ...this._toPicturePoint(event),
@@ -576,7 +585,7 @@ export class PictureState {
   private _onContextMenu(event: PointerEvent) {
     event.preventDefault();
     if (event.pointerType === "touch" || !this._isOnPage(event)) return;
-    this.send({ is: "hold", byMouse: true, ...this._toPicturePoint(event) });
+    this.sendRequest({ is: "hold", byMouse: true, ...this._toPicturePoint(event) });
   }
 
   /** Whether the event is on the picture itself, not on a selection handle or menu over it. */
@@ -587,7 +596,7 @@ export class PictureState {
   private _onWheel(event: WheelEvent) {
     event.preventDefault();
     const pixelsPerUnit = event.deltaMode === 1 ? 40 : event.deltaMode === 2 ? 600 : 1;
-    this.send({
+    this.sendRequest({
       is: "wheel",
       ...this._toPicturePoint(event),
       deltaX: event.deltaX * pixelsPerUnit,

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { Icon } from "../../common/icon.tsx";
-import { Loading } from "../../common/states.tsx";
+import { LoadingMessage } from "../../common/states.tsx";
 import "./picture.css";
 import { PageListDialog, PagePickerDialog } from "./page_dialogs.tsx";
 import { minRefreshPullDistance, PictureState } from "./picture_state.ts";
@@ -65,15 +65,15 @@ const coverDelayMs = 200;
 function LoadingCover({ pageName }: { pageName: string | null }) {
   const [isLate, setLate] = useState(false);
   useEffect(() => {
-    const timer = setTimeout(setLate, coverDelayMs, true);
-    return () => clearTimeout(timer);
+    const coverTimer = setTimeout(setLate, coverDelayMs, true);
+    return () => clearTimeout(coverTimer);
   }, []);
   // Draws nothing before the delay. Even an invisible progress bar would make the browser redraw the whole picture at
   // each step.
   if (!isLate) return null;
   return (
     <div className="k-left">
-      <Loading text={pageName ? `Loading ${pageName}...` : undefined} />
+      <LoadingMessage text={pageName ? `Loading ${pageName}...` : undefined} />
     </div>
   );
 }
@@ -101,7 +101,7 @@ const keepFocus = (event: MouseEvent) => event.preventDefault();
 
 /** Shows two handles at the ends of the selected text, and a menu for it. */
 const SelectionMenu = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
-  const { selection, send } = state;
+  const { selection, sendRequest } = state;
   if (!selection) return null;
   const { start, end, editable, isEmpty = false } = selection;
   const pictureSize = { width: picture.clientWidth, height: picture.clientHeight };
@@ -136,12 +136,12 @@ const SelectionMenu = observer(({ state, picture }: { state: PictureState; pictu
       )}
       <div role="group" className="k-selection" style={getMenuPosition(selection, pictureSize)} onMouseDown={keepFocus}>
         {editable && !isEmpty && (
-          <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: true })}>
+          <button type="button" className="k-tap" onClick={() => sendRequest({ is: "copy", cut: true })}>
             Cut
           </button>
         )}
         {!isEmpty && (
-          <button type="button" className="k-tap" onClick={() => send({ is: "copy", cut: false })}>
+          <button type="button" className="k-tap" onClick={() => sendRequest({ is: "copy", cut: false })}>
             Copy
           </button>
         )}
@@ -150,7 +150,7 @@ const SelectionMenu = observer(({ state, picture }: { state: PictureState; pictu
             Paste
           </button>
         )}
-        <button type="button" className="k-tap" onClick={() => send({ is: "selectAll" })}>
+        <button type="button" className="k-tap" onClick={() => sendRequest({ is: "selectAll" })}>
           Select all
         </button>
       </div>

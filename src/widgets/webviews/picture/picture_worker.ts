@@ -19,7 +19,7 @@ export type MessageFromWorker =
   | { news: LiveViewEvent }
   | { drawn: Picture }
   | { connected: boolean }
-  /** The connection has closed, and a server responds at the host's address again. */
+  /** Reports that a server responds at the host's address again after the connection has closed. */
   | { answers: true };
 
 const painters = new Map<number, (bitmap: ImageBitmap) => void>();
@@ -30,7 +30,7 @@ const showRequests = new Map<number, LiveViewRequest>();
  * later.
  */
 let unsentText: LiveViewRequest[] = [];
-let openSocket: WebSocket | undefined;
+let connectedSocket: WebSocket | undefined;
 /** The newest socket, whether open or not. Events of older sockets are ignored. */
 let newestSocket: WebSocket | undefined;
 /** Number of the last drawn picture. Each connection counts from the beginning. */
@@ -42,8 +42,8 @@ const sendToApp = (message: MessageFromWorker) => postMessage(message);
 /** Replaces the connection, even if it seems open: the browser may notice a dead connection only minutes later. */
 function reconnect(url: string, protocols: string[]) {
   newestSocket?.close();
-  if (openSocket) sendToApp({ connected: false });
-  openSocket = undefined;
+  if (connectedSocket) sendToApp({ connected: false });
+  connectedSocket = undefined;
   connectToHost(url, protocols);
 }
 
@@ -52,7 +52,7 @@ function connectToHost(url: string, protocols: string[]) {
   newestSocket = socket;
   socket.binaryType = "arraybuffer";
   socket.onopen = () => {
-    openSocket = socket;
+    connectedSocket = socket;
     lastDrawnNumber = 0;
     retryDelayMs = 250;
     for (const request of [...showRequests.values(), ...unsentText]) socket.send(JSON.stringify(request));
@@ -60,14 +60,14 @@ function connectToHost(url: string, protocols: string[]) {
     sendToApp({ connected: true });
   };
   socket.onmessage = ({ data }) => {
-    if (socket !== openSocket) return;
+    if (socket !== connectedSocket) return;
     if (typeof data === "string") sendToApp({ news: JSON.parse(data) as LiveViewEvent });
     else void drawPicture(data as ArrayBuffer);
   };
   socket.onclose = () => {
     if (socket !== newestSocket) return;
-    if (openSocket) sendToApp({ connected: false });
-    openSocket = undefined;
+    if (connectedSocket) sendToApp({ connected: false });
+    connectedSocket = undefined;
     waitForHost();
   };
 }
@@ -78,7 +78,7 @@ function connectToHost(url: string, protocols: string[]) {
  */
 function waitForHost() {
   const previousSocket = newestSocket;
-  // False if a newer socket has been created meanwhile.
+  // Returns false if a newer socket has been created meanwhile.
   const isStillNewest = () => newestSocket === previousSocket;
   setTimeout(() => {
     fetch("/", { method: "HEAD", cache: "no-store" }).then(
@@ -108,14 +108,14 @@ function createPainter(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
 }
 
 async function drawPicture(message: ArrayBuffer) {
-  const sourceSocket = openSocket;
+  const sourceSocket = connectedSocket;
   const { jpeg, picture, ...where } = decodePicture(message);
   const paint = painters.get(where.view);
   // Skips a damaged picture, as the next one replaces it.
   const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
   // Skips pictures of a former connection, and pictures that are older than the last one. Two are decoded at a time,
   // and the newer one may be ready first.
-  if (sourceSocket !== openSocket || (bitmap && picture < lastDrawnNumber)) return bitmap?.close();
+  if (sourceSocket !== connectedSocket || (bitmap && picture < lastDrawnNumber)) return bitmap?.close();
   if (paint && bitmap) {
     lastDrawnNumber = picture;
     paint(bitmap);
@@ -130,7 +130,7 @@ function sendToHost(request: LiveViewRequest) {
   } else if (request.is === "hide") {
     showRequests.delete(request.view);
   }
-  if (openSocket?.readyState === WebSocket.OPEN) openSocket.send(JSON.stringify(request));
+  if (connectedSocket?.readyState === WebSocket.OPEN) connectedSocket.send(JSON.stringify(request));
   else if ("turn" in request || request.is === "paste") unsentText.push(request);
 }
 

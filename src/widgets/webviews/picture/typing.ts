@@ -105,9 +105,10 @@ export class Typing {
         event.preventDefault();
         const clipboardData = (event as ClipboardEvent).clipboardData;
         const text = clipboardData?.getData("text/plain") ?? "";
-        const html = this._isPlainPaste ? "" : clipboardData?.getData("text/html") || undefined;
+        const pastedHtml = this._isPlainPaste ? "" : clipboardData?.getData("text/html") || undefined;
         const pastedImage = [...(clipboardData?.files ?? [])].find(({ type }) => type.startsWith("image/"));
-        if (text || html) this._sendRequest({ is: "paste", text, ...(html === undefined ? {} : { html }) });
+        if (text || pastedHtml)
+          this._sendRequest({ is: "paste", text, ...(pastedHtml === undefined ? {} : { html: pastedHtml }) });
         else if (pastedImage) this._pastePicture(pastedImage);
       });
       input.addEventListener("blur", () => this._releaseKeys());
@@ -125,9 +126,9 @@ export class Typing {
 
   /** Pastes an image without text, such as a screenshot. */
   private _pastePicture(picture: File) {
-    const reader = new FileReader();
-    reader.onload = () => this._sendRequest({ is: "paste", text: "", html: `<img src="${reader.result}">` });
-    reader.readAsDataURL(picture);
+    const fileReader = new FileReader();
+    fileReader.onload = () => this._sendRequest({ is: "paste", text: "", html: `<img src="${fileReader.result}">` });
+    fileReader.readAsDataURL(picture);
   }
 
   private _sendTyped(request: TypedRequest) {
@@ -177,7 +178,7 @@ export class Typing {
    */
   openKeyboardFor(field: VisibleTextField, place: Rect) {
     this._imitateField(field, place);
-    // After a second tap on the same field, the typed text keeps waiting for the page.
+    // Keeps the typed text waiting for the page after a second tap on the same field.
     const isTextWaiting = this._focusTimer !== 0 && this._isTappedField(place);
     if (!isTextWaiting && !(this._pageField && isSamePosition(this._pageField, place))) {
       this._setHiddenText("", 0, 0);
@@ -274,7 +275,7 @@ export class Typing {
       return;
     }
     if (this._focusTimer) {
-      // The waiting text goes only to the tapped field. The former one may still report a last change.
+      // Sends the waiting text only to the tapped field. The former field may still report a last change.
       if (this._isTappedField(field) && !this._composedText) this._sendWaitingText(field);
       return;
     }
@@ -463,7 +464,7 @@ export class Typing {
     const isDeletionKey = (key === "Backspace" && !this._isAtStart) || key === "Delete";
     if (this.isUsingTouch && (isCharacterKey || isDeletionKey) && !event.ctrlKey && !event.metaKey) return;
     if (browserKeyPattern.test(key) || (event.altKey && horizontalArrowPattern.test(key))) return;
-    // Shift and Insert paste, which only the user's browser can do.
+    // Leaves Shift and Insert to the user's browser, as only the browser can paste.
     if (event.shiftKey && key === "Insert") return;
     if (key === "F6") {
       event.preventDefault();

@@ -22,7 +22,7 @@ function scrollByWheel({ currentTarget: row, deltaX, deltaY, deltaMode }: WheelE
 /** The tabs after the main one. After a long press, a tab can be dragged to another position. */
 export const TabsList = observer(() => {
   const browser = the("WebViewProvider");
-  const sensors = useSensors(
+  const dragSensors = useSensors(
     useSensor(MouseDragSensor, longPressOptions),
     useSensor(TouchDragSensor, longPressOptions),
   );
@@ -35,7 +35,11 @@ export const TabsList = observer(() => {
   };
   return (
     <div className="k-tabs-row" role="tablist" aria-label="Tabs" onWheel={scrollByWheel}>
-      <DndContext sensors={sensors} onDragEnd={moveTab} accessibility={{ screenReaderInstructions: { draggable: "" } }}>
+      <DndContext
+        sensors={dragSensors}
+        onDragEnd={moveTab}
+        accessibility={{ screenReaderInstructions: { draggable: "" } }}
+      >
         <SortableContext items={tabs.map((tab) => tab.tabUid)} strategy={horizontalListSortingStrategy}>
           {tabs.map((tab, index) => (
             <SortableTab key={tab.tabUid} tab={tab} place={index + 1} />
@@ -88,7 +92,7 @@ const SortableTab = observer(({ tab, place }: { tab: TabDetails; place: number }
       type="button"
       role="tab"
       aria-selected={isCurrent}
-      // The custom name if the tile shows one, else the page title.
+      // Names the tab by its custom name if the tile shows one, else by the page title.
       aria-label={(tab.customNameInTab && tab.customName) || title}
       title={title}
       data-menu={place}

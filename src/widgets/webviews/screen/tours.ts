@@ -70,7 +70,7 @@ export function useBrowserTours(isVisible: boolean) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page may have other icons
   useEffect(() => {
     if (!isVisible) return;
-    const timer = window.setTimeout(() => {
+    const tourTimer = window.setTimeout(() => {
       if (!the("WebViewProvider").browserShowInForeground) return;
       startGuidedTour([
         the("WebViewProvider").bottomBarStyleEnabled ? closeButtonStep : titleBarStep,
@@ -78,6 +78,6 @@ export function useBrowserTours(isVisible: boolean) {
         ...tabSteps,
       ]);
     }, 1500);
-    return () => window.clearTimeout(timer);
+    return () => window.clearTimeout(tourTimer);
   }, [isVisible, currentUrl]);
 }

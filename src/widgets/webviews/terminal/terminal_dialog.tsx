@@ -10,7 +10,7 @@ import { toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { ListDialog } from "../../common/list_dialog.tsx";
-import { noAutoCorrect } from "../../common/no_auto_correct.ts";
+import { noAutoCorrectProps } from "../../common/no_auto_correct.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { replaceCurlyQuotes, runCode } from "./run_code.ts";
 import { TerminalLines } from "./terminal_lines.tsx";
@@ -60,7 +60,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
           maxRows={5}
           value={code}
           onChange={(event) => setCode(event.target.value)}
-          slotProps={{ htmlInput: noAutoCorrect }}
+          slotProps={{ htmlInput: noAutoCorrectProps }}
         />
         <IconButton path={mdiSend} color="var(--green)" label="Send" onTap={runTypedCode} />
       </div>

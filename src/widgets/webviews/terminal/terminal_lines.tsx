@@ -27,17 +27,17 @@ export const TerminalLines = observer(({ tabUid, ref }: { tabUid: string; ref?: 
       computeItemKey={(_, { id }) => id}
       atTopThreshold={8}
       atTopStateChange={(isAtTop) => setFrozenLines(isAtTop ? [] : lines)}
-      itemContent={(_, line) => <Line text={line.text} />}
+      itemContent={(_, line) => <TerminalLineRow text={line.text} />}
     />
   );
 });
 
-function Line({ text }: { text: string }) {
-  const kind = getLineKind(text);
+function TerminalLineRow({ text }: { text: string }) {
+  const lineKind = getLineKind(text);
   return (
-    <div className={`k-term-line ${kind}`}>
-      <b role="img" aria-label={lineKinds[kind].name}>
-        {lineKinds[kind].sign}
+    <div className={`k-term-line ${lineKind}`}>
+      <b role="img" aria-label={lineKinds[lineKind].name}>
+        {lineKinds[lineKind].sign}
       </b>
       <span>{text.replace(/^\[(IN|OUT|ERR)\]\s*[><!]\s*/, "")}</span>
     </div>

@@ -5,7 +5,7 @@ import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
 import { formatBigNumbers } from "../../../utils/numbers.ts";
 
 /** Something that would be wasted by a flight, with links to the game's pages where the user can use it first. */
-export interface Waste {
+export interface FlightWaste {
   icon: string;
   text: string;
   links: { name: string; path: string }[];
@@ -51,11 +51,11 @@ function getCooldownWarning(name: string, none: string, seconds: number | null, 
 /**
  * Returns the warnings before a flight in two groups: bars and money, then cooldowns that would end during the flight.
  */
-export function getFlightWastes(status: BarsStatusCooldownsModel): Waste[][] {
+export function getFlightWastes(status: BarsStatusCooldownsModel): FlightWaste[][] {
   const settings = the("SettingsProvider");
   const { moneyOnhand: cash, cooldowns } = status;
   const createFactionLinks = (path: string) => (status.faction?.factionId === 0 ? [] : [{ name: "Faction", path }]);
-  const createWastes = (all: [isOn: boolean, text: string | undefined, icon: string, links: Waste["links"]][]) =>
+  const createWastes = (all: [isOn: boolean, text: string | undefined, icon: string, links: FlightWaste["links"]][]) =>
     all.flatMap(([isOn, text, icon, links]) => (isOn && text ? [{ text, icon, links }] : []));
 
   const minCash = settings.travelWalletMoneyWarningThreshold;

@@ -33,8 +33,8 @@ export function readForeignShop(): ForeignShop | null | undefined {
     const unitSize = { k: 1e3, m: 1e6, b: 1e9 }[unit.toLowerCase()] ?? 1;
     return Math.round(Number(digits.replaceAll(",", "")) * unitSize) || 0;
   };
-  const rows = [...document.querySelectorAll("div[class*='stockTableWrapper'] div[class*='row___']")];
-  const items = rows.map((row) => {
+  const shopRows = [...document.querySelectorAll("div[class*='stockTableWrapper'] div[class*='row___']")];
+  const items = shopRows.map((row) => {
     const spans = [...row.querySelectorAll("span")];
     const priceElement = spans.findLast(
       (part) => part.textContent.includes("$") && part.getAttribute("aria-hidden") !== "true",

@@ -36,17 +36,17 @@ export function travelHomeModule(page: ToolPage): PageModule {
     readValue: readTravelPlace,
     isEnabled: isQuickReturnEnabled,
   });
-  const returnState = observable({ isArmed: false });
+  const confirmationState = observable({ isArmed: false });
   let timer: ReturnType<typeof setTimeout> | undefined;
   let closeHint = () => {};
   const setArmed = (isArmed: boolean) => {
     clearTimeout(timer);
     closeHint();
-    runInAction(() => Object.assign(returnState, { isArmed }));
+    runInAction(() => Object.assign(confirmationState, { isArmed }));
     if (isArmed) timer = setTimeout(() => setArmed(false), confirmationMs);
   };
   const onIconTap = () => {
-    const isSecondTap = returnState.isArmed;
+    const isSecondTap = confirmationState.isArmed;
     setArmed(!isSecondTap);
     if (isSecondTap) unawaited(runWithoutQueueing(page, createPageScript(flyHome)), "flight home");
     else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastColors.orange, seconds: null });
@@ -57,8 +57,8 @@ export function travelHomeModule(page: ToolPage): PageModule {
       isQuickReturnEnabled() && (
         <IconButton
           path={mdiHome}
-          label={returnState.isArmed ? "Tap again to travel home" : "Travel home"}
-          color={returnState.isArmed ? "#ffa726" : undefined}
+          label={confirmationState.isArmed ? "Tap again to travel home" : "Travel home"}
+          color={confirmationState.isArmed ? "#ffa726" : undefined}
           onTap={onIconTap}
         />
       ),

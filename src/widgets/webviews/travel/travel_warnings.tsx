@@ -6,7 +6,7 @@ import { showBrowserToast } from "../../../utils/toasts.ts";
 import { Icon } from "../../common/icon.tsx";
 import { createArrivalModule } from "../page/arrival_module.ts";
 import type { ToolPage } from "../page/page_module.ts";
-import { getFlightWastes, type Waste } from "./flight_wastes.ts";
+import { type FlightWaste, getFlightWastes } from "./flight_wastes.ts";
 import { readTravelPlace } from "./travel_place.ts";
 
 const warningSettings = [
@@ -35,16 +35,16 @@ export function travelWarningsModule(page: ToolPage) {
       if (!page.isVisible || !isInTravelAgency()) return false;
       // Shows no warning if the user has departed meanwhile.
       if (status.travel?.timeLeft) return true;
-      const groups = getFlightWastes(status).filter((rows) => rows.length > 0);
-      if (groups.length === 0) return true;
-      const stopWaiting = when(() => !isInTravelAgency(), showWasteToast(page, groups));
+      const wasteGroups = getFlightWastes(status).filter((rows) => rows.length > 0);
+      if (wasteGroups.length === 0) return true;
+      const stopWaiting = when(() => !isInTravelAgency(), showWasteToast(page, wasteGroups));
       setTimeout(stopWaiting, toastSeconds * 1000);
       return true;
     },
   });
 }
 
-function showWasteToast(page: ToolPage, groups: Waste[][]) {
+function showWasteToast(page: ToolPage, groups: FlightWaste[][]) {
   const text = `This could be a waste! ${groups.flatMap((rows) => rows.map((row) => row.text)).join(" ")}`;
   const closeToast = showBrowserToast({
     text,
@@ -55,7 +55,7 @@ function showWasteToast(page: ToolPage, groups: Waste[][]) {
 }
 
 interface Props {
-  groups: Waste[][];
+  groups: FlightWaste[][];
   onOpen(path: string): void;
   onClose(): void;
 }

@@ -28,7 +28,7 @@ afterEach(() => {
 });
 
 const createBar = (current: number, maximum = 100) => ({ current, maximum });
-/** A status that causes no warning, with the given changes. */
+/** Creates a status that causes no warning, with the given changes. */
 const createStatus = (more: object) =>
   BarsStatusCooldownsModel.fromJson(
     readJsonObject(
@@ -85,7 +85,7 @@ test.each([
 });
 
 /** Opens a tab that isn't at the gym yet, and records its warnings. */
-function outsideGym(isVisible: boolean) {
+function openTabOutsideGym(isVisible: boolean) {
   const showEnergyWarningMessage = vi.fn();
   standIn("WebViewProvider", { showEnergyWarningMessage });
   standIn("UserController", { apiKey: "key" });
@@ -97,7 +97,7 @@ function outsideGym(isVisible: boolean) {
 
 test("warns at the gym only while the tab is visible, and sends requests only if a warning is switched on", async () => {
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(createStatus(createChain(11)));
-  const { warnings, become, showEnergyWarningMessage, gym } = outsideGym(false);
+  const { warnings, become, showEnergyWarningMessage, gym } = openTabOutsideGym(false);
   become({ currentUrl: gym });
   expect(getStatus).not.toHaveBeenCalled();
   become({ isVisible: true });
@@ -116,7 +116,7 @@ test("repeats a failed request, so that the warning still appears at the gym", a
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError());
-  const { warnings, become, showEnergyWarningMessage, gym } = outsideGym(true);
+  const { warnings, become, showEnergyWarningMessage, gym } = openTabOutsideGym(true);
   become({ currentUrl: gym });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(getStatus.mock.calls.length).toBeLessThan(6);

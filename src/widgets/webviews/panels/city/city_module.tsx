@@ -60,7 +60,7 @@ const CitySummary = observer(({ finder }: { finder: CityFinder }) => {
   const { items, itemCount, totalValue, isPriceRequestFailed, areRingsHidden, hasTimedOut } = finder;
   // Shows a text of the same height as the later result, so that the page below doesn't move.
   if (!items && !isPriceRequestFailed) {
-    // The map may already have loaded, while the values are still being fetched.
+    // Checks the number of items, too, as the map may have loaded while the values are still being fetched.
     const isMapMissing = hasTimedOut && itemCount === 0;
     return <p className="city-found k-quiet">{isMapMissing ? "The map hasn't loaded" : "Looking at the map..."}</p>;
   }

@@ -53,7 +53,7 @@ function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProp
   const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commitThisCrime = async () => {
     const isRequestSent = await runWithoutQueueing(page, createPageScript(commitCrime, action, nerve));
-    // `undefined`: the host can't be reached, which has already been shown.
+    // Shows no message for `undefined`: the host can't be reached, which the user has already been told.
     if (isRequestSent || isRequestSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });
   };

@@ -33,8 +33,8 @@ export const quickJailModule = createScriptModule({
   gamePages: ["jail"],
   getArguments() {
     const { bailTicked, bustTicked } = the("SettingsProvider").jailFilter;
-    const links = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
-    return links.length > 0 ? [`.users-list > li :is(${links})`] : null;
+    const linkSelectors = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
+    return linkSelectors.length > 0 ? [`.users-list > li :is(${linkSelectors})`] : null;
   },
   script: withPageKit(makeLinksQuick),
 });

@@ -4,7 +4,7 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import { maxScore } from "../../../../models/page_tools/jail_model.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
-import { onEnter } from "../../../common/on_enter.ts";
+import { createEnterHandler } from "../../../common/on_enter.ts";
 import { useOpenPage } from "../../../common/open_page.ts";
 
 function getScoreError(typed: string, minScore: number): string {
@@ -46,7 +46,7 @@ export default function JailRecordDialog({ least, most }: { least: number; most:
           setTyped(event.target.value);
           setErrorMessage("");
         }}
-        onKeyDown={onEnter(set)}
+        onKeyDown={createEnterHandler(set)}
         slotProps={{ htmlInput: { "aria-label": "Highest score", inputMode: "numeric", maxLength: 6 } }}
       />
     </KuvoDialog>

@@ -26,7 +26,7 @@ export const canBeCounted = (item: QuickItem) => !item.isLoadout && !isWeaponOrA
  */
 export class ItemCounts {
   private readonly _page: ToolPage;
-  private readonly _pendingCounts = new Map<string, ReturnType<typeof setTimeout>>();
+  private readonly _countTimers = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly _stopReaction: () => void;
 
   /** `isWanted`: returns whether the amounts are visible. */
@@ -39,7 +39,7 @@ export class ItemCounts {
     );
   }
 
-  get areShown() {
+  get areCountsVisible() {
     return areCountsShown();
   }
 
@@ -51,18 +51,18 @@ export class ItemCounts {
 
   countAfterUse(item: QuickItem) {
     const name = item.name ?? "";
-    clearTimeout(this._pendingCounts.get(name));
+    clearTimeout(this._countTimers.get(name));
     if (!canBeCounted(item)) return;
     const countNow = () => {
-      this._pendingCounts.delete(name);
+      this._countTimers.delete(name);
       this.requestCounts([name]);
     };
-    this._pendingCounts.set(name, setTimeout(countNow, countDelayMs));
+    this._countTimers.set(name, setTimeout(countNow, countDelayMs));
   }
 
   dispose() {
     this._stopReaction();
-    for (const timer of this._pendingCounts.values()) clearTimeout(timer);
+    for (const timer of this._countTimers.values()) clearTimeout(timer);
   }
 
   private _countAll() {

@@ -20,7 +20,7 @@ const pickableItems = {
  */
 export class ItemPicker {
   isOn = false;
-  isBusy = false;
+  isSwitching = false;
   readonly dispose: () => void;
   private readonly _page: ToolPage;
 
@@ -41,15 +41,15 @@ export class ItemPicker {
   }
 
   async switchOnOrOff(on: boolean) {
-    if (this.isBusy) return;
-    this.isBusy = true;
+    if (this.isSwitching) return;
+    this.isSwitching = true;
     // Loads the item catalogue early, as adding the first item needs it.
     if (on) unawaited(the("ItemCatalogue").getItems(), "item catalogue");
     const pickerResult = await this._page.runScript(
       createItemScript(toggleItemPicker, createPageKit, on ? pickableItems : null),
     );
     runInAction(() => {
-      this.isBusy = false;
+      this.isSwitching = false;
       // Keeps the state if the result is `undefined`: the host can't be reached, and the web page is unchanged.
       if (pickerResult !== undefined)
         this.isOn = pickerResult === "picker-ready" || pickerResult === "picker-already-active";

@@ -7,7 +7,7 @@ import { createErrorReply, type UncheckedFields } from "../../handlers/arguments
 
 interface ItemCounts {
   /** Whether the amounts of the quick items are shown. */
-  readonly areShown: boolean;
+  readonly areCountsVisible: boolean;
   requestCounts(names: readonly string[]): void;
 }
 
@@ -62,7 +62,7 @@ export const createQuickItemHandlers = (picker: { setIsOn(isOn: boolean): void }
       return { status: "ok" };
     },
     async quickItemMassUpdate([given]) {
-      if (!isPlainObject(given) || !counts.areShown) return;
+      if (!isPlainObject(given) || !counts.areCountsVisible) return;
       const [asked, found, rowKey] = [given.originalName, given.foundName, given.rowKey].map(toText) as [
         string,
         string,

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../../host/testing.ts";
 import { provide, the } from "../../../../config/registry.ts";
 import { Item } from "../../../../models/items/items_model.ts";
 import { QuickItem } from "../../../../models/items/quick_item.ts";
@@ -34,14 +34,14 @@ beforeEach(async () => {
   provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
   provide("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));
   const items = new Map(
-    Object.entries(catalogueItems).map(([id, [name, type]]) => [id, { ...Item.empty(), name, type }]),
+    Object.entries(catalogueItems).map(([id, [name, type]]) => [id, { ...Item.createEmpty(), name, type }]),
   );
-  provide("ItemCatalogue", () => ({ get: async () => items }) as unknown as ItemCatalogue);
+  provide("ItemCatalogue", () => ({ getItems: async () => items }) as unknown as ItemCatalogue);
   vi.stubGlobal("fetch", async (path: string, { body = new URLSearchParams() }: { body?: URLSearchParams } = {}) => {
     const step = body.get("step") ?? "";
     if (step !== "getSearchList") sentRequests.push(`${path} ${body}`);
-    const answer = responsesByStep[step]?.(body) ?? { success: true, text: "Done." };
-    return new Response(JSON.stringify(answer));
+    const gameResponse = responsesByStep[step]?.(body) ?? { success: true, text: "Done." };
+    return new Response(JSON.stringify(gameResponse));
   });
   vi.stubGlobal("location", { origin: platform.config.gameSite, pathname: "/item.php", href: "" });
   // biome-ignore lint/suspicious/noDocumentCookie: the game's pages have one
@@ -61,8 +61,8 @@ async function openPanel(make: typeof quickItemsModule, path: string, html = "")
   const { page } = createTestPage({ currentUrl: `${platform.config.gameSite}/${path}`, runScript: runInTestDocument });
   const module = make(page);
   const { object } = platform.config.bridge;
-  const call = { origin: "", url: "", isMainFrame: true };
-  const callHandler = async (name: string, ...args: unknown[]) => module.handlers?.[name]?.(args, call);
+  const handlerCall = { origin: "", url: "", isMainFrame: true };
+  const callHandler = async (name: string, ...args: unknown[]) => module.handlers?.[name]?.(args, handlerCall);
   Reflect.set(window, object, { callHandler });
   cleanups.push(() => module.dispose?.());
   const quickItems = the(path.startsWith("item") ? "QuickItemsProvider" : "QuickItemsProviderFaction");
@@ -141,11 +141,11 @@ test("shows only the heading of a complete page that the game sends, e.g. to a l
   panel.add({ name: "Tea", number: 1, itemType: "DRUG" });
   const loginPage = "<!DOCTYPE html><title>x</title><div class=content-title><h4>Login</h4></div><input>";
   vi.stubGlobal("fetch", async () => new Response(loginPage));
-  const said: string[] = [];
-  const callHandler = async (_: string, { text }: { text: string }) => void said.push(text);
+  const shownTexts: string[] = [];
+  const callHandler = async (_: string, { text }: { text: string }) => void shownTexts.push(text);
   Reflect.set(window, platform.config.bridge.object, { callHandler });
   await panel.tap("Tea");
-  await vi.waitFor(() => expect(said).toEqual(['The game answers with its page "Login"']));
+  await vi.waitFor(() => expect(shownTexts).toEqual(['The game answers with its page "Login"']));
   expect(document.querySelector(".kuvo-item-answer")).toBeNull();
 });
 

@@ -28,14 +28,14 @@ const ArmouryItemsOptionsButton = () => <OptionsButton owner="faction" path={mdi
 /** The user's quick items, above the game's items page. */
 export function quickItemsModule(page: ToolPage): PageModule {
   const settings = the("SettingsProvider");
-  const items = the("QuickItemsProvider");
+  const quickItemsProvider = the("QuickItemsProvider");
   const picker = new ItemPicker(page);
   const isPanelVisible = () =>
     page.gamePage?.name === "items" &&
     page.progress === 1 &&
     page.isVisible &&
     settings.quickItemsEnabled &&
-    items.isLoaded;
+    quickItemsProvider.isLoaded;
   const itemCounts = new ItemCounts(page, isPanelVisible);
   const stopReaction = reaction(
     () => picker.isOn && !settings.quickItemsEnabled,

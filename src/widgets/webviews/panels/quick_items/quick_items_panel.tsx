@@ -48,8 +48,8 @@ export const UserQuickItems = observer(({ picker, use }: UserQuickItemsProps) =>
         ))}
       </div>
       {quickItemsHoldToAdd && (
-        // Taps reach the elements below this button unless items are being added. It is for the keyboard and screen
-        // readers.
+        // Lets taps through to the elements below unless items are being added. The button is for the keyboard and
+        // screen readers.
         <button
           type="button"
           className="k-tap qi-turn"
@@ -66,14 +66,14 @@ export const UserQuickItems = observer(({ picker, use }: UserQuickItemsProps) =>
  * missed tap on one of them changes nothing.
  */
 const PickerButton = observer(({ picker, turnsOnAtOnce }: { picker: ItemPicker; turnsOnAtOnce: boolean }) => {
-  const { isOn, isBusy } = picker;
+  const { isOn, isSwitching } = picker;
   return (
     <IconButton
       path={isOn ? mdiCloseCircleOutline : mdiPlusCircleOutline}
       label={isOn ? "Stop adding" : "Add quick items"}
       size="l"
       className={isOn ? "k-red" : "k-green"}
-      disabled={isBusy}
+      disabled={isSwitching}
       onLongPress={isOn ? undefined : () => switchPicker(picker, true)}
       onTap={({ detail }) => {
         const isByKeyboard = detail === 0;

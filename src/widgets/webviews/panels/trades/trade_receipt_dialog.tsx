@@ -16,12 +16,12 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const [typed, setTyped] = useState<ReadonlyMap<number, string>>(new Map());
   const [errorMessage, setErrorMessage] = useState("");
   const { tradeSite: site, sitePriceView: siteView, isChangingReceipt } = trade;
-  const items = siteView?.sitePrices.items ?? [];
+  const receiptItems = siteView?.sitePrices.items ?? [];
   const siteName = site?.name ?? "";
 
   const updateReceipt = async () => {
     const changedPrices = new Map<number, number>();
-    for (const { itemId, price } of items) {
+    for (const { itemId, price } of receiptItems) {
       const typedPrice = typed.get(itemId);
       if (typedPrice === undefined) continue;
       const newPrice = Number(typedPrice.replaceAll(",", "").trim());
@@ -51,7 +51,7 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
         <>
           <Button onClick={() => close()}>Cancel</Button>
           <Button
-            disabled={isChangingReceipt || items.length === 0}
+            disabled={isChangingReceipt || receiptItems.length === 0}
             onClick={() => unawaited(updateReceipt, "receipt")}
           >
             Update
@@ -63,8 +63,8 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
         You can update per-item prices for this receipt. {siteName} allows editing receipts for up to 6 hours after
         creation.
       </p>
-      {items.length === 0 && <p className="k-orange">The trade has changed: there is no receipt for it yet.</p>}
-      {items.map(({ itemId, name, quantity, price }, index) => (
+      {receiptItems.length === 0 && <p className="k-orange">The trade has changed: there is no receipt for it yet.</p>}
+      {receiptItems.map(({ itemId, name, quantity, price }, index) => (
         <TextField
           // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
           key={index}

@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type TestPlatform, createTestPlatform } from "../../../../../host/testing.ts";
+import { createTestPlatform, type TestPlatform } from "../../../../../host/testing.ts";
 import { register, the } from "../../../../config/registry.ts";
 import { UserController } from "../../../../providers/user_controller.ts";
 import { VaultProvider } from "../../../../providers/vault/vault_provider.ts";

@@ -8,18 +8,18 @@ export interface PickableItems {
 }
 
 /**
- * Runs in the items page. Adds an "ADD QUICK" button to each item that can become a quick item. `pickable` null removes
+ * Runs in the items page. Adds an "ADD QUICK" button to each item that can become a quick item. `pickableItems` null removes
  * the buttons.
  */
 export function toggleItemPicker(
   { findItemRows, getItemName, getItemId, callApp }: ItemTools,
   createKit: typeof createPageKit,
-  pickable: PickableItems | null,
+  pickableItems: PickableItems | null,
 ) {
   const page = window as unknown as { __zendrakuvo?: { itemPicker?: AbortController } };
   page.__zendrakuvo ??= {};
   const app = page.__zendrakuvo;
-  if (!pickable) {
+  if (!pickableItems) {
     app.itemPicker?.abort();
     return "picker-disabled";
   }
@@ -46,7 +46,7 @@ export function toggleItemPicker(
     for (const row of findItemRows()) {
       const name = getItemName(row);
       const { category = "" } = row.dataset;
-      if (!pickable.categories.includes(category) && !pickable.names.includes(name.toLowerCase())) continue;
+      if (!pickableItems.categories.includes(category) && !pickableItems.names.includes(name.toLowerCase())) continue;
       if (row.querySelector(`:scope > .${buttonClass}`)) continue;
       const button = document.createElement("button");
       button.type = "button";

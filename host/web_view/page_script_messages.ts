@@ -57,7 +57,7 @@ export type PageScriptMessage =
   | { is: "fetched" };
 
 /** Functions that the host calls in a document. All positions are relative to the box that shows the document. */
-export interface InPage {
+export interface PageScriptFunctions {
   getHitAt(x: number, y: number): HitResult;
   /** Reports fields, focus and selection again, even if they haven't changed. */
   reportAll(): void;
