@@ -56,19 +56,19 @@ interface Signer {
 
 const signCertificate = async (
   by: Signer,
-  subject: Name,
+  subjectName: Name,
   publicKey: CryptoKey,
-  days: number,
+  validDays: number,
   extensions: Extension[],
 ) =>
   X509CertificateGenerator.create({
-    subject,
+    subject: subjectName,
     issuer: by.subjectName,
     publicKey,
     signingKey: by.privateKey,
     // Valid since yesterday, in case a phone's clock is slow.
     notBefore: new Date(Date.now() - dayMs),
-    notAfter: new Date(Date.now() + days * dayMs),
+    notAfter: new Date(Date.now() + validDays * dayMs),
     extensions: [
       await SubjectKeyIdentifierExtension.create(publicKey),
       await AuthorityKeyIdentifierExtension.create(by.publicKey),
@@ -149,5 +149,5 @@ async function createCertificate({ signer }: Authority, names: string[]): Promis
 
 const { computerName, permitted, hostNames: names, authority } = (await json(process.stdin)) as CertificateRequest;
 const by = authority ?? (await createAuthority(computerName, permitted));
-const result: CreatedCertificates = { authority: by, hostCertificate: await createCertificate(by, names) };
-process.stdout.write(JSON.stringify(result));
+const createdCertificates: CreatedCertificates = { authority: by, hostCertificate: await createCertificate(by, names) };
+process.stdout.write(JSON.stringify(createdCertificates));

@@ -26,12 +26,12 @@ let url: string;
 let hostSockets: HostSocket[];
 let clients: HostConnection[];
 
-function startHost(services: Partial<HostServices> = {}, beforePage?: () => Promise<unknown>) {
+function startHost(services: Partial<HostServices> = {}, prepareClient?: () => Promise<unknown>) {
   host = new ClientConnections({
     config: platform.context.config,
     services: Object.assign(Object.create(null), { settings: platform.settings, files: platform.files }, services),
     onTimeZone: () => undefined,
-    prepareClient: beforePage,
+    prepareClient,
   });
   hostSockets = [];
   isHostRunning = true;
@@ -91,10 +91,10 @@ test("runs a call once and delivers its lost result after a reconnect", async ()
   const { cloud } = await client.connect();
   expect(await cloud.call("pay", {})).toBe(1);
   dropHostMessages(hostSockets[0]!);
-  const answer = cloud.call("pay", {});
+  const paymentResult = cloud.call("pay", {});
   await expect.poll(() => paymentCount).toBe(2);
   hostSockets[0]!.terminate();
-  expect(await answer).toBe(2);
+  expect(await paymentResult).toBe(2);
   expect(paymentCount).toBe(2);
 });
 
@@ -247,9 +247,9 @@ test("applies late changes of a client's former load before the reloaded client 
   void settings.put("targets", 110).catch(() => undefined);
   client.close();
   const reloadedClient = await createClient().connect();
-  const seen = reloadedClient.settings.get("targets");
+  const targetCount = reloadedClient.settings.get("targets");
   hostSockets[0]!.resume();
-  expect(await seen).toBe(110);
+  expect(await targetCount).toBe(110);
 });
 
 test("lets a second client take over, after which the first one has to reload", async () => {
@@ -421,8 +421,8 @@ test("repeats changes after a restart of the host, but no calls that could cost 
 
 test("stores what the user is writing across two restarts of the host", async () => {
   // Would change settings that the client has already read.
-  const beforePage = vi.fn(async () => undefined);
-  startHost({}, beforePage);
+  const prepareClient = vi.fn(async () => undefined);
+  startHost({}, prepareClient);
   const client = createClient();
   const { settings, webViews, on } = await client.connect();
   const receivedEvents: unknown[] = [];
@@ -432,12 +432,12 @@ test("stores what the user is writing across two restarts of the host", async ()
   for (const note of ["first", "second"]) {
     stopHost();
     await waitForState(client, "lost");
-    startHost({}, beforePage);
+    startHost({}, prepareClient);
     await waitForState(client, "restarted");
     await settings.put("note", note);
     expect(await platform.settings.get("note")).toBe(note);
   }
-  expect(beforePage).toHaveBeenCalledOnce();
+  expect(prepareClient).toHaveBeenCalledOnce();
   host.emit("reachability", false);
   await expect.poll(() => receivedEvents.at(-1)).toBe(false);
   // The client's web views ended with the first host.

@@ -124,14 +124,14 @@ export class ClientConnections {
     return new Promise<never>((done) => {
       const session = this._activeSession;
       if (!session?.socket) return done(fallbackResponse as never);
-      const number = this._sendNumbered(session, "ask", requestName, args);
+      const messageNumber = this._sendNumbered(session, "ask", requestName, args);
       const resolveRequest = (value: unknown) => {
         clearTimeout(timer);
-        this._pendingRequests.delete(number);
+        this._pendingRequests.delete(messageNumber);
         done(value as never);
       };
       const timer = setTimeout(() => resolveRequest(fallbackResponse), timeoutMs);
-      this._pendingRequests.set(number, {
+      this._pendingRequests.set(messageNumber, {
         resolve: resolveRequest,
         reject: (error) => {
           // Errors of a handler that a web page has called are returned to that web page. All other requests use their
@@ -216,16 +216,16 @@ export class ClientConnections {
 
   private _sendNumbered(session: ClientSession, is: NumberedMessage[0], topic: string, value: unknown): number {
     const { unconfirmedMessages } = session;
-    const number = session.lastMessageNumber + 1;
+    const messageNumber = session.lastMessageNumber + 1;
     // Encodes the message only once. A value that is nested too deep to be sent fails here instead of at each
     // reconnect.
-    const bytes = encodeMessage([is, number, topic, value] as NumberedMessage);
-    session.lastMessageNumber = number;
-    unconfirmedMessages.set(number, bytes);
-    if (isConsoleLine(topic, value)) session.consoleMessageNumbers.add(number);
+    const bytes = encodeMessage([is, messageNumber, topic, value] as NumberedMessage);
+    session.lastMessageNumber = messageNumber;
+    unconfirmedMessages.set(messageNumber, bytes);
+    if (isConsoleLine(topic, value)) session.consoleMessageNumbers.add(messageNumber);
     if (unconfirmedMessages.size > maxUnconfirmedMessages) dropOldestMessage(session);
     this._sendMessage(session, bytes);
-    return number;
+    return messageNumber;
   }
 
   private _startSession(hello: Hello, socket: WebSocket, browser: SignedInBrowser): ClientSession | undefined {
@@ -323,13 +323,13 @@ export class ClientConnections {
     session.lastMessageAt = Date.now();
     switch (frame[0]) {
       case "call": {
-        const [, number, service, method, args] = frame;
-        let result = session.callResults.get(number);
-        if (!result) {
-          result = session.whenReady.then(() => this._runCall(number, service, method, args));
-          session.callResults.set(number, result);
+        const [, callNumber, service, method, args] = frame;
+        let pendingResult = session.callResults.get(callNumber);
+        if (!pendingResult) {
+          pendingResult = session.whenReady.then(() => this._runCall(callNumber, service, method, args));
+          session.callResults.set(callNumber, pendingResult);
         }
-        void result.then((reply) => this._sendMessage(session, reply));
+        void pendingResult.then((reply) => this._sendMessage(session, reply));
         return;
       }
       case "got":

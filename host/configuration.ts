@@ -139,15 +139,15 @@ function createCloudConfig(file: ConfigFile["cloud"], localBase: string | undefi
   const defaultFields = { appId: "", region: "us-east4", databaseUrl: "", analyticsSecret: "" };
   if (file) return { ...defaultFields, projectId: "", apiKey: "", ...file, local: false, base: "" };
   if (localBase === undefined) return null;
-  const base = `${localBase}/cloud`;
+  const cloudUrl = `${localBase}/cloud`;
   return {
     ...defaultFields,
     local: true,
     projectId: "kuvo-local",
     apiKey: "local",
     appId: "local",
-    databaseUrl: base,
-    base,
+    databaseUrl: cloudUrl,
+    base: cloudUrl,
   };
 }
 
@@ -163,12 +163,12 @@ function createChatConfig(file: ConfigFile["chat"], localBase: string | undefine
 export function makeConfig(path: string | undefined, localGame: LocalGame | null): HostConfig {
   const file = readConfigFile(path);
   const getLocalUrl = (name: string) => `http://${name}.zendra.localhost:${localGame?.port}`;
-  const game = localGame ? { api: getLocalUrl("api"), site: getLocalUrl("www") } : file.game;
-  if (!game) throw new StartError("No game is configured");
+  const gameUrls = localGame ? { api: getLocalUrl("api"), site: getLocalUrl("www") } : file.game;
+  if (!gameUrls) throw new StartError("No game is configured");
   // Reduces the address to its origin, by which the app recognises the game's web pages. Capital letters or a path
   // would break that comparison.
-  const siteOrigin = new URL(game.site).origin;
-  const apiUrl = removeTrailingSlash(new URL(game.api).href);
+  const siteOrigin = new URL(gameUrls.site).origin;
+  const apiUrl = removeTrailingSlash(new URL(gameUrls.api).href);
   const services = new Map<string, string>();
   if (localGame) {
     for (const name of localServices) services.set(name, `${getLocalUrl("services")}/${name}`);
@@ -178,7 +178,7 @@ export function makeConfig(path: string | undefined, localGame: LocalGame | null
     if (address === "off") services.delete(name);
     else services.set(name, removeTrailingSlash(address));
   }
-  const chat = createChatConfig(file.chat, localGame ? getLocalUrl("chat") : undefined, localGame?.chatToken);
+  const chatConfig = createChatConfig(file.chat, localGame ? getLocalUrl("chat") : undefined, localGame?.chatToken);
   const cloud = createCloudConfig(file.cloud, localGame ? getLocalUrl("cloud") : undefined);
   return {
     client: {
@@ -192,7 +192,7 @@ export function makeConfig(path: string | undefined, localGame: LocalGame | null
       agentName: file.agentName ?? "ZendraKuvo",
       services: Object.fromEntries(services),
       bridge: { object: "kuvoBridge", readyEvent: "kuvoBridgeReady", ...file.bridge },
-      chat: { enabled: chat !== null },
+      chat: { enabled: chatConfig !== null },
       cloudPush: getCloudPushProject(cloud),
       makers: file.makers ?? localGame?.makers ?? [],
       author: file.author ?? { name: "Zendra Kuvo", id: 0 },
@@ -201,7 +201,7 @@ export function makeConfig(path: string | undefined, localGame: LocalGame | null
     game: { api: apiUrl, site: siteOrigin },
     localNames: localGame ? { ...createLocalNames(localGame.port), ...localGame.names } : {},
     cloud,
-    chat,
+    chat: chatConfig,
     awards: file.awards ?? (localGame ? { user: "zendrakuvo", password: "for the local game" } : null),
     contact: file.contact ?? "mailto:player@zendra-kuvo.example",
     chromium: file.chromium ?? "",

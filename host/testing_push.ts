@@ -29,15 +29,15 @@ export async function startPushServer(
   folder: string,
   createResponse: (pushed: ReceivedPush) => PushResponse | Promise<PushResponse>,
 ): Promise<PushServer> {
-  const certificate = new HostCertificate(folder);
-  const server = createServer(await certificate.getCertificate(["127.0.0.1"]), async (request, response) => {
+  const hostCertificate = new HostCertificate(folder);
+  const server = createServer(await hostCertificate.getCertificate(["127.0.0.1"]), async (request, response) => {
     const body = await buffer(request);
     const [status, headers] = await createResponse({ path: request.url ?? "", headers: request.headers, body });
     response.writeHead(status, headers).end();
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   return {
-    certificate: certificate.rootCertificate!,
+    certificate: hostCertificate.rootCertificate!,
     url: `https://127.0.0.1:${(server.address() as AddressInfo).port}`,
     async end() {
       server.closeAllConnections();

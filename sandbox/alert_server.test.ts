@@ -25,7 +25,7 @@ beforeEach(async () => {
     sentAlerts.push(`${notification?.title}: ${notification?.body}`) > 0;
 });
 afterEach(async () => {
-  server.stop();
+  server.stopChecks();
   await cloud.close();
   clock.reset();
 });

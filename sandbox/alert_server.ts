@@ -93,7 +93,7 @@ const eventKindPatterns: Record<string, RegExp> = {
 export class AlertServer {
   private readonly _world: World;
   private readonly _cloud: CloudState;
-  private readonly _lastStates = new Map<string, AlertState>();
+  private readonly _lastStateByUser = new Map<string, AlertState>();
   private _lastStocks = new Map<string, number>();
   private readonly _timer: NodeJS.Timeout;
 
@@ -103,7 +103,7 @@ export class AlertServer {
     this._timer = setInterval(() => unawaited(this.sendDueAlerts(), "alert server"), checkIntervalMs).unref();
   }
 
-  stop() {
+  stopChecks() {
     clearInterval(this._timer);
   }
 
@@ -118,8 +118,8 @@ export class AlertServer {
       const player = this._world.playerWithKey(String(wants.apiKey ?? ""));
       if (!player) continue;
       const currentState = getAlertState(this._world, player);
-      const previousState = this._lastStates.get(uid);
-      this._lastStates.set(uid, currentState);
+      const previousState = this._lastStateByUser.get(uid);
+      this._lastStateByUser.set(uid, currentState);
       if (!previousState) continue;
       const alertPlayer = (subject: ChannelSubject, texts: readonly string[], data?: Record<string, string>) => {
         const [title = "", body = ""] = texts.slice(wants.discrete === true ? 2 : 0);

@@ -1,13 +1,13 @@
 import { type JsonWritable, writeJson } from "../src/utils/exact_json.ts";
 import { type ApiCall, createPageLinks, GameError, getRequestedPlayer } from "./api_call.ts";
-import type { ApiResponse, Selection, Subject } from "./subject.ts";
+import type { ApiResponse, SelectionHandler, Subject } from "./subject.ts";
 import { subjects } from "./subjects/subjects.ts";
 import { minute } from "./times.ts";
 import type { World } from "./world.ts";
 
 const maxCallsPerMinute = 100;
 
-const mergeSelections = (name: keyof NonNullable<Subject["v1"]>): Record<string, Selection> =>
+const mergeSelections = (name: keyof NonNullable<Subject["v1"]>): Record<string, SelectionHandler> =>
   Object.assign({}, ...subjects.map(({ v1 }) => v1?.[name]));
 const selectionsBySection = new Map(
   (["user", "faction", "company", "zendra"] as const).map((name) => [name as string, mergeSelections(name)]),

@@ -26,7 +26,7 @@ export interface LoggedRequest {
 
 interface Fault {
   on: string;
-  passingRequests: number;
+  after: number;
   times: number;
   seconds: number;
   answer: string;
@@ -94,7 +94,7 @@ export class Control {
   /** Returns the fault for this request, or undefined. Each request uses up one fault. */
   takeFault(address: string): { seconds: number; reply: ControlResponse | null | undefined } | undefined {
     const fault = this._faults.find(({ on, times }) => times > 0 && address.includes(on));
-    if (!fault || fault.passingRequests-- > 0) return undefined;
+    if (!fault || fault.after-- > 0) return undefined;
     fault.times--;
     return { seconds: fault.seconds, reply: fault.answer ? faultyResponses[fault.answer]!(fault) : undefined };
   }
@@ -168,7 +168,7 @@ export class Control {
       this._faults = this._faults.filter((fault) => fault.on !== on && fault.times > 0);
       this._faults.push({
         on: String(on),
-        passingRequests: requireNumber(after, "after"),
+        after: requireNumber(after, "after"),
         times: requireNumber(times, "times"),
         seconds: requireNumber(wait, "seconds"),
         answer: String(answer),

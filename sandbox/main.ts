@@ -250,7 +250,7 @@ export async function startSandbox(options: SandboxOptions): Promise<SandboxInfo
     close: () =>
       new Promise((done) => {
         stopWatchingClock();
-        alerts.stop();
+        alerts.stopChecks();
         server.close(() => done());
         server.closeAllConnections();
       }),

@@ -42,10 +42,10 @@ function getPixels(n: number): Buffer {
 
 /** Returns a PNG image that takes browsers as much work as a small photograph. */
 export function createPainting(n: number): Buffer {
-  const header = Buffer.alloc(13);
-  header.writeUInt32BE(width, 0);
-  header.writeUInt32BE(height, 4);
-  header.set([8, 3, 0, 0, 0], 8);
+  const headerBytes = Buffer.alloc(13);
+  headerBytes.writeUInt32BE(width, 0);
+  headerBytes.writeUInt32BE(height, 4);
+  headerBytes.set([8, 3, 0, 0, 0], 8);
   const [startColour, to] = [0, 1].map((end) =>
     [0, 1, 2].map((part) => seededRandom("colour", n, end, part) * 255),
   ) as [number[], number[]];
@@ -56,7 +56,7 @@ export function createPainting(n: number): Buffer {
   );
   const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
   const chunks = [
-    createPngChunk("IHDR", header),
+    createPngChunk("IHDR", headerBytes),
     createPngChunk("PLTE", colours),
     createPngChunk("IDAT", getPixels(n % 8)),
     createPngChunk("IEND", Buffer.alloc(0)),

@@ -7,7 +7,7 @@ import type { Faction, Player, State } from "./state.ts";
 import type { World } from "./world.ts";
 
 export type ApiResponse = { [key: string]: JsonWritable };
-export type Selection = (call: ApiCall) => ApiResponse;
+export type SelectionHandler = (call: ApiCall) => ApiResponse;
 
 /**
  * Functions that return a field's initial value. If a saved world lacks a field, it is added when the world is loaded.
@@ -39,13 +39,13 @@ export interface Subject {
   state?: InitialValues<State>;
 
   /** Selections of API version 1, by section. */
-  v1?: Partial<Record<"user" | "faction" | "company" | "zendra", Record<string, Selection>>>;
+  v1?: Partial<Record<"user" | "faction" | "company" | "zendra", Record<string, SelectionHandler>>>;
   /**
    * Selections of "/user" in API version 2: the new format, and for some the old format, which requests can ask for.
    */
-  v2User?: Record<string, { newFormat: Selection; oldFormat?: Selection; isPublic?: boolean }>;
+  v2User?: Record<string, { newFormat: SelectionHandler; oldFormat?: SelectionHandler; isPublic?: boolean }>;
   /** All other addresses of API version 2, without "/v2". The pattern's first group becomes the call's `id`. */
-  v2?: [RegExp, Selection][];
+  v2?: [RegExp, SelectionHandler][];
   /** Returns the status icons beside a player's name. `isOwnPlayer` includes those that only the player sees. */
   icons?(world: World, player: Player, isOwnPlayer: boolean): Icon[];
 

@@ -38,7 +38,7 @@ export class World {
     this._file = options.file;
     const savedState = this._readFile();
     if (savedState?.clockOffset) this.clock.setOffset(savedState.clockOffset);
-    this._start(savedState ?? this._newState());
+    this._startWithState(savedState ?? this._createState());
   }
 
   private _readFile(): State | null {
@@ -51,11 +51,18 @@ export class World {
     }
   }
 
-  private _newState(): State {
-    const fixed = { version: stateVersion, born: this.now(), clockOffset: 0, port: 0, nextId: 5_000_000, sessions: {} };
-    return { ...fixed, ...createPopulation() } as State;
+  private _createState(): State {
+    const constantFields = {
+      version: stateVersion,
+      born: this.now(),
+      clockOffset: 0,
+      port: 0,
+      nextId: 5_000_000,
+      sessions: {},
+    };
+    return { ...constantFields, ...createPopulation() } as State;
   }
-  private _start(state: State) {
+  private _startWithState(state: State) {
     this.state = state;
     // Adds the non-player characters to worlds that earlier versions saved without them.
     state.bosses ??= createBosses() as Player[];
@@ -80,7 +87,7 @@ export class World {
     }
   }
   reset() {
-    this._start({ ...this._newState(), port: this.state.port });
+    this._startWithState({ ...this._createState(), port: this.state.port });
   }
 
   setCatalogueSize(count: number) {
@@ -90,9 +97,9 @@ export class World {
   addPlayersUntil(count: number) {
     const { players } = this.state;
     while (players.length < count) {
-      const newcomer = createPlayer(players.length + 1) as Player;
-      players.push(newcomer);
-      for (const { player } of subjects) fillInitialValues(newcomer, player, this);
+      const newPlayer = createPlayer(players.length + 1) as Player;
+      players.push(newPlayer);
+      for (const { player } of subjects) fillInitialValues(newPlayer, player, this);
     }
   }
 

@@ -27,25 +27,25 @@ const dockedMediaQuery = "(min-width: 1200px)";
 
 /** The app's main view: the drawer and the selected section. */
 export const DrawerPage = observer(() => {
-  const shell = the("DrawerPageState");
+  const drawerState = the("DrawerPageState");
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
   const isSplit = browser?.webViewSplitActive ?? false;
   const isDocked = useMediaQuery(dockedMediaQuery) && !isSplit;
   const anchor = isSplit && browser?.splitScreenPosition === "left" ? "right" : "left";
 
-  useEffect(() => startShell(shell), [shell]);
+  useEffect(() => startShell(drawerState), [drawerState]);
   // Whether the docked drawer is open. Separate from the other drawer's state, so that resizing the window neither
   // opens nor closes one of them.
-  const [dockOpen, setDockOpen] = useState(true);
+  const [isDockedDrawerOpen, setDockedDrawerOpen] = useState(true);
   useEffect(() => {
-    if (isDocked) shell.setDrawerOpen(false);
+    if (isDocked) drawerState.setDrawerOpen(false);
     return settings.openDrawerRequests.listen((by) => {
-      if (!isDocked) shell.setDrawerOpen(!shell.isDrawerOpen);
+      if (!isDocked) drawerState.setDrawerOpen(!drawerState.isDrawerOpen);
       // Toggles the docked drawer by its menu button only. "Back" toggles only a drawer that covers the page.
-      else if (by === "menu") setDockOpen((open) => !open);
+      else if (by === "menu") setDockedDrawerOpen((open) => !open);
     });
-  }, [settings, shell, isDocked]);
+  }, [settings, drawerState, isDocked]);
 
   const frontSection = useRef<HTMLDivElement>(null);
   // Moves the focus to the new section. The closing menu would otherwise return it to the previous section, which is
@@ -53,9 +53,9 @@ export const DrawerPage = observer(() => {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it follows the section
   useEffect(() => {
     if (!isDocked) focusPage(frontSection.current);
-  }, [shell.currentSection]);
+  }, [drawerState.currentSection]);
 
-  if (!shell.isAppLoaded) return <LoadingPage />;
+  if (!drawerState.isAppLoaded) return <LoadingPage />;
   const menu = (
     <ErrorBoundary name="menu" fallback={(fault) => <ErrorNote viewError={fault} />}>
       <DrawerMenu />
@@ -67,7 +67,7 @@ export const DrawerPage = observer(() => {
         style={{ height: "100%", display: "flex", isolation: "isolate" }}
         inert={the("AuthRecovery").recoveryScreen !== null}
       >
-        {isDocked && dockOpen && (
+        {isDocked && isDockedDrawerOpen && (
           <aside
             style={{
               width: drawerWidth,
@@ -82,8 +82,8 @@ export const DrawerPage = observer(() => {
         {!isDocked && (
           <Drawer
             anchor={anchor}
-            open={shell.isDrawerOpen}
-            onClose={() => shell.setDrawerOpen(false)}
+            open={drawerState.isDrawerOpen}
+            onClose={() => drawerState.setDrawerOpen(false)}
             slotProps={{
               // Widens the drawer by the phone's notch, which is on this side in landscape format.
               paper: {
@@ -101,18 +101,18 @@ export const DrawerPage = observer(() => {
         >
           <OfflineBanner />
           <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
-            {shell.openedSections.map((section) => (
+            {drawerState.openedSections.map((section) => (
               <div
                 key={section}
-                ref={section === shell.currentSection ? frontSection : undefined}
+                ref={section === drawerState.currentSection ? frontSection : undefined}
                 tabIndex={-1}
                 style={{
                   height: "100%",
-                  display: section === shell.currentSection ? "block" : "none",
+                  display: section === drawerState.currentSection ? "block" : "none",
                   outline: "none",
                 }}
               >
-                <Section section={section} given={shell.sectionProps[section]} />
+                <Section section={section} given={drawerState.sectionProps[section]} />
               </div>
             ))}
           </div>

@@ -53,11 +53,11 @@ export async function testApp({ withLocalGame = false, ...options }: TestAppOpti
       });
     }
   }
-  const { end } = platform;
+  const { end: endPlatform } = platform;
   return Object.assign(platform, {
     game: localGame as SandboxInfo,
     async end() {
-      await end();
+      await endPlatform();
       await localGame?.close();
       if (gameFolder) rmSync(gameFolder, { recursive: true, force: true });
     },

@@ -5,7 +5,7 @@ import { requestToken } from "./sign_in.ts";
 import { withTimeout } from "./utils/with_timeout.ts";
 
 const maxTestMs = 10_000;
-const retryMs = 3000;
+const retryDelayMs = 3000;
 
 const getElement = (id: string) => document.getElementById(id)!;
 
@@ -73,7 +73,7 @@ async function checkTrust() {
 }
 
 /** Checks again until the host responds. */
-const checkUntilAnswered = () => void checkTrust().catch(() => setTimeout(checkUntilAnswered, retryMs));
+const checkUntilAnswered = () => void checkTrust().catch(() => setTimeout(checkUntilAnswered, retryDelayMs));
 
 document.querySelector<HTMLInputElement>(`[value=${detectDevice()}]`)!.checked = true;
 getElement("without").querySelector("a")!.onclick = (event) => {

@@ -42,7 +42,7 @@ export class PendingDeletions {
     try {
       await this.deleteIfPending(name);
     } catch (error) {
-      this._retries.schedule();
+      this._retries.scheduleRetry();
       throw error;
     }
   }
@@ -77,8 +77,8 @@ export class PendingDeletions {
       ),
     );
     await Promise.all(attempts);
-    if (ownerTokens.size > 0) this._retries.schedule();
-    else this._retries.stop();
+    if (ownerTokens.size > 0) this._retries.scheduleRetry();
+    else this._retries.cancelRetries();
   }
 
   private get _storageKey() {

@@ -66,11 +66,11 @@ async function findRunningGame(): Promise<LocalGame | null> {
 
 async function startNewGame() {
   const folder = await mkdtemp(join(tmpdir(), "kuvo-ask-"));
-  const game = await startSandbox({ stateFolder: folder });
+  const localGame = await startSandbox({ stateFolder: folder });
   return {
-    ...game,
+    ...localGame,
     async close() {
-      await game.close();
+      await localGame.close();
       await rm(folder, { recursive: true, force: true });
     },
   };

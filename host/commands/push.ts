@@ -83,23 +83,23 @@ async function main() {
     return;
   }
   const isKnownSubject = (channelSubjects as string[]).includes(subject);
-  const modifier = await getNotificationChannelsModifiers(values.vibration);
+  const channelModifiers = await getNotificationChannelsModifiers(values.vibration);
   const notification = { title: values.title ?? subject, body: text };
-  const data: Record<string, string> = {
-    channelId: isKnownSubject ? getChannel(subject as ChannelSubject, modifier).id : subject,
+  const pushData: Record<string, string> = {
+    channelId: isKnownSubject ? getChannel(subject as ChannelSubject, channelModifiers).id : subject,
     ...notification,
   };
   for (const field of values.set) {
     const [key = "", ...valueParts] = field.split("=");
-    data[key] = valueParts.join("=");
+    pushData[key] = valueParts.join("=");
   }
   const sender = await readPushSender(values.data);
-  const message = { token: sender.token, data, ...(!values["data-only"] && { notification }) };
+  const message = { token: sender.token, data: pushData, ...(!values["data-only"] && { notification }) };
   const reply = await postMessage(sender, JSON.stringify({ message })).catch(() =>
     exitWithError("Zendra Kuvo isn't running."),
   );
   if (reply.status !== 200) exitWithError(`The push was refused (${reply.status}): ${reply.text}`);
-  process.stdout.write(`Sent: ${data.channelId}\n`);
+  process.stdout.write(`Sent: ${pushData.channelId}\n`);
 }
 
 await main();

@@ -8,7 +8,7 @@ import { getShortcutAddress } from "../../src/services/shortcut_address.ts";
 import { TimeFormatter } from "../../src/services/time_formatter.ts";
 import { formatTimeLeft, getLandingTime } from "../../src/services/travel/flights.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { dateAt } from "../../src/utils/days.ts";
+import { toDate } from "../../src/utils/days.ts";
 import { asList, asObject, type JsonValue, readJsonObject } from "../../src/utils/exact_json.ts";
 
 /** How the user wants times to be displayed. */
@@ -113,7 +113,7 @@ function formatMoney(money: number): string {
 function describeCooldown(name: string, seconds: number, { timeFormat, timeZone }: TimeDisplaySettings): string {
   if (seconds <= 0) return `No ${name.toLowerCase()} cooldown`;
   const ms = seconds * 1000;
-  const end = new TimeFormatter(dateAt(clock.now() + ms), timeFormat, timeZone);
+  const end = new TimeFormatter(toDate(clock.now() + ms), timeFormat, timeZone);
   const day = seconds < 86_400 ? "" : ` ${end.formatDayWeek}`;
   return `${name} cooldown: ${end.formatHour}${day}, in ${seconds < 60 ? "a few seconds" : formatTimeLeft(ms)}`;
 }

@@ -19,25 +19,27 @@ interface War {
   userFactionScore?: number;
 }
 function getValues(...wars: War[]) {
-  const rankedwars = wars.map(({ startsInSeconds, endedSecondsAgo, userFactionId = 8, userFactionScore = 100 }, id) => {
-    const factions = {
-      [userFactionId]: { name: "Ashes", score: userFactionScore, chain: 47 },
-      12: { name: `Enemy ${id}`, score: 100, chain: 0 },
-    };
-    return [
-      id,
-      {
-        factions,
-        war: {
-          start: now + startsInSeconds,
-          end: endedSecondsAgo ? now - endedSecondsAgo : 0,
-          target: 5000,
-          winner: 0,
+  const rankedWarEntries = wars.map(
+    ({ startsInSeconds, endedSecondsAgo, userFactionId = 8, userFactionScore = 100 }, id) => {
+      const factions = {
+        [userFactionId]: { name: "Ashes", score: userFactionScore, chain: 47 },
+        12: { name: `Enemy ${id}`, score: 100, chain: 0 },
+      };
+      return [
+        id,
+        {
+          factions,
+          war: {
+            start: now + startsInSeconds,
+            end: endedSecondsAgo ? now - endedSecondsAgo : 0,
+            target: 5000,
+            winner: 0,
+          },
         },
-      },
-    ];
-  });
-  const reply = JSON.stringify({ rankedwars: Object.fromEntries(rankedwars) });
+      ];
+    },
+  );
+  const reply = JSON.stringify({ rankedwars: Object.fromEntries(rankedWarEntries) });
   return getRankedWarValues(RankedWarsModel.fromJson(readJsonObject(reply)), player, "zendraTime");
 }
 

@@ -30,8 +30,8 @@ const failureKindsByCode: Record<number, FailureKind> = { 400108: "refused", 400
  */
 function toPlatformError(status: number, reply: JsonObject | undefined) {
   const code = reply?.number("code", 0) || status;
-  const kind = failureKindsByCode[code] ?? (status === 429 || status >= 500 ? "network" : "other");
-  return new PlatformError(kind, reply?.text("message", "") || `The chat refused (${code})`, code);
+  const failureKind = failureKindsByCode[code] ?? (status === 429 || status >= 500 ? "network" : "other");
+  return new PlatformError(failureKind, reply?.text("message", "") || `The chat refused (${code})`, code);
 }
 
 const logFailure = (error: unknown) => log(`chat: ${errorText(error)}`, "host");

@@ -252,14 +252,14 @@ test("reports a failed sign-in with the texts that callers look for", async () =
 
 test("rejects every call at once if the cloud is off", async () => {
   const platformWithoutCloud = await start({ changeConfig: (config) => ({ ...config, cloud: null }) });
-  const { cloud: none, remoteConfig, telemetry, push } = platformWithoutCloud;
+  const { cloud: disabledCloud, remoteConfig, telemetry, push } = platformWithoutCloud;
   for (const call of [
-    none.init,
-    none.currentUser,
-    none.signInAnonymously,
-    () => none.call("x", null),
-    () => none.readDocument("players", "a"),
-    () => none.readRealtime("a"),
+    disabledCloud.init,
+    disabledCloud.currentUser,
+    disabledCloud.signInAnonymously,
+    () => disabledCloud.call("x", null),
+    () => disabledCloud.readDocument("players", "a"),
+    () => disabledCloud.readRealtime("a"),
     () => remoteConfig.fetch(0),
     remoteConfig.values,
   ]) {

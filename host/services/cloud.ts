@@ -100,8 +100,8 @@ export function createCloud(context: HostContext): Cloud {
     async readDocument(collection, id) {
       const { url, name } = locateDocument(collection, id);
       const reply = await enqueueDocumentTask(name, () => sendAsUser(`${url}:batchGet`, { documents: [name] }));
-      const [result] = reply.body as JsonObject[];
-      const document = result?.object("found", undefined);
+      const [documentResult] = reply.body as JsonObject[];
+      const document = documentResult?.object("found", undefined);
       return document ? decodeFields(document.object("fields", undefined)) : null;
     },
     async writeDocument(collection, id, fields, how) {

@@ -14,8 +14,8 @@ const loginSecretKeys = { hash: "kuvo_nativePasswordHash", token: "kuvo_nativeST
 
 interface StoredLogin extends KnownLogin {
   playerId: number;
-  hash: string;
-  token: string;
+  passwordHash: string;
+  loginToken: string;
 }
 
 /**
@@ -82,13 +82,23 @@ export function createGameLogin(context: HostContext): GameLogin {
     const email = storedOwnerJson.text("email");
     if (storedOwnerJson.int("playerId") !== playerId || email === "") return null;
     const method = storedOwnerJson.text("method") as LoginMethod;
-    return { playerId, email, method, isRefused: storedOwnerJson.bool("isRefused", false), hash, token };
+    return {
+      playerId,
+      email,
+      method,
+      isRefused: storedOwnerJson.bool("isRefused", false),
+      passwordHash: hash,
+      loginToken: token,
+    };
   }
 
   /** Stores whether the game has refused the login, for the settings page. */
-  async function storeRefusal({ playerId, email, method, hash, ...storedLogin }: StoredLogin, isRefused: boolean) {
+  async function storeRefusal(
+    { playerId, email, method, passwordHash: hash, ...storedLogin }: StoredLogin,
+    isRefused: boolean,
+  ) {
     // Skips the change if the player has logged in again or logged out meanwhile.
-    if (isRefused === storedLogin.isRefused || (await readStoredLogin(playerId))?.hash !== hash) return;
+    if (isRefused === storedLogin.isRefused || (await readStoredLogin(playerId))?.passwordHash !== hash) return;
     await secure.set(loginSecretKeys.owner, writeJson({ playerId, email, method, isRefused }));
   }
 
@@ -155,13 +165,13 @@ export function createGameLogin(context: HostContext): GameLogin {
       convertReplyErrors(async () => {
         const login = await readStoredLogin(playerId);
         if (!login) return null;
-        const reply = await postStep("getInitData", { player_id: playerId, stoken: login.token });
+        const reply = await postStep("getInitData", { player_id: playerId, stoken: login.loginToken });
         const isRefused = reply.int("playerId", null) !== playerId;
         await storeRefusal(login, isRefused);
         if (isRefused) return null;
         const email = login.email.toLowerCase();
         const serverTime = reply.object("userData").int("serverTimestamp");
-        const digest = createHash("md5").update(`${email}${serverTime}${login.hash}`).digest("hex");
+        const digest = createHash("md5").update(`${email}${serverTime}${login.passwordHash}`).digest("hex");
         keepOutOfLogs(digest);
         const username = encodeURIComponent(email);
         return `${config.client.gameSite}/citywatch-auth.php?username=${username}&hashutp=${digest}&redirectUrl=`;

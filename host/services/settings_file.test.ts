@@ -84,13 +84,13 @@ test("keeps all completed writes when the process is killed", async () => {
   const writerProcess = spawn(process.execPath, ["--input-type=module", "-e", writerScript], {
     stdio: ["ignore", "pipe", "inherit"],
   });
-  let output = "";
+  let writerOutput = "";
   writerProcess.stdout.on("data", (part) => {
-    output += part;
-    if (output.includes("round 5")) writerProcess.kill("SIGKILL");
+    writerOutput += part;
+    if (writerOutput.includes("round 5")) writerProcess.kill("SIGKILL");
   });
   await once(writerProcess, "close");
-  const completedRounds = Number(output.trim().split(" ").at(-1));
+  const completedRounds = Number(writerOutput.trim().split(" ").at(-1));
   expect(completedRounds).toBeGreaterThanOrEqual(5);
 
   const settings = openSettings();
@@ -101,19 +101,24 @@ test("keeps all completed writes when the process is killed", async () => {
   expect(await openSettings().get("after")).toBe(true);
 });
 
-const header = '{"version":1,"storeVersion":1}\n';
+const fileHeader = '{"version":1,"storeVersion":1}\n';
 test.each([
   { what: "nothing in it", text: "", kept: [], dropped: 0 },
   {
     what: "a last line cut short",
-    text: `${header}${formatLine("a", 1)}{"key":"b","sto`,
+    text: `${fileHeader}${formatLine("a", 1)}{"key":"b","sto`,
     kept: [["a", 1]],
     dropped: 1,
   },
-  { what: "a last line without its end", text: `${header}${formatLine("a", 1).trim()}`, kept: [["a", 1]], dropped: 0 },
+  {
+    what: "a last line without its end",
+    text: `${fileHeader}${formatLine("a", 1).trim()}`,
+    kept: [["a", 1]],
+    dropped: 0,
+  },
   {
     what: "damage in its midst",
-    text: `${header}${formatLine("a", 1)}\u0000\u0000\n${formatLine("b", 2)}`,
+    text: `${fileHeader}${formatLine("a", 1)}\u0000\u0000\n${formatLine("b", 2)}`,
     kept: [
       ["a", 1],
       ["b", 2],
@@ -170,9 +175,9 @@ test("appends several values without rewriting the file, and ignores an incomple
   ]);
   const lines = readFileSync(path, "utf8").split("\n");
   writeFileSync(path, `${lines.slice(0, -2).join("\n")}\n`);
-  const next = openSettings();
-  expect(await next.all()).toEqual([["a", 1]]);
-  await next.put("c", 3);
+  const reopenedSettings = openSettings();
+  expect(await reopenedSettings.all()).toEqual([["a", 1]]);
+  await reopenedSettings.put("c", 3);
   expect(await openSettings().all()).toEqual([
     ["a", 1],
     ["c", 3],
@@ -216,10 +221,10 @@ test.skipIf(!existsSync("/dev/full"))("removes a secret from a full disk with th
   await settings.remove("kuvo_ownDetails");
   await settings.all();
   expect(readFileSync(path, "utf8")).toContain("SecretOne");
-  const next = openSettings();
-  expect(await next.all()).toEqual(otherLines);
-  await next.put("a", 1);
-  await next.all();
+  const reopenedSettings = openSettings();
+  expect(await reopenedSettings.all()).toEqual(otherLines);
+  await reopenedSettings.put("a", 1);
+  await reopenedSettings.all();
   expect(readFileSync(path, "utf8")).not.toContain("SecretOne");
   expect(await openSettings().all()).toEqual([...otherLines, ["a", 1]]);
 });

@@ -179,9 +179,9 @@ test("accepts a new push address only from the browser's own service worker", as
   await showAlert("Energy");
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["phone: Energy", "tablet: Energy"]));
   const renewSubscription = (key: string, to: string, url = server.url) => {
-    const next = new TestSubscriber(`${url}/${to}`);
-    browsers.set(to, next);
-    return getWebPushes(host.context).renewSubscription(key, JSON.stringify(next.subscription));
+    const renewedSubscriber = new TestSubscriber(`${url}/${to}`);
+    browsers.set(to, renewedSubscriber);
+    return getWebPushes(host.context).renewSubscription(key, JSON.stringify(renewedSubscriber.subscription));
   };
   host.signedInIds.delete("tablet");
   expect(await renewSubscription("tablet's key", "signed out")).toBeNull();

@@ -159,11 +159,11 @@ export class WebPushes implements WebPush {
     let waitMs = minRetryPauseMs;
     try {
       for (
-        let next = getFirstEntry(queue);
-        next && !this._shutdownController.signal.aborted;
-        next = getFirstEntry(queue)
+        let nextEntry = getFirstEntry(queue);
+        nextEntry && !this._shutdownController.signal.aborted;
+        nextEntry = getFirstEntry(queue)
       ) {
-        const [tag, one] = next;
+        const [tag, one] = nextEntry;
         const subscriber = this._context.isSignedIn(id) ? (await this._subscribers.readValues()).get(id) : undefined;
         if (!subscriber || subscriber.isGone) return;
         const sendOutcome = await this._sendPush(subscriber, one).catch(logFailure);

@@ -41,13 +41,13 @@ export function answerHandlerCalls(context: HostContext, page: Page, settleFunct
   const callHandler = async (
     { id, name, args }: HandlerCall,
     { frameId: frame, origin, uniqueId }: ScriptWorld,
-    isTooMuch: boolean,
+    isOverSizeLimit: boolean,
   ) => {
     const url = (page.frameUrls.get(frame) ?? origin).slice(0, maxUrlLength);
     const handlerCall = { name, args, origin, url, isMainFrame: frame === page.targetId };
     let settleArguments: string;
     try {
-      if (isTooMuch) throw new Error("Too many open calls: wait for their results");
+      if (isOverSizeLimit) throw new Error("Too many open calls: wait for their results");
       if (!page.viewId || !context.isClientConnected()) throw new Error("The app isn't open");
       const value = await context.requestFromClient(
         "webView.handler",
@@ -70,13 +70,13 @@ export function answerHandlerCalls(context: HostContext, page: Page, settleFunct
     else if (typeof message.copied === "string") page.onViewerMessage?.({ is: "copied", text: message.copied }, world);
     else if (typeof message.id === "number" && typeof message.name === "string" && Array.isArray(message.args)) {
       const size = text.length + minCallSize;
-      const isTooMuch = unansweredSize > 0 && unansweredSize + size > maxUnansweredSize;
+      const isOverSizeLimit = unansweredSize > 0 && unansweredSize + size > maxUnansweredSize;
       unansweredSize += size;
       const releaseSize = () => {
         unansweredSize -= size;
       };
       unawaited(
-        runWithLimit(() => callHandler(message as HandlerCall, world, isTooMuch)).finally(releaseSize),
+        runWithLimit(() => callHandler(message as HandlerCall, world, isOverSizeLimit)).finally(releaseSize),
         "bridge",
       );
     }

@@ -1,8 +1,8 @@
 import type { Rect } from "../../src/platform/live_view_protocol.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
+import type { DocumentPosition } from "./page_script_messages.ts";
 import type { ProtocolSession } from "./protocol.ts";
 import { isolatedWorldName, messageBindingName, pageScriptsSource } from "./scripts_in_page.ts";
-import type { DocumentPosition } from "./page_script_messages.ts";
 
 /** One script world of one document in the engine: that of the web page's own scripts, or our isolated world. */
 export interface ScriptWorld {
@@ -69,8 +69,13 @@ export class Documents {
       worldName: isolatedWorldName,
       runImmediately,
     });
-    const filter = [{ type: "iframe" }];
-    session.post("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter });
+    const targetFilter = [{ type: "iframe" }];
+    session.post("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: targetFilter,
+    });
   }
 
   /** Finds a script world of this frame: our isolated world, or that of the web page's own scripts. */
@@ -169,10 +174,10 @@ export class Documents {
       if (world) this._onBindingCall(name, payload, world);
     });
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      const inner = session.getFrameSession(sessionId);
-      this._frameSessions.set(inner, { frame: targetInfo.targetId, outer: session });
-      this._listenToSession(inner);
-      this.installPageScripts(inner);
+      const frameSession = session.getFrameSession(sessionId);
+      this._frameSessions.set(frameSession, { frame: targetInfo.targetId, outer: session });
+      this._listenToSession(frameSession);
+      this.installPageScripts(frameSession);
     });
     session.on("Target.detachedFromTarget", ({ sessionId }) => {
       for (const inner of this._frameSessions.keys()) if (inner.id === sessionId) this._endFrameSession(inner);

@@ -16,7 +16,11 @@ test("deletes a download without a tap if it is too large, even if it is complet
   platform.on("webView", (event) => void events.push(event));
   const browser = Object.assign(new EventEmitter(), { send: async () => ({}), post: () => undefined });
   const page = { viewId: "view", consumeUserAction: () => false, downloadAllowance: { tryAcquire: () => true } };
-  const chromium = { browser, findPageOfFrame: () => page, ended: new Promise(() => undefined) };
+  const chromium = {
+    browserSession: browser,
+    findPageOfFrame: () => page,
+    whenEnded: new Promise(() => undefined),
+  };
   await new Downloads(platform.context, chromium as unknown as Chromium).start(() => true);
 
   const savedPath = join(platform.context.folder, "temporary", "downloads", "large");

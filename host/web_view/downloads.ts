@@ -144,8 +144,8 @@ export class Downloads {
 
   private async _onProgress(
     id: string,
-    received: number,
-    total: number,
+    receivedBytes: number,
+    totalBytes: number,
     state: "inProgress" | "completed" | "canceled",
   ) {
     const download = this._runningDownloads.get(id);
@@ -154,7 +154,7 @@ export class Downloads {
     clearTimeout(download.silenceTimer);
     if (state === "inProgress") {
       download.silenceTimer = setTimeout(() => this.cancel(id), maxSilenceMs);
-      if (Math.max(received, total) > download.maxBytes) {
+      if (Math.max(receivedBytes, totalBytes) > download.maxBytes) {
         download.failureReason = tooLargeReason;
         this.cancel(id);
         return;
@@ -169,24 +169,38 @@ export class Downloads {
         this.cancel(id);
         return;
       }
-      emitEvent({ is: "downloadProgress", id, received, total, state: "running" });
+      emitEvent({ is: "downloadProgress", id, received: receivedBytes, total: totalBytes, state: "running" });
       return;
     }
     this._runningDownloads.delete(id);
     const savedPath = join(this._folder, "downloads", id);
     // Checks the size again, as a fast download may be complete before its first progress event or before its
     // cancellation.
-    if (received > download.maxBytes) download.failureReason = tooLargeReason;
+    if (receivedBytes > download.maxBytes) download.failureReason = tooLargeReason;
     if (state === "canceled" || download.failureReason) {
       await rm(savedPath, { force: true });
-      emitEvent({ is: "downloadProgress", id, received, total, state: "failed", reason: download.failureReason });
+      emitEvent({
+        is: "downloadProgress",
+        id,
+        received: receivedBytes,
+        total: totalBytes,
+        state: "failed",
+        reason: download.failureReason,
+      });
       return;
     }
     // Uses a new folder, so that two files can have the same name.
     const relativePath = `downloads/${randomUUID()}/${name}`;
     makePrivateFolder(join(this._folder, relativePath, ".."));
     await rename(savedPath, join(this._folder, relativePath));
-    emitEvent({ is: "downloadProgress", id, received, total: received, state: "done", file: relativePath });
+    emitEvent({
+      is: "downloadProgress",
+      id,
+      received: receivedBytes,
+      total: receivedBytes,
+      state: "done",
+      file: relativePath,
+    });
   }
 
   /** Reports to the client when a web page asks for files. If the user chooses none, the page needs no answer. */
@@ -195,11 +209,11 @@ export class Downloads {
       if (backendNodeId === undefined) return;
       const { node } = await page.session.send("DOM.describeNode", { backendNodeId });
       const attributePairs = node.attributes ?? [];
-      const accept = attributePairs[attributePairs.indexOf("accept") + 1];
+      const acceptAttribute = attributePairs[attributePairs.indexOf("accept") + 1];
       page.emit({
         is: "chooseFiles",
         chooser: String(backendNodeId),
-        accept: attributePairs.includes("accept") ? (accept ?? "") : "",
+        accept: attributePairs.includes("accept") ? (acceptAttribute ?? "") : "",
         several: mode === "selectMultiple",
       });
     });

@@ -124,13 +124,13 @@ export class Input {
           );
         return;
       default: {
-        const turn = "turn" in request ? request.turn : undefined;
-        if (turn !== undefined) this._lastTurn = turn;
+        const turnNumber = "turn" in request ? request.turn : undefined;
+        if (turnNumber !== undefined) this._lastTurn = turnNumber;
         this._enqueueTyping(async () => {
           await this._sendTyped(request);
-          if (turn === undefined) return;
+          if (turnNumber === undefined) return;
           // Doesn't wait for the page here, so that further input can be sent.
-          this._lastKeySent.then(() => this._onTurnHandled(turn)).catch(() => undefined);
+          this._lastKeySent.then(() => this._onTurnHandled(turnNumber)).catch(() => undefined);
         });
       }
     }

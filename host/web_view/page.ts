@@ -5,10 +5,10 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { Documents, type ScriptWorld } from "./documents.ts";
 import { PageFields } from "./page_fields.ts";
-import { PageScripts } from "./page_scripts.ts";
-import type { ProtocolEvent, CommandParams, CommandResult, ProtocolSession } from "./protocol.ts";
-import { type BridgeNames, buildBridgeSource, maxUrlLength, messageBindingName } from "./scripts_in_page.ts";
 import type { PageScriptFunctions, PageScriptMessage, ViewerMessage } from "./page_script_messages.ts";
+import { PageScripts } from "./page_scripts.ts";
+import type { CommandParams, CommandResult, ProtocolEvent, ProtocolSession } from "./protocol.ts";
+import { type BridgeNames, buildBridgeSource, maxUrlLength, messageBindingName } from "./scripts_in_page.ts";
 
 type OmitFromEach<T, K extends string> = T extends unknown ? Omit<T, K> : never;
 export type PageEvent = OmitFromEach<WebViewEvent, "view">;

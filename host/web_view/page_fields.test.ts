@@ -48,21 +48,21 @@ test("places a frame's fields where the engine shows the frame, and cuts them at
 test("reports a lost focus only if no other document gets it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const focus = (place: ScriptWorld, field: { focus: number } | null) =>
+  const reportFocus = (place: ScriptWorld, field: { focus: number } | null) =>
     pageFields.handleMessage({ is: "focus", field: field as FocusedTextField | null }, place);
   const getReportedFocusNumbers = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms);
     return viewerMessages.splice(0).map((news) => news.is === "focus" && (news.field?.focus ?? null));
   };
-  focus(mainWorld, { focus: 1 });
-  focus(mainWorld, null);
-  focus(frameWorld, { focus: 1 });
+  reportFocus(mainWorld, { focus: 1 });
+  reportFocus(mainWorld, null);
+  reportFocus(frameWorld, { focus: 1 });
   // The main document reports late that it has lost the focus.
-  focus(mainWorld, null);
+  reportFocus(mainWorld, null);
   expect(await getReportedFocusNumbers(1000)).toEqual([1, 2]);
-  focus(frameWorld, null);
-  focus(mainWorld, { focus: 2 });
-  focus(mainWorld, { focus: 2 });
+  reportFocus(frameWorld, null);
+  reportFocus(mainWorld, { focus: 2 });
+  reportFocus(mainWorld, { focus: 2 });
   expect(await getReportedFocusNumbers(1000)).toEqual([3, 3]);
   pageFields.removeDocument(frameWorld);
   expect(await getReportedFocusNumbers(1000)).toEqual([]);

@@ -125,13 +125,13 @@ export class PageFields {
   /** Reports the fields of all documents. Measures the frames anew, as any change may have moved them. */
   private async _reportFields() {
     const reportNumber = ++this._reportCount;
-    const frames = [...this._fieldsByWorld].filter(
+    const frameEntries = [...this._fieldsByWorld].filter(
       ([world, { fields }]) => !this._isMainFrame(world) && fields.length > 0,
     );
-    if (frames.length > 0) await Promise.all(frames.map(([world]) => this._measureFrame(world)));
+    if (frameEntries.length > 0) await Promise.all(frameEntries.map(([world]) => this._measureFrame(world)));
     const mainFields = this._mainFrameFields;
     if (reportNumber !== this._reportCount || !mainFields) return;
-    const frameFields = frames.flatMap(([world, { fields }]) =>
+    const frameFields = frameEntries.flatMap(([world, { fields }]) =>
       fields.map((field) => ({ ...field, ...this._toPageRect(world, field) })),
     );
     const { is, scrollX, scrollY } = mainFields;

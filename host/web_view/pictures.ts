@@ -12,10 +12,10 @@ import type { ScriptWorld } from "./documents.ts";
 import type { Engine } from "./engine.ts";
 import { Input, type InputRequest } from "./input.ts";
 import type { Page } from "./page.ts";
+import type { ViewerMessage } from "./page_script_messages.ts";
 import { Presses, unmoved, type Verdict } from "./presses.ts";
 import type { ProtocolEvent } from "./protocol.ts";
 import { SentPictures } from "./sent_pictures.ts";
-import type { ViewerMessage } from "./page_script_messages.ts";
 
 /** Time after user input or scrolling in which pictures come at full speed. */
 const fullSpeedMs = 500;

@@ -198,17 +198,17 @@ export class ProtocolConnection {
       if (method) this._sessions.get(sessionId ?? "")?.emit(method, params);
       return;
     }
-    const call = this._pendingCalls.get(id);
+    const pendingCall = this._pendingCalls.get(id);
     this._pendingCalls.delete(id);
-    if (error) call?.reject(new PlatformError("other", removeUrls(error.message), error.code));
-    else call?.resolve(result as never);
+    if (error) pendingCall?.reject(new PlatformError("other", removeUrls(error.message), error.code));
+    else pendingCall?.resolve(result as never);
   }
 
   private _onSkippedMessage(head: string) {
     const id = Number(/^{"id":(\d+)/.exec(head)?.[1]);
-    const call = this._pendingCalls.get(id);
+    const pendingCall = this._pendingCalls.get(id);
     this._pendingCalls.delete(id);
-    call?.reject(new PlatformError("other", "The response is too large"));
+    pendingCall?.reject(new PlatformError("other", "The response is too large"));
     log(`Skipped ${/"method":"([\w.]+)"/.exec(head)?.[1] ?? "a response"}: too large`, "browser");
   }
 }

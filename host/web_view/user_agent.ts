@@ -18,7 +18,7 @@ export function buildUserAgentOverride(
   device: HostConfig["device"],
   suffix: string,
 ): CommandParams<"Emulation.setUserAgentOverride"> {
-  const brands = (chromium: string, other: string) => [
+  const createBrands = (chromium: string, other: string) => [
     { brand: "Chromium", version: chromium },
     { brand: "Google Chrome", version: chromium },
     { brand: "Not_A Brand", version: other },
@@ -28,8 +28,8 @@ export function buildUserAgentOverride(
     userAgent: suffix ? `${mobileUserAgent} ${suffix}` : mobileUserAgent,
     platform: "Linux armv81",
     userAgentMetadata: {
-      brands: brands(version.split(".")[0]!, "24"),
-      fullVersionList: brands(version, "24.0.0.0"),
+      brands: createBrands(version.split(".")[0]!, "24"),
+      fullVersionList: createBrands(version, "24.0.0.0"),
       platform: "Android",
       platformVersion: `${getAndroidVersion(device.apiLevel)}.0.0`,
       architecture: "",

@@ -3,7 +3,7 @@ import type { HostContext } from "../context.ts";
 import { deleteCookie, getCookies, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
 import { describeInstallation, findChromium } from "./executable.ts";
-import { endGameSession, deleteStoredGameSession, storeGameSession, restoreGameSession } from "./game_session.ts";
+import { deleteStoredGameSession, endGameSession, restoreGameSession, storeGameSession } from "./game_session.ts";
 import { servePictures } from "./pictures.ts";
 
 /** Creates the service that controls the in-app browser: one Chromium process, with a page for each view. */

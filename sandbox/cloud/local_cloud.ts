@@ -9,7 +9,7 @@ import { type CloudPush, type CloudState, editableFiles } from "./cloud_state.ts
 import { applyWrite, type DocumentWrite } from "./documents.ts";
 import { cloudFunctions, getPlayerDocuments } from "./functions.ts";
 
-const configCheckMs = 500;
+const configCheckIntervalMs = 500;
 
 interface CloudCall {
   state: CloudState;
@@ -141,10 +141,10 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
       const all = await call.state.documents.readValues();
       const readTime = new Date().toISOString();
       return documents.map((name) => {
-        const found =
+        const foundDocument =
           all.get(checkAccess(name, caller, false)) ??
           getServerDocument(call.state, checkAccess(name, caller, false), readTime);
-        return found ? { found: { name, ...found }, readTime } : { missing: name, readTime };
+        return foundDocument ? { found: { name, ...foundDocument }, readTime } : { missing: name, readTime };
       });
     },
   ],
@@ -154,13 +154,15 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     async (call) => {
       const caller = await getCaller(call);
       const { writes = [] } = (await call.readJson()) as { writes?: DocumentWrite[] };
-      const places = writes.map((write) => checkAccess(write.update?.name ?? write.delete ?? "", caller, true));
+      const documentPaths = writes.map((write) => checkAccess(write.update?.name ?? write.delete ?? "", caller, true));
       const updateTime = new Date().toISOString();
-      const before = await call.state.documents.readValues();
-      const deletedDocuments = writes.flatMap((write, i) => (write.delete ? (before.get(places[i]!) ?? []) : []));
+      const previousDocuments = await call.state.documents.readValues();
+      const deletedDocuments = writes.flatMap((write, i) =>
+        write.delete ? (previousDocuments.get(documentPaths[i]!) ?? []) : [],
+      );
       await call.state.documents.updateValues((all) => {
         const newDocuments = new Map(all);
-        for (const [i, write] of writes.entries()) applyWrite(newDocuments, places[i]!, write, updateTime);
+        for (const [i, write] of writes.entries()) applyWrite(newDocuments, documentPaths[i]!, write, updateTime);
         // Replaces all documents at once. An invalid write has already thrown an error, so either all writes are
         // applied or none.
         all.clear();
@@ -236,8 +238,8 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
         response.write(`${JSON.stringify({ latestTemplateVersionNumber: String(version) })},`);
       };
       await checkVersion();
-      const timer = setInterval(() => void checkVersion(), configCheckMs).unref();
-      response.on("close", () => clearInterval(timer));
+      const checkTimer = setInterval(() => void checkVersion(), configCheckIntervalMs).unref();
+      response.on("close", () => clearInterval(checkTimer));
     },
   ],
   [
@@ -269,27 +271,27 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     /^[^/]+\/[^/]+\/([^/]+)$/,
     async (call) => {
       const name = call.pathParts[0]!;
-      const answer = Object.hasOwn(cloudFunctions, name) ? cloudFunctions[name] : undefined;
-      if (!answer) throw new CloudError(404, "NOT_FOUND");
+      const cloudFunction = Object.hasOwn(cloudFunctions, name) ? cloudFunctions[name] : undefined;
+      if (!cloudFunction) throw new CloudError(404, "NOT_FOUND");
       const { data = null } = await call.readJson();
-      return { result: await answer(data as never, { state: call.state, uid: await getCaller(call) }) };
+      return { result: await cloudFunction(data as never, { state: call.state, uid: await getCaller(call) }) };
     },
   ],
 ];
 
 /** Stores this server's address and the push token, for the command that sends pushes by hand. */
 async function saveSenderInfo(state: CloudState, request: IncomingMessage, token: string) {
-  const where = { port: request.socket.localPort, host: request.headers.host, token };
+  const senderAddress = { port: request.socket.localPort, host: request.headers.host, token };
   await replaceFile(
     join(state.options.folder, "cloud_sender.json"),
-    JSON.stringify({ ...where, password: await state.getSecret("sender") }),
+    JSON.stringify({ ...senderAddress, password: await state.getSecret("sender") }),
   );
 }
 
 async function readBody(request: IncomingMessage): Promise<string> {
-  const parts: Buffer[] = [];
-  for await (const part of request) parts.push(part);
-  return Buffer.concat(parts).toString("utf8");
+  const chunks: Buffer[] = [];
+  for await (const part of request) chunks.push(part);
+  return Buffer.concat(chunks).toString("utf8");
 }
 
 /** Handles a request like the real cloud project. The path may begin with "/cloud". */
@@ -298,11 +300,11 @@ export async function handleCloudRequest(request: IncomingMessage, response: Ser
     const url = new URL(request.url ?? "/", "http://cloud");
     const path = decodeURIComponent(url.pathname).replace(/^\/(cloud\/)?/, "");
     for (const [method, pattern, answer] of routes) {
-      const match = method === request.method ? pattern.exec(path) : null;
-      if (!match) continue;
+      const pathMatch = method === request.method ? pattern.exec(path) : null;
+      if (!pathMatch) continue;
       const readText = () => readBody(request);
       const readJson = async () => JSON.parse((await readText()) || "{}");
-      const reply = await answer({ state, request, response, url, pathParts: match.slice(1), readText, readJson });
+      const reply = await answer({ state, request, response, url, pathParts: pathMatch.slice(1), readText, readJson });
       if (reply === undefined) return;
       response.setHeader("content-type", "application/json");
       response.end(JSON.stringify(reply));
@@ -315,7 +317,7 @@ export async function handleCloudRequest(request: IncomingMessage, response: Ser
     if (response.headersSent) return void response.destroy();
     const { code, status, message } = cloudError;
     response.writeHead(code, { "content-type": "application/json" });
-    const refusal = { error: { code, status, message } };
-    response.end(JSON.stringify(request.url?.endsWith(":batchGet") ? [refusal] : refusal));
+    const errorResponse = { error: { code, status, message } };
+    response.end(JSON.stringify(request.url?.endsWith(":batchGet") ? [errorResponse] : errorResponse));
   }
 }

@@ -154,7 +154,7 @@ function getClockAttacks(world: World): Attack[] {
 function attackPlayer(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minute) {
   const now = world.now();
   const faction = world.faction(player.faction);
-  const hits = won && faction ? addHit(world, faction) : 0;
+  const chainHitCount = won && faction ? addHit(world, faction) : 0;
   world.state.attacks.push({
     id: world.newId(),
     started: now,
@@ -163,7 +163,7 @@ function attackPlayer(world: World, player: Player, target: Player, won: boolean
     defender: target.id,
     result: won ? "Hospitalized" : "Lost",
     stealthed: false,
-    chain: hits,
+    chain: chainHitCount,
     war: isWarBetween(world, player, target),
     fairFight: Math.round(Math.min(3, Math.max(1, 1 + getTotalStats(target) / getTotalStats(player))) * 100) / 100,
     abroad: false,
@@ -201,7 +201,7 @@ function attackPage(view: PageView) {
     <p>${getStatus(world, target).description}</p>
     ${form(button("Start fight", "do", "attack"))}`;
 }
-const pageAt = (path: string, sid: string): Page => ({
+const createAttackPage = (path: string, sid: string): Page => ({
   path,
   query: { sid: new RegExp(`^${sid}$`), user2ID: /^\d+$/ },
   title: "Attacking",
@@ -237,7 +237,11 @@ export const attacks: Subject = {
       },
     },
   },
-  pages: [pageAt("loader.php", "attack"), pageAt("page.php", "attack"), pageAt("loader2.php", "getInAttack")],
+  pages: [
+    createAttackPage("loader.php", "attack"),
+    createAttackPage("page.php", "attack"),
+    createAttackPage("loader2.php", "getInAttack"),
+  ],
   playerChanges: {
     /** Lets another player put this one into hospital: the attacker's name or id, or `{ by, seconds }`. */
     hit(world, player, value) {

@@ -19,9 +19,9 @@ export function getChain(world: World, faction: Faction) {
   const emptyChain = { current: 0, max: 10, timeout: 0, modifier: 1, cooldown: 0, start: 0 };
   if (!faction.chain) return emptyChain;
   const { hits, start, last, pace, partyEnds } = faction.chain;
-  const clockHits = pace ? Math.max(0, Math.floor((Math.min(now, partyEnds) - last) / pace)) : 0;
-  const hitCount = hits + clockHits;
-  const endsAt = last + clockHits * pace + 5 * minute;
+  const automaticHitCount = pace ? Math.max(0, Math.floor((Math.min(now, partyEnds) - last) / pace)) : 0;
+  const hitCount = hits + automaticHitCount;
+  const endsAt = last + automaticHitCount * pace + 5 * minute;
   const activeChain = {
     current: hitCount,
     max: milestones.find((milestone) => milestone > hitCount) ?? hitCount,

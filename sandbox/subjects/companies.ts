@@ -167,11 +167,11 @@ export const companies: Subject = {
     jobpoints: {
       newFormat: ({ caller }) => {
         const { jobs, companies } = jobPoints(caller);
-        const rows = companies.map(({ type, points }) => ({
+        const companyRows = companies.map(({ type, points }) => ({
           company: { id: type, name: companyKinds[type]![0] },
           points,
         }));
-        return { jobpoints: { jobs, companies: rows } };
+        return { jobpoints: { jobs, companies: companyRows } };
       },
       oldFormat: ({ caller }) => {
         const { jobs, companies } = jobPoints(caller);

@@ -60,13 +60,13 @@ function getOnlineProbability(id: number, time: number): number {
 
 function getActivity({ world, path, query }: ServiceCall): ServiceResponse {
   const [start = 0, end = 0, length = 300] = ["start", "end", "bucket"].map((name) => Number(query.get(name)));
-  const ofFaction = path.endsWith("/faction");
-  const id = Number(query.get(ofFaction ? "faction_id" : "target"));
+  const isAboutFaction = path.endsWith("/faction");
+  const id = Number(query.get(isAboutFaction ? "faction_id" : "target"));
   const members = world.state.players.filter(({ faction }) => faction === id);
   const activityBuckets: ApiResponse[] = [];
   if (length >= 300) {
     for (let ts = start - (start % length); ts < end; ts += length) {
-      if (ofFaction) {
+      if (isAboutFaction) {
         const activeMembers = members.filter(
           (member) => seededRandom(member.id, ts) < getOnlineProbability(member.id, ts),
         ).length;
@@ -81,14 +81,14 @@ function getActivity({ world, path, query }: ServiceCall): ServiceResponse {
     }
   }
   const activityMetadata = {
-    subject_type: ofFaction ? "faction" : "player",
+    subject_type: isAboutFaction ? "faction" : "player",
     subject_id: id,
     start,
     end,
     bucket_seconds: length,
     bucket_count: activityBuckets.length,
     truncated: false,
-    ...(ofFaction && { member_count: members.length }),
+    ...(isAboutFaction && { member_count: members.length }),
   };
   return { body: { meta: activityMetadata, buckets: activityBuckets } };
 }
@@ -96,7 +96,7 @@ function getActivity({ world, path, query }: ServiceCall): ServiceResponse {
 function getFlights({ world, query }: ServiceCall): ServiceResponse {
   const player = world.player(Number(query.get("target")));
   const currentFlight = player && getPlight(world, player).flight;
-  const inAir = player && currentFlight && getStatus(world, player).state === "Traveling";
+  const isInAir = player && currentFlight && getStatus(world, player).state === "Traveling";
   const getArrivalRange = (before: number, after: number) => ({
     earliest_arrival_time: currentFlight!.arrives - before * minute,
     latest_arrival_time: currentFlight!.arrives + after * minute,
@@ -104,7 +104,7 @@ function getFlights({ world, query }: ServiceCall): ServiceResponse {
   return {
     body: {
       player_id: player?.id ?? null,
-      current: inAir
+      current: isInAir
         ? {
             takeoff_time: currentFlight.departed,
             status_description: getStatus(world, player).description,

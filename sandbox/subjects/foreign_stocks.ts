@@ -40,26 +40,26 @@ function getDelivery(country: string, { id }: Item, n: number) {
   const arrivedAt = n * intervalSeconds + seededInteger(0, intervalSeconds / 8, "late", country, id, n);
   const deliveredQuantity = seededInteger(100, 2400, "brought", country, id, n);
   return {
-    every: intervalSeconds,
-    came: arrivedAt,
-    brought: deliveredQuantity,
-    empty: arrivedAt + Math.round((intervalSeconds * seededInteger(55, 75, "sells", country, id)) / 100),
+    intervalSeconds,
+    arrivedAt,
+    deliveredQuantity,
+    soldOutAt: arrivedAt + Math.round((intervalSeconds * seededInteger(55, 75, "sells", country, id)) / 100),
   };
 }
 
 function getLatestDeliveryIndex(country: string, item: Item, at: number) {
-  const { every: intervalSeconds } = getDelivery(country, item, 0);
+  const { intervalSeconds } = getDelivery(country, item, 0);
   const n = Math.floor(at / intervalSeconds);
-  return getDelivery(country, item, n).came <= at ? n : n - 1;
+  return getDelivery(country, item, n).arrivedAt <= at ? n : n - 1;
 }
 
 function getQuantityAt(country: string, item: Item, at: number): number {
-  const {
-    came: arrivedAt,
-    brought: deliveredQuantity,
-    empty,
-  } = getDelivery(country, item, getLatestDeliveryIndex(country, item, at));
-  return at >= empty ? 0 : Math.ceil((deliveredQuantity * (empty - at)) / (empty - arrivedAt));
+  const { arrivedAt, deliveredQuantity, soldOutAt } = getDelivery(
+    country,
+    item,
+    getLatestDeliveryIndex(country, item, at),
+  );
+  return at >= soldOutAt ? 0 : Math.ceil((deliveredQuantity * (soldOutAt - at)) / (soldOutAt - arrivedAt));
 }
 
 export const getOffers = (world: World, country: string): Offer[] =>
@@ -143,11 +143,11 @@ export function getStockHistory(world: World, name: string) {
   const latestDeliveryIndex = getLatestDeliveryIndex(country, item, now);
   const deliveries = Array.from({ length: 12 }, (_, back) => getDelivery(country, item, latestDeliveryIndex - back));
   const samples = Array.from({ length: 97 }, (_, n) => now - (now % (15 * minute)) - 24 * hour + n * 15 * minute);
-  const soldOutDeliveries = deliveries.filter(({ empty }) => empty <= now);
+  const soldOutDeliveries = deliveries.filter(({ soldOutAt }) => soldOutAt <= now);
   return {
     periodicMap: Object.fromEntries(samples.map((at) => [String(at), getQuantityAt(country, item, at)])),
-    restockElapsed: deliveries.slice(0, -1).map(({ came: arrivedAt }, n) => arrivedAt - deliveries[n + 1]!.empty),
-    lastEmpty: soldOutDeliveries[0]?.empty ?? 0,
+    restockElapsed: deliveries.slice(0, -1).map(({ arrivedAt }, n) => arrivedAt - deliveries[n + 1]!.soldOutAt),
+    lastEmpty: soldOutDeliveries[0]?.soldOutAt ?? 0,
   };
 }
 

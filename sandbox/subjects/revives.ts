@@ -8,15 +8,15 @@ const notInHospitalText = "This player isn't in hospital";
 /** Creates a revive service with its own request format and responses. */
 function createReviveService(
   path: string,
-  idKey: string,
+  playerIdKey: string,
   createSuccess: (name: string) => ServiceResponse,
-  refusal: ServiceResponse,
+  refusedResponse: ServiceResponse,
 ): ServiceHandler {
   return ({ world, method, path: asked, body }) => {
     if (method !== "POST" || asked !== path) return undefined;
-    const id = readJsonObject(body).get(idKey);
+    const id = readJsonObject(body).get(playerIdKey);
     const player = world.player(asInt(id) ?? Number(asText(id)));
-    return player && getStatus(world, player).state === "Hospital" ? createSuccess(player.name) : refusal;
+    return player && getStatus(world, player).state === "Hospital" ? createSuccess(player.name) : refusedResponse;
   };
 }
 

@@ -164,10 +164,10 @@ export function getLastAction(world: World, player: Player) {
   const now = world.now();
   let timestamp = player.seen;
   if (!player.key) {
-    const slot = 20 * minute;
-    let n = Math.floor(now / slot);
+    const activityPeriod = 20 * minute;
+    let n = Math.floor(now / activityPeriod);
     while (seededRandom("awake", player.id, n) > 0.3) n--;
-    timestamp = Math.min(now, n * slot + seededInteger(0, slot, "act", player.id, n));
+    timestamp = Math.min(now, n * activityPeriod + seededInteger(0, activityPeriod, "act", player.id, n));
   }
   const secondsAgo = Math.max(0, now - timestamp);
   const status = secondsAgo < 5 * minute ? "Online" : secondsAgo < 15 * minute ? "Idle" : "Offline";

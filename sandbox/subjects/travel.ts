@@ -48,7 +48,7 @@ function travelPage({ world, player }: PageView) {
     ),
   );
 }
-const travelPageAt = (path: string, query?: Page["query"]): Page => ({
+const createTravelPage = (path: string, query?: Page["query"]): Page => ({
   path,
   query,
   title({ world, player }) {
@@ -79,7 +79,7 @@ export const travel: Subject = {
       },
     },
   },
-  pages: [travelPageAt("travelagency.php"), travelPageAt("page.php", { sid: /^travel$/ })],
+  pages: [createTravelPage("travelagency.php"), createTravelPage("page.php", { sid: /^travel$/ })],
   map: [["Getting by", "travelagency.php", "Travel agency"]],
   playerChanges: {
     /** Sends the player to a country: its name, or `{ to, seconds }`. */

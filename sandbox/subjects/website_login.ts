@@ -28,7 +28,7 @@ export const websitePassword = "kuvo";
 
 const failuresBeforeCaptcha = 3;
 /** Seconds for which a login address is valid. */
-const linkSeconds = 300;
+const linkLifetimeSeconds = 300;
 
 const createToken = () => randomBytes(16).toString("hex");
 const getPlayablePlayers = (world: World) => world.state.players.filter(({ key }) => key);
@@ -44,9 +44,9 @@ const createSignInData = (world: World, { id, login }: Player) => ({
   userData: { serverTimestamp: world.now() },
 });
 
-type Step = (world: World, sentData: JsonObject) => ApiResponse | Promise<ApiResponse>;
+type SignInStep = (world: World, sentData: JsonObject) => ApiResponse | Promise<ApiResponse>;
 
-const signInSteps: Record<string, Step> = {
+const signInSteps: Record<string, SignInStep> = {
   getNewDataForLogin(world, sentData) {
     const player = findByEmail(world, asText(sentData.get("email")) ?? "");
     if (!player) return createRefusal("Password check is failed");
@@ -99,7 +99,7 @@ export function getPlayerByLoginLink(world: World, query: URLSearchParams): Play
   const now = world.now();
   const isHashCorrect = (time: number) =>
     createHash("md5").update(`${email}${time}${player?.login.hash}`).digest("hex") === query.get("hashutp");
-  return Array.from({ length: linkSeconds }, (_, ago) => now - ago).some(isHashCorrect) ? player : undefined;
+  return Array.from({ length: linkLifetimeSeconds }, (_, ago) => now - ago).some(isHashCorrect) ? player : undefined;
 }
 
 /** Checks the answer to a captcha. If it is correct, the player may try to sign in again. */

@@ -38,8 +38,10 @@ type CamelCase<K extends string> = K extends `_${infer R}`
     ? `${A}${Capitalize<CamelCase<B>>}`
     : K;
 
-type Fields = Record<string, Field<unknown>>;
-type Values<F extends Fields> = { [K in keyof F & string as CamelCase<K>]: F[K] extends Field<infer T> ? T : never };
+type FieldsByKey = Record<string, Field<unknown>>;
+type RecordValues<F extends FieldsByKey> = {
+  [K in keyof F & string as CamelCase<K>]: F[K] extends Field<infer T> ? T : never;
+};
 
 export interface RecordType<T> extends ValueType<T> {
   /** Throws a `JsonError` with the path of the first invalid value. */
@@ -54,8 +56,8 @@ export type RecordOf<R> = R extends { fromJson(json: JsonObject): infer T } ? T 
 const toCamelCase = (key: string) =>
   key.replace(/^_/, "").replace(/[_-]+(.)/g, (_, next: string) => next.toUpperCase());
 
-export function record<F extends Fields>(fields: F): RecordType<Values<F>> & { fields: F } {
-  type T = Values<F>;
+export function record<F extends FieldsByKey>(fields: F): RecordType<RecordValues<F>> & { fields: F } {
+  type T = RecordValues<F>;
   const fieldDescriptions = Object.entries(fields).map(([key, field]) => ({ key, name: toCamelCase(key), field }));
   const fromJson = (json: JsonObject) => {
     const values: Record<string, unknown> = {};
@@ -99,7 +101,7 @@ export function createCachedWriter<T extends object>({ toJson }: RecordType<T>):
  * Makes fields accept values of the wrong type, which then count as missing. Otherwise one such value makes the whole
  * record unreadable.
  */
-export function missingIfInvalid<F extends Fields>(fields: F): F {
+export function missingIfInvalid<F extends FieldsByKey>(fields: F): F {
   const ignoreErrors = (field: Field<unknown>): Field<unknown> => ({
     ...field,
     readField(json, key) {
@@ -252,15 +254,15 @@ export const mapOrEmptyList = <T>(member: ValueType<T>): ValueType<Map<string, T
 };
 
 /** A record for which the game sends a list if it has no fields. */
-export const emptyListOr = <T>(kind: ValueType<T>, createEmpty: () => T): ValueType<T> => ({
-  ...kind,
-  readValue: (value) => (Array.isArray(value) ? createEmpty() : kind.readValue(value)),
+export const emptyListOr = <T>(valueType: ValueType<T>, createEmpty: () => T): ValueType<T> => ({
+  ...valueType,
+  readValue: (value) => (Array.isArray(value) ? createEmpty() : valueType.readValue(value)),
 });
 
 // Fields: they define what a missing value means. A JSON null counts as missing.
 
 function createField<T, M>(
-  kind: ValueType<T>,
+  valueType: ValueType<T>,
   defaultValue: (json: JsonObject, key: string) => M,
   createEmptyValue: () => T | M,
 ): Field<T | M> {
@@ -268,46 +270,46 @@ function createField<T, M>(
     readField(json, key) {
       const value = json.get(key);
       if (value === undefined || value === null) return defaultValue(json, key);
-      const fieldValue = kind.readValue(value);
-      if (fieldValue === undefined) throw new JsonError(`${json.getPath(key)}: not ${kind.typeName}`);
+      const fieldValue = valueType.readValue(value);
+      if (fieldValue === undefined) throw new JsonError(`${json.getPath(key)}: not ${valueType.typeName}`);
       return fieldValue;
     },
-    writeField: (value) => (value === null || value === undefined ? null : kind.writeValue(value as T)),
+    writeField: (value) => (value === null || value === undefined ? null : valueType.writeValue(value as T)),
     createEmptyValue,
   };
 }
 
 /** A field that must exist. */
-export const required = <T>(kind: ValueType<T>): Field<T> =>
+export const required = <T>(valueType: ValueType<T>): Field<T> =>
   createField<T, never>(
-    kind,
+    valueType,
     (json, key) => {
-      throw new JsonError(`${json.getPath(key)}: missing, must be ${kind.typeName}`);
+      throw new JsonError(`${json.getPath(key)}: missing, must be ${valueType.typeName}`);
     },
     () => null as T,
   );
 
 /** A field that is null if missing. A value of the wrong type throws. */
-export const nullable = <T>(kind: ValueType<T>): Field<T | null> =>
+export const nullable = <T>(valueType: ValueType<T>): Field<T | null> =>
   createField(
-    kind,
+    valueType,
     () => null,
     () => null,
   );
 
 /** A field with a default value if missing. A value of the wrong type throws. */
-export const withDefault = <T>(kind: ValueType<T>, defaultValue: T | (() => T)): Field<T> => {
+export const withDefault = <T>(valueType: ValueType<T>, defaultValue: T | (() => T)): Field<T> => {
   const createDefault = defaultValue instanceof Function ? defaultValue : () => defaultValue;
-  return createField(kind, createDefault, createDefault);
+  return createField(valueType, createDefault, createDefault);
 };
 
 /** A field that is null if missing or of the wrong type. */
-export const nullIfInvalid = <T>(kind: ValueType<T>): Field<T | null> => ({
+export const nullIfInvalid = <T>(valueType: ValueType<T>): Field<T | null> => ({
   readField(json, key) {
     const value = json.get(key);
-    return value === undefined || value === null ? null : (kind.readValue(value) ?? null);
+    return value === undefined || value === null ? null : (valueType.readValue(value) ?? null);
   },
-  writeField: (value) => (value === null || value === undefined ? null : kind.writeValue(value)),
+  writeField: (value) => (value === null || value === undefined ? null : valueType.writeValue(value)),
   createEmptyValue: () => null,
 });
 

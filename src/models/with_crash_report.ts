@@ -5,7 +5,7 @@ import type { RecordType } from "./record.ts";
 
 /** Returns a record type that sends a crash report for unreadable data, and then throws an error with this message. */
 export function withCrashReport<T>(
-  kind: RecordType<T>,
+  recordType: RecordType<T>,
   message: string,
   reportError = (error: Error) => logErrorToCrashlytics(message, `Error: ${errorText(error)}`, error.stack),
 ): RecordType<T> {
@@ -20,8 +20,8 @@ export function withCrashReport<T>(
       }
     };
   return {
-    ...kind,
-    readValue: withErrorReport<JsonValue, T | undefined>(kind.readValue),
-    fromJson: withErrorReport<JsonObject, T>(kind.fromJson),
+    ...recordType,
+    readValue: withErrorReport<JsonValue, T | undefined>(recordType.readValue),
+    fromJson: withErrorReport<JsonObject, T>(recordType.fromJson),
   };
 }

@@ -3,9 +3,13 @@ import { errorText, log } from "../utils/log.ts";
 import type { RecordType } from "./record.ts";
 
 /** Returns a record type whose reader never throws: it logs the error and returns the fallback. */
-export function withFallback<T>(name: string, kind: RecordType<T>, fallback = kind.createEmpty): RecordType<T> {
-  const fromJson = (json: JsonObject) => readOrFallback(name, () => kind.fromJson(json), fallback);
-  return { ...kind, fromJson, readValue: (value) => (value instanceof JsonObject ? fromJson(value) : undefined) };
+export function withFallback<T>(
+  name: string,
+  recordType: RecordType<T>,
+  fallback = recordType.createEmpty,
+): RecordType<T> {
+  const fromJson = (json: JsonObject) => readOrFallback(name, () => recordType.fromJson(json), fallback);
+  return { ...recordType, fromJson, readValue: (value) => (value instanceof JsonObject ? fromJson(value) : undefined) };
 }
 
 export function readOrFallback<T>(name: string, read: () => T, fallback: () => T): T {

@@ -195,36 +195,36 @@ export function createBrowserDevice(): ClientDevice {
       setTimeout(() => {
         lastSavedContent = undefined;
       }, doubleTapMs);
-      const link = document.createElement("a");
-      link.href = URL.createObjectURL(createBlob(content, type));
-      link.download = name;
-      link.click();
-      setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+      const downloadLink = document.createElement("a");
+      downloadLink.href = URL.createObjectURL(createBlob(content, type));
+      downloadLink.download = name;
+      downloadLink.click();
+      setTimeout(() => URL.revokeObjectURL(downloadLink.href), 60_000);
     },
     pickFiles(accept, several = false) {
       return new Promise((done) => {
-        const input = document.createElement("input");
-        input.type = "file";
-        input.accept = accept;
-        input.multiple = several;
+        const fileInput = document.createElement("input");
+        fileInput.type = "file";
+        fileInput.accept = accept;
+        fileInput.multiple = several;
         // Safari may discard a file input outside the document, together with the chosen files.
-        input.hidden = true;
-        document.body.append(input);
-        input.oncancel = () => {
-          input.remove();
+        fileInput.hidden = true;
+        document.body.append(fileInput);
+        fileInput.oncancel = () => {
+          fileInput.remove();
           done([]);
         };
-        input.onchange = async () => {
-          const files = [...(input.files ?? [])];
-          input.remove();
+        fileInput.onchange = async () => {
+          const files = [...(fileInput.files ?? [])];
+          fileInput.remove();
           done(
             await Promise.all(files.map(async (f) => ({ name: f.name, bytes: new Uint8Array(await f.arrayBuffer()) }))),
           );
         };
         try {
-          input.showPicker();
+          fileInput.showPicker();
         } catch {
-          askForTap("The page asks for a file", "Choose", () => input.click());
+          askForTap("The page asks for a file", "Choose", () => fileInput.click());
         }
       });
     },
@@ -235,10 +235,10 @@ export function createBrowserDevice(): ClientDevice {
       if (field?.matches("textarea, [contenteditable=true], input:not([type=checkbox])")) (field as HTMLElement).blur();
     },
     async setRotationAllowed(on) {
-      const orientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
+      const screenOrientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
       // Only an installed or full-screen app can lock the orientation. Elsewhere the browser decides.
-      if (on) orientation?.unlock?.();
-      else await orientation?.lock?.("portrait").catch(() => undefined);
+      if (on) screenOrientation?.unlock?.();
+      else await screenOrientation?.lock?.("portrait").catch(() => undefined);
     },
     setFullScreen(on, keepNavigation) {
       document.removeEventListener("pointerup", enterFullScreen);

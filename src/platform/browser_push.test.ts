@@ -5,12 +5,12 @@ import { BrowserPush } from "./browser_push.ts";
 afterEach(() => vi.unstubAllGlobals());
 
 test("retries a failed push registration when the token is requested again", async () => {
-  const register = vi.fn(() => Promise.reject(new Error("offline")));
+  const registerOnHost = vi.fn(() => Promise.reject(new Error("offline")));
   vi.stubGlobal("Notification", { permission: "granted" });
-  vi.stubGlobal("navigator", { serviceWorker: { register } });
+  vi.stubGlobal("navigator", { serviceWorker: { register: registerOnHost } });
   const host: Push = { token: async () => "another browser's", register: async () => {}, deleteToken: async () => {} };
   const push = new BrowserPush(host, { projectId: "p", apiKey: "k", appId: "a", messagingSenderId: "1" });
   expect(await push.token()).toBe("another browser's");
   await push.token();
-  expect(register).toHaveBeenCalledTimes(2);
+  expect(registerOnHost).toHaveBeenCalledTimes(2);
 });

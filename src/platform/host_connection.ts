@@ -296,7 +296,7 @@ export class HostConnection {
             reject(new PlatformError("timeout", `${service}.${method} took too long`));
           }, timeoutMs)
         : undefined;
-      const call: PendingCall = {
+      const pendingCall: PendingCall = {
         frame,
         isRepeatable:
           (repeatableMethods[service as keyof HostServices] as readonly string[] | undefined)?.includes(method) ??
@@ -310,7 +310,7 @@ export class HostConnection {
           reject(error);
         },
       };
-      this._pendingCalls.set(callNumber, call);
+      this._pendingCalls.set(callNumber, pendingCall);
       if (canSend) this._sendBytes(frame);
     });
   }
@@ -374,7 +374,7 @@ export class HostConnection {
       this._startSilenceTimer(connectionTimeoutMs);
       const { tabId: tab } = this._options;
       const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-      const waiting = [...this._pendingCalls.keys()];
+      const pendingCallNumbers = [...this._pendingCalls.keys()];
       const helloMessage: Hello = {
         tab,
         timeZone,
@@ -383,7 +383,7 @@ export class HostConnection {
         begins: !this._lastWelcome,
         // It takes up to this long to notice a broken connection, so an earlier opening still counts.
         opened: Date.now() - this._openedAt < connectionTimeoutMs,
-        waiting,
+        waiting: pendingCallNumbers,
         seen: this._lastMessageNumber,
       };
       socket.send(encodeMessage(["hello", helloMessage]));
@@ -439,12 +439,12 @@ export class HostConnection {
         if (frame[1]) this._startSilenceTimer(connectionTimeoutMs + getTransferMs(frame[1]));
         return;
       case "reply": {
-        const [, number, ok, value] = frame;
-        this._confirmResult(number);
-        const call = this._pendingCalls.get(number);
-        this._pendingCalls.delete(number);
-        if (ok) call?.resolve(value);
-        else call?.reject(deserializeError(value));
+        const [, callNumber, ok, value] = frame;
+        this._confirmResult(callNumber);
+        const pendingCall = this._pendingCalls.get(callNumber);
+        this._pendingCalls.delete(callNumber);
+        if (ok) pendingCall?.resolve(value);
+        else pendingCall?.reject(deserializeError(value));
         return;
       }
       case "event":

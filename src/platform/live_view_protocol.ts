@@ -261,28 +261,28 @@ const pictureHeaderBytes = 28;
  */
 export function encodePicture(picture: Picture, jpeg: Uint8Array): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(pictureHeaderBytes + jpeg.length);
-  const header = new DataView(bytes.buffer);
-  header.setUint32(0, picture.view, true);
-  header.setUint32(4, picture.picture, true);
-  header.setFloat32(8, picture.width, true);
-  header.setFloat32(12, picture.height, true);
-  header.setFloat32(16, picture.pageScale, true);
-  header.setFloat32(20, picture.scrollX, true);
-  header.setFloat32(24, picture.scrollY, true);
+  const headerView = new DataView(bytes.buffer);
+  headerView.setUint32(0, picture.view, true);
+  headerView.setUint32(4, picture.picture, true);
+  headerView.setFloat32(8, picture.width, true);
+  headerView.setFloat32(12, picture.height, true);
+  headerView.setFloat32(16, picture.pageScale, true);
+  headerView.setFloat32(20, picture.scrollX, true);
+  headerView.setFloat32(24, picture.scrollY, true);
   bytes.set(jpeg, pictureHeaderBytes);
   return bytes;
 }
 
 export function decodePicture(message: ArrayBuffer): Picture & { jpeg: Uint8Array<ArrayBuffer> } {
-  const header = new DataView(message);
+  const headerView = new DataView(message);
   return {
-    view: header.getUint32(0, true),
-    picture: header.getUint32(4, true),
-    width: header.getFloat32(8, true),
-    height: header.getFloat32(12, true),
-    pageScale: header.getFloat32(16, true),
-    scrollX: header.getFloat32(20, true),
-    scrollY: header.getFloat32(24, true),
+    view: headerView.getUint32(0, true),
+    picture: headerView.getUint32(4, true),
+    width: headerView.getFloat32(8, true),
+    height: headerView.getFloat32(12, true),
+    pageScale: headerView.getFloat32(16, true),
+    scrollX: headerView.getFloat32(20, true),
+    scrollY: headerView.getFloat32(24, true),
     jpeg: new Uint8Array(message, pictureHeaderBytes),
   };
 }

@@ -24,11 +24,11 @@ test("repeats a failed report of the browser's next push address", async () => {
       return { ok: true, status: 200 };
     },
   });
-  const work = new Promise<unknown>((done) => {
+  const workerTask = new Promise<unknown>((done) => {
     listeners.get("pushsubscriptionchange")?.({ waitUntil: done });
   });
   await vi.advanceTimersByTimeAsync(300_000);
-  await work;
+  await workerTask;
   const expectedRequest = '/push/renewed {"endpoint":"next"}';
   expect(requests).toEqual([expectedRequest, expectedRequest]);
 });

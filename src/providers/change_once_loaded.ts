@@ -7,14 +7,14 @@ import { unawaited } from "../utils/unawaited.ts";
  */
 export function createChangeOnceLoaded(loaded: Promise<void>, name: string): (change: () => void) => void {
   let isLoaded = false;
-  const ready = loaded.then(() => {
+  const changesAllowed = loaded.then(() => {
     isLoaded = true;
   });
   return (change) => {
     if (isLoaded) runInAction(change);
     else
       unawaited(
-        ready.then(() => runInAction(change)),
+        changesAllowed.then(() => runInAction(change)),
         name,
       );
   };

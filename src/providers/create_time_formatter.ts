@@ -1,11 +1,11 @@
 import { the } from "../config/registry.ts";
 import { TimeFormatter } from "../services/time_formatter.ts";
-import { dateAt } from "../utils/days.ts";
+import { toDate } from "../utils/days.ts";
 
 /**
  * Returns a formatter that writes a time in the player's time format and time zone. A number is in epoch milliseconds.
  */
 export function createTimeFormatter(moment: number | Date): TimeFormatter {
   const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
-  return new TimeFormatter(dateAt(Number(moment)), currentTimeFormat, currentTimeZone);
+  return new TimeFormatter(toDate(Number(moment)), currentTimeFormat, currentTimeZone);
 }

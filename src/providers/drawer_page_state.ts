@@ -248,9 +248,9 @@ export class DrawerPageState {
     const settings = the("SettingsProvider");
     const theme = the("ThemeProvider");
     if (!settings.syncDeviceTheme) return;
-    const dark = platform().clientDevice.getColorScheme() === "dark";
-    if (dark === (theme.currentTheme !== "light")) return;
-    const newTheme = dark ? settings.darkThemeToSync : "light";
+    const isDeviceDark = platform().clientDevice.getColorScheme() === "dark";
+    if (isDeviceDark === (theme.currentTheme !== "light")) return;
+    const newTheme = isDeviceDark ? settings.darkThemeToSync : "light";
     if (isAppTheme(newTheme)) theme.changeTheme(newTheme);
   }
 

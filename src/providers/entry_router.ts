@@ -119,8 +119,8 @@ export class EntryRouter {
   private async _openRetaliationTargets(otherwise: entry.Destination, tap: BrowserTapType) {
     const loading =
       the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").updateRetals();
-    await this._openOnceFetched(loading, (canRead) => {
-      if (canRead) this._shell.callSectionFromOutside("chaining", { requestedTab: { tab: "retals" } });
+    await this._openOnceFetched(loading, (canReadAttacks) => {
+      if (canReadAttacks) this._shell.callSectionFromOutside("chaining", { requestedTab: { tab: "retals" } });
       else this._openDestination(otherwise, tap);
     });
   }
@@ -138,11 +138,11 @@ export class EntryRouter {
   }
 
   /**
-   * Passes the loaded value to `open`, or null if loading failed or took too long. Doesn't call `open` if the player
+   * Passes the loaded value to `openDestination`, or null if loading failed or took too long. Doesn't call `openDestination` if the player
    * has moved on to something else.
    */
-  private async _openOnceFetched<T>(loading: Promise<T>, open: (response: T | null) => void) {
-    const isStillHere = createSamePlaceCheck();
+  private async _openOnceFetched<T>(loading: Promise<T>, openDestination: (response: T | null) => void) {
+    const isSamePlace = createSamePlaceCheck();
     let closeToast: (() => void) | undefined;
     const toastTimer = setTimeout(() => {
       closeToast = showToast({ text: "Opening your alert...", seconds: null, isAboutWorkInProgress: true });
@@ -150,7 +150,7 @@ export class EntryRouter {
     const response = await withTimeout(loading, maxDestinationLoadMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(toastTimer);
     closeToast?.();
-    if (isStillHere()) open(response);
+    if (isSamePlace()) openDestination(response);
   }
 
   /** Opens the foreign stocks page. A tap on a country's flag there opens the game's travel agency. */

@@ -39,8 +39,8 @@ function createJsonField<T, S extends string | undefined = undefined>(
   write: (text: string) => Promise<void>,
   setter?: S,
 ) {
-  const stored = async () => fromJson(readJsonObject((await read()) || "{}"));
-  return createCustomField<T, S>(createEmpty(), stored, (value) => write(writeJson(toJson(value))), setter);
+  const loadValue = async () => fromJson(readJsonObject((await read()) || "{}"));
+  return createCustomField<T, S>(createEmpty(), loadValue, (value) => write(writeJson(toJson(value))), setter);
 }
 /** Defines an alarm's lead time in minutes, at least 1. Older versions stored 0 for the shortest time. */
 function createAlarmLeadMinutesField(key: "kuvo_rankedWarAlarmAhead" | "kuvo_raceStartAlarmAhead") {

@@ -142,11 +142,15 @@ export class ShortcutsProvider {
     return this._activeShortcuts.map((shortcut) => writeJson(Shortcut.toJson(shortcut)));
   }
 
-  private _addShortcutFromBackup(stored: Shortcut) {
-    if (!stored.isCustom) {
-      this._builtInShortcuts.filter((one) => one.originalName === stored.originalName).forEach(this.activateShortcut);
-    } else if (!this._activeShortcuts.some(({ name, url }) => name === stored.name && url === stored.url)) {
-      this.activateShortcut(stored);
+  private _addShortcutFromBackup(backedUpShortcut: Shortcut) {
+    if (!backedUpShortcut.isCustom) {
+      this._builtInShortcuts
+        .filter((one) => one.originalName === backedUpShortcut.originalName)
+        .forEach(this.activateShortcut);
+    } else if (
+      !this._activeShortcuts.some(({ name, url }) => name === backedUpShortcut.name && url === backedUpShortcut.url)
+    ) {
+      this.activateShortcut(backedUpShortcut);
     }
   }
 
@@ -232,13 +236,13 @@ function parseStoredShortcut(text: string): Shortcut {
  * Returns the player's own shortcut, or the app's built-in one with the player's changes. Empty if the app no longer
  * has that shortcut.
  */
-function restoreShortcut(text: string, all: readonly Shortcut[]): Shortcut[] {
+function restoreShortcut(text: string, builtInShortcuts: readonly Shortcut[]): Shortcut[] {
   const stored = parseStoredShortcut(text);
   // Converts black, which older versions stored for "no colour".
   if (stored.iconColor === blackColor) stored.iconColor = null;
   if (stored.isCustom) return [makeShortcutObservable({ ...stored, active: true })];
-  const builtInShortcuts = all.filter(({ originalName }) => originalName === stored.originalName);
-  for (const shortcut of builtInShortcuts) {
+  const matchingShortcuts = builtInShortcuts.filter(({ originalName }) => originalName === stored.originalName);
+  for (const shortcut of matchingShortcuts) {
     shortcut.active = true;
     shortcut.name = stored.name || shortcut.name;
     shortcut.nickname = stored.nickname || shortcut.nickname;
@@ -249,5 +253,5 @@ function restoreShortcut(text: string, all: readonly Shortcut[]): Shortcut[] {
     shortcut.color = stored.color;
     shortcut.iconColor = stored.iconColor;
   }
-  return builtInShortcuts;
+  return matchingShortcuts;
 }

@@ -27,7 +27,7 @@ interface HospitalCriteria<P> extends SortCriteria<P> {
 }
 
 interface SortRank {
-  block: number;
+  section: number;
   group: number;
   value: SortValue;
   direction: 1 | -1;
@@ -49,7 +49,7 @@ export const getSortForOkayPlayers = <T extends string>(chosen: T) => (isHospita
 const compareSortValues = (one: SortValue, other: SortValue) => (one < other ? -1 : one > other ? 1 : 0);
 
 const compareRanks = (one: SortRank, other: SortRank) =>
-  one.block - other.block ||
+  one.section - other.section ||
   one.group - other.group ||
   one.direction * compareSortValues(one.value, other.value) ||
   compareSortValues(one.name, other.name);
@@ -62,7 +62,7 @@ function createRankFunction<P>(
   const { value, group } = criterionBySort[sort.replace(/(Asc|Desc?)$/, "")]!;
   const direction = sort.endsWith("Asc") ? 1 : -1;
   return (player) => ({
-    block,
+    section: block,
     group: group?.(player) ?? 0,
     value: value(player),
     direction,
@@ -71,11 +71,15 @@ function createRankFunction<P>(
 }
 
 function createHospitalRankFunction<P>(sort: string, criteria: HospitalCriteria<P>): (player: P) => SortRank {
-  const { showsOkayPlayersFirst: okayAtTop, okayPlayersSort: okayOrder, isPlayerOkay: isOkay } = criteria;
+  const { showsOkayPlayersFirst, okayPlayersSort, isPlayerOkay } = criteria;
   const rankByHospitalTime = createRankFunction(sort, criteria, 1);
-  if (sort === "hospitalDes" && !okayAtTop) return rankByHospitalTime;
-  const rankOkayPlayer = createRankFunction(getSortForOkayPlayers(okayOrder), criteria, okayAtTop ? 0 : 2);
-  return (player) => (isOkay(player) ? rankOkayPlayer : rankByHospitalTime)(player);
+  if (sort === "hospitalDes" && !showsOkayPlayersFirst) return rankByHospitalTime;
+  const rankOkayPlayer = createRankFunction(
+    getSortForOkayPlayers(okayPlayersSort),
+    criteria,
+    showsOkayPlayersFirst ? 0 : 2,
+  );
+  return (player) => (isPlayerOkay(player) ? rankOkayPlayer : rankByHospitalTime)(player);
 }
 
 /** Returns the players in this sort order. Players with equal values are sorted by name. */

@@ -52,14 +52,15 @@ let offeredAppVersion = 0;
  */
 export async function enqueueUpdateOffer() {
   const settings = the("SettingsProvider");
-  const offer = parseUpdateOffer(settings.kuvoUpdateDetailsRC);
-  if (!offer || settings.disableUpdateDialog) return;
-  if (offer.version <= Number(platform().config.buildNumber)) return;
-  if (offer.version <= (await prefs.getKuvoUpdateDialogVersion()) || offer.version === offeredAppVersion) return;
-  offeredAppVersion = offer.version;
+  const updateOffer = parseUpdateOffer(settings.kuvoUpdateDetailsRC);
+  if (!updateOffer || settings.disableUpdateDialog) return;
+  if (updateOffer.version <= Number(platform().config.buildNumber)) return;
+  if (updateOffer.version <= (await prefs.getKuvoUpdateDialogVersion()) || updateOffer.version === offeredAppVersion)
+    return;
+  offeredAppVersion = updateOffer.version;
   const showUpdateOffer = async () => {
-    await the("Navigation").openDialog("UpdateDialog", { details: offer.details });
-    await prefs.setKuvoUpdateDialogVersion(offer.version);
+    await the("Navigation").openDialog("UpdateDialog", { details: updateOffer.details });
+    await prefs.setKuvoUpdateDialogVersion(updateOffer.version);
   };
   DialogQueue.enqueue(showUpdateOffer, "Kuvo Update", 90);
 }

@@ -89,13 +89,13 @@ export class ThemeProvider {
   }
 
   private async _load() {
-    const stored = await prefs.getAppTheme();
-    unawaited(platform().telemetry.userProperty("theme", stored), "theme");
-    const material3 = await prefs.getUseMaterial3();
+    const storedTheme = await prefs.getAppTheme();
+    unawaited(platform().telemetry.userProperty("theme", storedTheme), "theme");
+    const usesMaterial3 = await prefs.getUseMaterial3();
     const hasNoTextColors = await prefs.getAccesibilityNoTextColors();
     runInAction(() => {
-      if (isAppTheme(stored)) this.currentTheme = stored;
-      this._useMaterial3 = material3;
+      if (isAppTheme(storedTheme)) this.currentTheme = storedTheme;
+      this._useMaterial3 = usesMaterial3;
       this._accesibilityNoTextColors = hasNoTextColors;
       this.isThemeLoaded = true;
     });

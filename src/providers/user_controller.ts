@@ -234,8 +234,8 @@ export class UserController {
   }
 
   private _setEnteredKeys(keys: Partial<Record<AlternativeKeyName, string>>) {
-    const trimmed = Object.entries(keys).map(([name, key]) => [name, trimSecretKey(key)]);
-    this.enteredAlternativeKeys = { ...this.enteredAlternativeKeys, ...Object.fromEntries(trimmed) };
+    const trimmedKeys = Object.entries(keys).map(([name, key]) => [name, trimSecretKey(key)]);
+    this.enteredAlternativeKeys = { ...this.enteredAlternativeKeys, ...Object.fromEntries(trimmedKeys) };
   }
 
   private _saveProfile(details: string) {
@@ -245,8 +245,8 @@ export class UserController {
 }
 
 const lastKnownIdStorage = {
-  Faction: { last: prefs.getLastKnownFaction, keep: prefs.setLastKnownFaction },
-  Company: { last: prefs.getLastKnownCompany, keep: prefs.setLastKnownCompany },
+  Faction: { load: prefs.getLastKnownFaction, store: prefs.setLastKnownFaction },
+  Company: { load: prefs.getLastKnownCompany, store: prefs.setLastKnownCompany },
 } as const;
 
 /**
@@ -254,11 +254,11 @@ const lastKnownIdStorage = {
  * ignored.
  */
 async function reportGroupIdChange(groupKind: keyof typeof lastKnownIdStorage, id: number) {
-  const { last, keep } = lastKnownIdStorage[groupKind];
-  const lastKnownId = await last();
+  const { load, store } = lastKnownIdStorage[groupKind];
+  const lastKnownId = await load();
   if (lastKnownId === id) return;
   log(`${groupKind} changed from ${lastKnownId} to ${id}!!`);
-  unawaited(keep(id), `last known ${groupKind}`);
+  unawaited(store(id), `last known ${groupKind}`);
   await notifyFeatures(`onAnother${groupKind}`, id);
 }
 

@@ -12,45 +12,45 @@ const maxGateMs = 15_000;
 const pauseBetweenDialogsMs = 100;
 
 class AuthGate {
-  private _open!: () => void;
+  private _resolveOpened!: () => void;
   isOpen = false;
   readonly whenOpened = new Promise<void>((open) => {
-    this._open = open;
+    this._resolveOpened = open;
   });
 
   open() {
     this.isOpen = true;
-    this._open();
+    this._resolveOpened();
   }
 }
 
 /** Shows the dialogs that are requested at start-up one after the other, the highest priority first. */
 class DialogQueueClass {
   onQueueEmpty: (() => void) | undefined;
-  private _pending: DialogRequest[] = [];
-  private _gate: AuthGate | undefined;
+  private _pendingDialogs: DialogRequest[] = [];
+  private _authGate: AuthGate | undefined;
   private _isCollecting = false;
   private _isShowing = false;
   private _isWaitingForGate = false;
 
   /** Holds back all dialogs until `completeAuthGate` is called, for at most 15 seconds. */
   setAuthGate() {
-    this._gate = new AuthGate();
+    this._authGate = new AuthGate();
   }
 
   completeAuthGate() {
-    if (!this._gate || this._gate.isOpen) return;
+    if (!this._authGate || this._authGate.isOpen) return;
     log("DialogQueue: Auth gate completed");
-    this._gate.open();
+    this._authGate.open();
   }
 
   /** Adds a dialog. `builder` shows it and resolves when it is closed. */
   enqueue(builder: () => Promise<unknown>, name: string, priority: number, isMounted = () => true) {
     log(`DialogQueue: Enqueuing dialog '${name}' with priority ${priority}`);
-    const index = this._pending.findIndex((queued) => queued.priority < priority);
+    const insertionIndex = this._pendingDialogs.findIndex((queued) => queued.priority < priority);
     const dialogRequest = { builder, name, priority, isMounted };
-    if (index < 0) this._pending.push(dialogRequest);
-    else this._pending.splice(index, 0, dialogRequest);
+    if (insertionIndex < 0) this._pendingDialogs.push(dialogRequest);
+    else this._pendingDialogs.splice(insertionIndex, 0, dialogRequest);
     if (!this._isCollecting) this._showNextWhenReady();
   }
 
@@ -67,7 +67,7 @@ class DialogQueueClass {
     // Returns if another call already shows dialogs or waits for the gate, so that a dialog added meanwhile doesn't
     // start a second wait.
     if (this._isCollecting || this._isShowing || this._isWaitingForGate) return;
-    if (this._gate && !this._gate.isOpen) {
+    if (this._authGate && !this._authGate.isOpen) {
       this._isWaitingForGate = true;
       log("DialogQueue: Waiting for auth gate...");
       let timer: ReturnType<typeof setTimeout>;
@@ -77,7 +77,7 @@ class DialogQueueClass {
           done();
         }, maxGateMs);
       });
-      void Promise.race([this._gate.whenOpened, gateTimeout]).then(() => {
+      void Promise.race([this._authGate.whenOpened, gateTimeout]).then(() => {
         clearTimeout(timer);
         this._isWaitingForGate = false;
         if (!this._isCollecting) this._showNext();
@@ -88,10 +88,10 @@ class DialogQueueClass {
   }
 
   private _showNext() {
-    let dialogRequest = this._pending.shift();
+    let dialogRequest = this._pendingDialogs.shift();
     while (dialogRequest && !dialogRequest.isMounted()) {
       log(`DialogQueue: Context for '${dialogRequest.name}' is no longer mounted, skipping`);
-      dialogRequest = this._pending.shift();
+      dialogRequest = this._pendingDialogs.shift();
     }
     if (dialogRequest) {
       void this._runDialog(dialogRequest);

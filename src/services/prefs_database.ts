@@ -6,7 +6,7 @@ const logDatabase = (text: string) => log(text, "PrefsDB");
 
 /** Reads a setting. Returns the default if the value is missing, has the wrong type or can't be read. */
 async function readSetting<T>(
-  kind: string,
+  typeLabel: string,
   key: string,
   defaultValue: T,
   accept: (value: unknown) => value is T,
@@ -17,16 +17,16 @@ async function readSetting<T>(
     if (!accept(value)) throw new Error(`holds a ${Array.isArray(value) ? "list" : typeof value}`);
     return value;
   } catch (error) {
-    logDatabase(`Error getting ${kind} for key "${key}": ${errorText(error)}`);
+    logDatabase(`Error getting ${typeLabel} for key "${key}": ${errorText(error)}`);
     return defaultValue;
   }
 }
 
-async function writeSetting(kind: string, key: string, value: SettingValue) {
+async function writeSetting(typeLabel: string, key: string, value: SettingValue) {
   try {
     await platform().settings.put(key, value);
   } catch (error) {
-    logDatabase(`Error setting ${kind} for key "${key}": ${errorText(error)}`);
+    logDatabase(`Error setting ${typeLabel} for key "${key}": ${errorText(error)}`);
     throw error;
   }
 }

@@ -8,7 +8,7 @@ export interface ClientLocation {
   isInBrowser: boolean;
 }
 
-const lastLocation = createTabValue<ClientLocation>("kuvo_place");
+const storedLocation = createTabValue<ClientLocation>("kuvo_place");
 const savedToasts = createTabValue<ToastRequest[]>("kuvo_unreadToasts");
 
 /** Reloads the client, and returns the user to the same page afterwards. */
@@ -16,7 +16,7 @@ export function reloadClient() {
   const shell = find("DrawerPageState");
   if (shell?.isAppLoaded) {
     const isBrowserOpen = find("WebViewProvider")?.browserShowInForeground ?? false;
-    lastLocation.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
+    storedLocation.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
   }
   // Saves unread toasts only when the page closes. Code that waits for the host fails during the reload, and may then
   // show another toast.
@@ -49,4 +49,4 @@ export function showToastIfInterrupted<T>(response: Promise<T>, toast: ToastRequ
 export const takeSavedToasts = (): ToastRequest[] => savedToasts.take() ?? [];
 
 /** Returns the page to reopen after a reload, or null after a normal start. */
-export const takeLastLocation = lastLocation.take;
+export const takeLastLocation = storedLocation.take;

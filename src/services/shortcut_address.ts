@@ -7,10 +7,13 @@ interface UserIds {
 }
 
 /** Returns a shortcut's address, with the user's ids in place of the placeholders. */
-export function getShortcutAddress({ url, addPlayerId, addFactionId, addCompanyId }: Shortcut, ids: UserIds): string {
+export function getShortcutAddress(
+  { url, addPlayerId, addFactionId, addCompanyId }: Shortcut,
+  userIds: UserIds,
+): string {
   let address = url;
-  if (addPlayerId) address = address.replaceAll("##P##", String(ids.playerId));
-  if (addFactionId) address = address.replaceAll("##F##", String(ids.factionId));
-  if (addCompanyId) address = address.replaceAll("##C##", String(ids.companyId));
+  if (addPlayerId) address = address.replaceAll("##P##", String(userIds.playerId));
+  if (addFactionId) address = address.replaceAll("##F##", String(userIds.factionId));
+  if (addCompanyId) address = address.replaceAll("##C##", String(userIds.companyId));
   return address;
 }

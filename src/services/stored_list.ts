@@ -22,20 +22,20 @@ export async function saveUnreadable(name: string, text: string) {
 export async function readEntries<E extends JsonValue, T>(
   name: string,
   entries: readonly E[],
-  read: (entry: E) => T | undefined,
+  readEntry: (entry: E) => T | undefined,
 ): Promise<T[]> {
-  const readable: T[] = [];
+  const readableEntries: T[] = [];
   for (const entry of entries) {
     let value: T | undefined;
     try {
-      value = read(entry);
+      value = readEntry(entry);
     } catch (error) {
       log(`${name}: ${errorText(error)}`);
     }
-    if (value !== undefined) readable.push(value);
+    if (value !== undefined) readableEntries.push(value);
     else await saveUnreadable(name, typeof entry === "string" ? entry : writeJson(entry));
   }
-  return readable;
+  return readableEntries;
 }
 
 /** Reads a list that is stored as one JSON text. A damaged text is saved to a file and gives an empty list. */

@@ -14,7 +14,7 @@ export function getStatTone(value: number, userValue: number): StrengthTone {
 /** Compares a player's total battle stats with the user's total. */
 export function getTotalTone(value: number, userValue: number): StrengthTone {
   if (userValue < 1) return "orange";
-  const margin = value * 0.1;
-  if (value - margin > userValue) return "red";
-  return userValue > value + margin ? "green" : "orange";
+  const similarityMargin = value * 0.1;
+  if (value - similarityMargin > userValue) return "red";
+  return userValue > value + similarityMargin ? "green" : "orange";
 }

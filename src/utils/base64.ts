@@ -1,9 +1,9 @@
-const chunkSize = 0x8000;
+const maxChunkLength = 0x8000;
 
 export function toBase64(bytes: Uint8Array): string {
   const textParts: string[] = [];
-  for (let at = 0; at < bytes.length; at += chunkSize)
-    textParts.push(String.fromCharCode(...bytes.subarray(at, at + chunkSize)));
+  for (let at = 0; at < bytes.length; at += maxChunkLength)
+    textParts.push(String.fromCharCode(...bytes.subarray(at, at + maxChunkLength)));
   return btoa(textParts.join(""));
 }
 

@@ -19,7 +19,7 @@ export function endLeaveWaits() {
   setTimeout(() => {
     isLeaving = false;
   });
-  for (const resume of waitingCallbacks) resume();
+  for (const endWait of waitingCallbacks) endWait();
 }
 onClientLeave(endLeaveWaits);
 
@@ -29,9 +29,9 @@ onClientLeave(endLeaveWaits);
  */
 export function untilClientLeaves<T>(response: Promise<T>): Promise<T | undefined> {
   return new Promise((done, fail) => {
-    const resume = () => done(undefined);
-    if (isLeaving) resume();
-    else waitingCallbacks.add(resume);
-    response.then(done, fail).finally(() => waitingCallbacks.delete(resume));
+    const endWait = () => done(undefined);
+    if (isLeaving) endWait();
+    else waitingCallbacks.add(endWait);
+    response.then(done, fail).finally(() => waitingCallbacks.delete(endWait));
   });
 }

@@ -123,14 +123,14 @@ export class JsonObject {
     return this._readValue(key, "a list of objects", (v) => convertElements(v, asObject), defaults);
   }
 
-  private _readValue(key: string, kind: string, convert: (v: JsonValue) => unknown, defaultValue: unknown[]) {
+  private _readValue(key: string, expectedType: string, convert: (v: JsonValue) => unknown, defaultValue: unknown[]) {
     const storedValue = this.entries.get(key);
     if (storedValue == null) {
       if (defaultValue.length > 0) return defaultValue[0] as never;
-      throw new JsonError(`${this.getPath(key)}: missing, must be ${kind}`);
+      throw new JsonError(`${this.getPath(key)}: missing, must be ${expectedType}`);
     }
     const value = convert(storedValue);
-    if (value === undefined) throw new JsonError(`${this.getPath(key)}: not ${kind}`);
+    if (value === undefined) throw new JsonError(`${this.getPath(key)}: not ${expectedType}`);
     return value as never;
   }
 }

@@ -37,7 +37,7 @@ export async function loadFile<T>(load: () => Promise<T>): Promise<T> {
   });
 }
 
-const styleRetryMs = 2000;
+const styleRetryDelayMs = 2000;
 
 /** Loads missing style sheets again until they arrive. Without them the app's layout is broken. */
 export function reloadMissingStyles() {
@@ -56,7 +56,7 @@ function isStyleSheetLoaded({ sheet }: HTMLLinkElement): boolean {
 }
 function reloadStyleSheet(link: HTMLLinkElement) {
   const newLink = link.cloneNode() as HTMLLinkElement;
-  newLink.onerror = () => setTimeout(() => reloadStyleSheet(newLink), styleRetryMs);
+  newLink.onerror = () => setTimeout(() => reloadStyleSheet(newLink), styleRetryDelayMs);
   link.replaceWith(newLink);
 }
 

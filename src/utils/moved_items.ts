@@ -56,13 +56,13 @@ export function removeTouchedList(list: Element) {
  * tap what was there before. Blocked elements get the attribute `data-new`, for which the styles disable taps.
  */
 export function blockTapsOnMovedItems() {
-  let positions = new Map<Element, Position>();
+  let layoutPositions = new Map<Element, Position>();
   const scrollPositions = new WeakMap<Element, number>();
   const blockedUntil = new WeakMap<Element, number>();
   let isCheckScheduled = false;
   let isUserAction = false;
 
-  const blockTaps = (item: HTMLElement) => {
+  const blockTapsOnItem = (item: HTMLElement) => {
     const listBlockMs = item.getAnimations().length > 0 ? cardAnimationMs + blockedCardMs : blockedCardMs;
     const ms = item.closest(listSelector) ? listBlockMs : blockedDialogMs;
     blockedUntil.set(item, performance.now() + ms);
@@ -72,13 +72,13 @@ export function blockTapsOnMovedItems() {
     setTimeout(unblock, ms + 1);
   };
   const checkItems = () => {
-    const previousPositions = positions;
-    positions = new Map();
+    const previousPositions = layoutPositions;
+    layoutPositions = new Map();
     const positionCache = new Map<Element, Position>();
     const movedItems: HTMLElement[] = [];
-    const scrolledBy = new Map<Element, number>();
+    const scrollDistances = new Map<Element, number>();
     for (const list of document.querySelectorAll(listSelector)) {
-      scrolledBy.set(list, list.scrollTop - (scrollPositions.get(list) ?? 0));
+      scrollDistances.set(list, list.scrollTop - (scrollPositions.get(list) ?? 0));
       scrollPositions.set(list, list.scrollTop);
     }
     const hasAppearedOrMoved = (item: HTMLElement, { x, y }: Position) => {
@@ -89,7 +89,7 @@ export function blockTapsOnMovedItems() {
       if (!containingList) return false;
       const [right, down] = [x - oldPosition.x, y - oldPosition.y];
       // Vertical movement on the screen. An element that moved exactly as far as the list scrolled has kept its place.
-      const visibleShift = down - (scrolledBy.get(containingList) ?? 0);
+      const visibleShift = down - (scrollDistances.get(containingList) ?? 0);
       return (
         Math.abs(right) > maxIgnoredDistance ||
         (Math.abs(down) > maxIgnoredDistance && Math.abs(visibleShift) > maxIgnoredDistance)
@@ -100,11 +100,11 @@ export function blockTapsOnMovedItems() {
       // Keeps the last known position of an element that is hidden behind the browser or another section, so that its
       // taps aren't blocked when the user returns.
       const layoutPosition = isVisible ? getLayoutPosition(item, positionCache) : previousPositions.get(item);
-      if (layoutPosition) positions.set(item, layoutPosition);
+      if (layoutPosition) layoutPositions.set(item, layoutPosition);
       if (layoutPosition && isVisible && !isUserAction && hasAppearedOrMoved(item, layoutPosition))
         movedItems.push(item);
     }
-    for (const item of movedItems) blockTaps(item);
+    for (const item of movedItems) blockTapsOnItem(item);
     isCheckScheduled = false;
     isUserAction = false;
   };

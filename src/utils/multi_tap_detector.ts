@@ -34,7 +34,7 @@ export class MultiTapDetector {
     this._report?.();
   }
 
-  stop() {
+  cancelReport() {
     clearTimeout(this._timer);
   }
 }

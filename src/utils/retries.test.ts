@@ -8,8 +8,8 @@ test("doubles the pauses up to ten minutes, and starts with a short one after a 
   const attempts: number[] = [];
   const retries = new Retries(() => {
     attempts.push(clock.seconds());
-    if (attempts.length === 9) retries.stop();
-    else retries.schedule();
+    if (attempts.length === 9) retries.cancelRetries();
+    else retries.scheduleRetry();
   });
   const stepSeconds = (seconds: number) => {
     for (let n = 0; n < seconds; n++) {
@@ -17,10 +17,10 @@ test("doubles the pauses up to ten minutes, and starts with a short one after a 
       ticker.tick();
     }
   };
-  retries.schedule();
+  retries.scheduleRetry();
   stepSeconds(4000);
   expect(attempts).toEqual([5, 15, 35, 75, 155, 315, 635, 1235, 1835]);
-  retries.schedule();
+  retries.scheduleRetry();
   stepSeconds(5);
   expect(attempts.at(-1)).toBe(4005);
   clock.reset();

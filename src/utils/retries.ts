@@ -7,25 +7,25 @@ const maxPauseSeconds = 600;
 export class Retries {
   private readonly _work: () => unknown;
   private _pauseSeconds = minPauseSeconds;
-  private _cancel: () => void = () => undefined;
+  private _cancelNextRetry: () => void = () => undefined;
 
   constructor(work: () => unknown) {
     this._work = work;
   }
 
   /** Runs the work again after the pause. To be called after each failure. */
-  schedule() {
-    this._cancel();
-    this._cancel = ticker.every(this._pauseSeconds, () => {
-      this._cancel();
+  scheduleRetry() {
+    this._cancelNextRetry();
+    this._cancelNextRetry = ticker.every(this._pauseSeconds, () => {
+      this._cancelNextRetry();
       return this._work();
     });
     this._pauseSeconds = Math.min(this._pauseSeconds * 2, maxPauseSeconds);
   }
 
   /** Cancels the next attempt and resets the pause. To be called after a success, or when the work is no longer needed. */
-  stop() {
-    this._cancel();
+  cancelRetries() {
+    this._cancelNextRetry();
     this._pauseSeconds = minPauseSeconds;
   }
 }

@@ -42,11 +42,11 @@ export function installBridge(
   Object.defineProperty(window, names.object, { value: bridgeObject, enumerable: true });
   Object.defineProperty(window, names.settle, {
     value: (id: number, hasSucceeded: boolean, value: unknown) => {
-      const call = pendingCalls.get(id);
+      const pendingCall = pendingCalls.get(id);
       pendingCalls.delete(id);
-      unansweredSize -= call?.size ?? 0;
-      if (hasSucceeded) call?.done(value);
-      else call?.fail(new Error(String(value)));
+      unansweredSize -= pendingCall?.size ?? 0;
+      if (hasSucceeded) pendingCall?.done(value);
+      else pendingCall?.fail(new Error(String(value)));
     },
   });
   const reportReady = () => window.dispatchEvent(new Event(names.readyEvent));

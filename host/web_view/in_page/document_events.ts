@@ -5,8 +5,8 @@ import type { PageTools } from "./tools.ts";
  * changes.
  */
 export function reportDocumentEvents(maxUrlLength: number, tools: PageTools) {
-  const { sendMessage, listen, onDocumentReady, getFocusedField, isTextField, unshadowed } = tools;
-  const page = unshadowed(document);
+  const { sendMessage, listen, onDocumentReady, getFocusedField, isTextField, unclobber } = tools;
+  const page = unclobber(document);
   if (window === top) {
     /**
      * Limits a report to two in a second. Sends the first at once and the newest state last. `reportChange` returns false
@@ -94,7 +94,7 @@ export function reportDocumentEvents(maxUrlLength: number, tools: PageTools) {
     const range = selection && selection.rangeCount > 0 ? selection.getRangeAt(0) : null;
     const copiedContent =
       html === undefined ? range?.cloneContents() : new DOMParser().parseFromString(html, "text/html");
-    const image = copiedContent && unshadowed(copiedContent).querySelector("img");
+    const image = copiedContent && unclobber(copiedContent).querySelector("img");
     return image ? (/^https?:/.test(image.src) ? image.src : image.alt || "Picture") : "";
   };
   const reportCopiedText = (event: ClipboardEvent) => {

@@ -21,13 +21,13 @@ export function createFieldFunctions(
     getFocusedField,
     getActiveElement,
     closed,
-    unshadowed,
+    unclobber,
   } = tools;
-  const page = unshadowed(document);
+  const page = unclobber(document);
   const uncorrectedFields =
     "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
   const getFieldKind = (field: HTMLElement): TextFieldType => {
-    const element = unshadowed(field);
+    const element = unclobber(field);
     return {
       type: isTextField(field) ? field.type : "content",
       inputMode: element.inputMode,
@@ -37,7 +37,7 @@ export function createFieldFunctions(
     };
   };
   const hasFixedPosition = (element: Element) => {
-    for (let at: Element | null = element; at; at = unshadowed(at).parentElement) {
+    for (let at: Element | null = element; at; at = unclobber(at).parentElement) {
       if (getComputedStyle(at).position === "fixed") return true;
     }
     return false;
@@ -56,7 +56,7 @@ export function createFieldFunctions(
     for (const field of candidates) {
       if (visibleFields.length === 200) break;
       if (!isEditable(field)) continue;
-      const element = unshadowed(field);
+      const element = unclobber(field);
       const rect = element.getBoundingClientRect();
       // Includes fields some screens away, as the page may scroll that far before they are measured again.
       const isNearViewport = rect.bottom > -2 * innerHeight && rect.top < 3 * innerHeight;
@@ -70,11 +70,18 @@ export function createFieldFunctions(
       visibleFields.push({ ...toBoxRect(rect), ...getFieldKind(field), fixed: hasFixedPosition(field) });
     }
     const { pageLeft: scrollX, pageTop: scrollY } = window.visualViewport!;
-    const frames = [...page.querySelectorAll("iframe")].slice(0, 50);
-    const frameRects = frames.map((frame) => toBoxRect(frame.getBoundingClientRect()));
+    const frameElements = [...page.querySelectorAll("iframe")].slice(0, 50);
+    const frameRects = frameElements.map((frame) => toBoxRect(frame.getBoundingClientRect()));
     const { x, y } = toBoxRect(new DOMRect());
-    const here = { x, y, scale: window.visualViewport!.scale };
-    fieldsReporter.sendIfChanged({ is: "fields", scrollX, scrollY, fields: visibleFields, here, frames: frameRects });
+    const documentPosition = { x, y, scale: window.visualViewport!.scale };
+    fieldsReporter.sendIfChanged({
+      is: "fields",
+      scrollX,
+      scrollY,
+      fields: visibleFields,
+      here: documentPosition,
+      frames: frameRects,
+    });
   };
   let isReportScheduled = false;
   const scheduleFieldsReport = () => {
@@ -102,7 +109,7 @@ export function createFieldFunctions(
   const describeField = (element: HTMLElement): FocusedTextField => {
     const commonProperties = {
       focus: focusNumber,
-      ...toBoxRect(unshadowed(element).getBoundingClientRect()),
+      ...toBoxRect(unclobber(element).getBoundingClientRect()),
       ...getFieldKind(element),
     };
     const editContext = getEditContext(element);
@@ -154,7 +161,7 @@ export function createFieldFunctions(
     focusReporter.sendIfChanged({ is: "focus", field: element && describeField(element) });
     const host = getActiveElement();
     if (element || !host || reportedHosts.has(host)) return;
-    const { shadowRoot, localName } = unshadowed(host);
+    const { shadowRoot, localName } = unclobber(host);
     if (shadowRoot || !canHaveShadowRoot.test(localName)) return;
     reportedHosts.add(host);
     closedHost = host;
@@ -203,7 +210,7 @@ export function createFieldFunctions(
   });
   const scrollToField = () => {
     const field = getFocusedField();
-    if (field) unshadowed(field).scrollIntoView({ block: "nearest" });
+    if (field) unclobber(field).scrollIntoView({ block: "nearest" });
   };
   // The keyboard of a phone makes the page smaller, which frames in it don't notice.
   listen("resize", () => {
@@ -246,7 +253,7 @@ export function createFieldFunctions(
     },
     blur() {
       const element = getActiveElement();
-      if (element instanceof HTMLElement) unshadowed(element).blur();
+      if (element instanceof HTMLElement) unclobber(element).blur();
     },
     pasteText(text, html) {
       if (html !== null && !isTextField(getFocusedField())) {
@@ -256,7 +263,7 @@ export function createFieldFunctions(
       const clipboardData = new DataTransfer();
       clipboardData.setData("text/plain", text);
       const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true });
-      return unshadowed(getActiveElement() ?? page.body).dispatchEvent(event) ? "text" : "done";
+      return unclobber(getActiveElement() ?? page.body).dispatchEvent(event) ? "text" : "done";
     },
   };
 }

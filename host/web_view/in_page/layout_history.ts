@@ -13,7 +13,7 @@ export interface Snapshot {
 
 /** Remembers for some seconds what lay where: players act on pictures that are a little old. */
 export function layoutHistory(
-  { listen, onDocumentReady, unshadowed }: PageTools,
+  { listen, onDocumentReady, unclobber }: PageTools,
   { findTargets, forgetTexts }: ReturnType<typeof tapTargets>,
 ) {
   const keptMs = 5000;
@@ -32,7 +32,7 @@ export function layoutHistory(
 
   /** Returns the time until the next snapshot if something moves without a change in the document, else null. */
   const animationPause = () => {
-    const running = unshadowed(document)
+    const running = unclobber(document)
       .getAnimations()
       .filter(({ playState }) => playState === "running");
     if (running.length === 0) return null;

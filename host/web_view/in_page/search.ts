@@ -2,8 +2,8 @@ import type { PageScriptFunctions } from "../page_script_messages.ts";
 import type { PageTools } from "./tools.ts";
 
 /** Checks whether the page contains a text, as the engine's own search doesn't report whether it found one. */
-export function createSearchFunctions({ unshadowed }: PageTools): Pick<PageScriptFunctions, "containsText"> {
-  const page = unshadowed(document);
+export function createSearchFunctions({ unclobber }: PageTools): Pick<PageScriptFunctions, "containsText"> {
+  const page = unclobber(document);
   /** Removes case, accents and repeated spaces from a text, which the engine's search ignores as well. */
   const normalizeText = (text: string) =>
     text.normalize("NFKD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").toLowerCase();
@@ -16,7 +16,7 @@ export function createSearchFunctions({ unshadowed }: PageTools): Pick<PageScrip
         for (const field of page.querySelectorAll<HTMLInputElement>("input, textarea")) yield field.value;
         // Includes collapsed parts of the page, which the engine's search opens.
         for (const part of page.querySelectorAll("details:not([open]), [hidden=until-found]")) {
-          yield unshadowed(part).textContent ?? "";
+          yield unclobber(part).textContent ?? "";
         }
       };
       for (const one of findTexts()) if (normalizeText(one).includes(searchText)) return true;

@@ -5,11 +5,11 @@ import type { PageTools } from "./tools.ts";
  * Changes the styles of the document. Adds them as style sheet objects, as a site's content security policy could block
  * a style element.
  */
-export function createStyleFunctions({ listen, unshadowed }: PageTools): Pick<PageScriptFunctions, "setTextZoom"> {
+export function createStyleFunctions({ listen, unclobber }: PageTools): Pick<PageScriptFunctions, "setTextZoom"> {
   const addStyleSheet = (css: string) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);
-    unshadowed(document).adoptedStyleSheets.push(sheet);
+    unclobber(document).adoptedStyleSheets.push(sheet);
     return sheet;
   };
   // Outlines light text while a word is being composed, as the engine marks the word in bright yellow, on which it

@@ -8,7 +8,7 @@ import type { PageTools } from "./tools.ts";
  * the target that the user's picture showed at that point. Until the click, the page may still put another target there.
  */
 export function tapGuard(
-  { sendMessage, listen, toDocumentPoint, unshadowed }: PageTools,
+  { sendMessage, listen, toDocumentPoint, unclobber }: PageTools,
   history: ReturnType<typeof layoutHistory>,
 ): Pick<PageScriptFunctions, "findTapped"> {
   const maxExpectedPressAgeMs = 1000;
@@ -53,7 +53,7 @@ export function tapGuard(
   /** Finds the present position of a target. A page may also move the contents of a list from element to element. */
   const findMovedTarget = (target: TapTarget, { targets }: Snapshot) => {
     const { element, label, row, price } = target;
-    const getClass = (one: Element) => unshadowed(one).getAttribute("class");
+    const getClass = (one: Element) => unclobber(one).getAttribute("class");
     const equalTargets = targets.filter(
       (one) =>
         one.label === label &&

@@ -18,7 +18,7 @@ export interface TapTarget {
 }
 
 /** Finds and names all that can be tapped in the visible part of the page. */
-export function tapTargets({ unshadowed, closed }: PageTools) {
+export function tapTargets({ unclobber, closed }: PageTools) {
   const maxRowHeight = 250;
   const controls =
     "a[href], button, input, label, select, summary, textarea, [onclick], [tabindex], [contenteditable], " +
@@ -29,7 +29,7 @@ export function tapTargets({ unshadowed, closed }: PageTools) {
   /** A sum of money with a word or two, as prices have them. A sentence with a sum reports what has happened. */
   const priceText = /^[^\d$€£]{0,12}[$€£]\s?\d[\d.,]*\D{0,12}$/;
   const buying = /\b(buy|pay|bid|bet|purchase|sell)\b/i;
-  const page = unshadowed(document);
+  const page = unclobber(document);
 
   /** The texts in each element, until something in it changes. */
   let knownTexts = new WeakMap<Node, readonly string[]>();
@@ -40,7 +40,7 @@ export function tapTargets({ unshadowed, closed }: PageTools) {
   const textsIn = (element: Element): readonly string[] => {
     const known = knownTexts.get(element);
     if (known) return known;
-    const own = unshadowed(element);
+    const own = unclobber(element);
     const texts: string[] = [];
     const add = (text: string | null) => {
       const sum =
@@ -70,9 +70,9 @@ export function tapTargets({ unshadowed, closed }: PageTools) {
 
   /** Returns the next or previous entry if the element is one of a list. */
   const neighbourOf = (element: Element): Element | undefined => {
-    const { localName, classList, nextElementSibling, previousElementSibling } = unshadowed(element);
+    const { localName, classList, nextElementSibling, previousElementSibling } = unclobber(element);
     const isEntry = (other: Element | null) => {
-      const sibling = other && unshadowed(other);
+      const sibling = other && unclobber(other);
       if (sibling?.localName !== localName) return false;
       return /^(li|tr)$/.test(localName) || (classList.length > 0 && sibling.classList.contains(classList[0]!));
     };
@@ -95,42 +95,42 @@ export function tapTargets({ unshadowed, closed }: PageTools) {
     const rowNames = new Map<Element, string>();
     /** Names the entries of all lists around something. */
     const rowsAround = (element: Element | null): string => {
-      if (!element || element === page.body || unshadowed(element).clientHeight > maxRowHeight) return "";
+      if (!element || element === page.body || unclobber(element).clientHeight > maxRowHeight) return "";
       const known = rowNames.get(element);
       if (known !== undefined) return known;
       const neighbour = neighbourOf(element);
-      const outer = rowsAround(unshadowed(element).parentElement);
+      const outer = rowsAround(unclobber(element).parentElement);
       const name = [neighbour ? ownName(element, neighbour) : "", outer].filter(Boolean).join(" in ");
       rowNames.set(element, name);
       return name;
     };
     const priceNear = (element: Element | null): string => {
-      if (!element || unshadowed(element).clientHeight > maxRowHeight) return "";
+      if (!element || unclobber(element).clientHeight > maxRowHeight) return "";
       const prices = textsIn(element).filter((text) => priceText.test(text));
-      return prices.join() || priceNear(unshadowed(element).parentElement);
+      return prices.join() || priceNear(unclobber(element).parentElement);
     };
     const add = (element: Element, { left, top, right, bottom }: DOMRect, isControl: boolean, isRow: boolean) => {
-      const own = unshadowed(element);
+      const own = unclobber(element);
       const { parentElement } = own;
       const label = isControl ? ownName(element, neighbourOf(element)) : "";
       const root = own.getRootNode() as Document | ShadowRoot;
-      const hit = unshadowed(root).elementFromPoint(
+      const hit = unclobber(root).elementFromPoint(
         (Math.max(left, 0) + Math.min(right, innerWidth)) / 2,
         (Math.max(top, 0) + Math.min(bottom, innerHeight)) / 2,
       );
-      const isCovered = hit !== null && !own.contains(hit) && !unshadowed(hit).contains(element);
+      const isCovered = hit !== null && !own.contains(hit) && !unclobber(hit).contains(element);
       const row = rowsAround(isRow ? element : parentElement);
       const price = buying.test(label) ? priceNear(parentElement) : "";
       targets.push({ element, left, top, right, bottom, label, row, price, isCovered });
     };
     const hasText = (element: Element) => {
-      for (const node of unshadowed(element).childNodes) if (node instanceof Text && /\S/.test(node.data)) return true;
+      for (const node of unclobber(element).childNodes) if (node instanceof Text && /\S/.test(node.data)) return true;
       return false;
     };
     const gather = (parent: Element | ShadowRoot, isInControl: boolean) => {
       let lastHidden: Element | undefined;
-      for (const element of unshadowed(parent).children) {
-        const own = unshadowed(element);
+      for (const element of unclobber(parent).children) {
+        const own = unclobber(element);
         const box = own.getBoundingClientRect();
         const isEmpty = box.width < 1 || box.height < 1;
         const isOff = box.bottom < 0 || box.right < 0 || box.top > innerHeight || box.left > innerWidth;
@@ -172,7 +172,7 @@ export function tapTargets({ unshadowed, closed }: PageTools) {
       if (changes.length > 300) knownTexts = new WeakMap();
       else
         for (const { target } of changes)
-          for (let node: Node | null = target; node; node = unshadowed(node).parentNode) knownTexts.delete(node);
+          for (let node: Node | null = target; node; node = unclobber(node).parentNode) knownTexts.delete(node);
     },
   };
 }

@@ -82,7 +82,7 @@ export function createPageTools(binding: string) {
   };
 
   return {
-    unshadowed: unclobber,
+    unclobber,
     sendMessage: (news: PageScriptMessage) => sendText(JSON.stringify(news)),
     /** Creates a function that sends a message only if it differs from its last one. */
     createReporter() {

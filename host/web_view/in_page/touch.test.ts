@@ -2,7 +2,7 @@ import { Window } from "happy-dom";
 import { afterEach, expect, test, vi } from "vitest";
 import type { PageScriptMessage } from "../page_script_messages.ts";
 import { reportDocumentEvents } from "./document_events.ts";
-import { type PageTools, createPageTools } from "./tools.ts";
+import { createPageTools, type PageTools } from "./tools.ts";
 import { createTouchFunctions } from "./touch.ts";
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -56,9 +56,9 @@ async function canPullToRefresh(html: string, { keeps = "" } = {}): Promise<bool
   const listenersByType = new Map<string, (event: unknown) => void>();
   createTouchFunctions({
     ...createPageTools(""),
-    tell: (news: PageScriptMessage) => sentMessages.push(news),
+    sendMessage: (news: PageScriptMessage) => sentMessages.push(news),
     listen: (type: string, listener: (event: unknown) => void) => listenersByType.set(type, listener),
-    createReporter: () => ({ tell: () => undefined }),
+    createReporter: () => ({ sendIfChanged: () => undefined }),
   } as unknown as PageTools);
   for (const type of ["touchstart", "touchmove"]) {
     const event = { isTrusted: true, defaultPrevented: false, touches: [{}], composedPath: () => path };

@@ -25,26 +25,26 @@ export function createTouchFunctions(tools: PageTools): Pick<
     getEditContext,
     getFocusedField,
     closed,
-    unshadowed,
+    unclobber,
   } = tools;
-  const page = unshadowed(document);
+  const page = unclobber(document);
 
   /** Finds the element at a point, also inside shadow roots. */
   const findElementAt = (x: number, y: number) => {
     let foundElement = page.elementFromPoint(x, y);
     for (;;) {
-      const shadowRoot = foundElement && (unshadowed(foundElement).shadowRoot ?? closed.get(foundElement));
+      const shadowRoot = foundElement && (unclobber(foundElement).shadowRoot ?? closed.get(foundElement));
       const innerElement = shadowRoot?.elementFromPoint(x, y);
-      if (!innerElement || unshadowed(innerElement).getRootNode() !== shadowRoot) return foundElement;
+      if (!innerElement || unclobber(innerElement).getRootNode() !== shadowRoot) return foundElement;
       foundElement = innerElement;
     }
   };
   const findLink = (start: Element | null): HTMLAnchorElement | null => {
-    const element = start && unshadowed(start);
+    const element = start && unclobber(start);
     const link = element?.closest<HTMLAnchorElement>("a[href]");
     if (link || !element) return link ?? null;
-    const root = element.getRootNode();
-    return root instanceof ShadowRoot ? findLink(root.host) : null;
+    const rootNode = element.getRootNode();
+    return rootNode instanceof ShadowRoot ? findLink(rootNode.host) : null;
   };
   const describeHit = (element: Element | null): HitResult => {
     const url = findLink(element)?.href ?? null;
@@ -64,7 +64,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
       if (touchAction && !/auto|manipulation|pan-y|pan-up/.test(touchAction)) return false;
       // In a chat with reversed direction, `scrollTop` is 0 at the lower end and negative above.
       const isReversed = flexDirection === "column-reverse" && /auto|scroll/.test(overflowY);
-      const { scrollTop, clientHeight, scrollHeight } = unshadowed(at);
+      const { scrollTop, clientHeight, scrollHeight } = unclobber(at);
       if (scrollTop > (isReversed ? clientHeight - scrollHeight + 1 : 0)) return false;
     }
     return window.visualViewport!.pageTop <= 0;
@@ -83,14 +83,14 @@ export function createTouchFunctions(tools: PageTools): Pick<
    * The only finger on the screen, or the last one. `isHandledByPage`: a script of the web page handles its movement.
    * `hasLongPressed`: it was lifted after a long press.
    */
-  let finger:
+  let currentFinger:
     | { startedAt: number; canPull: boolean; hasMoved: boolean; isHandledByPage: boolean; hasLongPressed: boolean }
     | undefined;
   /**
    * Checks after the web page's own listeners whether one of them has cancelled the event, to handle the finger itself.
    */
   const checkAfterPage = (event: Event, onNotHandled?: () => void) => {
-    const touchingFinger = finger;
+    const touchingFinger = currentFinger;
     setTimeout(() => {
       if (!touchingFinger) return;
       touchingFinger.isHandledByPage ||= event.defaultPrevented;
@@ -101,25 +101,27 @@ export function createTouchFunctions(tools: PageTools): Pick<
     if (!event.isTrusted) return;
     const isSingleFinger = event.touches.length === 1;
     const canPull = isSingleFinger && canPullDown(event.composedPath());
-    finger = isSingleFinger
+    currentFinger = isSingleFinger
       ? { startedAt: event.timeStamp, canPull, hasMoved: false, isHandledByPage: false, hasLongPressed: false }
       : undefined;
     checkAfterPage(event);
   });
   listen("touchmove", (event) => {
     // The first movement decides whether the page or the browser handles the finger, as on a phone.
-    if (!finger || finger.hasMoved || !event.isTrusted) return;
-    finger.hasMoved = true;
-    if (finger.canPull) checkAfterPage(event, () => sendMessage({ is: "pulls" }));
+    if (!currentFinger || currentFinger.hasMoved || !event.isTrusted) return;
+    currentFinger.hasMoved = true;
+    if (currentFinger.canPull) checkAfterPage(event, () => sendMessage({ is: "pulls" }));
   });
   listen("touchend", (event) => {
-    if (finger) finger.hasLongPressed = !finger.hasMoved && event.timeStamp - finger.startedAt >= longPressMs;
+    if (currentFinger)
+      currentFinger.hasLongPressed =
+        !currentFinger.hasMoved && event.timeStamp - currentFinger.startedAt >= longPressMs;
   });
   // Suppresses the click that the engine sends after a long press. Cancelling "touchend" would also prevent the click,
   // but games ignore cancelled events and wouldn't notice that the finger was lifted.
   for (const type of ["mouseover", "mouseenter", "mousemove", "mousedown", "mouseup", "click"] as const) {
     listen(type, (event: MouseEvent & { sourceCapabilities?: { firesTouchEvents: boolean } | null }) => {
-      if (!finger?.hasLongPressed || !event.sourceCapabilities?.firesTouchEvents) return;
+      if (!currentFinger?.hasLongPressed || !event.sourceCapabilities?.firesTouchEvents) return;
       event.preventDefault();
       event.stopImmediatePropagation();
     });
@@ -131,7 +133,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
   const isMenuAllowed = (element: Element | null, x: number, y: number) => {
     const at = { clientX: x, clientY: y, pointerType: "touch" };
     const event = new PointerEvent("contextmenu", { ...at, bubbles: true, cancelable: true, composed: true });
-    return !element || unshadowed(element).dispatchEvent(event);
+    return !element || unclobber(element).dispatchEvent(event);
   };
 
   const viewport = window === top ? window.visualViewport : null;
@@ -144,7 +146,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
    * changed or left.
    */
   let pasteTarget: { field: HTMLElement; text: string | null; isEmpty: boolean } | undefined;
-  const getText = (field: HTMLElement) => (isTextField(field) ? field.value : unshadowed(field).textContent);
+  const getText = (field: HTMLElement) => (isTextField(field) ? field.value : unclobber(field).textContent);
   type TextField = HTMLInputElement | HTMLTextAreaElement;
   /**
    * Returns the index of the character at a point in a field, or at the nearest edge for a point outside. Null:
@@ -207,7 +209,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
       field && pasteTarget?.field === field && pasteTarget.text === getText(field) ? pasteTarget : null;
     if (field && (currentPasteTarget || (isTextField(field) && field.selectionStart !== field.selectionEnd))) {
       const isEmpty = currentPasteTarget?.isEmpty === true;
-      const { x, y, width, height } = toBoxRect(unshadowed(field).getBoundingClientRect());
+      const { x, y, width, height } = toBoxRect(unclobber(field).getBoundingClientRect());
       const [start, end] =
         isTextField(field) && !isEmpty && field.selectionStart !== null
           ? [getSelectionEdge(field, "start"), getSelectionEdge(field, "end")]
@@ -245,13 +247,13 @@ export function createTouchFunctions(tools: PageTools): Pick<
       // here.
       if (caret && range?.isPointInRange(caret.offsetNode, caret.offset)) return;
       let editingHost = element;
-      for (let up: HTMLElement | null = editingHost; up && unshadowed(up).isContentEditable; ) {
+      for (let up: HTMLElement | null = editingHost; up && unclobber(up).isContentEditable; ) {
         editingHost = up;
-        up = unshadowed(up).parentElement;
+        up = unclobber(up).parentElement;
       }
-      unshadowed(editingHost).focus({ preventScroll: true });
+      unclobber(editingHost).focus({ preventScroll: true });
       caret = page.caretPositionFromPoint(x, y);
-      if (caret && unshadowed(editingHost).contains(caret.offsetNode))
+      if (caret && unclobber(editingHost).contains(caret.offsetNode))
         selection?.collapse(caret.offsetNode, caret.offset);
     } else if (element.selectionStart !== element.selectionEnd) return;
     const field = getFocusedField();
@@ -277,7 +279,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
     }
     const selection = page.getSelection();
     // Labels of buttons can't be selected.
-    const isSelectableText = getComputedStyle(element).userSelect !== "none" && !unshadowed(element).closest("button");
+    const isSelectableText = getComputedStyle(element).userSelect !== "none" && !unclobber(element).closest("button");
     if (!selection || !(caret?.offsetNode instanceof Text) || !isSelectableText) return false;
     const text = caret.offsetNode.data;
     // Ignores points beside the text, where the browser still finds a caret.
@@ -289,7 +291,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
     if (!isPointInText) return false;
     // Removes the focus from a field, as copying would otherwise use that field.
     const field = getFocusedField();
-    if (field) unshadowed(field).blur();
+    if (field) unclobber(field).blur();
     const lengthBefore = /[^\s\p{P}]*$/u.exec(text.slice(0, caret.offset))![0].length;
     const lengthAfter = /^[^\s\p{P}]*/u.exec(text.slice(caret.offset))![0].length;
     const end = caret.offset + Math.max(lengthAfter, lengthBefore === 0 ? 1 : 0);
@@ -308,22 +310,22 @@ export function createTouchFunctions(tools: PageTools): Pick<
     handleLongPress(x, y) {
       const point = toDocumentPoint(x, y);
       const element = findElementAt(...point);
-      if (finger?.isHandledByPage || !isMenuAllowed(element, ...point))
+      if (currentFinger?.isHandledByPage || !isMenuAllowed(element, ...point))
         return { hit: describeHit(null), editable: false, takes: false };
       const hit = describeHit(element);
       const editable = isEditable(element);
-      let takes = editable || hit.type !== 0;
+      let hasEffect = editable || hit.type !== 0;
       if (element && (editable || hit.type === 0)) {
         isSelectedByTouch = true;
         pasteTarget = undefined;
         selectionReporter.forgetLastMessage();
-        takes = selectWord(element, ...point) || takes;
+        hasEffect = selectWord(element, ...point) || hasEffect;
         if (isEditable(element)) offerPaste(element, ...point);
         // Reports the selection in any case. The engine reports only changes, and a word that was still selected would
         // get no menu.
         reportSelection();
       }
-      return { hit, editable, takes };
+      return { hit, editable, takes: hasEffect };
     },
     moveSelectionEdge(edge, x, y) {
       const field = getFocusedField();

@@ -28,10 +28,10 @@ export const FFScouterRegisterResponse = record({
   success: withDefault(bool, false),
 });
 
-const readValue = <T>(value: JsonValue, kind: ValueType<T>): T => {
-  const read = kind.readValue(value);
-  if (read === undefined) throw new JsonError(`not ${kind.typeName}`);
-  return read;
+const readValue = <T>(value: JsonValue, valueType: ValueType<T>): T => {
+  const parsedValue = valueType.readValue(value);
+  if (parsedValue === undefined) throw new JsonError(`not ${valueType.typeName}`);
+  return parsedValue;
 };
 
 const statsType = listOf(FFScouterPlayerStats);

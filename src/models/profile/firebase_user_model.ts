@@ -97,7 +97,7 @@ const fields = record({
 export type FirebaseUserModel = RecordOf<typeof fields> & { playerId: number | null };
 
 export const FirebaseUserModel = {
-  empty: (): FirebaseUserModel => ({ ...fields.createEmpty(), playerId: null }),
+  createEmpty: (): FirebaseUserModel => ({ ...fields.createEmpty(), playerId: null }),
 
   /** Reads the document. Throws if a value has the wrong type. */
   fromMap(data: CloudFields): FirebaseUserModel {

@@ -231,13 +231,13 @@ export const Itemmarket = withFallback(
 export type Itemmarket = RecordOf<typeof Itemmarket>;
 
 /** A field that reads from the whole response, because its position differs between the new and the old format. */
-const wholeResponseField = <T>(kind: Pick<RecordType<T>, "fromJson" | "toJson" | "createEmpty">): Field<T> => ({
-  readField: (reply) => kind.fromJson(reply),
-  writeField: kind.toJson,
-  createEmptyValue: kind.createEmpty,
+const wholeResponseField = <T>(valueType: Pick<RecordType<T>, "fromJson" | "toJson" | "createEmpty">): Field<T> => ({
+  readField: (reply) => valueType.fromJson(reply),
+  writeField: valueType.toJson,
+  createEmptyValue: valueType.createEmpty,
 });
 
-const listField = <T>(kind: ValueType<T>) => withDefault(listOf(kind), () => []);
+const listField = <T>(valueType: ValueType<T>) => withDefault(listOf(valueType), () => []);
 
 const fields = record({
   education: withDefault(EducationV2, EducationV2.createEmpty),

@@ -6,7 +6,7 @@ export interface ShortcutIconOption {
   isFullColor: boolean;
 }
 
-export const kuvoIcon = "images/icons/kuvo_icon.png";
+export const kuvoIconPath = "images/icons/kuvo_icon.png";
 
 const fullColorIcons = ["world_icon"];
 

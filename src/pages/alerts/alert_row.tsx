@@ -12,7 +12,7 @@ interface AlertDescriptionProps {
   title: string;
   help?: ReactNode;
   onInfo?(): void;
-  /** Colour class of the info button, where the colour shows a state. */
+  /** CSS class for the color of the info button. Default: grey. */
   infoColorClass?: "k-green" | "k-orange";
   /** Whether only the real cloud sends this alert. With the local game, the row says that it never arrives. */
   needsCloud?: boolean;
@@ -20,7 +20,7 @@ interface AlertDescriptionProps {
   children?: ReactNode;
 }
 
-interface RowProps extends AlertDescriptionProps {
+interface AlertRowProps extends AlertDescriptionProps {
   value: boolean;
   disabled?: boolean;
   /** Whether the alert is being switched on or off. A progress indicator then replaces the switch. */
@@ -41,7 +41,7 @@ export function AlertRow({
   isSwitching,
   onChange,
   children,
-}: RowProps) {
+}: AlertRowProps) {
   const id = useId();
   return (
     <div className="al-row">

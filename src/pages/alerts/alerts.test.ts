@@ -64,30 +64,32 @@ test("keeps a newer result when an older access check fails late", async () => {
   const delayedResponse = Promise.withResolvers<ApiError>();
   const getFactionAttacks = vi.spyOn(ApiCallsV1, "getFactionAttacks").mockReturnValueOnce(delayedResponse.promise);
   const state = new AlertsSettingsState();
-  const firstCheck = state.checkAccess();
+  const firstCheck = state.checkFactionAccess();
   getFactionAttacks.mockResolvedValue(FactionAttacksModel.createEmpty());
-  await state.checkAccess();
+  await state.checkFactionAccess();
   delayedResponse.resolve(new ApiError({ errorId: 100 }));
   await firstCheck;
   expect(state.factionAccess).toBe("granted");
 });
 
 test("reports a missing push address, but not a host that doesn't respond", async () => {
-  const token = vi.spyOn(app.push, "token").mockRejectedValueOnce(new PlatformError("timeout", "took too long"));
+  const requestPushToken = vi
+    .spyOn(app.push, "token")
+    .mockRejectedValueOnce(new PlatformError("timeout", "took too long"));
   const state = new AlertsSettingsState();
   await state.onShown();
   expect(state.hasPushAddress).toBe(true);
-  token.mockResolvedValue(null);
+  requestPushToken.mockResolvedValue(null);
   await state.onShown();
   expect(state.hasPushAddress).toBe(false);
 });
 
 test("sends a new push address to the cloud when the player opens the alerts", async () => {
-  const token = vi.spyOn(app.push, "token").mockRejectedValue(new PlatformError("network", "down"));
+  const requestPushToken = vi.spyOn(app.push, "token").mockRejectedValue(new PlatformError("network", "down"));
   await the("DrawerPageState").reportUsageToCloud();
   const readStoredDocument = async () => app.cloud.readDocument("players", await the("FirestoreHelper").getUserId());
   expect(await readStoredDocument()).toMatchObject({ token: "error", active: true });
-  token.mockRestore();
+  requestPushToken.mockRestore();
   await new AlertsSettingsState().onShown();
   await vi.waitFor(async () => expect(await readStoredDocument()).toMatchObject({ token: await app.push.token() }));
 });

@@ -16,7 +16,7 @@ const retaliationToastSubject = "retaliation alerts";
 export class AlertsSettingsState {
   /** False if this device has no push address, so that no alert can arrive. */
   hasPushAddress = true;
-  private _checkedAccess: FactionAccess = "checking";
+  private _checkedFactionAccess: FactionAccess = "checking";
   /** API key for which the access was checked. */
   private _checkedApiKey = "";
 
@@ -28,24 +28,24 @@ export class AlertsSettingsState {
   }
 
   get factionAccess(): FactionAccess {
-    return this._checkedApiKey === the("UserController").apiKey ? this._checkedAccess : "checking";
+    return this._checkedApiKey === the("UserController").apiKey ? this._checkedFactionAccess : "checking";
   }
 
   /** Refreshes everything when the page is opened or shown again. */
   async onShown() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
-    const accessCheck = this.factionAccess === "granted" ? undefined : this.checkAccess();
+    const accessCheck = this.factionAccess === "granted" ? undefined : this.checkFactionAccess();
     await Promise.all([the("FirestoreHelper").refreshUser(), accessCheck, this._checkPushAddress()]);
     // Sends the player's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.reportUsageToCloud(), "cloud profile");
-    await this._shareNewAccess();
+    await this._shareNewFactionAccess();
   }
 
   /**
    * Switches the alert on again once the player's key gains access to the attacks. The server can then use this key
    * instead of waiting for another member's.
    */
-  private async _shareNewAccess() {
+  private async _shareNewFactionAccess() {
     const alerts = the("FirestoreHelper");
     const { user, loadError } = alerts;
     const canShareAccess = this.factionAccess === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
@@ -62,18 +62,18 @@ export class AlertsSettingsState {
     });
   }
 
-  async checkAccess() {
+  async checkFactionAccess() {
     const { apiKey } = the("UserController");
-    if (this._checkedApiKey !== apiKey || this._checkedAccess !== "denied") this._checkedAccess = "checking";
+    if (this._checkedApiKey !== apiKey || this._checkedFactionAccess !== "denied")
+      this._checkedFactionAccess = "checking";
     this._checkedApiKey = apiKey;
     const response = await ApiCallsV1.getFactionAttacks();
     runInAction(() => {
       if (this._checkedApiKey !== apiKey) return;
-      if (!(response instanceof ApiError)) this._checkedAccess = "granted";
-      else if (response.isAccessDenied) this._checkedAccess = "denied";
-      // Any other error leaves the access unverified, unless an earlier or simultaneous check has already found the
-      // answer.
-      else if (this._checkedAccess === "checking") this._checkedAccess = "unverifiable";
+      if (!(response instanceof ApiError)) this._checkedFactionAccess = "granted";
+      else if (response.isAccessDenied) this._checkedFactionAccess = "denied";
+      // Marks the access as unverifiable after any other error, unless another check has already found the answer.
+      else if (this._checkedFactionAccess === "checking") this._checkedFactionAccess = "unverifiable";
     });
   }
 
@@ -83,7 +83,7 @@ export class AlertsSettingsState {
    */
   async setRetaliationAlert(on: boolean): Promise<boolean> {
     const alerts = the("FirestoreHelper");
-    if (on && this.factionAccess === "unverifiable") await this.checkAccess();
+    if (on && this.factionAccess === "unverifiable") await this.checkFactionAccess();
     const { factionAccess } = this;
     if (on && factionAccess !== "granted" && factionAccess !== "denied") {
       showToast({

@@ -11,7 +11,7 @@ const chatAlertHelp = "Enable notifications for ZENDRA chat messages";
 // Replaces the help text while the connection is being retried. Equally short, so that the rows below don't move.
 const retryingHelp = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
 
-const channelExclusions = [
+const channelExclusionSettings = [
   ["excludeFactionMessages", "Exclude faction messages", "Faction messages won't be shown"],
   ["excludeCompanyMessages", "Exclude company messages", "Company messages won't be shown"],
   ["excludeEliminationMessages", "Exclude Elimination event messages", "Elimination event messages won't be shown"],
@@ -48,7 +48,7 @@ export const ChatAlerts = observer(() => {
                 icon={mdiClockOutline}
                 openPage={() => the("Navigation").openDialog("SendbirdDoNotDisturbDialog", {})}
               />
-              {channelExclusions.map(([field, label, help]) => (
+              {channelExclusionSettings.map(([field, label, help]) => (
                 <SwitchRow
                   key={field}
                   label={label}

@@ -4,7 +4,7 @@ import { useState } from "react";
 import type { LiveUpdate, LiveUpdateKind } from "../../platform/live_updates.ts";
 import { platform } from "../../platform/platform.ts";
 import { createRacingUpdate } from "../../providers/live_updates/racing_update.ts";
-import { type TripDirection, createTravelUpdate } from "../../providers/live_updates/travel_update.ts";
+import { createTravelUpdate, type TripDirection } from "../../providers/live_updates/travel_update.ts";
 import type { RacingLivePhase } from "../../services/racing_texts.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -13,7 +13,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
 
-const directions: readonly (readonly [TripDirection, string])[] = [
+const travelDirections: readonly (readonly [TripDirection, string])[] = [
   ["outbound", "Traveling abroad"],
   ["returnToZendra", "Returning to Zendra"],
   ["repatriation", "Repatriating from hospital"],
@@ -38,7 +38,7 @@ const raceScenarios: readonly (readonly [string, string, RacingLivePhase, number
 const createScenarioOptions = (all: readonly (readonly [string, ...unknown[]])[]) =>
   all.map(([label], index) => [index, label] as const);
 
-const updateKinds = [
+const liveUpdateKinds = [
   ["travel", "Travel"],
   ["racing", "Racing"],
 ] as const;
@@ -53,7 +53,7 @@ export function LiveUpdatesTester() {
         <DeviceNotificationsRow isHiddenWhenOn />
       </div>
       <p className="al-picks">
-        {updateKinds.map(([one, text]) => (
+        {liveUpdateKinds.map(([one, text]) => (
           <button key={one} type="button" className="k-tap" aria-pressed={one === kind} onClick={() => setKind(one)}>
             {text}
           </button>
@@ -99,7 +99,7 @@ function TravelTester() {
         onChange={(event) => setPlace(event.target.value)}
         slotProps={{ htmlInput: { autoCapitalize: "words", enterKeyHint: "done" } }}
       />
-      <SelectRow label="Direction" value={direction} options={directions} onChange={(one) => setDirection(one)} />
+      <SelectRow label="Direction" value={direction} options={travelDirections} onChange={(one) => setDirection(one)} />
       <SelectRow
         label="Scenario"
         value={trip}

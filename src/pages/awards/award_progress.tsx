@@ -24,7 +24,7 @@ export const OvikInfoButton = () => (
   />
 );
 
-function Deadline({ award: { daysLeft, awardedTime } }: { award: Award }) {
+function AwardDeadline({ award: { daysLeft, awardedTime } }: { award: Award }) {
   if (daysLeft === null) return null;
   if (daysLeft === Number.POSITIVE_INFINITY) return <Icon path={mdiInfinity} label="No time limit" />;
   if (daysLeft > 0) return `${formatInteger(Math.round(daysLeft))} days`;
@@ -34,7 +34,7 @@ function Deadline({ award: { daysLeft, awardedTime } }: { award: Award }) {
 /** Progress bar of an award, with the days left or the date on which the player earned it. */
 export function AwardProgress({ award }: { award: Award }) {
   const { achieve, current, goal, comment, name } = award;
-  const note = HtmlParser.fix(comment.replaceAll("<br>", "\n").replaceAll("  ", "")).trim();
+  const noteText = HtmlParser.fix(comment.replaceAll("<br>", "\n").replaceAll("  ", "")).trim();
   // Corrects rounding errors: 0.29 * 100 is slightly below 29.
   const percent = Math.trunc(achieve * 100 + 1e-12);
   return (
@@ -43,13 +43,13 @@ export function AwardProgress({ award }: { award: Award }) {
         {percent}% - {formatInteger(Math.ceil(current))}/{formatInteger(Math.ceil(goal))}
       </FillBar>
       <span className="aw-until">
-        <Deadline award={award} />
-        {note && (
+        <AwardDeadline award={award} />
+        {noteText && (
           <IconButton
             isSmall
             path={mdiInformationOutline}
             label={`Note on ${name}`}
-            onTap={() => showInfoToast(note)}
+            onTap={() => showInfoToast(noteText)}
           />
         )}
       </span>

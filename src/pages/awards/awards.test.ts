@@ -10,16 +10,16 @@ import { AwardsState } from "./awards_state.ts";
 
 let app: TestApp;
 let loggedTexts: string[];
-let stopLog: () => void;
+let stopLogListener: () => void;
 beforeEach(async () => {
   loggedTexts = [];
-  stopLog = onLog(({ text }) => loggedTexts.push(text));
+  stopLogListener = onLog(({ text }) => loggedTexts.push(text));
   app = await testApp({ withLocalGame: true });
   Object.assign(the("UserController"), { apiKey: app.game.key, playerId: 1 });
 });
 afterEach(async () => {
   await app.end();
-  stopLog();
+  stopLogListener();
 });
 
 const parseAward = (json: object) =>
@@ -89,7 +89,7 @@ test("pins awards on the site, with a separate session for each player", async (
   const unachievedAwards = state.shownAwards.filter(({ achieve }) => achieve < 1).slice(0, 4);
   for (const award of unachievedAwards.slice(0, 3)) expect(await awards.addPinned(award)).toBe(true);
   expect(await awards.addPinned(unachievedAwards[3]!)).toBe(false);
-  awards.setPinned([]);
+  awards.setPinnedAwards([]);
   await state.load();
   expect(awards.pinnedList.map(({ id }) => id).sort()).toEqual(
     unachievedAwards

@@ -61,7 +61,7 @@ test("replaces old awards with an explanation when the site no longer knows the 
 
 test("unpins an award once when both of its buttons are tapped repeatedly", async () => {
   const award = createAward("12", "Thief");
-  the("AwardsProvider").setPinned([award]);
+  the("AwardsProvider").setPinnedAwards([award]);
   const togglePin = vi.spyOn(app.awards, "togglePin").mockResolvedValue('{"pinnedAwards":[]}');
   render(
     <>

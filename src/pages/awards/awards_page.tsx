@@ -73,7 +73,7 @@ interface Props {
 
 /** Lists the player's honors and medals from Ovik, a community site. */
 const AwardsPage = observer(() => (
-  // The key creates new state for each player, who must agree separately and sees only their own awards.
+  // Creates new state for each player, because every player must agree separately and sees only their own awards.
   <PlayerAwards key={the("UserController").playerId} />
 ));
 export default AwardsPage;
@@ -189,7 +189,7 @@ const AwardsActions = observer(({ state }: Props) => {
 });
 
 const AwardsList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { shownAwards, setAllCategoriesShown, setAchievedShown } = state;
+  const { shownAwards, setAllCategoriesShown, setAchievedAwardsShown } = state;
   return (
     <>
       <RarityScore state={state} />
@@ -203,7 +203,7 @@ const AwardsList = observer(({ state, scroller }: Props & { scroller: HTMLElemen
           <Button
             onClick={() => {
               setAllCategoriesShown(true);
-              setAchievedShown(true);
+              setAchievedAwardsShown(true);
             }}
           >
             Show all
@@ -264,15 +264,15 @@ const AwardsFilter = observer(({ state }: Props) => {
     hiddenCategories,
     categories,
     isFiltering,
-    areAchievedShown,
-    setAchievedShown,
+    areAchievedAwardsShown,
+    setAchievedAwardsShown,
     setAllCategoriesShown,
     setCategoryShown,
     getAwardCount,
   } = state;
   return (
     <FilterBar sheetLabel="Awards" isFiltering={isFiltering}>
-      <SwitchRow label="Show achieved" value={areAchievedShown} onChange={setAchievedShown} />
+      <SwitchRow label="Show achieved" value={areAchievedAwardsShown} onChange={setAchievedAwardsShown} />
       <div className="aw-picks">
         <FilterToggle isOn={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
           <Icon path={mdiSelectAll} />

@@ -99,7 +99,7 @@ export class AwardsState {
   /** Sort order of the awards; null for the order in which the Ovik site returns them. */
   sort: AwardsSortType | null = "nameAsc";
   hiddenCategories: readonly string[] = [];
-  areAchievedShown = true;
+  areAchievedAwardsShown = true;
   private _awardsData: AwardsData | null = null;
   private _loadPromise: Promise<void> | null = null;
   private _settingsPromise: Promise<void> | undefined;
@@ -145,7 +145,7 @@ export class AwardsState {
       Object.assign(this, {
         hasConsent: isAllowed || !isOvikConfigured(),
         hiddenCategories: hidden,
-        areAchievedShown: showsAchieved,
+        areAchievedAwardsShown: showsAchieved,
       });
     });
   }
@@ -174,7 +174,7 @@ export class AwardsState {
       });
       // Keeps awards that the player has pinned or unpinned during the request.
       if (awardsProvider.pinnedList === previousPins)
-        awardsProvider.setPinned(data.awards.filter(({ id }) => pinnedIds.includes(id)));
+        awardsProvider.setPinnedAwards(data.awards.filter(({ id }) => pinnedIds.includes(id)));
     } catch (error) {
       log(`Awards: ${errorText(error)}`);
       setError(isFailure(error, "refused") ? "user" : isFailure(error, "notConfigured") ? "off" : "site");
@@ -198,29 +198,30 @@ export class AwardsState {
   }
   get shownAwards(): readonly Award[] {
     return this._sortedAwards.filter(
-      ({ achieve, category }) => (this.areAchievedShown || achieve < 1) && !this.hiddenCategories.includes(category),
+      ({ achieve, category }) =>
+        (this.areAchievedAwardsShown || achieve < 1) && !this.hiddenCategories.includes(category),
     );
   }
   get isFiltering() {
-    return this.hiddenCategories.length > 0 || !this.areAchievedShown;
+    return this.hiddenCategories.length > 0 || !this.areAchievedAwardsShown;
   }
 
   /** Graph bars of the categories that aren't hidden. */
   get graphEntries(): readonly GraphEntry[] {
-    const shownNames = new Set(
+    const shownAwardNames = new Set(
       (this._awardsData?.awards ?? [])
         .filter(({ category }) => !this.hiddenCategories.includes(category))
         .map(({ name }) => name),
     );
-    return (this._awardsData?.graphEntries ?? []).filter(({ name }) => shownNames.has(name));
+    return (this._awardsData?.graphEntries ?? []).filter(({ name }) => shownAwardNames.has(name));
   }
 
   sortBy(sort: AwardsSortType) {
     this.sort = sort;
     unawaited(prefs.setAwardsSort(sort), "order of the awards");
   }
-  setAchievedShown(shows: boolean) {
-    this.areAchievedShown = shows;
+  setAchievedAwardsShown(shows: boolean) {
+    this.areAchievedAwardsShown = shows;
     unawaited(prefs.setShowAchievedAwards(shows), "achieved awards");
   }
   setCategoryShown(category: string, isShown: boolean) {

@@ -24,6 +24,6 @@ export const awards: Feature = {
     AwardsGraphs: () => import("./awards_graphs.tsx"),
   },
   providers: { AwardsProvider: () => new AwardsProvider() },
-  onPlayerChanged: () => findCreatedInstance("AwardsProvider")?.setPinned([]),
+  onPlayerChanged: () => findCreatedInstance("AwardsProvider")?.setPinnedAwards([]),
   onKeyRemoved: () => platform().awards.signOut(),
 };

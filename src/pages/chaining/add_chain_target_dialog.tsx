@@ -61,7 +61,7 @@ const AddChainTargetDialog = observer(() => {
         )}
         <SortableList ids={panicTargets.map(({ id }) => String(id))} onMove={reorderPanicTarget}>
           {panicTargets.map((target) => (
-            <TargetRow key={target.id} target={target} />
+            <PanicTargetRow key={target.id} target={target} />
           ))}
         </SortableList>
       </div>
@@ -69,7 +69,7 @@ const AddChainTargetDialog = observer(() => {
   );
 });
 
-function TargetRow({ target }: { target: PanicTargetModel }) {
+function PanicTargetRow({ target }: { target: PanicTargetModel }) {
   const { id, name, level, factionName } = target;
   const { handle, row } = useSortableRow(String(id), name ?? "");
   const factionText = factionName && factionName !== "None" ? `(${HtmlParser.fix(factionName)}) - ` : "";

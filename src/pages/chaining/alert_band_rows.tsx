@@ -12,7 +12,7 @@ import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 
-/** Label, name of the alarm and colour. */
+/** Label, alarm name and color of each alert level. The alarm name is empty for a level without an alarm. */
 const alertBandLooks: Record<AlertBandName, [label: string, alarm: string, color: string]> = {
   green2: ["Green pulse", "", "#4caf50"],
   orange1: ["Orange pulse", "caution", "#ffa726"],
@@ -30,7 +30,7 @@ export const AlertBandRows = observer(() => alertBandNames.map((name) => <AlertB
 
 const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
   const { watcherSettings: choices } = the("ChainStatusController");
-  const { enabled, min, max } = choices.bands.getBand(name);
+  const { enabled, min, max } = choices.alertBands.getBand(name);
   const [pulse, alarm, color] = alertBandLooks[name];
   const label = alarm ? `${pulse} + ${alarm}` : pulse;
   return (
@@ -72,7 +72,7 @@ const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
 /** Buttons that show a sample notification and play the alarm sound, even if the alert level is off. */
 const AlarmSampleButtons = observer(({ name, label }: { name: AlertBandName; label: string }) => {
   const { watcherSettings: choices } = the("ChainStatusController");
-  const { enabled } = choices.bands.getBand(name);
+  const { enabled } = choices.alertBands.getBand(name);
   const showSampleNotification = () => showChainNotification("CHAIN ALERT!", "XX:XX time remaining!", choices);
   return (
     <>

@@ -27,10 +27,10 @@ import { ChainingTabs } from "./chaining_page.tsx";
 import type { ChainingTab } from "./chaining_tabs.ts";
 
 let platform: TestPlatform;
-let stopLog: () => void;
+let stopLogListener: () => void;
 let chainController: ChainStatusController;
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  stopLogListener = onLog(() => undefined);
   platform = await createTestPlatform();
   provide("Navigation", () => new Navigation());
   provide("SettingsProvider", () => new SettingsProvider());
@@ -44,7 +44,7 @@ afterEach(async () => {
   cleanup();
   vi.restoreAllMocks();
   await platform.end();
-  stopLog();
+  stopLogListener();
 });
 
 const tap = (role: string, name: string) => fireEvent.click(screen.getByRole(role, { name }));
@@ -172,7 +172,7 @@ test("changes and resets the alert levels, and shows panic mode only if its brow
   expect(redMax!.getAttribute("aria-valuetext")).toBe("01:30");
   tap("button", "Reset the alert levels");
   tap("button", "Reset");
-  expect(chainController.watcherSettings.bands.getBand("orange2")).toEqual({ enabled: true, min: 60, max: 90 });
+  expect(chainController.watcherSettings.alertBands.getBand("orange2")).toEqual({ enabled: true, min: 60, max: 90 });
   unmount();
 
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));

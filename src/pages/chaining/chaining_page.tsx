@@ -34,7 +34,7 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
   const [chosenId, setChosenId] = useState<number | null>(null);
   const [openedIds, setOpenedIds] = useState<readonly number[]>([]);
   const availableTabs = tabs.filter(({ isAvailable }) => isAvailable?.() ?? true);
-  // If the chosen tab is no longer available, the nearest one to its left is shown.
+  // Selects the nearest tab to the left if the chosen tab is no longer available.
   const currentIndex = Math.max(
     0,
     availableTabs.findLastIndex(({ id }) => id <= (chosenId ?? 0)),

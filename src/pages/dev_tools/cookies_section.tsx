@@ -13,7 +13,7 @@ import { SortHeader } from "./sort_header.tsx";
 import { CollapsibleSection, EditDialog, EntryDialog, EntryRow, ExpiryField, NewEntryForm } from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
 
-const httpOnlyText = "HttpOnly cookies cannot be deleted individually";
+const httpOnlyCookieText = "HttpOnly cookies cannot be deleted individually";
 
 export const CookiesSection = observer(({ state }: { state: StorageState }) => (
   <CollapsibleSection title="Cookies">
@@ -44,7 +44,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
           onOpen={() => setOpened({ cookie, isEdited: false })}
         >
           {cookie.httpOnly ? (
-            <span role="img" aria-label={httpOnlyText} title={httpOnlyText} className="k-quiet">
+            <span role="img" aria-label={httpOnlyCookieText} title={httpOnlyCookieText} className="k-quiet">
               <Icon path={mdiLock} />
             </span>
           ) : (

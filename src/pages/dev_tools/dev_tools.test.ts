@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Cookie } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { type TestApp, testApp } from "../../testing.ts";
-import { endOfDay } from "../../utils/days.ts";
+import { getEndOfDay } from "../../utils/days.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CommandHistory } from "./command_history.ts";
@@ -81,16 +81,16 @@ test("remembers the network table's sort order, and ignores invalid data from th
   await state.loadSortAndResources();
   const getDurations = () => state.sortedResources.map(({ duration }) => duration);
   expect(getDurations()).toEqual([9, 5, 1]);
-  state.sort.sortBy("start");
+  state.tableSort.sortBy("start");
   expect(getDurations()).toEqual([1, 5, 9]);
-  state.sort.sortBy("time");
+  state.tableSort.sortBy("time");
   expect(getDurations()).toEqual([1, 5, 9]);
   await vi.waitFor(async () => expect(await prefs.getDevToolsNetworkSortColumn()).toBe(3));
-  // An invalid stored index selects the nearest column.
+  // Stores an invalid column index. The nearest column is then selected.
   await prefs.setDevToolsNetworkSortColumn(-1);
   const nextState = new NetworkState(page);
   await nextState.loadSortAndResources();
-  expect([nextState.sort.column, nextState.sort.isAscending]).toEqual(["name", true]);
+  expect([nextState.tableSort.column, nextState.tableSort.isAscending]).toEqual(["name", true]);
   const brokenState = new NetworkState(createPageWithView({ evaluate: async () => "{}" }));
   await brokenState.load();
   expect(brokenState.resources).toEqual([]);
@@ -162,7 +162,7 @@ test("removes deleted entries from the list at once, and restores them after an 
 });
 
 test("sets a cookie to expire at the end of the chosen day", () => {
-  const expiryDate = new Date(endOfDay("2031-05-17"));
+  const expiryDate = new Date(getEndOfDay("2031-05-17"));
   expect([expiryDate.getDate(), expiryDate.getHours(), expiryDate.getMinutes()]).toEqual([17, 23, 59]);
 });
 

@@ -4,12 +4,12 @@ import {
   getGridLineValues,
   getInitiatorColor,
   getLoadTime,
-  getSortName,
+  getNameForSorting,
   parseFileUrl,
   type Resource,
 } from "./resources.ts";
 
-const getFileName = (resource: Resource) => parseFileUrl(resource)?.file ?? getSortName(resource).split("?")[0];
+const getFileName = (resource: Resource) => parseFileUrl(resource)?.file ?? getNameForSorting(resource).split("?")[0];
 
 /** Bar chart of the files' load times, in the order of the table. A tap on a bar shows its file name. */
 export function NetworkChart({ resources }: { resources: readonly Resource[] }) {

@@ -3,7 +3,7 @@ import { prefs } from "../../services/prefs.ts";
 import { readJson, toPlainValue } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
-import { getSortName, type Resource } from "./resources.ts";
+import { getNameForSorting, type Resource } from "./resources.ts";
 import { TableSort } from "./table_sort.ts";
 
 const stringFields = ["name", "initiatorType", "entryType"];
@@ -25,9 +25,9 @@ function parseResources(json: unknown): Resource[] {
 export class NetworkState {
   /** Files that the web page has loaded; null while loading. */
   resources: readonly Resource[] | null = null;
-  readonly sort = new TableSort<Resource>(
+  readonly tableSort = new TableSort<Resource>(
     {
-      name: getSortName,
+      name: getNameForSorting,
       type: ({ initiatorType }) => initiatorType ?? "",
       start: ({ startTime }) => startTime ?? 0,
       time: ({ duration }) => duration ?? 0,
@@ -44,17 +44,17 @@ export class NetworkState {
     this._page = page;
     makeAutoObservable<NetworkState, "_page">(
       this,
-      { resources: observableRef, sort: false, _page: false },
+      { resources: observableRef, tableSort: false, _page: false },
       { autoBind: true },
     );
   }
 
   get sortedResources(): Resource[] {
-    return this.sort.sortRows(this.resources ?? []);
+    return this.tableSort.sortRows(this.resources ?? []);
   }
 
   async loadSortAndResources() {
-    await this.sort.load((index, names) => names[Math.min(Math.max(index, 0), names.length - 1)]!);
+    await this.tableSort.load((index, names) => names[Math.min(Math.max(index, 0), names.length - 1)]!);
     await this.load();
   }
 

@@ -70,7 +70,7 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
   return (
     <div className="dt-network">
       <NetworkChart resources={sortedResources} />
-      <SortHeader sort={state.sort} columns={tableColumns} />
+      <SortHeader sort={state.tableSort} columns={tableColumns} />
       <div className="dt-scroll" ref={scrollerRef}>
         <PullToRefresh scroller={scrollerRef} onRefresh={() => unawaited(state.load, "network")} />
         {sortedResources.map((resource, place) => (

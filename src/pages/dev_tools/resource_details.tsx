@@ -24,7 +24,7 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
   const zoom = useZoom();
   const { name, entryType, initiatorType, startTime, transferSize, decodedBodySize } = resource;
   const imageType = getImageType(name ?? "");
-  const phases = getRequestPhases(resource);
+  const requestPhases = getRequestPhases(resource);
   const loadTimeMs = getLoadTime(resource);
   const detailRows = [
     ["URL:", name ?? "N/A"],
@@ -73,10 +73,10 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
           </div>
         ))}
       </dl>
-      {phases.some(([, ms]) => ms > 0) && (
+      {requestPhases.some(([, ms]) => ms > 0) && (
         <section className="dt-phases">
           <h3>Timing Breakdown</h3>
-          {phases.map(([label, ms]) => (
+          {requestPhases.map(([label, ms]) => (
             <p key={label}>
               <span>{label}</span>
               <span className="k-quiet">{formatMilliseconds(ms)}</span>

@@ -22,7 +22,7 @@ export const getLoadTime = ({ duration }: Resource) => Math.max(0, duration ?? 0
 export const getInitiatorType = ({ initiatorType }: Resource) => initiatorType ?? "other";
 const getTextAfterLastSlash = (text: string) => text.slice(text.lastIndexOf("/") + 1);
 /** Returns the end of the URL including its query, by which the table sorts names. */
-export const getSortName = ({ name }: Resource) => getTextAfterLastSlash(name ?? "");
+export const getNameForSorting = ({ name }: Resource) => getTextAfterLastSlash(name ?? "");
 
 /** Returns the file's name, host and image type, or null if its name isn't a valid URL. */
 export function parseFileUrl({ name }: Resource): { file: string; host: string; type: string } | null {

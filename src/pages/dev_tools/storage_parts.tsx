@@ -4,7 +4,7 @@ import TextField from "@mui/material/TextField";
 import { type ReactNode, useRef, useState } from "react";
 import { copyText } from "../../services/copy_text.ts";
 import { clock } from "../../utils/clock.ts";
-import { endOfDay, formatDay } from "../../utils/days.ts";
+import { formatDay, getEndOfDay } from "../../utils/days.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -245,7 +245,7 @@ export const ExpiryField = ({ label, value, onChange }: ExpiryFieldProps) => (
         min={formatDay(clock.now())}
         max="9999-01-01"
         value={value === undefined ? "" : formatDay(value)}
-        onChange={(event) => event.target.value && onChange(endOfDay(event.target.value))}
+        onChange={(event) => event.target.value && onChange(getEndOfDay(event.target.value))}
       />
     </label>
     {value !== undefined && (

@@ -11,7 +11,7 @@ import "./ffscouter.css";
 import { type FFScouterInfoPageProps, FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 import { KeySetup, SiteLink } from "./key_setup.tsx";
 
-const terms = [
+const termsOfUse = [
   "FFScouter will make API requests to Zendra using your API key to obtain information about you and your attacks. These requests may be made up to 13 times per day.",
   "Your data will be used to make predictions about the battle stats of people who you attack, or who have attacked you. These estimates will then become public.",
   "The battle stat predictions of other people will be provided to other users of FFScouter (the general public). These estimates, once made, belong to FFScouter.",
@@ -104,7 +104,7 @@ const TermsAndDataPolicy = () => (
     <FormSection title="Terms and conditions">
       <p>By using FFScouter you agree to the following:</p>
       <ul style={{ margin: 0, paddingLeft: 20 }}>
-        {terms.map((term) => (
+        {termsOfUse.map((term) => (
           <li key={term} style={{ marginTop: 8 }}>
             {term}
           </li>

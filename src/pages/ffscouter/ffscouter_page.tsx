@@ -23,8 +23,8 @@ import { useCanCancel } from "../../widgets/common/use_can_cancel.ts";
 import "./ffscouter.css";
 import { layoutPart } from "../../utils/layout_parts.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
-import { FinderCard } from "./finder_card.tsx";
-import { FinderFilters } from "./finder_filters.tsx";
+import { FoundTargetCard } from "./found_target_card.tsx";
+import { TargetSearchFilters } from "./target_search_filters.tsx";
 
 const openInfoPage = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), "FFScouter");
 
@@ -79,7 +79,7 @@ const TargetFinder = observer(() => {
     >
       {state.isLoaded ? (
         <>
-          <FinderFilters state={state} />
+          <TargetSearchFilters state={state} />
           <SearchResults state={state} />
         </>
       ) : (
@@ -125,7 +125,7 @@ const SearchResults = observer(({ state }: Props) => {
   const targetCards = targets.length > 0 && (
     <div className="pc-roster" {...layoutPart("movingItems")}>
       {targets.map((target, index) => (
-        <FinderCard key={target.playerId ?? `nobody ${index}`} state={state} target={target} />
+        <FoundTargetCard key={target.playerId ?? `nobody ${index}`} state={state} target={target} />
       ))}
     </div>
   );

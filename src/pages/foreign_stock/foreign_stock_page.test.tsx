@@ -29,10 +29,10 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
   render(<ForeignStockPage />);
   await screen.findByRole("button", { name: "Try again" });
   const waitForNextRequest = async () => {
-    const before = requestCount;
+    const previousCount = requestCount;
     clock.step(31_000);
     await act(async () => ticker.tick());
-    await vi.waitFor(() => expect(requestCount).toBeGreaterThan(before));
+    await vi.waitFor(() => expect(requestCount).toBeGreaterThan(previousCount));
   };
   await waitForNextRequest();
   await screen.findByRole("button", { name: "Try again" });
@@ -44,11 +44,11 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
 
   reportedStocks = {};
   fireEvent.click(screen.getByRole("button", { name: "Refresh" }));
-  const staleLine = await screen.findByText(/^The stocks may be older/);
+  const staleNotice = await screen.findByText(/^The stocks may be older/);
   screen.getByRole("article", { name: "Tea, Japan" });
   reportedStocks = teaStocks;
   await waitForNextRequest();
-  await vi.waitFor(() => expect(staleLine.isConnected).toBe(false));
+  await vi.waitFor(() => expect(staleNotice.isConnected).toBe(false));
 
   const stockChoices = the("ForeignStockChoices");
   act(() => {
@@ -56,7 +56,7 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
     stockChoices.setKindShown("Drugs", false);
     stockChoices.hideStock({ id: 5, name: "Tea", countryCode: "jap" } as ReportedStock);
   });
-  // "Show all" brings back hidden kinds of items, not hidden countries.
+  // Checks that "Show all" belongs to the kinds of items, because it doesn't bring back hidden countries.
   expect(screen.getByRole("button", { name: "Show all" }).parentElement?.textContent).toMatch(/^Items: /);
   fireEvent.click(screen.getByRole("button", { name: "Hidden stocks" }));
   expect(screen.getByRole("dialog").textContent).toContain("TeaJPN");

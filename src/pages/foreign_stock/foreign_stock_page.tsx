@@ -276,7 +276,7 @@ const FilterSummary = observer(({ state: { destination } }: Props) => {
     hiddenStocks.length > 0 && formatCount(hiddenStocks.length, "hidden stock"),
     hiddenItemIds.length > 0 && formatCount(hiddenItemIds.length, "blacklisted item"),
   ].filter(Boolean);
-  const summary = (
+  const filterSummary = (
     <>
       <p>
         {destination ? "Travel destination: " : "Countries: "}
@@ -296,7 +296,7 @@ const FilterSummary = observer(({ state: { destination } }: Props) => {
   if (destination) {
     return (
       <div className="ls-bar">
-        <div>{summary}</div>
+        <div>{filterSummary}</div>
       </div>
     );
   }
@@ -304,7 +304,7 @@ const FilterSummary = observer(({ state: { destination } }: Props) => {
     <FilterBar
       sheetLabel="Countries and items"
       isFiltering={hiddenCountries.length + hiddenKinds.length > 0}
-      summary={summary}
+      summary={filterSummary}
     >
       <StockFilters />
     </FilterBar>

@@ -22,12 +22,12 @@ const tea = { id: 5, name: "Tea", quantity: 3, cost: 7000 };
 const bear = { id: 8, name: "Bear / brown", quantity: 0, cost: 500 };
 
 let app: TestApp;
-let catalogue: ItemsById | ApiError;
+let catalogueResponse: ItemsById | ApiError;
 let catalogueRequestCount: number;
 beforeEach(async () => {
   clock.stopAt(startMs);
   app = await testApp();
-  catalogue = new Map([
+  catalogueResponse = new Map([
     ["5", createItem({ marketValue: 10_000, type: "DRUG", circulation: 500 })],
     ["8", createItem({ marketValue: 900, type: "PLUSHIE" })],
   ]);
@@ -35,7 +35,7 @@ beforeEach(async () => {
   standIn("ItemCatalogue", {
     async getItems() {
       catalogueRequestCount++;
-      return catalogue;
+      return catalogueResponse;
     },
   });
   const updatedAtSeconds = startMs / 1000 - 60;
@@ -107,7 +107,7 @@ test.each([
   ["", flyingToJapan, "jap-5", "(you are traveling there)"],
   ["", { status: { state: "Hospital", description: "In a Mexican hospital" } }, "mex-5 mex-8", "(you are hospi"],
   ["Mexico", flyingToJapan, "mex-5 mex-8", "from your travel tap"],
-  // A flight home shows all countries, not only one.
+  // Shows all countries during a flight home.
   ["Zendra", flyingToJapan, "mex-5 mex-8 jap-5", undefined],
 ])("opened for %o by a player with %j, shows %s", async (destination, more, shown, reason = "") => {
   const page = await openPage({ destination, userStatus: createUserStatus(more) });
@@ -126,7 +126,7 @@ test("shows a hidden country's stocks while the player flies there", async () =>
 });
 
 test("repeats a failed request to the game once, but not after the page is closed", async () => {
-  catalogue = new ApiError();
+  catalogueResponse = new ApiError();
   const userStatus = createUserStatus({});
   standIn("OwnStatusController", { statusModel: userStatus, fetchStatus: async () => userStatus });
   const [page, closedPage] = [new ForeignStockPageState(), new ForeignStockPageState()];
@@ -145,11 +145,11 @@ test(`removes the "retrying" message once the game has answered`, async () => {
     ({ text }) => text,
     (text) => toastTexts.splice(toastTexts.indexOf(text), 1),
   );
-  const loadedCatalogue = catalogue;
-  catalogue = new ApiError();
+  const loadedCatalogue = catalogueResponse;
+  catalogueResponse = new ApiError();
   const pagePromise = openPage();
   await vi.waitFor(() => expect(toastTexts).toEqual([expect.stringContaining("retrying")]));
-  catalogue = loadedCatalogue;
+  catalogueResponse = loadedCatalogue;
   clock.step(9000);
   ticker.tick();
   expect([(await pagePromise).hasFailed, toastTexts.length]).toEqual([false, 0]);
@@ -160,14 +160,14 @@ test("loads the stock history of an open card, except for names that aren't vali
   app.cloud.readDocument = readDocument as never;
   const page = await openPage();
   for (const key of ["mex-5", "mex-8"]) page.toggleCard(key);
-  await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ average: 60 }));
+  await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ averageSoldOutSeconds: 60 }));
   expect([page.getHistory("mex-8"), readDocument.mock.calls]).toEqual(["none", [["stocks-main", "mex-Tea"]]]);
 
-  // The loaded history stays when the cloud is unavailable.
+  // Keeps the loaded history while the cloud is unavailable.
   readDocument.mockRejectedValue(new Error("away"));
   await page.load();
   await new Promise(setImmediate);
-  expect([page.getHistory("mex-5"), readDocument.mock.calls.length]).toMatchObject([{ average: 60 }, 2]);
+  expect([page.getHistory("mex-5"), readDocument.mock.calls.length]).toMatchObject([{ averageSoldOutSeconds: 60 }, 2]);
 });
 
 test("loads the stock history once the cloud knows a new user", async () => {
@@ -179,7 +179,7 @@ test("loads the stock history once the cloud knows a new user", async () => {
   });
   const page = await openPage();
   page.toggleCard("mex-5");
-  await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ average: 60 }));
+  await vi.waitFor(() => expect(page.getHistory("mex-5")).toMatchObject({ averageSoldOutSeconds: 60 }));
 });
 
 const stockInJapan = { country: "JAPAN", countryFullName: "Japan" } as PricedStock;
@@ -205,9 +205,9 @@ test.each([
 );
 
 test.each<[number, Partial<StockHistory>, string, string]>([
-  // Waiting for a restock after the earliest possible landing is recommended.
-  [0, { average: 5 * 3600, lastEmpty: startMs / 1000 }, "Travel at ", ""],
-  [0, { average: 3600, lastEmpty: startMs / 1000 }, "Travel NOW", ""],
+  // Recommends waiting for a restock that comes after the earliest possible landing.
+  [0, { averageSoldOutSeconds: 5 * 3600, lastEmpty: startMs / 1000 }, "Travel at ", ""],
+  [0, { averageSoldOutSeconds: 3600, lastEmpty: startMs / 1000 }, "Travel NOW", ""],
   [0, {}, "", ""],
   [20, {}, "Travel NOW", ""],
   [20, { samples: createSales(20, 3600) }, "Caution, depletes at ", ""],

@@ -27,7 +27,7 @@ const moneyRefreshDelaysSeconds = [5, 10, 20];
 const unknownCirculation = 999_999;
 
 /** Stock history from the cloud: "none" if nothing is stored, "failed" if the cloud didn't answer. */
-export type HistoryResult = StockHistory | "none" | "failed";
+export type StockHistoryResult = StockHistory | "none" | "failed";
 
 export interface Destination {
   country: CountryName;
@@ -57,7 +57,7 @@ export class ForeignStockPageState {
   /** Whether the player has removed the filter for their destination, until they leave the page. */
   isDestinationDismissed = false;
   private _openCardKeys: readonly string[] = [];
-  private _histories: ReadonlyMap<string, HistoryResult> = new Map();
+  private _histories: ReadonlyMap<string, StockHistoryResult> = new Map();
   private readonly _requestedCountry: string;
   private readonly _abortController = new AbortController();
   private _loadPromise: Promise<void> | undefined;
@@ -75,7 +75,7 @@ export class ForeignStockPageState {
       {
         stockData: observableRef,
         itemsById: observableRef,
-        // MobX doesn't cache the capacity, since its value also depends on the current date.
+        // Keeps MobX from caching the capacity, because its value also depends on the current date.
         capacity: false,
         _openCardKeys: observableRef,
         _histories: observableRef,
@@ -241,11 +241,11 @@ export class ForeignStockPageState {
 
   /** Stocks that pass the player's filters, in the chosen order. */
   get visibleStocks(): readonly PricedStock[] {
-    const choices = the("ForeignStockChoices");
+    const stockChoices = the("ForeignStockChoices");
     const destination = this.destination?.country;
     return this.stocks
-      .filter((stock) => choices.isStockShown(stock, destination))
-      .sort(this._stockComparators[choices.sort]);
+      .filter((stock) => stockChoices.isStockShown(stock, destination))
+      .sort(this._stockComparators[stockChoices.sort]);
   }
 
   private get _stockComparators(): Record<StockSortType, StockComparator> {
@@ -253,7 +253,9 @@ export class ForeignStockPageState {
     const { travelTicket } = the("SettingsProvider");
     const now = clock.now();
     const flight = this.flight ?? { destination: null, timestamp: null, departed: null };
-    const arrivals = new Map(countries.map(([to]) => [to, findEarliestTrip(to, flight, travelTicket, now).arrivalAt]));
+    const arrivalTimes = new Map(
+      countries.map(([to]) => [to, findEarliestTrip(to, flight, travelTicket, now).arrivalAt]),
+    );
     return {
       country: (one, other) => getCountryIndex(one) - getCountryIndex(other),
       name: (one, other) => compareTexts(one.name, other.name),
@@ -262,7 +264,7 @@ export class ForeignStockPageState {
       price: (one, other) => other.cost - one.cost,
       value: (one, other) => other.value - one.value,
       profit: (one, other) => other.profitPerHour - one.profitPerHour,
-      arrivalTime: (one, other) => arrivals.get(one.country)! - arrivals.get(other.country)!,
+      arrivalTime: (one, other) => arrivalTimes.get(one.country)! - arrivalTimes.get(other.country)!,
       rarity: (one, other) => one.circulation - other.circulation,
     };
   }
@@ -277,12 +279,12 @@ export class ForeignStockPageState {
     if (!isOpen && (!history || history === "failed")) this._loadHistory(key);
   }
 
-  getHistory(key: string): HistoryResult | undefined {
+  getHistory(key: string): StockHistoryResult | undefined {
     return this._histories.get(key);
   }
   private _loadHistory(key: string) {
     const stock = this.stocks.find((one) => one.key === key);
-    const storeHistory = (history: HistoryResult) =>
+    const storeHistory = (history: StockHistoryResult) =>
       runInAction(() => {
         // Keeps the history that was loaded before if a refresh fails.
         if (history !== "failed" || !this._histories.has(key))
@@ -292,13 +294,13 @@ export class ForeignStockPageState {
   }
 }
 
-async function fetchHistory({ countryCode, name }: ReportedStock): Promise<HistoryResult> {
+async function fetchHistory({ countryCode, name }: ReportedStock): Promise<StockHistoryResult> {
   // Skips names with a slash, which aren't valid document ids in the cloud.
   if (name.includes("/")) return "none";
   try {
-    const id = getStockAlertName({ countryCode, name });
-    const fields = await readAsUser(() => platform().cloud.readDocument("stocks-main", id));
-    return fields ? readStockHistory(fields) : "none";
+    const documentId = getStockAlertName({ countryCode, name });
+    const documentFields = await readAsUser(() => platform().cloud.readDocument("stocks-main", documentId));
+    return documentFields ? readStockHistory(documentFields) : "none";
   } catch (error) {
     log(`Stock history: ${errorText(error)}`);
     return "failed";

@@ -26,8 +26,8 @@ export const HiddenStocksDialog = observer(({ itemsById, onClose }: Props) => {
   const renderHiddenRow = (key: string, name: string, undo: () => void, country = "") => (
     <li key={key}>
       {/*
-       * The label includes the country. Otherwise a double tap would also restore the next row with the same item:
-       * accidental taps are recognized by the button's label.
+       * Includes the country in the label. Otherwise a double tap would also restore the next row with the same item,
+       * because accidental taps are recognized by the button's label.
        */}
       <IconButton path={mdiUndo} label={`Show ${country ? `${name}, ${country}` : name} again`} onTap={undo} />
       <span className="k-grow">{name}</span>

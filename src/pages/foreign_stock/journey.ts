@@ -35,7 +35,7 @@ export function getJourney(country: CountryName, flight: Flight, now: number): J
 }
 
 /** Returns the time of arrival back home or, if the player is in the country already, the earliest return to it. */
-const getReturnAt = ({ playerPosition, returnAt: back, oneWayFlightMs }: Journey) =>
+const getReturnTime = ({ playerPosition, returnAt: back, oneWayFlightMs }: Journey) =>
   playerPosition === "here" ? back + oneWayFlightMs : back;
 
 /** Explains the travel times of a stock if the player isn't at home; otherwise returns "". */
@@ -49,7 +49,7 @@ export function explainTravelTimes(journey: Journey, { countryFullName }: Priced
   const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${place}`;
   if (playerPosition === "here") {
     const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
-    const returnText = `${formatHour(getReturnAt(journey))} is your earliest possible return time if you leave ${leaveWord}`;
+    const returnText = `${formatHour(getReturnTime(journey))} is your earliest possible return time if you leave ${leaveWord}`;
     return `${positionText}\n\nIf you like it ${placeWord} and would like to come back later, ${returnText}`;
   }
   const arrivalText = `${formatHour(arrival)} is your earliest possible arrival time to ${countryFullName}`;
@@ -84,7 +84,7 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
         arrivalAt: leaveAt + oneWayFlightMs,
       };
     }
-    return history.average < 1 ? { ...defaultAdvice, text: "" } : defaultAdvice;
+    return history.averageSoldOutSeconds < 1 ? { ...defaultAdvice, text: "" } : defaultAdvice;
   }
   const depletionRate = getDepletionRate(history);
   if (depletionRate === 0) return defaultAdvice;
@@ -131,4 +131,4 @@ export const checkBarsForImmediateDeparture = (
   userStatus: BarsStatusCooldownsModel,
   journey: Journey,
   now: number,
-): BarCheck[] => checkBarsAndCooldowns(userStatus, getReturnAt(journey), now);
+): BarCheck[] => checkBarsAndCooldowns(userStatus, getReturnTime(journey), now);

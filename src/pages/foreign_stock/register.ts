@@ -12,7 +12,7 @@ declare module "../../config/pages.ts" {
     /** Lists stocks abroad; with `destinationCountry`, only those of that country. */
     ForeignStockPage: { destinationCountry?: string };
     /** Links to the player's vaults when they don't have enough cash for a trip. */
-    TravelMoneyDialog: { missing: number; total: number };
+    TravelMoneyDialog: { missingMoney: number; totalCost: number };
   }
   interface DialogResults {
     /** Result when the player taps a country's flag, which opens the travel agency. */

@@ -222,7 +222,7 @@ function CashButton({ state, cash: loadCost }: { state: ForeignStockPageState; c
     return <IconButton path={mdiCashCheck} label={text} className="k-green fs-cash" onTap={showInfo} />;
   }
   const openVaultDialog = async () => {
-    if (await the("Navigation").openDialog("TravelMoneyDialog", { missing: missingMoney, total: totalCost }))
+    if (await the("Navigation").openDialog("TravelMoneyDialog", { missingMoney, totalCost }))
       state.refreshMoneyAfterVaultVisit();
   };
   const showInfo = () => {

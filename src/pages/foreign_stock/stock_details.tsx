@@ -95,8 +95,10 @@ const TravelPlan = observer(({ state, stock, history }: Props & { history: Stock
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
   const { userStatus, flight } = state;
-  const { average, reliability } = history;
-  const [, reliabilityLabel, tone] = reliabilityLevels.find(([minReliability]) => reliability >= minReliability)!;
+  const { averageSoldOutSeconds, restockReliability } = history;
+  const [, reliabilityLabel, tone] = reliabilityLevels.find(
+    ([minReliability]) => restockReliability >= minReliability,
+  )!;
   const journey = flight && getJourney(stock.country, flight, now);
   const advice = journey && getTravelAdvice(stock.quantity, journey, history, now);
   const isPlayerHome = journey?.playerPosition === "home" && !journey.isFlying;
@@ -116,12 +118,14 @@ const TravelPlan = observer(({ state, stock, history }: Props & { history: Stock
         </div>
       )}
       {stock.quantity === 0 && (
-        <DetailLine name="Next restock might happen at" tone={average > 0 ? tone : ""}>
+        <DetailLine name="Next restock might happen at" tone={averageSoldOutSeconds > 0 ? tone : ""}>
           {formatNextRestock(history, now)}
         </DetailLine>
       )}
-      <DetailLine name="Average restock time">{average < 1 ? "unknown" : formatTimeLeft(average * 1000)}</DetailLine>
-      {average > 0 && (
+      <DetailLine name="Average restock time">
+        {averageSoldOutSeconds < 1 ? "unknown" : formatTimeLeft(averageSoldOutSeconds * 1000)}
+      </DetailLine>
+      {averageSoldOutSeconds > 0 && (
         <DetailLine name="Reliability" tone={tone}>
           {reliabilityLabel}
         </DetailLine>

@@ -17,12 +17,12 @@ const vaultLinks = [
 ] as const;
 
 interface Props {
-  missing: number;
-  total: number;
+  missingMoney: number;
+  totalCost: number;
 }
 
 /** Links to the player's vaults and copies the amount of money that a trip needs. */
-export default function TravelMoneyDialog({ missing, total }: Props) {
+export default function TravelMoneyDialog({ missingMoney, totalCost }: Props) {
   const { close } = useOpenPage<"TravelMoneyDialog">();
   const openVault = (link: TappedLink) => {
     close(true);
@@ -43,8 +43,8 @@ export default function TravelMoneyDialog({ missing, total }: Props) {
         </LinkButton>
       ))}
       <div className="fs-amounts">
-        <CopyAmountButton name="Total" amount={total} />
-        <CopyAmountButton name="Missing" amount={missing} />
+        <CopyAmountButton name="Total" amount={totalCost} />
+        <CopyAmountButton name="Missing" amount={missingMoney} />
       </div>
     </KuvoDialog>
   );

@@ -37,7 +37,7 @@ function saveWidgetSettingsOnChange() {
  * Updates the widgets after an API key change. The host fetches their data with the stored key, so the key has to be
  * saved first.
  */
-async function syncWidgetsWithKey() {
+async function syncWidgetsWithApiKey() {
   await the("UserController").profileSaved;
   await platform().widgets.sync();
 }
@@ -62,11 +62,11 @@ export const homeWidgets: Feature = {
     // Refreshes the widgets when the API key changes, since they may still show an error about the old key.
     reaction(
       () => the("UserController").apiKey,
-      () => unawaited(syncWidgetsWithKey, "widgets"),
+      () => unawaited(syncWidgetsWithApiKey, "widgets"),
     );
     await platform().widgets.sync();
     await explainFirstWidget();
   },
   onResumed: () => platform().widgets.sync(),
-  onPlayerChanged: syncWidgetsWithKey,
+  onPlayerChanged: syncWidgetsWithApiKey,
 };

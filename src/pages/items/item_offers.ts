@@ -4,15 +4,15 @@ import { ApiError, unusableResponseError } from "../../providers/api/api_error.t
 import { clock } from "../../utils/clock.ts";
 import { asInt, asObject, type JsonValue } from "../../utils/exact_json.ts";
 
-/** Reopening a card refreshes its offers only if they are older than this. */
+/** Minimum age in milliseconds of market offers before a reopened card refreshes them. */
 const minRefreshIntervalMs = 60_000;
 
-export interface Offer {
+export interface MarketOffer {
   amount: number;
   price: number;
 }
 
-function parseOffer(listing: JsonValue): Offer[] {
+function parseOffer(listing: JsonValue): MarketOffer[] {
   const [amount, price] = ["amount", "price"].map((key) => asInt(asObject(listing)?.get(key)));
   return amount === undefined || price === undefined ? [] : [{ amount, price }];
 }
@@ -20,7 +20,7 @@ function parseOffer(listing: JsonValue): Offer[] {
 /** Market offers of one item. */
 export class ItemOffers {
   /** Offers as returned by the game, cheapest first; null before the first response. */
-  offers: readonly Offer[] | null = null;
+  offers: readonly MarketOffer[] | null = null;
   /** When the offers were loaded, in epoch milliseconds. */
   loadedAt = 0;
   /** Error of the last request; null if it succeeded. */

@@ -84,8 +84,9 @@ const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
 ));
 
 const ItemList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { pinnedEntries, filteredEntries, search } = state;
-  const hasFewResults = pinnedEntries.length > 0 && search !== "" && filteredEntries.length < minResultsToFillScreen;
+  const { pinnedEntries, filteredEntries, searchText } = state;
+  const hasFewResults =
+    pinnedEntries.length > 0 && searchText !== "" && filteredEntries.length < minResultsToFillScreen;
   // Removes the extra space only after the longer list is rendered, so that the page doesn't jump.
   const hadFewResults = useDeferredValue(hasFewResults);
   return (
@@ -105,15 +106,15 @@ const ItemList = observer(({ state, scroller }: Props & { scroller: HTMLElement 
   );
 });
 
-const ItemSearchField = observer(({ state: { search, searchFor } }: Props) => (
+const ItemSearchField = observer(({ state: { searchText, searchFor } }: Props) => (
   <div className="it-search">
-    <SearchField placeholder="Search name or id" value={search} onChange={searchFor} maxLength={30} />
+    <SearchField placeholder="Search name or id" value={searchText} onChange={searchFor} maxLength={30} />
   </div>
 ));
 
 const NoItemsMessage = observer(
-  ({ state: { search, pinnedEntries, hiddenCategories, categoryCounts, setAllCategoriesShown } }: Props) => {
-    const searchTerm = search.trim();
+  ({ state: { searchText, pinnedEntries, hiddenCategories, categoryCounts, setAllCategoriesShown } }: Props) => {
+    const searchTerm = searchText.trim();
     if (hiddenCategories.length === 0) {
       const noItemText = pinnedEntries.length > 0 ? "No other item" : "No item";
       return <EmptyMessage icon={mdiMagnify} text={`${noItemText} has "${searchTerm}" in its name or id.`} />;

@@ -16,7 +16,7 @@ const items = new Map([
   ["9", createItem("apron", { type: "CLOTHING", marketValue: 30, circulation: 5 })],
   ["10", createItem("Teapot", { marketValue: 20, circulation: 900 })],
   ["112", createItem("Boots", { type: "CLOTHING", marketValue: 30, circulation: 40 })],
-  // An item of a type unknown to the app.
+  // Adds an item whose type the app doesn't know.
   ["2", createItem("Urn", { type: null, marketValue: 5, circulation: 1 })],
 ]);
 
@@ -59,7 +59,7 @@ test("restores sorting, pins and hidden categories, and drops pins of items that
   await vi.waitFor(async () => expect(await prefs.getHiddenItemsCategories()).toEqual(["CLOTHING"]));
   expect(await prefs.getPinnedItems()).toEqual(["112", "9"]);
   const reopenedPage = await openPage();
-  // Pinned items are shown regardless of search and filters.
+  // Searches for a text that no item contains. Pinned items are shown anyway.
   reopenedPage.searchFor("x");
   expect([joinNames(reopenedPage.pinnedEntries), joinNames(reopenedPage.filteredEntries)]).toEqual(["Boots apron", ""]);
   reopenedPage.searchFor("");

@@ -48,7 +48,7 @@ function sortEntries(entries: readonly ItemEntry[], sort: ItemsSortType): ItemEn
 }
 
 /** Returns the stored sort order. Sorting by owned items no longer exists and falls back to sorting by name. */
-function parseSort(stored: string): ItemsSortType {
+function parseStoredSort(stored: string): ItemsSortType {
   if (["", "ownedAsc", "ownedDes"].includes(stored)) return "nameAsc";
   return itemsSortTypes.find((type) => type === stored) ?? "nameDes";
 }
@@ -57,7 +57,7 @@ function parseSort(stored: string): ItemsSortType {
 export class ItemsState {
   /** Error of the last load; null if it succeeded. Items from an earlier load stay visible. */
   error: ApiError | null = null;
-  search = "";
+  searchText = "";
   sort: ItemsSortType = "nameAsc";
   hiddenCategories: readonly string[] = [];
   private _items: ItemsById | null = null;
@@ -101,7 +101,7 @@ export class ItemsState {
       prefs.getPinnedItems(),
     ]);
     runInAction(() => {
-      this.sort = parseSort(sort);
+      this.sort = parseStoredSort(sort);
       this.hiddenCategories = hidden;
       this._pinnedIds = pinned;
     });
@@ -126,7 +126,7 @@ export class ItemsState {
   /** Items that aren't pinned and match the search and filters. */
   get filteredEntries(): readonly ItemEntry[] {
     // Ignores the space that phone keyboards add after a completed word.
-    const searchTerm = this.search.trim().toLowerCase();
+    const searchTerm = this.searchText.trim().toLowerCase();
     const matchesFilters = ({ id, type, searchText }: ItemEntry) =>
       searchText.includes(searchTerm) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
     return this._sortedEntries.filter(matchesFilters);
@@ -143,7 +143,7 @@ export class ItemsState {
   }
 
   searchFor(text: string) {
-    this.search = text;
+    this.searchText = text;
   }
 
   sortBy(sort: ItemsSortType) {

@@ -39,7 +39,7 @@ export const leadTimeSettingNames = {
 } as const;
 
 /** Returns the chosen lead time. An unknown stored code counts as the longest lead time. */
-export function getLeadTime(kind: NotificationType): LeadTime {
+export function getChosenLeadTime(kind: NotificationType): LeadTime {
   const storedCode = the("SettingsProvider")[leadTimeSettingNames[kind]];
   return leadTimes[kind].find(([code]) => code === storedCode) ?? leadTimes[kind].at(-1)!;
 }

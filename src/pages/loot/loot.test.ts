@@ -24,7 +24,7 @@ let scheduleStatusCode: number;
  * When each boss leaves the hospital according to the game, in epoch seconds; 0: not in hospital. Undefined: the
  * request for the boss fails.
  */
-let hospitalUntil: Record<string, number | undefined>;
+let hospitalUntilByBossId: Record<string, number | undefined>;
 let pageState: LootPageState;
 
 const npcs = { 4: { name: "Drizzle", clear: true }, 15: { name: "Thistle, N-1", clear: true }, 19: { clear: false } };
@@ -44,10 +44,10 @@ beforeEach(async () => {
   };
   scheduleResponse = createSchedule(nowSeconds + 30 * minuteSeconds);
   scheduleStatusCode = 200;
-  hospitalUntil = { 4: 0, 15: 0, 19: nowSeconds + 660, 20: 0 };
+  hospitalUntilByBossId = { 4: 0, 15: 0, 19: nowSeconds + 660, 20: 0 };
   app.cloud.readRealtime = async (path) => databaseValues[path] ?? null;
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id): Promise<TargetModel | ApiError> => {
-    const until = hospitalUntil[id];
+    const until = hospitalUntilByBossId[id];
     if (until === undefined) return new ApiError({ errorId: 17 });
     const profile = { name: `Boss ${id}`, status: { state: until ? "Hospital" : "Okay", until } };
     return targetModelFromJson(JSON.stringify(profile));
@@ -93,7 +93,7 @@ test("loads once the cloud knows a new user", async () => {
 test("uses the game's release time for bosses back in hospital, the database's for others, and skips bosses without a time", async () => {
   await pageState.load();
   expect(getReleaseOffsets()).toEqual({ 15: -3000, 4: -100, 19: 600 });
-  hospitalUntil = { 4: nowSeconds + 900, 15: undefined, 19: nowSeconds + 661 };
+  hospitalUntilByBossId = { 4: nowSeconds + 900, 15: undefined, 19: nowSeconds + 661 };
   await pageState.load();
   expect(getReleaseOffsets()).toEqual({ 15: -3000, 4: 900, 19: 661 });
   expect(pageState.loadError).not.toBeNull();
@@ -136,7 +136,7 @@ test("sorts bosses by the schedule, and refreshes it at most once a minute while
 
   // Simulates the end of the attack: its targets are in hospital.
   scheduleResponse = createSchedule(0, false, "tea");
-  hospitalUntil[4] = nowSeconds + 9_000;
+  hospitalUntilByBossId[4] = nowSeconds + 9_000;
   expect(await countRequests(1)).toBe(1);
   expect(pageState.activeSchedule).toMatchObject({ isOngoing: false, reason: "tea" });
   expect(getReleaseOffsets()).toMatchObject({ 4: 9_000 });
@@ -155,7 +155,7 @@ test("updates reminders when a boss's time changes, but keeps their original lea
   await pageState.reminders.toggleReminder(getLevelReminderId("4", 3));
   await pageState.reminders.toggleReminder(rangersAttackReminderId);
   settings.lootNotificationAhead = "7";
-  hospitalUntil[4] = nowSeconds + 900;
+  hospitalUntilByBossId[4] = nowSeconds + 900;
   await pageState.load();
   const [attack, level] = (await app.notifications.pending()).sort((one, other) => one.at - other.at);
   expect(level).toMatchObject({
@@ -170,7 +170,8 @@ test("updates reminders when a boss's time changes, but keeps their original lea
     chain: { ids: ["15", "4"], names: ["Thistle, N-1", "Drizzle"] },
   });
 
-  // An unavailable schedule keeps the attack reminder; a schedule without an attack removes it.
+  // Checks that the attack reminder stays while the schedule is unavailable, and is removed once the schedule lists no
+  // attack.
   scheduleResponse = null;
   await pageState.load();
   expect(pageState.reminders.isReminderSet(rangersAttackReminderId)).toBe(true);
@@ -180,7 +181,7 @@ test("updates reminders when a boss's time changes, but keeps their original lea
 });
 
 test.each([
-  // Boss 15 reaches level 3 in 40 minutes and 50 seconds.
+  // Expects reminders for boss 15, which reaches level 3 in 40 minutes and 50 seconds.
   ["alarm", "1", 38 * minuteSeconds],
   ["alarm", "exact", 40 * minuteSeconds],
   ["timer", "0", 40 * minuteSeconds + 20],

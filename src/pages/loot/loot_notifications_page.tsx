@@ -5,7 +5,7 @@ import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { getLeadTime, leadTimeSettingNames, leadTimes } from "./lead_times.ts";
+import { getChosenLeadTime, leadTimeSettingNames, leadTimes } from "./lead_times.ts";
 
 const reminderKinds = [
   ["notification", "Notification"],
@@ -36,7 +36,7 @@ const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificat
         <SelectRow
           label="Launch time"
           help={kind === "alarm" && "(alarms are set on the minute)"}
-          value={getLeadTime(kind)[0]}
+          value={getChosenLeadTime(kind)[0]}
           options={leadTimes[kind].map(([code, label]) => [code, label] as const)}
           onChange={(code) => {
             settings[leadTimeSettingNames[kind]] = code;

@@ -109,14 +109,16 @@ const LootActions = observer(({ state }: Props) => {
 
 const BossList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
   const { activeSchedule, bosses, shownBosses, reminders } = state;
-  const isPreviousOrder = useClockValue(
+  const isPreviousAttackOrder = useClockValue(
     (now) => activeSchedule !== null && activeSchedule.next === 0 && !isAttackOngoing(activeSchedule, now),
   );
   return (
     <>
       {shownBosses.length < bosses.length && <p className="lt-note k-orange">Some NPCs are filtered out</p>}
       {activeSchedule && (
-        <p className="lt-note k-quiet">NPCs sorted by {isPreviousOrder && "previous "}Loot Rangers' attack order</p>
+        <p className="lt-note k-quiet">
+          NPCs sorted by {isPreviousAttackOrder && "previous "}Loot Rangers' attack order
+        </p>
       )}
       <CardGrid scroller={scroller} items={shownBosses} getId={({ id }) => id}>
         {(boss) => <NpcCard boss={boss} reminders={reminders} />}

@@ -15,10 +15,10 @@ import { logToUser } from "../../utils/log_to_user.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createLootReminders } from "./loot_reminders.ts";
 
-/** Returning to the page reloads the bosses only if the last load is older than this. */
+/** Minimum age in milliseconds of the loaded bosses before a return to the page reloads them. */
 const minReloadIntervalMs = 10_000;
 const scheduleTimeoutMs = 15_000;
-/** How often the schedule is reloaded while it lists no future attack. */
+/** Interval in milliseconds at which the schedule is reloaded while it lists no future attack. */
 const scheduleRefreshIntervalMs = 60_000;
 /**
  * If the game's hospital release time of a boss is later than the database's by more than this, the game's time is

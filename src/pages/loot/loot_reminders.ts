@@ -5,9 +5,9 @@ import { type ReminderContent, Reminders } from "../../providers/notifications/r
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { getLevelStart } from "../../services/loot_levels.ts";
 import { getChannel } from "../../services/notification_channels.ts";
-import { getLeadTime } from "./lead_times.ts";
+import { getChosenLeadTime } from "./lead_times.ts";
 
-interface LootData {
+interface LootDataSource {
   getBoss(id: string): LootModel | undefined;
   /** Attack schedule of the Loot Rangers; null while unknown. */
   schedule: LootSchedule | null;
@@ -32,7 +32,7 @@ const commonReminderContent = {
   shortName: "L",
 } satisfies Partial<ReminderContent>;
 
-function getAttackContent({ next, npcs }: LootSchedule): ReminderContent {
+function getAttackReminderContent({ next, npcs }: LootSchedule): ReminderContent {
   const attackTimeText = createTimeFormatter(next).formatHour;
   const bossNames = npcs.map(({ name }) => name);
   return {
@@ -51,7 +51,7 @@ function getAttackContent({ next, npcs }: LootSchedule): ReminderContent {
   };
 }
 
-function getLevelContent({ id, name }: LootModel, level: number): ReminderContent {
+function getLevelReminderContent({ id, name }: LootModel, level: number): ReminderContent {
   return {
     ...commonReminderContent,
     name: `${name} loot level ${level}`,
@@ -64,7 +64,7 @@ function getLevelContent({ id, name }: LootModel, level: number): ReminderConten
 }
 
 /** Creates the reminders for the bosses' loot levels and the next Loot Rangers attack. */
-export function createLootReminders(lootData: LootData): Reminders {
+export function createLootReminders(lootData: LootDataSource): Reminders {
   /**
    * Returns when the reminder's event happens, in epoch milliseconds; undefined if unknown at the moment, null if there
    * is no such event.
@@ -80,21 +80,21 @@ export function createLootReminders(lootData: LootData): Reminders {
    */
   function getLeadSeconds(subject: number, kind: NotificationType): number {
     const plannedReminder = reminders.plannedReminders.find((one) => one.subject === subject && one.kind === kind);
-    return plannedReminder ? (plannedReminder.eventTime - plannedReminder.at) / 1000 : getLeadTime(kind)[2];
+    return plannedReminder ? (plannedReminder.eventTime - plannedReminder.at) / 1000 : getChosenLeadTime(kind)[2];
   }
   const reminders: Reminders = new Reminders({
     purpose: "loot",
     getEventTime,
     getContent(subject) {
-      if (subject === rangersAttackReminderId) return getAttackContent(lootData.schedule!);
+      if (subject === rangersAttackReminderId) return getAttackReminderContent(lootData.schedule!);
       const { id, level } = parseLevelReminderId(subject);
-      return getLevelContent(lootData.getBoss(id)!, level);
+      return getLevelReminderContent(lootData.getBoss(id)!, level);
     },
     getPreferredKind: () => the("SettingsProvider").lootNotificationType,
     getSecondsAhead(subject, kind) {
       const leadSeconds = getLeadSeconds(subject, kind);
       if (kind !== "alarm") return leadSeconds;
-      // Alarms ring at full minutes, so the event's seconds are added to the lead time.
+      // Adds the event's seconds to the lead time, because alarms ring at full minutes.
       return Math.floor(leadSeconds / 60) * 60 + (((getEventTime(subject) ?? 0) / 1000) % 60);
     },
     hasExactTimes: true,

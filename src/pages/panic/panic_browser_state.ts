@@ -97,12 +97,12 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
     showToast({ text: "Reloading...", seconds: 1 });
   }
 
-  back() {
+  goBack() {
     // Makes the next tap on the button close the browser, in case the step back fails.
     this.setBackButton(true);
     if (!this.attackNavigator.returnToAttack()) unawaited(this._navigateHistory("Back"), "back");
   }
-  forward() {
+  goForward() {
     unawaited(this._navigateHistory("Forward"), "forward");
   }
   private async _navigateHistory(direction: "Back" | "Forward") {

@@ -41,7 +41,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
         </>
       }
       isScrollable={false}
-      onBack={browserState.back}
+      onBack={browserState.goBack}
     >
       {errorMessage === null ? (
         <PictureView
@@ -63,11 +63,11 @@ export default WebViewPanic;
 
 const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
   const { close } = useOpenPage();
-  const swipes = useSwipe((direction) => (direction === -1 ? page.forward() : page.back()), undefined);
+  const swipes = useSwipe((direction) => (direction === -1 ? page.goForward() : page.goBack()), undefined);
   const { hidesChat } = page;
   return (
     <>
-      <BackOrClose isCloseButton={page.backButtonClosesBrowser} onBack={page.back} onClose={() => close()} />
+      <BackOrClose isCloseButton={page.backButtonClosesBrowser} onBack={page.goBack} onClose={() => close()} />
       <div className="k-title-area" {...swipes}>
         <button
           type="button"

@@ -7,7 +7,7 @@ import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { clock } from "../../utils/clock.ts";
-import { dateAt } from "../../utils/days.ts";
+import { toDate } from "../../utils/days.ts";
 import type { CardQuery, ProfilePageState } from "./profile_page_state.ts";
 
 /** Messages about the player's organized crime in the game's older crime system. "oc" means organized crime. */
@@ -49,7 +49,7 @@ export function createFactionAdvisory(
     ({ initiated, participants }) => initiated === 0 && participants?.some((members) => members.has(id)),
   );
   if (!upcomingCrime) return null;
-  const ocTime = dateAt((upcomingCrime.timeReady ?? 0) * 1000);
+  const ocTime = toDate((upcomingCrime.timeReady ?? 0) * 1000);
   const ocReady = ocTime.getTime() <= now;
   const unreadyCount = (upcomingCrime.participants ?? [])
     .flatMap((members) => [...members.values()])
@@ -84,7 +84,7 @@ export function estimateCrimeFromEvents(events: readonly Event[]): CrimeEstimate
 /** Builds the messages from the time estimated from events, for players who can't see the faction's crime list. */
 function createEventsAdvisory(crimeAt: number, now: number, formatTime: FormatTime): CrimeAdvisory {
   const ocEventsReady = crimeAt <= now;
-  const ocTime = dateAt(crimeAt);
+  const ocTime = toDate(crimeAt);
   const ocEventsText = ocEventsReady
     ? "A faction organized crime might be ready!"
     : `A faction organized crime will be ready @ ${formatTime(ocTime)}`;

@@ -7,7 +7,7 @@ import { createTimeFormatter } from "../../providers/create_time_formatter.ts";
 import { getWarProgress, type WarStatus, type WarWithId } from "../../providers/war/ranked_wars_state.ts";
 import { gameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
-import { dateAt } from "../../utils/days.ts";
+import { toDate } from "../../utils/days.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import { pauseUntilNoticed } from "../../utils/pause.ts";
@@ -85,7 +85,7 @@ const maxWeekdayDistanceMs = 6 * 86_400_000;
  * ambiguous.
  */
 const WarTime = observer(({ at }: { at: number | null | undefined }) => {
-  const warTime = dateAt((at ?? 0) * 1000);
+  const warTime = toDate((at ?? 0) * 1000);
   const { formatDayWeek, formatDayMonth, formatHour } = createTimeFormatter(warTime);
   const isNear = Math.abs(warTime.getTime() - clock.now()) < maxWeekdayDistanceMs;
   return `${isNear ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;

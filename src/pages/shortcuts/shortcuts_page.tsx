@@ -4,7 +4,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { kuvoIcon } from "../../models/shortcuts/shortcut_icon_option.ts";
+import { kuvoIconPath } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { analytics } from "../../services/analytics.ts";
 import { AddButton } from "../../widgets/common/add_button.tsx";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
@@ -36,7 +36,7 @@ const ShortcutsPage = observer(() => {
         </FormSection>
         <hr />
         <FormSection title="ALL SHORTCUTS">
-          <ShortcutRow iconUrl={kuvoIcon} color={0xffff9800} name="Custom shortcut">
+          <ShortcutRow iconUrl={kuvoIconPath} color={0xffff9800} name="Custom shortcut">
             <Button color="success" aria-label="Add a custom shortcut" onClick={state.openCustomDialog}>
               ADD
             </Button>

@@ -1,13 +1,13 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import { createCustomShortcut, type Shortcut, type ShortcutLook } from "../../models/shortcuts/shortcut.ts";
-import { kuvoIcon, shortcutIconOptions } from "../../models/shortcuts/shortcut_icon_option.ts";
+import { kuvoIconPath, shortcutIconOptions } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import type { SwipeSide } from "../../widgets/common/use_card_swipe.ts";
 
 const defaultColor = 0xffff9800;
 
-const defaultLook: ShortcutLook = { name: "", url: "", iconUrl: kuvoIcon, color: defaultColor, iconColor: null };
+const defaultLook: ShortcutLook = { name: "", url: "", iconUrl: kuvoIconPath, color: defaultColor, iconColor: null };
 
 type ShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | { is: "wipe" };
 
@@ -67,7 +67,7 @@ export class ShortcutsPageState {
     if (this.dialog?.is !== "edit") return defaultLook;
     const { nickname, url, iconUrl, color, iconColor } = this.dialog.shortcut;
     const isKnownIcon = shortcutIconOptions.some(({ path }) => path === iconUrl);
-    return { name: nickname, url, iconUrl: isKnownIcon ? iconUrl : kuvoIcon, color, iconColor };
+    return { name: nickname, url, iconUrl: isKnownIcon ? iconUrl : kuvoIconPath, color, iconColor };
   }
 
   save(look: ShortcutLook) {

@@ -157,7 +157,7 @@ test("loads battle scores on return to the roster after the player has enabled t
   for (const apiCall of ["getFaction", "getAttacks", "getOwnProfileBasic"] as const)
     vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
   const ensureFresh = vi.fn(async () => 0);
-  standIn("FFScouterCacheController", { ensureFresh, getPlayer: () => undefined });
+  standIn("FFScouterCacheController", { ensureFresh, get: () => undefined });
   const page = new WarPageState();
   await page.refreshOnShow();
   expect(ensureFresh).not.toHaveBeenCalled();

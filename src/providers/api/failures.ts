@@ -24,10 +24,10 @@ export function getErrorTextAndTrace(error: unknown) {
  * requested data, which must not be mistaken for "there is none".
  */
 export const requireResponseField =
-  <T>(key: string, read: (reply: JsonObject) => T) =>
+  <T>(key: string, parseResponse: (reply: JsonObject) => T) =>
   (reply: JsonObject): T => {
     if (reply.get(key) === undefined) throw new Error(`The reply says nothing of "${key}"`);
-    return read(reply);
+    return parseResponse(reply);
   };
 
 /** Cuts a text to the maximum length of an analytics value. */

@@ -35,7 +35,7 @@ export class AwardsProvider {
     return this._awardsWithChangingPin.has(name);
   }
 
-  setPinned(awards: readonly Award[]) {
+  setPinnedAwards(awards: readonly Award[]) {
     this.pinnedList = awards;
   }
 

@@ -152,8 +152,8 @@ export class OnlineBackup {
         showCloudMessage(reply, 4);
         return;
       }
-      const copy = reply.object("prefs", new JsonObject());
-      if (copy.size > 0) found = copy;
+      const foundSettings = reply.object("prefs", new JsonObject());
+      if (foundSettings.size > 0) found = foundSettings;
       if (found) showBackupToast(`Found backup being shared by user ${id}`, toastColors.green, 4);
       else showBackupToast("No backup found with the provided details!", toastColors.red, 4);
     });

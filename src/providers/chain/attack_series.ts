@@ -36,8 +36,8 @@ export async function startAttackSeries(
   const chainingPayload = {
     attackIdList: opponents.map(({ playerId }) => String(playerId)),
     attackNameList: opponents.map(({ name }) => name),
-    attackNotesList: opponents.map(({ note }, place) => note ?? notes[place]?.note ?? null),
-    attackNotesColorList: opponents.map(({ noteColor }, place) => noteColor ?? notes[place]?.color ?? null),
+    attackNotesList: opponents.map(({ note }, index) => note ?? notes[index]?.note ?? null),
+    attackNotesColorList: opponents.map(({ noteColor }, index) => noteColor ?? notes[index]?.color ?? null),
     showNotes,
     showBlankNotes,
     showOnlineFactionWarning,
@@ -52,10 +52,10 @@ export async function startAttackSeries(
  * opponent.
  */
 export function startJointAttack({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
-  const opponents = ids.map((id, place) => ({
+  const opponents = ids.map((id, index) => ({
     playerId: Number(id),
-    name: names[place] ?? "",
-    note: place === 0 ? note : "",
+    name: names[index] ?? "",
+    note: index === 0 ? note : "",
     noteColor: "green",
   }));
   return startAttackSeries(opponents, { showNotes: true, showBlankNotes: false, showOnlineFactionWarning: false });

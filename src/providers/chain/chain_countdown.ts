@@ -29,14 +29,14 @@ export class ChainCountdown {
    */
   update(chain: ChainDetails) {
     const { phase, seconds } = getChainPhase(chain);
-    const hits = chain.current ?? 0;
+    const hitCount = chain.current ?? 0;
     const isSameChain = phase === this._phase && chain.start === this._chainStart;
-    if (isSameChain && hits < this._hitCount) return;
-    const end = clock.now() + seconds * 1000;
-    this._endsAt = isSameChain && hits === this._hitCount ? Math.min(end, this._endsAt) : end;
+    if (isSameChain && hitCount < this._hitCount) return;
+    const endsAt = clock.now() + seconds * 1000;
+    this._endsAt = isSameChain && hitCount === this._hitCount ? Math.min(endsAt, this._endsAt) : endsAt;
     this._phase = phase;
     this._chainStart = chain.start;
-    this._hitCount = hits;
+    this._hitCount = hitCount;
   }
 
   /** Accepts the next response as it is. Needed after the clock was set or for another faction's chain. */

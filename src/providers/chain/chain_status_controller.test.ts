@@ -448,10 +448,10 @@ test("stores the player's choices, and skips only unreadable entries", async () 
   choices.addPanicTarget({ ...PanicTargetModel.createEmpty(), id: 4 });
   await vi.waitFor(() => expect(choices.panicTargets.map(({ id }) => id)).toEqual([2, 3, 1, 4]));
   expect(choices).toMatchObject({ sound: true, vibration: false, apiFailurePanic: false, panicModeEnabled: true });
-  expect(choices.bands.getBand("red1")).toEqual({ enabled: true, min: 40, max: 60 });
+  expect(choices.alertBands.getBand("red1")).toEqual({ enabled: true, min: 40, max: 60 });
 
   await prefs.setChainWatcherSettings("no settings");
   const { watcherSettings: defaultSettings } = createController();
   await vi.waitFor(() => expect(defaultSettings.panicTargets).toHaveLength(4));
-  expect(defaultSettings.bands.getBand("red1")).toEqual({ enabled: true, min: 30, max: 60 });
+  expect(defaultSettings.alertBands.getBand("red1")).toEqual({ enabled: true, min: 30, max: 60 });
 });

@@ -187,9 +187,9 @@ export class ChainStatusController {
   }
 
   /** Switches the chain watcher on again after a reload. */
-  async resumeWatcher(inPanicMode: boolean) {
+  async resumeWatcher(isPanicModeActive: boolean) {
     await this.watcherSettings.loaded;
-    if (inPanicMode) this.activatePanicMode();
+    if (isPanicModeActive) this.activatePanicMode();
     unawaited(this.activateWatcher(), "chain watcher");
     const text = "The chain watcher is still on, but your browser keeps its alarms silent until you tap the page";
     const action = { text: "Tap for sound", run: () => the("AudioController").play(tickSound) };
@@ -329,7 +329,7 @@ export class ChainStatusController {
   }
 
   private _getAlertLevel(): WatchDefcon {
-    const { apiFailureAlert, panicValue, bands } = this.watcherSettings;
+    const { apiFailureAlert, panicValue, alertBands: bands } = this.watcherSettings;
     if (this.apiFailed) return apiFailureAlert && this._failedRequestCount > maxIgnoredFailures ? "apiFail" : "off";
     if (this.chainModel?.chain.cooldown) return "cooldown";
     if (!this._isChainRunning) return "green1";

@@ -9,7 +9,7 @@ import { prefs } from "../../services/prefs.ts";
  */
 export async function openPanicAttack(targets: readonly PanicTargetModel[], isSameDanger: boolean) {
   if (targets.length === 0 || !hasPage("WebViewPanic")) return;
-  const attack = {
+  const panicPageProps = {
     attackIdList: targets.map(({ id }) => String(id)),
     attackNameList: targets.map(({ name }) => name),
     attackNotesList: targets.map(() => ""),
@@ -28,5 +28,5 @@ export async function openPanicAttack(targets: readonly PanicTargetModel[], isSa
   if (openPanicPage && isSameDanger) return;
   // Closes the panic browser that was opened for an earlier danger.
   close(openPanicPage?.id ?? -1);
-  await open("WebViewPanic", attack, true);
+  await open("WebViewPanic", panicPageProps, true);
 }

@@ -33,7 +33,7 @@ export class WatcherSettings {
   panicValue = defaultPanicValue;
   /** The players whom panic mode attacks, in this order. */
   panicTargets: readonly PanicTargetModel[] = [];
-  readonly bands = new AlertBands();
+  readonly alertBands = new AlertBands();
   /** Resolves once the stored settings are loaded. Earlier changes are applied only then. */
   readonly loaded: Promise<void>;
   private readonly _changeOnceLoaded: (change: () => void) => void;
@@ -41,7 +41,7 @@ export class WatcherSettings {
   constructor() {
     makeAutoObservable<this, "_changeOnceLoaded">(
       this,
-      { panicTargets: observableRef, bands: false, loaded: false, _changeOnceLoaded: false },
+      { panicTargets: observableRef, alertBands: false, loaded: false, _changeOnceLoaded: false },
       { autoBind: true },
     );
     this.loaded = this._load();
@@ -53,7 +53,7 @@ export class WatcherSettings {
   }
 
   changeBands(changeBandsNow: (bands: AlertBands) => void) {
-    this._changeAndSave(() => changeBandsNow(this.bands));
+    this._changeAndSave(() => changeBandsNow(this.alertBands));
   }
 
   resetAlertLevels() {
@@ -111,7 +111,7 @@ export class WatcherSettings {
           [`${name}Min` as const]: min,
           [`${name}Max` as const]: max,
         } = settings;
-        this.bands.setBand(name, { enabled, min, max });
+        this.alertBands.setBand(name, { enabled, min, max });
       }
     });
   }
@@ -120,7 +120,7 @@ export class WatcherSettings {
     unawaited(async () => {
       const { panicModeEnabled: panicEnabled, panicValue, apiFailureAlert, apiFailurePanic } = this;
       const bands = alertBandNames.flatMap((name) => {
-        const { enabled, min, max } = this.bands.getBand(name);
+        const { enabled, min, max } = this.alertBands.getBand(name);
         return [
           [`${name}Enabled`, enabled],
           [`${name}Min`, min],

@@ -209,11 +209,11 @@ export class SendbirdController {
 
   private _scheduleRetry() {
     this.isRetryingRegistration = true;
-    this._registrationRetries.schedule();
+    this._registrationRetries.scheduleRetry();
   }
   private _stopRetries() {
     this.isRetryingRegistration = false;
-    this._registrationRetries.stop();
+    this._registrationRetries.cancelRetries();
   }
 
   /**
@@ -341,7 +341,7 @@ export class SendbirdController {
     this._chooseExclusion("Elimination", exclude);
   }
 
-  private _chooseExclusion(kind: ChatKind, exclude: boolean) {
+  private _chooseExclusion(kind: ChatKind, isExcluded: boolean) {
     if (kind !== "Elimination" && this._getGroupId(kind) === 0) {
       const text = `No ${kind.toLowerCase()} found!\n\nIf you just joined one, please reload your API key or relaunch the app and retry`;
       showToast({ text, color: toastColors.red, seconds: 10, subject: toastSubject });
@@ -350,14 +350,14 @@ export class SendbirdController {
     }
     const choiceNumber = ++this._exclusionChoiceCounts[kind];
     this._unknownExclusions.delete(kind);
-    this._storeExclusion(kind, exclude);
+    this._storeExclusion(kind, isExcluded);
     const sendChoice = async () => {
       // Sends nothing if the player has changed the choice since, which has queued another task, or if another player
       // has signed in.
       if (choiceNumber !== this._exclusionChoiceCounts[kind]) return;
       try {
-        await this._sendExclusion(kind, exclude);
-        this._chatsExcludedByService = { ...this._chatsExcludedByService, [kind]: exclude };
+        await this._sendExclusion(kind, isExcluded);
+        this._chatsExcludedByService = { ...this._chatsExcludedByService, [kind]: isExcluded };
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
         if (choiceNumber !== this._exclusionChoiceCounts[kind]) return;
@@ -380,11 +380,11 @@ export class SendbirdController {
     }
   }
 
-  private _storeExclusion(kind: ChatKind, exclude: boolean) {
+  private _storeExclusion(kind: ChatKind, isExcluded: boolean) {
     runInAction(() => {
-      this._excludedChats = { ...this._excludedChats, [kind]: exclude };
+      this._excludedChats = { ...this._excludedChats, [kind]: isExcluded };
     });
-    unawaited(prefs[`setSendbirdExclude${kind}Messages`](exclude), "chat preference");
+    unawaited(prefs[`setSendbirdExclude${kind}Messages`](isExcluded), "chat preference");
   }
 
   private _getGroupId(kind: "Faction" | "Company") {
@@ -402,9 +402,9 @@ export class SendbirdController {
     return id === 0 ? undefined : `${kind.toLowerCase()}-${id}`;
   }
 
-  private async _sendExclusion(kind: ChatKind, exclude: boolean) {
+  private async _sendExclusion(kind: ChatKind, isExcluded: boolean) {
     const channel = (kind === "Elimination" && this._eliminationChannel) || (await this._findChannel(kind));
-    if (channel) await this._callAsCurrentPlayer((chat) => chat.setChannelPush(channel, exclude ? "off" : "all"));
+    if (channel) await this._callAsCurrentPlayer((chat) => chat.setChannelPush(channel, isExcluded ? "off" : "all"));
   }
 
   /** Loads the exclusions from the chat service, as the player may have changed them on another device. */

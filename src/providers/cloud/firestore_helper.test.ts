@@ -306,7 +306,7 @@ test("recovers all alerts that the player chose, but no profile data", async () 
 test("gives missing fields other values than a new document has, and rejects wrong types", () => {
   const serverFieldNames = ["energyLastCheckFull", "nerveLastCheckFull", "lifeLastCheckFull", "racingSent"] as const;
   const [newDocument, parsedDocument] = [
-    FirebaseUserModel.empty(),
+    FirebaseUserModel.createEmpty(),
     FirebaseUserModel.fromMap({ energyNotification: null }),
   ];
   expect(serverFieldNames.map((name) => [newDocument[name], parsedDocument[name]])).toEqual(

@@ -249,14 +249,14 @@ export class FirestoreHelper {
 
   async getUserProfile({ force = false } = {}): Promise<FirebaseUserModel> {
     if (!this.isUserFromCloud || force) await this._readDocument();
-    return this.user ?? FirebaseUserModel.empty();
+    return this.user ?? FirebaseUserModel.createEmpty();
   }
 
   /** Reads the document from the cloud. Returns null if there is none yet. */
   private async _readDocument(): Promise<CloudFields | null> {
     const session = this._playerSession;
     const storedFields = await platform().cloud.readDocument(playersCollection, this._uid || (await this.getUserId()));
-    const user = storedFields ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.empty();
+    const user = storedFields ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.createEmpty();
     if (session !== this._playerSession) return storedFields;
     runInAction(() => {
       this._document = user;
@@ -278,7 +278,7 @@ export class FirestoreHelper {
     // the API key or the recovered alerts.
     const hasProfile = storedFields?.uid != null;
     const initialValues = FirebaseUserModel.toMap(
-      hasProfile ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.empty(),
+      hasProfile ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.createEmpty(),
     );
     const profileFields = { name, level, life: life?.current ?? null, playerId };
     const fields: CloudFields = {
@@ -313,7 +313,7 @@ export class FirestoreHelper {
         this._saveLocalCopy();
       });
     }
-    return this.user ?? FirebaseUserModel.empty();
+    return this.user ?? FirebaseUserModel.createEmpty();
   }
 
   /** Tells the alert server that the player has used the app. Returns false if that failed. */
@@ -400,12 +400,12 @@ export class FirestoreHelper {
 
   private _startRequiredDocumentRead() {
     if (this._requiredDocumentRead) return;
-    const read = async () => {
+    const readDocument = async () => {
       // Waits for the cloud user, who doesn't exist yet right after the API key was entered.
       await the("AuthRecovery").waitForCloudUser();
       await this._readDocument();
     };
-    const requiredRead = read().finally(() => {
+    const requiredRead = readDocument().finally(() => {
       if (this._requiredDocumentRead === requiredRead) this._requiredDocumentRead = undefined;
     });
     this._requiredDocumentRead = requiredRead;
@@ -420,7 +420,7 @@ export class FirestoreHelper {
       if (session !== this._playerSession) return false;
       const earlierChanges = this._pendingChanges.slice(0, this._pendingChanges.indexOf(change));
       const fields = change.getFields(
-        earlierChanges.reduce(applyDocumentChange, this._document ?? FirebaseUserModel.empty()),
+        earlierChanges.reduce(applyDocumentChange, this._document ?? FirebaseUserModel.createEmpty()),
       );
       change.getFields = () => fields;
       await this._writeOncePlayerIsKnown(fields, change.writeMode);
@@ -433,7 +433,7 @@ export class FirestoreHelper {
       if (session !== this._playerSession) return;
       this._pendingChanges = this._pendingChanges.filter((one) => one !== change);
       if (!isChangeWritten) return;
-      this._document = applyDocumentChange(this._document ?? FirebaseUserModel.empty(), change);
+      this._document = applyDocumentChange(this._document ?? FirebaseUserModel.createEmpty(), change);
       this._saveLocalCopy();
       // Replaces this device's copy by the cloud's document, as the cloud responds again.
       if (this.loadError) unawaited(this.refreshUser(), "alerts");
@@ -483,11 +483,11 @@ export class FirestoreHelper {
 
   private _uploadPlayer(): Promise<unknown> {
     if (this._playerUpload) return this._playerUpload;
-    const upload = this._uploadPlayerNow().finally(() => {
-      if (this._playerUpload === upload) this._playerUpload = undefined;
+    const playerUpload = this._uploadPlayerNow().finally(() => {
+      if (this._playerUpload === playerUpload) this._playerUpload = undefined;
     });
-    this._playerUpload = upload;
-    return upload;
+    this._playerUpload = playerUpload;
+    return playerUpload;
   }
   private async _uploadPlayerNow() {
     await the("AuthRecovery").waitForCloudUser();
@@ -513,10 +513,10 @@ export class FirestoreHelper {
     this._changeFields({ foreignRestockNotificationOnlyCurrentCountry: on });
   subscribeToAbroadStayNotification = (on: boolean) =>
     this._changeFields({ abroadStayNotification: on, ...(!on && { abroadLandingTs: 0, abroadIntervalsSent: [] }) });
-  /** `choose` receives the current intervals in minutes and returns the new ones. */
-  setAbroadStayIntervals = (choose: (minutes: readonly number[]) => number[]) =>
+  /** `chooseIntervals` receives the current intervals in minutes and returns the new ones. */
+  setAbroadStayIntervals = (chooseIntervals: (minutes: readonly number[]) => number[]) =>
     this._changeLatestFields(({ abroadStayIntervals }) => ({
-      abroadStayIntervals: choose(abroadStayIntervals).sort((one, other) => one - other),
+      abroadStayIntervals: chooseIntervals(abroadStayIntervals).sort((one, other) => one - other),
       abroadIntervalsSent: [],
     }));
   setAbroadStayIncludeHospital = (on: boolean) => this._changeFields({ abroadStayIncludeHospital: on });
@@ -578,10 +578,10 @@ export class FirestoreHelper {
    */
   subscribeToForeignRestockNotification = (on: boolean) =>
     this._changeLatestFields(({ restockActiveAlerts }) => {
-      const watched = Object.keys(restockActiveAlerts);
+      const watchedStocks = Object.keys(restockActiveAlerts);
       return {
         foreignRestockNotification: on,
-        ...(watched.length > 0 && { restockActiveAlerts: mapToCurrentTime(watched) }),
+        ...(watchedStocks.length > 0 && { restockActiveAlerts: mapToCurrentTime(watchedStocks) }),
       };
     }, "entries");
   /**

@@ -56,7 +56,7 @@ test.each([
   const cache = createCache();
   await cache.ensureFresh([7]);
   const shownTexts: unknown[] = [];
-  const stop = autorun(() => shownTexts.push(cache.getPlayer(7)?.displayText));
+  const stop = autorun(() => shownTexts.push(cache.get(7)?.displayText));
   disableService();
   stop();
   expect(shownTexts).toEqual(["7.0k", undefined]);
@@ -94,7 +94,7 @@ test("requests unknown players again only after a day, and keeps an old estimate
   };
   expect(await cache.ensureFresh([1, 2, 3])).toBe(0);
   expect(requests).toHaveLength(2);
-  expect([1, 2, 3].map((id) => cache.getPlayer(id)?.estimate)).toEqual([50, undefined, undefined]);
+  expect([1, 2, 3].map((id) => cache.get(id)?.estimate)).toEqual([50, undefined, undefined]);
 });
 
 test("stops all requests if the service doesn't know the API key", async () => {
@@ -117,7 +117,7 @@ test("keeps estimates over a restart, but drops damaged ones and those of anothe
   addFeatures([ffscouter, { onAnotherPlayer: () => settings.resetPlayerSettings() }]);
   const createProfile = (playerId: number, userApiKey: string) => ({ ...user.basic!, playerId, userApiKey }) as never;
   user.setUserDetails(createProfile(7, "SecretKey1234567"));
-  expect([settings.ffScouterEnabledStatus, cache.getPlayer(2)?.estimate]).toEqual([1, 2000]);
+  expect([settings.ffScouterEnabledStatus, cache.get(2)?.estimate]).toEqual([1, 2000]);
   respond = (ids) => {
     user.setUserDetails(createProfile(8, "AnotherKey123456"));
     return { body: ids.map((id) => ({ player_id: id, bs_estimate: 1 })) };
@@ -125,7 +125,7 @@ test("keeps estimates over a restart, but drops damaged ones and those of anothe
   await cache.ensureFresh([3]);
   expect(settings.ffScouterEnabledStatus).toBe(-1);
   settings.ffScouterEnabledStatus = 1;
-  expect([2, 3].map((id) => cache.getPlayer(id))).toEqual([undefined, undefined]);
+  expect([2, 3].map((id) => cache.get(id))).toEqual([undefined, undefined]);
   await expect.poll(prefs.getFFScouterStatsCache).toBe("[]");
 });
 
@@ -134,7 +134,7 @@ test("keeps only the newest 3,000 estimates", async () => {
   await prefs.setFFScouterStatsCache(JSON.stringify(oldEstimates));
   const cache = createCache();
   await cache.ensureFresh([9_000]);
-  expect([11, 12, 9_000].map((id) => cache.getPlayer(id) !== undefined)).toEqual([false, true, true]);
+  expect([11, 12, 9_000].map((id) => cache.get(id) !== undefined)).toEqual([false, true, true]);
 });
 
 test.each([

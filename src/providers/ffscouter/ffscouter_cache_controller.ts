@@ -66,7 +66,7 @@ export class FFScouterCacheEntry {
 }
 
 /**
- * Caches the estimated strength of every player whom a card has shown, also over restarts. Views that read `getPlayer` are
+ * Caches the estimated strength of every player whom a card has shown, also over restarts. Views that read `get` are
  * redrawn when a newer estimate arrives and when the player switches the service off.
  */
 export class FFScouterCacheController {
@@ -82,8 +82,8 @@ export class FFScouterCacheController {
    * `pauseMs` is the pause between two requests that the service demands. Cards that appear within `gatherMs` share the
    * first request.
    */
-  constructor(pace = { gatherMs: 50, pauseMs: 3000 }) {
-    this._requestDelays = pace;
+  constructor(requestDelays = { gatherMs: 50, pauseMs: 3000 }) {
+    this._requestDelays = requestDelays;
   }
 
   /**
@@ -95,7 +95,7 @@ export class FFScouterCacheController {
   }
 
   /** Returns the last estimate, however old. Undefined: there is none, or the service is switched off. */
-  getPlayer(playerId: number): FFScouterCacheEntry | undefined {
+  get(playerId: number): FFScouterCacheEntry | undefined {
     if (!this._canUseFFScouter.get()) return undefined;
     void this.whenLoaded;
     const entry = this._entries.get(playerId);
@@ -160,15 +160,15 @@ export class FFScouterCacheController {
     return true;
   }
 
-  private _storeResponse(ids: number[], rows: FFScouterPlayerStats[]) {
+  private _storeResponse(ids: number[], playerStats: FFScouterPlayerStats[]) {
     const cachedAt = clock.seconds();
     runInAction(() => {
-      for (const { playerId, lastUpdated, ...row } of rows) {
+      for (const { playerId, lastUpdated, ...row } of playerStats) {
         if (playerId === null) continue;
         this._setEntry({ ...row, playerId, lastUpdatedByFfscouter: lastUpdated, cachedAt });
       }
       // Marks players whom the service doesn't know, so that they aren't requested again today.
-      const knownPlayerIds = new Set(rows.map(({ playerId }) => playerId));
+      const knownPlayerIds = new Set(playerStats.map(({ playerId }) => playerId));
       for (const playerId of ids) {
         if (knownPlayerIds.has(playerId)) continue;
         this._setEntry({

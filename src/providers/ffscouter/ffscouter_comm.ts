@@ -36,7 +36,7 @@ interface FFScouterRequest<T> {
   body?: string;
   seconds?: number;
   /** Parses the response. Throws if it isn't what the service should send. */
-  read(body: string): T;
+  parseResponse(body: string): T;
 }
 
 const escapeParameter = (value: string | number) => encodeURIComponent(value).replaceAll("%2C", ",");
@@ -51,7 +51,7 @@ function createPath({ key, path, query, body }: FFScouterRequest<unknown>): stri
  * them.
  */
 async function sendRequest<T>(name: string, request: FFScouterRequest<T>): Promise<FFScouterResult<T>> {
-  const { key, body, seconds = 20, read } = request;
+  const { key, body, seconds = 20, parseResponse } = request;
   keepOutOfLogs(key);
   try {
     const headers = body === undefined ? undefined : { "Content-Type": "application/json" };
@@ -63,7 +63,7 @@ async function sendRequest<T>(name: string, request: FFScouterRequest<T>): Promi
     // Detects errors that the service sends with status 200. Parsed as data, they would mean that the service knows
     // nothing or has accepted a key.
     const hasError = status !== 200 || asObject(readJson(text))?.get("error") != null;
-    if (!hasError) return { success: true, data: read(text) };
+    if (!hasError) return { success: true, data: parseResponse(text) };
     const { error, code } = FFScouterErrorResponse.fromJson(readJsonObject(text));
     return createFailure(redactSecrets(error ?? "Unknown error"), code);
   } catch (error) {
@@ -81,7 +81,7 @@ const createActivityRequest = (key: string, path: string, query: Record<string, 
   key,
   path: `/activity/${path}`,
   query,
-  read: (body: string) => ffScouterActivityFromJson(readJsonObject(body)),
+  parseResponse: (body: string) => ffScouterActivityFromJson(readJsonObject(body)),
 });
 
 /** Returns the parameters of a search. A preset replaces all other filters. */
@@ -107,8 +107,14 @@ export const FFScouterComm = {
   async getStats(key: string, ids: readonly number[], { seconds = 20 } = {}) {
     if (ids.length < 1 || ids.length > maxIdsPerRequest)
       return createFailure(`Target list must contain between 1 and ${maxIdsPerRequest} IDs`);
-    const read = (body: string) => ffScouterStatsFromJson(readJson(body));
-    return sendRequest("getStats", { key, path: "/get-stats", query: { targets: ids.join(",") }, seconds, read });
+    const parseResponse = (body: string) => ffScouterStatsFromJson(readJson(body));
+    return sendRequest("getStats", {
+      key,
+      path: "/get-stats",
+      query: { targets: ids.join(",") },
+      seconds,
+      parseResponse,
+    });
   },
 
   /** `start` and `end` are in epoch seconds. */
@@ -124,33 +130,38 @@ export const FFScouterComm = {
     ),
 
   getPlayerFlights(key: string, playerId: number) {
-    const read = (body: string) => FFScouterFlightsResponse.fromJson(readJsonObject(body));
+    const parseResponse = (body: string) => FFScouterFlightsResponse.fromJson(readJsonObject(body));
     return sendRequest("getPlayerFlights", {
       key,
       path: "/player-flights",
       query: { target: playerId },
       seconds: 15,
-      read,
+      parseResponse,
     });
   },
 
   /** Searches for players to attack. Null: the response has no list. */
   getTargets(key: string, filters: FFScouterFilters) {
-    const read = (body: string) => ffScouterTargetsFromJson(readJsonObject(body));
-    return sendRequest("getTargets", { key, path: "/get-targets", query: createSearchQuery(filters), read });
+    const parseResponse = (body: string) => ffScouterTargetsFromJson(readJsonObject(body));
+    return sendRequest("getTargets", {
+      key,
+      path: "/get-targets",
+      query: createSearchQuery(filters),
+      parseResponse,
+    });
   },
 
   checkKey(key: string) {
-    const read = (body: string) => FFScouterCheckKeyResponse.fromJson(readJsonObject(body));
-    return sendRequest("checkKey", { key, path: "/check-key", seconds: 15, read });
+    const parseResponse = (body: string) => FFScouterCheckKeyResponse.fromJson(readJsonObject(body));
+    return sendRequest("checkKey", { key, path: "/check-key", seconds: 15, parseResponse });
   },
 
   /**
    * Registers an API key. Only allowed for a player who has agreed to the service's data policy, as the request states.
    */
   registerKey(key: string) {
-    const read = (body: string) => FFScouterRegisterResponse.fromJson(readJsonObject(body));
+    const parseResponse = (body: string) => FFScouterRegisterResponse.fromJson(readJsonObject(body));
     const requestBody = writeJson({ key, agree_to_data_policy: true, signup_source: "ZendraKuvo" });
-    return sendRequest("registerKey", { key, path: "/register", body: requestBody, read });
+    return sendRequest("registerKey", { key, path: "/register", body: requestBody, parseResponse });
   },
 };

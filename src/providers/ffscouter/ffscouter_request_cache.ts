@@ -46,14 +46,14 @@ export class FFScouterRequestCache<T> {
 
   /** Returns the cached response or fetches a new one. Null: the service sent none; the next call tries again. */
   fetchResponse(id: number): Promise<T | null> {
-    const known = this.getCachedResponse(id);
-    if (known !== null) return Promise.resolve(known);
+    const cachedResponse = this.getCachedResponse(id);
+    if (cachedResponse !== null) return Promise.resolve(cachedResponse);
     const requestKey = `${id} ${getFFScouterAccessId()}`;
-    const pending =
+    const pendingRequest =
       this._runningRequests.get(requestKey) ??
       this._requestResponse(id).finally(() => this._runningRequests.delete(requestKey));
-    this._runningRequests.set(requestKey, pending);
-    return pending;
+    this._runningRequests.set(requestKey, pendingRequest);
+    return pendingRequest;
   }
 
   private async _requestResponse(id: number): Promise<T | null> {

@@ -47,8 +47,8 @@ const isSameStock = (one: Pick<ForeignStock, "id" | "countryCode">, other: typeo
   one.id === other.id && one.countryCode === other.countryCode;
 const formatSelection = (names: readonly string[], all: number) =>
   names.length === 0 ? "NONE" : names.length === all ? "ALL" : names.join(", ");
-const toStoredSwitches = (all: readonly string[], switchedOff: readonly string[]) =>
-  all.map((one) => (switchedOff.includes(one) ? "0" : "1"));
+const toStoredSwitches = (allNames: readonly string[], hiddenNames: readonly string[]) =>
+  allNames.map((one) => (hiddenNames.includes(one) ? "0" : "1"));
 
 /** The player's filters and sort order for the foreign stocks. Every change is stored. */
 export class ForeignStockChoices {
@@ -158,15 +158,15 @@ export class ForeignStockChoices {
   /**
    * Stores the filter together with the order of the countries, as the filter has one value per country in that order.
    */
-  private _setCountries(hiddenCountries: readonly CountryName[], isAlphabetical: boolean) {
+  private _setCountries(hiddenCountries: readonly CountryName[], areCountriesAlphabetical: boolean) {
     this.hiddenCountries = hiddenCountries;
-    this.isAlphabetical = isAlphabetical;
+    this.isAlphabetical = areCountriesAlphabetical;
     const switches = [...toStoredSwitches(this.countries, hiddenCountries), hiddenCountries.length === 0 ? "1" : "0"];
-    const stored = platform().settings.putAll([
-      ["kuvo_countriesAlphabeticalFilter", isAlphabetical],
+    const storedFilters = platform().settings.putAll([
+      ["kuvo_countriesAlphabeticalFilter", areCountriesAlphabetical],
       ["kuvo_stockCountryFilter", switches],
     ]);
-    unawaited(stored, "countries of the foreign market");
+    unawaited(storedFilters, "countries of the foreign market");
   }
   private _setKinds(hiddenKinds: readonly StockKind[]) {
     this.hiddenKinds = hiddenKinds;
@@ -175,30 +175,32 @@ export class ForeignStockChoices {
       "kinds of the foreign market",
     );
   }
-  private _setHiddenStocks(hidden: readonly ForeignStock[]) {
-    this.hiddenStocks = hidden;
-    const texts = hidden.map((stock) => writeJson(ForeignStock.toJson(stock)));
+  private _setHiddenStocks(hiddenStocks: readonly ForeignStock[]) {
+    this.hiddenStocks = hiddenStocks;
+    const texts = hiddenStocks.map((stock) => writeJson(ForeignStock.toJson(stock)));
     unawaited(prefs.setHiddenForeignStocks(texts), "hidden foreign stocks");
   }
 
   private async _load() {
-    const isAlphabetical = await prefs.getCountriesAlphabeticalFilter();
+    const areCountriesAlphabetical = await prefs.getCountriesAlphabeticalFilter();
     const sort = await prefs.getStockSort();
     const countrySwitches = await prefs.getStockCountryFilter();
     const kindSwitches = await prefs.getStockTypeFilter();
-    const isOff = (switches: string[]) => (_: unknown, place: number) => switches[place] === "0";
-    const values = {
-      isAlphabetical,
+    const createHiddenCheck = (switches: string[]) => (_: unknown, place: number) => switches[place] === "0";
+    const loadedChoices = {
+      isAlphabetical: areCountriesAlphabetical,
       // Converts "inventoryQuantity", which older versions stored for the sort by country.
       sort: sort === "inventoryQuantity" ? "country" : (stockSorts.find(([name]) => name === sort)?.[0] ?? "name"),
-      hiddenCountries: (isAlphabetical ? foreignCountries : countriesByFlightTime).filter(isOff(countrySwitches)),
-      hiddenKinds: stockKindsInStorageOrder.filter(isOff(kindSwitches)),
+      hiddenCountries: (areCountriesAlphabetical ? foreignCountries : countriesByFlightTime).filter(
+        createHiddenCheck(countrySwitches),
+      ),
+      hiddenKinds: stockKindsInStorageOrder.filter(createHiddenCheck(kindSwitches)),
       hiddenStocks: await readEntries("hidden_foreign_stocks", await prefs.getHiddenForeignStocks(), (text) =>
         ForeignStock.fromJson(readJsonObject(text)),
       ),
       hiddenItemIds: (await prefs.getBlacklistedForeignStockItems()).filter((id) => /^\d+$/.test(id)).map(Number),
     };
-    runInAction(() => Object.assign(this, values));
+    runInAction(() => Object.assign(this, loadedChoices));
   }
 }
 

@@ -30,8 +30,8 @@ const maxResponseMs = 8000;
 const toastSubject = "stock sources";
 /** Closes the last message about unavailable sources. */
 let closeLastToast: () => void = () => undefined;
-const showSourceToast = (notice: ToastRequest) => {
-  closeLastToast = showToast({ ...notice, color: toastColors.orange, subject: toastSubject });
+const showSourceToast = (toast: ToastRequest) => {
+  closeLastToast = showToast({ ...toast, color: toastColors.orange, subject: toastSubject });
 };
 
 /**
@@ -91,7 +91,7 @@ async function fetchFromSite(source: StockProvider): Promise<ForeignStockData | 
     const reportedStocks = [...(stocks ?? [])].flatMap(([code, details]) =>
       (details.stocks ?? []).flatMap(({ id, name, quantity, cost }) => {
         const countryCode = code.toLowerCase();
-        const country = countries.find(([, known]) => known === countryCode)?.[0];
+        const country = countries.find(([, knownCode]) => knownCode === countryCode)?.[0];
         if (!country || id === null || !name) return [];
         const lastUpdated = details.update ?? timestamp ?? 0;
         return [{ id, name, quantity: quantity ?? 0, cost: cost ?? 1, countryCode, country, lastUpdated }];
@@ -111,9 +111,9 @@ async function fetchFromSite(source: StockProvider): Promise<ForeignStockData | 
 async function fetchFromCloud(): Promise<ForeignStockData | null> {
   const response = (await FirebaseRtdbHelper.getZendraKuvoStocksData()) ?? {};
   const stocks = Object.values(response).flatMap((entry) => {
-    const { country: place, name, quantity, id, cost, lastUpdated } = Object(entry) as Record<string, unknown>;
-    const country = CountryHelper.fromName(String(place));
-    const countryCode = CountryHelper.getCodeFromName(String(place));
+    const { country: countryName, name, quantity, id, cost, lastUpdated } = Object(entry) as Record<string, unknown>;
+    const country = CountryHelper.fromName(String(countryName));
+    const countryCode = CountryHelper.getCodeFromName(String(countryName));
     if (!countryCode || typeof name !== "string" || name === "" || name === "Unknown Item") return [];
     if (!isWholeNumber(id) || !isWholeNumber(cost) || !isWholeNumber(lastUpdated)) return [];
     return [{ id, name, quantity: isWholeNumber(quantity) ? quantity : 0, cost, countryCode, country, lastUpdated }];

@@ -93,8 +93,8 @@ export class FactionImport {
     return this._createResult(this.addedCount + this.existingCount > 0 ? "" : noMembersMessage, id, name);
   }
 
-  private async _addMember(member: string) {
-    if (this._friends.getPlayer(Number(member))) {
+  private async _addMember(memberId: string) {
+    if (this._friends.getPlayer(Number(memberId))) {
       this._setProgress({ message: "Skipping existing...", existingCount: this.existingCount + 1 });
       return;
     }
@@ -104,7 +104,7 @@ export class FactionImport {
       if (response instanceof ApiError && response.affectsAllRequests) this._errorForAllRequests = response;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : response;
     };
-    const addResult = await this._friends.addPlayer(member, fetchMember, { hasMoreToFollow: true });
+    const addResult = await this._friends.addPlayer(memberId, fetchMember, { hasMoreToFollow: true });
     if (addResult.success)
       this._setProgress({ message: `Imported: ${addResult.name || "Unknown"}`, addedCount: this.addedCount + 1 });
     else if (this.isCancelled) return;

@@ -14,14 +14,14 @@ interface StoredList {
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
 export async function reportInterruptedImport(listName: string, getList: () => StoredList) {
-  const ids = getPendingImportIds(listName).left();
-  if (ids.length === 0) return;
+  const pendingIds = getPendingImportIds(listName).left();
+  if (pendingIds.length === 0) return;
   getPendingImportIds(listName).forget();
   const list = getList();
   await list.whenLoaded;
-  const added = ids.filter((id) => list.getPlayer(Number(id))).length;
+  const addedCount = pendingIds.filter((id) => list.getPlayer(Number(id))).length;
   showToast({
-    text: `Import stopped because the app reloaded: ${added} of ${ids.length} ${listName} are in your list. Start the import again to finish it.`,
+    text: `Import stopped because the app reloaded: ${addedCount} of ${pendingIds.length} ${listName} are in your list. Start the import again to finish it.`,
     color: toastColors.orange,
     seconds: 10,
   });

@@ -14,7 +14,7 @@ import { getPendingImportIds } from "./interrupted_import.ts";
  * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has at that
  * time.
  */
-export type CreatePlayerRecord<P> = (before?: P) => P;
+export type CreatePlayerRecord<P> = (previousRecord?: P) => P;
 /** Fetches one player from the game. */
 export type FetchPlayer<P> = (playerId: number) => Promise<CreatePlayerRecord<P> | ApiError>;
 
@@ -300,72 +300,77 @@ export class StoredPlayerList<P extends { name: string | null }> {
     return this._removeDuplicates(await this._parseReadable(texts, unreadableFileName));
   }
   private _parseReadable(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
-    const read = (text: string) => {
+    const parseReadablePlayer = (text: string) => {
       const player = this._options.parseRecord(text);
       return isPlayerId(String(this._options.getId(player))) ? player : undefined;
     };
-    return readEntries(unreadableFileName, texts, read);
+    return readEntries(unreadableFileName, texts, parseReadablePlayer);
   }
 
   private async _runImport(
-    newcomers: readonly ImportedPlayer[],
+    importedPlayers: readonly ImportedPlayer[],
     startFetching: () => Promise<FetchPlayer<P> | ApiError>,
     { replacesAll = false, keepsKnown = false }: ImportPlayersOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.whenLoaded;
-    const wipes = this._wipeCount;
+    const wipeCountAtStart = this._wipeCount;
     const isSamePlayer = createSamePlayerCheck();
-    const ask = await startFetching();
-    if (ask instanceof ApiError) return ask;
-    const before = new Set(this.players.map(this.getId));
-    const newcomersById = new Map(newcomers.map((one) => [one.id, one]));
-    const ids = [...newcomersById.keys()].filter((id) => !keepsKnown || !before.has(id));
+    const fetchPlayer = await startFetching();
+    if (fetchPlayer instanceof ApiError) return fetchPlayer;
+    const previousPlayerIds = new Set(this.players.map(this.getId));
+    const importedPlayersById = new Map(importedPlayers.map((one) => [one.id, one]));
+    const ids = [...importedPlayersById.keys()].filter((id) => !keepsKnown || !previousPlayerIds.has(id));
     const getNote = (id: number) => {
-      const { notes, notesColor } = newcomersById.get(id)!;
+      const { notes, notesColor } = importedPlayersById.get(id)!;
       // Keeps the user's current note about a player who is already in the list, unless the import replaces the whole
       // list.
-      const keepsNote = !replacesAll && before.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
+      const keepsNote =
+        !replacesAll && previousPlayerIds.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
       return keepsNote ? {} : { notes, notesColor };
     };
-    const add: RefreshPlayer = async (id) => {
-      const added = await this.addPlayer(String(id), ask, {
+    const addImportedPlayer: RefreshPlayer = async (id) => {
+      const addResult = await this.addPlayer(String(id), fetchPlayer, {
         ...getNote(id),
         refetchesKnown: true,
         hasMoreToFollow: true,
       });
-      return added.success ? null : (added.error ?? new ApiError({ zendraErrorDetails: added.errorReason }));
+      return addResult.success
+        ? null
+        : (addResult.error ?? new ApiError({ zendraErrorDetails: addResult.errorReason }));
     };
-    const run = this.pacedRefresh.refreshAll(ids, add, {
+    const importRun = this.pacedRefresh.refreshAll(ids, addImportedPlayer, {
       ...getRequestPace(ids.length, maxUnpacedImports),
       shouldAlwaysSend: true,
     });
     // Stops the import if the list was wiped or another player has signed in meanwhile.
-    if (wipes !== this._wipeCount || !isSamePlayer()) run.stop();
+    if (wipeCountAtStart !== this._wipeCount || !isSamePlayer()) importRun.stop();
     runInAction(() => {
-      this.runningImport = run;
+      this.runningImport = importRun;
     });
-    await run.whenFinished;
+    await importRun.whenFinished;
     runInAction(() => {
       this.runningImport = null;
     });
-    if (replacesAll && !run.isStopped && run.updatedCount > 0)
+    if (replacesAll && !importRun.isStopped && importRun.updatedCount > 0)
       this._setPlayers(
-        this.players.filter((player) => newcomersById.has(this.getId(player)) || !before.has(this.getId(player))),
+        this.players.filter(
+          (player) => importedPlayersById.has(this.getId(player)) || !previousPlayerIds.has(this.getId(player)),
+        ),
       );
     await this.saveList();
-    return run;
+    return importRun;
   }
 
   private _createPlayerRefresh(playerIds: readonly number[]): RefreshPlayer {
-    const ask = this._options.startRefresh(playerIds);
+    const fetchPlayer = this._options.startRefresh(playerIds);
     return async (playerId) => {
-      const playerChange = await this.fetchAndUpdatePlayer(playerId, ask);
+      const playerChange = await this.fetchAndUpdatePlayer(playerId, fetchPlayer);
       return playerChange instanceof ApiError ? playerChange : null;
     };
   }
 
-  private async _fetchPlayer(playerId: number, ask: FetchPlayer<P>): Promise<CreatePlayerRecord<P> | ApiError> {
-    const createRecord = await ask(playerId);
+  private async _fetchPlayer(playerId: number, fetchPlayer: FetchPlayer<P>): Promise<CreatePlayerRecord<P> | ApiError> {
+    const createRecord = await fetchPlayer(playerId);
     if (createRecord instanceof ApiError || this.getId(createRecord()) === playerId) return createRecord;
     return new ApiError({ zendraErrorDetails: "the game sent another player" });
   }
@@ -375,9 +380,9 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   private _removeDuplicates(players: readonly P[]): P[] {
-    const byId = new Map<number, P>();
-    for (const player of players) if (!byId.has(this.getId(player))) byId.set(this.getId(player), player);
-    return [...byId.values()];
+    const playersById = new Map<number, P>();
+    for (const player of players) if (!playersById.has(this.getId(player))) playersById.set(this.getId(player), player);
+    return [...playersById.values()];
   }
 
   private _setPlayers(players: readonly P[]) {
@@ -385,16 +390,16 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   private async _load() {
-    const { name, loadJsonRecords: stored, prepareLoadedPlayers: first } = this._options;
-    const texts = await stored();
-    const readable = await this._parseReadable(texts, `${name}_unreadable`);
-    const read = this._removeDuplicates(readable);
+    const { name, loadJsonRecords, prepareLoadedPlayers } = this._options;
+    const texts = await loadJsonRecords();
+    const readablePlayers = await this._parseReadable(texts, `${name}_unreadable`);
+    const uniquePlayers = this._removeDuplicates(readablePlayers);
     // Waits for the notes, which an older version stored in these records. They are copied from there first.
     await find("PlayerNotesController")?.whenLoaded;
-    const players = first ? await first(read) : read;
+    const players = prepareLoadedPlayers ? await prepareLoadedPlayers(uniquePlayers) : uniquePlayers;
     runInAction(() => {
       this.players = players;
-      this.unreadableCount = texts.length - readable.length;
+      this.unreadableCount = texts.length - readablePlayers.length;
       this.isLoaded = true;
     });
     log(`${players.length} ${name}`);

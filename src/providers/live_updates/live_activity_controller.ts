@@ -22,9 +22,9 @@ export class LiveActivityController {
   /** Runs the steps one after the other, so that a late response can't bring back what was switched off. */
   private _lastStep: Promise<void> = Promise.resolve();
 
-  constructor(kind: LiveUpdateKind, choose: ChooseLiveUpdate) {
+  constructor(kind: LiveUpdateKind, chooseUpdate: ChooseLiveUpdate) {
     this._kind = kind;
-    this._chooseUpdate = choose;
+    this._chooseUpdate = chooseUpdate;
   }
 
   activate(): Promise<void> {

@@ -27,22 +27,22 @@ interface Trip {
 
 /** Returns the live update for a trip, from the departure until some time after the landing. */
 export function createTravelUpdate({ direction, destination, abroad, departed, timestamp }: Trip): LiveUpdate {
-  const [flying, landed] = titlesByDirection[direction];
+  const [flyingText, landedText] = titlesByDirection[direction];
   const to = getLandingTime({ timestamp });
-  const arrived = { title: `${landed} ${destination}`, body: `At ${createTimeFormatter(to).formatHour}` };
+  const landingTexts = { title: `${landedText} ${destination}`, body: `At ${createTimeFormatter(to).formatHour}` };
   const trip = {
     subject: CountryHelper.fromName(destination),
     to,
     until: to + landingShownMs,
     flight: { destination, timestamp, departed, abroad },
   };
-  if (clock.now() >= to) return { ...trip, ...arrived };
+  if (clock.now() >= to) return { ...trip, ...landingTexts };
   return {
     ...trip,
-    title: `${flying} ${destination}`,
+    title: `${flyingText} ${destination}`,
     body: `Landing at ${createTimeFormatter(to).formatHour}`,
     from: departed * 1000,
-    afterwards: arrived,
+    afterwards: landingTexts,
   };
 }
 
@@ -56,19 +56,19 @@ function isFlownHomeAsPatient({ statusColor, barsAndStatusModel: model }: Status
 }
 
 export function chooseTravelUpdate(status: StatusObservable, shown: LiveUpdate | null): LiveUpdate | null {
-  const { travel, status: state } = status.barsAndStatusModel ?? {};
+  const { travel, status: playerStatus } = status.barsAndStatusModel ?? {};
   const { destination, timestamp, departed } = travel ?? {};
   if (!destination || !timestamp || !departed) return null;
   const country = CountryHelper.fromName(destination);
-  const landing = getLandingTime({ timestamp });
-  const isSameTrip = shown?.subject === country && shown.to === landing;
+  const landingTime = getLandingTime({ timestamp });
+  const isSameTrip = shown?.subject === country && shown.to === landingTime;
   // Keeps the live update after the landing, as the host shows the landing and later removes the live update by itself.
-  if (isSameTrip && clock.now() >= landing) return shown;
+  if (isSameTrip && clock.now() >= landingTime) return shown;
   const isPatient = isFlownHomeAsPatient(status);
-  if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landing + landingShownMs) return null;
+  if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landingTime + landingShownMs) return null;
   const isHomeward = country === "ZENDRA";
   const direction = isPatient ? "repatriation" : isHomeward ? "returnToZendra" : "outbound";
-  const abroad = isHomeward ? getDepartureCountry(state?.description ?? "") : destination;
+  const abroad = isHomeward ? getDepartureCountry(playerStatus?.description ?? "") : destination;
   const newUpdate = createTravelUpdate({ direction, destination, abroad, departed, timestamp });
   return isSameTrip && shown.title === newUpdate.title && shown.body === newUpdate.body ? shown : newUpdate;
 }

@@ -31,8 +31,8 @@ export async function assessNativeAuth(url: string) {
   // it loads.
   if (lastLoginAt === 0 || Math.floor(clock.getElapsedMs(lastLoginAt) / hourMs) <= 6) return;
   log("Entering auth process!");
-  const now = clock.now();
-  auth.lastAuthRedirect = now;
+  const checkedAt = clock.now();
+  auth.lastAuthRedirect = checkedAt;
   const loginRenewal = await auth.requestZendraRecurrentInitData();
   if (loginRenewal.success) {
     auth.authErrorCount = 0;
@@ -40,7 +40,7 @@ export async function assessNativeAuth(url: string) {
   }
   // Restores the time of the last login after two seconds, so that the next page of the game repeats the failed check.
   setTimeout(() => {
-    if (auth.lastAuthRedirect === now) auth.lastAuthRedirect = lastLoginAt;
+    if (auth.lastAuthRedirect === checkedAt) auth.lastAuthRedirect = lastLoginAt;
   }, 2000);
   // Keeps the login after a transient error or with an untrusted certificate, as in a hotel's network, because the
   // response didn't come from the game.

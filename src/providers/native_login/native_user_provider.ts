@@ -32,9 +32,9 @@ export class NativeUserProvider {
   }
 
   private async _loadLogin() {
-    const changes = this._loginChangeCount;
+    const changeCountAtStart = this._loginChangeCount;
     const storedLogin = await platform().gameLogin.known(the("UserController").playerId);
-    if (changes === this._loginChangeCount) this.setLogin(storedLogin);
+    if (changeCountAtStart === this._loginChangeCount) this.setLogin(storedLogin);
   }
 
   /** Takes over the login data from the host. Null: the player has no stored login. */

@@ -35,7 +35,7 @@ function provideData(spy?: Spy, estimate?: number) {
     findSpy: (id: string, name?: string) => new SpyList(spy && [spy]).findSpy(id, name),
   });
   const score = estimate && { estimate, displayText: `${estimate / 1e6}M`, fairFight: 2.5 };
-  standIn("FFScouterCacheController", { getPlayer: (id: number) => (id === 7 && score) || undefined });
+  standIn("FFScouterCacheController", { get: (id: number) => (id === 7 && score) || undefined });
 }
 
 const player = { playerId: 7, playerName: "Otter", estimate: "2M - 25M" };

@@ -92,7 +92,7 @@ export function getStrength(
   { playerId, playerName, estimate = "" }: KnownPlayer,
   context: StrengthContext = getStrengthContext(),
 ): Strength {
-  const battleScore = context.prefersBattleScores ? find("FFScouterCacheController")?.getPlayer(playerId) : undefined;
+  const battleScore = context.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
   const spiedTotal = spy ? getSpiedTotal(spy) : 0;
   const months = spy?.updatedAt ? Math.trunc((context.nowSeconds - spy.updatedAt) / monthSeconds) : 0;
@@ -145,5 +145,5 @@ export function getFairFight(
   { prefersBattleScores } = getStrengthContext(),
 ): number {
   if (fairFightOfAttacks !== -1 || !prefersBattleScores) return fairFightOfAttacks;
-  return find("FFScouterCacheController")?.getPlayer(playerId)?.fairFight ?? -1;
+  return find("FFScouterCacheController")?.get(playerId)?.fairFight ?? -1;
 }

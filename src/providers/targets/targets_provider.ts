@@ -87,7 +87,7 @@ export class TargetsProvider {
    */
   getEffectiveFairFight(target: TargetModel): number {
     if (target.fairFight !== -1 || !find("SettingsProvider")?.preferFFScouterOverEstimated) return target.fairFight;
-    return find("FFScouterCacheController")?.getPlayer(target.playerId ?? 0)?.fairFight ?? -1;
+    return find("FFScouterCacheController")?.get(target.playerId ?? 0)?.fairFight ?? -1;
   }
 
   /** Returns the targets that pass the user's filters and search. */

@@ -20,7 +20,7 @@ beforeEach(async () => {
   Object.assign(platform.config.services, { zendraexchange: "https://ze.test", zendraw3b: "https://w3b.test" });
   register("UserController", new UserController()).playerId = 7;
   await register("SettingsProvider", new SettingsProvider()).loadPreferences();
-  register("ItemCatalogue", { get: getItems } as never);
+  register("ItemCatalogue", { getItems } as never);
   getItems.mockResolvedValue(catalogue);
   sendHttpRequest.mockReset();
   // Fakes the timers, because the app waits for 0.7 seconds before it requests prices.

@@ -38,7 +38,7 @@ export interface MemberData {
 export function collectMemberData(member: Member, context: StrengthContext): MemberData {
   const { memberId: playerId, name: playerName, statsEstimated: estimate, status } = member;
   const strength = getStrength({ playerId, playerName, estimate }, context);
-  const score = (context.prefersBattleScores && find("FFScouterCacheController")?.getPlayer(playerId)?.estimate) || 0;
+  const score = (context.prefersBattleScores && find("FFScouterCacheController")?.get(playerId)?.estimate) || 0;
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
   const hasReliableSpy = strength.source === "spy" && (!strength.isPartial || spy!.total.value > 0);
   return {

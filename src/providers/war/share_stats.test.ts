@@ -29,7 +29,7 @@ beforeEach(async () => {
   const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.seconds() };
   const score = new FFScouterCacheEntry({ ...StoredEstimate.createEmpty(), ...estimate });
   standIn("SpiesController", { findSpy: (id: string) => (id === "1" ? spy : undefined) });
-  standIn("FFScouterCacheController", { getPlayer: (id: number) => (id === 3 ? score : undefined) });
+  standIn("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) });
 });
 afterEach(async () => {
   clock.reset();

@@ -42,7 +42,7 @@ function toSharedMember({ member, spy }: MemberData, choices: ShareSettings): Sh
     factionName: HtmlParser.fix(member.factionName),
     spy: hasSpiedStats ? spy : undefined,
     estimate: choices.statsShareShowEstimatesIfNoSpyAvailable ? member.statsEstimated : "",
-    battleScore: find("FFScouterCacheController")?.getPlayer(member.memberId),
+    battleScore: find("FFScouterCacheController")?.get(member.memberId),
   };
 }
 const hasStats = ({ spy, estimate, battleScore }: SharedMember) =>

@@ -259,9 +259,9 @@ export function readBackup(text: string, key: string): BackupContent {
   const restoredSettings = new Map<string, SettingValue>();
   let tooLongKeys = 0;
   for (const [name, value] of entries) {
-    const setting = toSetting(name, value);
-    if (setting !== undefined && isTooLong(name, value)) tooLongKeys++;
-    else if (setting !== undefined) restoredSettings.set(name, setting);
+    const settingValue = toSetting(name, value);
+    if (settingValue !== undefined && isTooLong(name, value)) tooLongKeys++;
+    else if (settingValue !== undefined) restoredSettings.set(name, settingValue);
   }
   for (const name of [...metadataKeys, ...installationKeys]) restoredSettings.delete(name);
   if (isUnencrypted) {

@@ -15,7 +15,10 @@ test.each([
 ])(
   "calculates from delays of %j seconds: %i on average, %i percent reliable",
   (restockElapsed, average, reliability) => {
-    expect(readStockHistory({ restockElapsed })).toMatchObject({ average, reliability });
+    expect(readStockHistory({ restockElapsed })).toMatchObject({
+      averageSoldOutSeconds: average,
+      restockReliability: reliability,
+    });
   },
 );
 
@@ -38,8 +41,8 @@ test("treats missing values in a stock's history as unknown", () => {
       { at: 50, quantity: 7 },
       { at: 100, quantity: 5 },
     ],
-    average: 0,
-    reliability: 0,
+    averageSoldOutSeconds: 0,
+    restockReliability: 0,
     lastEmpty: 0,
   });
   expect(predictRestock(past, now)).toBeNull();

@@ -11,9 +11,9 @@ export interface StockHistory {
   /** Sorted by time, the oldest first. */
   samples: readonly StockSample[];
   /** Average time in seconds during which the item is sold out; 0 if unknown. */
-  average: number;
+  averageSoldOutSeconds: number;
   /** Percentage of restocks whose delay was near the average. */
-  reliability: number;
+  restockReliability: number;
   /** When the item was last sold out, in epoch seconds; 0 if never. */
   lastEmpty: number;
 }
@@ -27,15 +27,18 @@ export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: Clo
     .filter((sample): sample is StockSample => Number.isInteger(sample.at) && isNumber(sample.quantity))
     .sort((one, other) => one.at - other.at);
   const restockDelays = (Array.isArray(restockElapsed) ? restockElapsed : []).filter(isNumber);
-  const average =
+  const averageSoldOutSeconds =
     restockDelays.length === 0
       ? 0
       : Math.trunc(restockDelays.reduce((sum, one) => sum + one, 0) / restockDelays.length);
-  const reliableCycles = restockDelays.filter((one) => Math.abs(one - average) < 0.2 * average).length;
+  const reliableCycles = restockDelays.filter(
+    (one) => Math.abs(one - averageSoldOutSeconds) < 0.2 * averageSoldOutSeconds,
+  ).length;
   return {
     samples,
-    average,
-    reliability: restockDelays.length < minCycles ? 0 : Math.trunc((reliableCycles * 100) / restockDelays.length),
+    averageSoldOutSeconds,
+    restockReliability:
+      restockDelays.length < minCycles ? 0 : Math.trunc((reliableCycles * 100) / restockDelays.length),
     lastEmpty: isNumber(lastEmpty) ? lastEmpty : 0,
   };
 }
@@ -44,17 +47,17 @@ const maxQuickRestockSeconds = 5 * 3600;
 
 /** Returns when the next restock is expected, in epoch milliseconds, or null if unknown. */
 export function predictRestock(
-  { average, lastEmpty }: StockHistory,
+  { averageSoldOutSeconds, lastEmpty }: StockHistory,
   now: number,
 ): { at: number; isOverdue: boolean } | null {
-  if (average < 1 || lastEmpty <= 0) return null;
+  if (averageSoldOutSeconds < 1 || lastEmpty <= 0) return null;
   const seconds = now / 1000;
-  const nextAt = lastEmpty + average;
+  const nextAt = lastEmpty + averageSoldOutSeconds;
   if (nextAt > seconds) return { at: nextAt * 1000, isOverdue: false };
-  if (average < maxQuickRestockSeconds && seconds < nextAt + Math.trunc(average / 2))
+  if (averageSoldOutSeconds < maxQuickRestockSeconds && seconds < nextAt + Math.trunc(averageSoldOutSeconds / 2))
     return { at: nextAt * 1000, isOverdue: true };
-  const cycleCount = Math.floor((seconds - lastEmpty) / average);
-  return { at: (lastEmpty + average * (cycleCount + 1)) * 1000, isOverdue: false };
+  const cycleCount = Math.floor((seconds - lastEmpty) / averageSoldOutSeconds);
+  return { at: (lastEmpty + averageSoldOutSeconds * (cycleCount + 1)) * 1000, isOverdue: false };
 }
 
 /** Returns how many items are sold per second since the last restock; 0 if unknown. */

@@ -2,7 +2,7 @@
  * How long before the landing a reminder comes, by the stored code. The three values are in seconds, minutes and
  * seconds.
  */
-const aheadTimes: Record<string, [notification: number, alarm: number, timer: number]> = {
+const aheadTimesByCode: Record<string, [notification: number, alarm: number, timer: number]> = {
   exact: [0, 0, 0],
   "0": [20, 0, 30],
   "1": [40, 1, 45],
@@ -11,7 +11,7 @@ const aheadTimes: Record<string, [notification: number, alarm: number, timer: nu
   "4": [300, 5, 300],
 };
 const getAheadTimes = (code: string) =>
-  (Object.hasOwn(aheadTimes, code) ? aheadTimes[code] : undefined) ?? aheadTimes["0"]!;
+  (Object.hasOwn(aheadTimesByCode, code) ? aheadTimesByCode[code] : undefined) ?? aheadTimesByCode["0"]!;
 
 export const travelReminderTimes = {
   notificationSeconds: (code: string) => getAheadTimes(code)[0],

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { CardLayout, dividerId, getScrollShift } from "./card_layout.ts";
 
-const phoneSize = { width: 412, minCardWidth: 352 };
-const desktopSize = { width: 800, minCardWidth: 352 };
+const phoneSize = { listWidth: 412, minCardWidth: 352 };
+const desktopSize = { listWidth: 800, minCardWidth: 352 };
 const closedCardHeight = 92;
 
 /** Makes a layout with one card for each letter. A capital letter is an open card. */

@@ -2,9 +2,9 @@ import { asIs, int, listOf, nullable, type RecordOf, type RecordType, record, te
 import { omitNulls, withFallback } from "../../with_fallback.ts";
 
 /** Returns a record type that leaves out null fields when writing. */
-function omitNullFields<T>(kind: RecordType<T>): RecordType<T> {
-  const toJson = (value: T) => omitNulls(kind.toJson(value));
-  return { ...kind, toJson, writeValue: toJson };
+function omitNullFields<T>(recordType: RecordType<T>): RecordType<T> {
+  const toJson = (value: T) => omitNulls(recordType.toJson(value));
+  return { ...recordType, toJson, writeValue: toJson };
 }
 
 const idAndName = { id: nullable(int), name: nullable(text) };

@@ -4,7 +4,7 @@ import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
 import { getTimeParts } from "../../../services/time_formatter.ts";
-import { dateAt } from "../../../utils/days.ts";
+import { toDate } from "../../../utils/days.ts";
 import { twoDigits } from "../../../utils/numbers.ts";
 import { AlertColumnHeading, Card } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -114,7 +114,7 @@ interface CooldownLineProps extends CardProps {
 }
 
 const CooldownLine = observer(({ page, event, name, endAt, icon }: CooldownLineProps) => {
-  const endTime = dateAt(endAt);
+  const endTime = toDate(endAt);
   const { serverTime } = page;
   return (
     <div className={isAtLeastOneDayAway(endTime, serverTime) ? "p-wait p-far" : "p-wait"} data-line={event}>

@@ -1,4 +1,4 @@
-import { dateAt } from "../../../utils/days.ts";
+import { toDate } from "../../../utils/days.ts";
 import type { JsonObject } from "../../../utils/exact_json.ts";
 
 const hourMs = 3_600_000;
@@ -27,7 +27,7 @@ export function findCrimeRole(crime: JsonObject, playerId: number): CrimeRole | 
     position: playerSlot.text("position", ""),
     passRate: playerSlot.number("checkpoint_pass_rate", 0),
     openSlotCount,
-    earliestStart: readyAt === null ? null : dateAt(readyAt * 1000 + openSlotCount * 24 * hourMs),
+    earliestStart: readyAt === null ? null : toDate(readyAt * 1000 + openSlotCount * 24 * hourMs),
     isItemAvailable: playerSlot.object("item_requirement", null)?.bool("is_available", false) ?? null,
   };
 }

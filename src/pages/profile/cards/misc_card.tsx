@@ -6,7 +6,7 @@ import type { ZendraEducationModel } from "../../../models/education/zendra_educ
 import type { OwnProfileMisc } from "../../../models/profile/own_profile_misc.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
-import { dateAt } from "../../../utils/days.ts";
+import { toDate } from "../../../utils/days.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { formatDollars, formatInteger } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
@@ -100,7 +100,7 @@ const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
   const cityBankInvestment = page.misc?.money.cityBank;
   if (!cityBankInvestment?.amount) return null;
   // Converts the seconds left, which the older API version sends instead of the end time.
-  const investmentEnd = dateAt(
+  const investmentEnd = toDate(
     cityBankInvestment.until * 1000 + (cityBankInvestment.until < 1e9 ? page.miscFetchedAt : 0),
   );
   return (
@@ -117,7 +117,7 @@ const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
 
 const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
   const currentCourse = page.misc?.education.current;
-  const courseEnd = currentCourse && dateAt(currentCourse.until * 1000);
+  const courseEnd = currentCourse && toDate(currentCourse.until * 1000);
   return (
     <LabeledRow label="Education:">
       {courseEnd && courseEnd > page.serverTime ? (
@@ -136,7 +136,7 @@ const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
 
 /** Shows the virus in progress, also for players who have switched off its cooldown line. */
 const VirusLine = observer(({ page: { virus, serverTime, formatTime } }: { page: ProfilePageState }) => {
-  const virusEnd = virus && dateAt(virus.until * 1000);
+  const virusEnd = virus && toDate(virus.until * 1000);
   if (!virusEnd || virusEnd <= serverTime) return null;
   return (
     <LabeledRow label="Virus:">

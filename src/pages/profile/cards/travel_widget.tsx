@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { homeCity } from "../../../services/player_location.ts";
 import { getDepartureCountry, getLandingTime } from "../../../services/travel/flights.ts";
-import { dateAt } from "../../../utils/days.ts";
+import { toDate } from "../../../utils/days.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";
 import { FlightBar } from "../../../widgets/travel/flight_bar.tsx";
 import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
@@ -31,7 +31,7 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
         )}
       </div>
       <p className="p-arriving">
-        Arriving in {destination} at {page.formatTime(dateAt(getLandingTime(travel)))}
+        Arriving in {destination} at {page.formatTime(toDate(getLandingTime(travel)))}
       </p>
       <TravelReturnWidget flight={travel} />
     </div>

@@ -236,12 +236,12 @@ export class AuthRecoveryWidgetState {
   /** Waits for the cloud user whom the player had before. Returns whether that user was found. */
   private async _retryUserRecovery(finalRecovery: AbortSignal, trace: RecoveryTrace): Promise<boolean> {
     trace.logStep("RETRY_LOOP_START");
-    const userEvent = new AbortController();
+    const userFound = new AbortController();
     const stopListening = platform().on("cloud.user", () => {
       trace.authStateChangesCount++;
-      userEvent.abort();
+      userFound.abort();
     });
-    const endOfWait = AbortSignal.any([finalRecovery, userEvent.signal]);
+    const endOfWait = AbortSignal.any([finalRecovery, userFound.signal]);
     try {
       for (const [n, delay] of retryDelaysSeconds.entries()) {
         const attempt = n + 1;

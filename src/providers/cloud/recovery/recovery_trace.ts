@@ -92,11 +92,24 @@ export class RecoveryTrace {
   flushLogToCrashlytics(outcome: string, recoverySource = "unknown") {
     const { isOriginalUser, initialUserState, apiKeyState, authStateChangesCount, elapsedMs: totalTimeMs } = this;
     const { appUpdatedThisRun: appUpdated } = runFlags;
-    const facts = { outcome, recoverySource, platform: "Android", appUpdated, totalSteps: this._logLines.length };
+    const traceDetails = {
+      outcome,
+      recoverySource,
+      platform: "Android",
+      appUpdated,
+      totalSteps: this._logLines.length,
+    };
     this._sendCrashReport(`auth_recovery_trace_${outcome}`, "Auth recovery trace", [
       `AUTH_RECOVERY_TRACE: outcome=${outcome}`,
       ...this._logLines.slice(-maxReportedLines),
-      ...toLogLines({ ...facts, totalTimeMs, initialUserState, apiKeyState, isOriginalUser, authStateChangesCount }),
+      ...toLogLines({
+        ...traceDetails,
+        totalTimeMs,
+        initialUserState,
+        apiKeyState,
+        isOriginalUser,
+        authStateChangesCount,
+      }),
     ]);
   }
 
@@ -111,5 +124,5 @@ export class RecoveryTrace {
   }
 }
 
-const toLogLines = (facts: Record<string, unknown>) =>
-  Object.entries(facts).map(([name, value]) => `${name}: ${value}`);
+const toLogLines = (details: Record<string, unknown>) =>
+  Object.entries(details).map(([name, value]) => `${name}: ${value}`);

@@ -67,7 +67,7 @@ async function fetchScoreFacts(playerId: number) {
   const scoreCache = the("SettingsProvider").preferFFScouterOverEstimated && find("FFScouterCacheController");
   if (!scoreCache) return {};
   await scoreCache.ensureFresh([playerId]);
-  const playerScore = scoreCache.getPlayer(playerId);
+  const playerScore = scoreCache.get(playerId);
   if (!playerScore) return {};
   return {
     ffsStats: playerScore.displayText,

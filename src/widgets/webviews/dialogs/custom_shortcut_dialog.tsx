@@ -1,7 +1,7 @@
 import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { createCustomShortcut } from "../../../models/shortcuts/shortcut.ts";
-import { kuvoIcon } from "../../../models/shortcuts/shortcut_icon_option.ts";
+import { kuvoIconPath } from "../../../models/shortcuts/shortcut_icon_option.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 import { ShortcutDialog } from "../../shortcuts/shortcut_dialog.tsx";
 
@@ -13,7 +13,13 @@ export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcu
   const { close } = useOpenPage();
   return (
     <ShortcutDialog
-      initialLook={{ name: name.slice(0, maxNameLength), url, iconUrl: kuvoIcon, color: defaultColor, iconColor: null }}
+      initialLook={{
+        name: name.slice(0, maxNameLength),
+        url,
+        iconUrl: kuvoIconPath,
+        color: defaultColor,
+        iconColor: null,
+      }}
       submitLabel="Add"
       maxNameLength={maxNameLength}
       onDone={(look) => the("ShortcutsProvider").activateShortcut(createCustomShortcut(look))}

@@ -16,7 +16,7 @@ export function useTapCounter(onTaps: (taps: number) => void) {
     window.addEventListener("click", reportPendingTaps, { capture: true });
     return () => {
       window.removeEventListener("click", reportPendingTaps, { capture: true });
-      tapDetector.current.stop();
+      tapDetector.current.cancelReport();
     };
   }, []);
   return ({ timeStamp, currentTarget }: { timeStamp: number; currentTarget: Element }) => {

@@ -27,7 +27,7 @@ interface Props {
 }
 
 /** Shows a player found by the FFScouter search. A tap anywhere on the card starts the attack. */
-export const FinderCard = observer(({ state, target }: Props) => {
+export const FoundTargetCard = observer(({ state, target }: Props) => {
   const { playerId, fairFight, lastAction, statusState, lastActionStatus } = target;
   const name = target.name ?? "Unknown";
   const note = the("PlayerNotesController").getNoteForPlayer(String(playerId));

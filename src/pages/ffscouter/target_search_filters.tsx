@@ -24,7 +24,7 @@ const searchModes = [
 ] as const;
 
 /** Filters of the FFScouter search: mode, level, fair fight and number of results. */
-export const FinderFilters = observer(({ state }: Props) => {
+export const TargetSearchFilters = observer(({ state }: Props) => {
   const { filtersExpanded: areFiltersExpanded, filters, updateFilters, isSearching } = state;
   const searchMode = filters.preset ?? "custom";
   const searchModeHelp = searchModes.find(([id]) => id === searchMode)?.[2];
