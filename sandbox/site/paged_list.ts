@@ -10,7 +10,7 @@ const rowsPerPage = 10;
 export function createPagedList(path: string, title: string, rows: (view: PageView) => Html[], list: string) {
   const getPartAddress = (start: number) => `${path}?step=list&start=${start}`;
   const page: Page = { path, title, draw: () => html`<div data-part="${getPartAddress(0)}"></div>` };
-  const answer: ScriptResponse = {
+  const listResponse: ScriptResponse = {
     path,
     query: { step: /^list$/ },
     respond(view) {
@@ -24,5 +24,5 @@ export function createPagedList(path: string, title: string, rows: (view: PageVi
       )}</p>`;
     },
   };
-  return { page, answer };
+  return { page, listResponse };
 }

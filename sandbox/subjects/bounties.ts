@@ -21,7 +21,7 @@ const drawBounties = ({ world }: PageView) =>
       <a href="loader.php?sid=attack&user2ID=${player.id}">Attack</a></li>`;
   });
 
-const { page, answer } = createPagedList("bounties.php", "Bounties", drawBounties, "bounties-list");
+const { page, listResponse } = createPagedList("bounties.php", "Bounties", drawBounties, "bounties-list");
 
 export const bounties: Subject = {
   player: {
@@ -39,6 +39,6 @@ export const bounties: Subject = {
     return [{ id: 13, title: "Bounty", description }];
   },
   pages: [page],
-  scriptResponses: [answer],
+  scriptResponses: [listResponse],
   map: [["Getting into trouble", "bounties.php", "Bounties"]],
 };

@@ -101,11 +101,11 @@ function drawRescue({ world, player, query }: PageView) {
   return html`<p>${inmate.name} is free.</p><p><a href="jailview.php">Back to the jail</a></p>`;
 }
 
-const { page, answer } = createPagedList("jailview.php", "Jail", drawInmates, "users-list");
+const { page, listResponse } = createPagedList("jailview.php", "Jail", drawInmates, "users-list");
 
 export const jail: Subject = {
   state: { freed: () => ({}) },
   pages: [{ path: "jailview.php", query: { step: /^(buy|breakout)1?$/ }, title: "Jail", draw: drawRescue }, page],
-  scriptResponses: [answer],
+  scriptResponses: [listResponse],
   map: [["Getting into trouble", "jailview.php", "Jail"]],
 };

@@ -6,71 +6,71 @@ afterEach(() => void vi.useRealTimers());
 
 function setUp() {
   const queue = createDialogQueue();
-  const shown: string[] = [];
+  const shownDialogs: string[] = [];
   const dialogClosers: (() => void)[] = [];
-  const add = (name: string, priority: number, isMounted?: () => boolean) =>
+  const addDialog = (name: string, priority: number, isMounted?: () => boolean) =>
     queue.enqueue(
       () => {
-        shown.push(name);
-        return new Promise<void>((close) => dialogClosers.push(close));
+        shownDialogs.push(name);
+        return new Promise<void>((closeDialog) => dialogClosers.push(closeDialog));
       },
       name,
       priority,
       isMounted,
     );
-  const close = async () => {
+  const closeDialog = async () => {
     dialogClosers.shift()?.();
     await vi.advanceTimersByTimeAsync(100);
   };
-  return { queue, shown, add, close };
+  return { queue, shownDialogs, addDialog, closeDialog };
 }
 
 test("shows dialogs one at a time by priority, including those added later", async () => {
-  const { queue, shown, add, close } = setUp();
+  const { queue, shownDialogs, addDialog, closeDialog } = setUp();
   const onQueueEmpty = vi.fn();
   queue.onQueueEmpty = onQueueEmpty;
   queue.startCollectingDialogs();
-  add("five", 5);
-  add("hundred", 100);
-  add("gone", 50, () => false);
-  add("two", 2);
-  add("two again", 2);
-  expect(shown).toEqual([]);
+  addDialog("five", 5);
+  addDialog("hundred", 100);
+  addDialog("gone", 50, () => false);
+  addDialog("two", 2);
+  addDialog("two again", 2);
+  expect(shownDialogs).toEqual([]);
   await vi.advanceTimersByTimeAsync(500);
-  expect(shown).toEqual(["hundred"]);
-  add("ninety", 90);
-  for (let i = 0; i < 5; i++) await close();
-  expect(shown).toEqual(["hundred", "ninety", "five", "two", "two again"]);
+  expect(shownDialogs).toEqual(["hundred"]);
+  addDialog("ninety", 90);
+  for (let i = 0; i < 5; i++) await closeDialog();
+  expect(shownDialogs).toEqual(["hundred", "ninety", "five", "two", "two again"]);
   expect(onQueueEmpty).toHaveBeenCalledOnce();
 });
 
 test("holds back all dialogs until the gate opens or 15 seconds have passed", async () => {
-  const { queue, shown, add } = setUp();
+  const { queue, shownDialogs, addDialog } = setUp();
   queue.setAuthGate();
   queue.startCollectingDialogs();
-  add("first", 1);
+  addDialog("first", 1);
   await vi.advanceTimersByTimeAsync(600);
-  add("second", 9);
-  add("third", 5);
+  addDialog("second", 9);
+  addDialog("third", 5);
   await vi.advanceTimersByTimeAsync(2000);
-  expect(shown).toEqual([]);
+  expect(shownDialogs).toEqual([]);
   queue.completeAuthGate();
   await vi.advanceTimersByTimeAsync(0);
-  expect(shown).toEqual(["second"]);
+  expect(shownDialogs).toEqual(["second"]);
 
   const lateQueue = setUp();
   lateQueue.queue.setAuthGate();
-  lateQueue.add("late", 1);
+  lateQueue.addDialog("late", 1);
   await vi.advanceTimersByTimeAsync(14_999);
-  expect(lateQueue.shown).toEqual([]);
+  expect(lateQueue.shownDialogs).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);
-  expect(lateQueue.shown).toEqual(["late"]);
+  expect(lateQueue.shownDialogs).toEqual(["late"]);
 });
 
 test("shows the next dialog after one that failed", async () => {
-  const { queue, shown, add } = setUp();
+  const { queue, shownDialogs, addDialog } = setUp();
   queue.enqueue(() => Promise.reject(new Error("broken")), "broken", 9);
-  add("next", 1);
+  addDialog("next", 1);
   await vi.advanceTimersByTimeAsync(100);
-  expect(shown).toEqual(["next"]);
+  expect(shownDialogs).toEqual(["next"]);
 });

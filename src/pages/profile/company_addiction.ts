@@ -24,8 +24,8 @@ export const fetchCompanyAddiction: CardQuery<number> = async ({ profile }) => {
     employeesResponse instanceof ApiError ? undefined : employeesResponse.companyEmployees.get(String(playerId));
   if (!playerAsEmployee) {
     // Delays the next request by an hour, unless the error is temporary.
-    const isTemporary = employeesResponse instanceof ApiError && !employeesResponse.isAccessDenied;
-    if (!isTemporary) await prefs.setJobAddictionNextCallTime(now + hourMs);
+    const isTemporaryError = employeesResponse instanceof ApiError && !employeesResponse.isAccessDenied;
+    if (!isTemporaryError) await prefs.setJobAddictionNextCallTime(now + hourMs);
     return prefs.getJobAddictionValue();
   }
   const addictionPenalty = playerAsEmployee.effectiveness.addiction ?? 0;

@@ -8,18 +8,18 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { createFactionAdvisory, estimateCrimeFromEvents, fetchUserCrime } from "./organized_crimes.ts";
 
 const now = 1_700_000_000;
-const createCrimes = (secondsUntilReady: number, memberStates: string[], initiated = 0) => {
+const createCrimeList = (secondsUntilReady: number, memberStates: string[], initiated = 0) => {
   const participants = memberStates.map((state, place) => ({ [place + 1]: { state } }));
   const crimes = { 8: { crime_name: "Heist", initiated, time_ready: now + secondsUntilReady, participants } };
   return FactionCrimesModel.fromJson(readJsonObject(JSON.stringify({ crimes }))).crimes!.values();
 };
 
 test.each([
-  ["OC will be ready @ then", createCrimes(60, ["Okay", "Hospital"])],
-  ["OC and all participants are ready!", createCrimes(-60, ["Okay", "Okay"])],
-  ["OC is ready, but 1 participant is not!", createCrimes(-60, ["Okay", "Jail"])],
-  ["OC is ready, but 2 participants are not!", createCrimes(-60, ["Okay", "Jail", "Traveling"])],
-  [undefined, createCrimes(-60, ["Okay"], 1)],
+  ["OC will be ready @ then", createCrimeList(60, ["Okay", "Hospital"])],
+  ["OC and all participants are ready!", createCrimeList(-60, ["Okay", "Okay"])],
+  ["OC is ready, but 1 participant is not!", createCrimeList(-60, ["Okay", "Jail"])],
+  ["OC is ready, but 2 participants are not!", createCrimeList(-60, ["Okay", "Jail", "Traveling"])],
+  [undefined, createCrimeList(-60, ["Okay"], 1)],
 ])("describes the faction's crime: %s", (text, crimes) => {
   expect(createFactionAdvisory(crimes, 1, now * 1000, () => "then")?.ocStatusText).toBe(text);
 });
@@ -46,15 +46,17 @@ async function mockDashboard() {
     ask: (last: Awaited<ReturnType<typeof fetchUserCrime>> = null) => fetchUserCrime(page as never, last ?? null),
   };
 }
-const createCrimeReply = (reply: object | null) => ({ organizedCrime: reply && readJsonObject(JSON.stringify(reply)) });
+const createCrimeResponse = (reply: object | null) => ({
+  organizedCrime: reply && readJsonObject(JSON.stringify(reply)),
+});
 
 test("shows a crime that the player joins after the app's start", async () => {
   const { ask } = await mockDashboard();
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockResolvedValue(null);
-  const getOrganizedCrime = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(createCrimeReply(null));
+  const getOrganizedCrime = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(createCrimeResponse(null));
   const resultBefore = await ask();
   expect(resultBefore?.organizedCrime).toBeUndefined();
-  const joinedCrimeReply = createCrimeReply({ id: 5 });
+  const joinedCrimeReply = createCrimeResponse({ id: 5 });
   getOrganizedCrime.mockResolvedValue(joinedCrimeReply);
   expect((await ask(resultBefore))?.organizedCrime).toBe(joinedCrimeReply);
 });
@@ -64,7 +66,7 @@ test("uses events that arrive while the faction's crimes are being fetched", asy
   const selectionEvent = { event: "You have been selected by X to take part in a crime in 21 hours", timestamp: now };
   page.events = [selectionEvent];
   vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(
-    createCrimeReply({ error: "Must be migrated to organized crimes 2.0" }),
+    createCrimeResponse({ error: "Must be migrated to organized crimes 2.0" }),
   );
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockImplementation(async () => {
     page.events = [{ event: "You and your team robbed a bank", timestamp: now + 1 }, selectionEvent];

@@ -40,7 +40,7 @@ test("fetches the profile once while the app is hidden, and again when the playe
   vi.spyOn(ApiCallsV1, "getEvents").mockResolvedValue(apiError);
   vi.spyOn(ApiCallsV2, "getUserProfileMisc_v2").mockResolvedValue(apiError);
   vi.spyOn(ApiCallsV2, "getUserVirus_v2").mockResolvedValue(apiError);
-  const isHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  const documentHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
   await ownStatus.onStarted?.();
   render(<ProfilePage />);
   await vi.waitFor(() => expect(fetchProfile).toHaveBeenCalled());
@@ -51,7 +51,7 @@ test("fetches the profile once while the app is hidden, and again when the playe
   );
   await advanceClock(20);
   expect([fetchProfile.mock.calls.length, fetchStatus.mock.calls.length]).toEqual([1, 0]);
-  isHidden.mockReturnValue(false);
+  documentHidden.mockReturnValue(false);
   fireEvent(document, new Event("visibilitychange"));
   await advanceClock(1);
   expect(fetchProfile).toHaveBeenCalledTimes(2);

@@ -19,7 +19,7 @@ import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import { distributeCards, getColumnCount } from "./card_columns.ts";
 import type { CardProps } from "./cards/card_props.ts";
 import { cardNames, findCard } from "./cards/cards.ts";
-import { DashboardHeader } from "./cards/header_strip.tsx";
+import { DashboardHeader } from "./cards/dashboard_header.tsx";
 import { GamePagesMenu } from "./game_pages_menu.tsx";
 import { ProfilePageState } from "./profile_page_state.ts";
 import { loadCardHeights, saveLayout } from "./saved_layout.ts";
@@ -59,12 +59,12 @@ const Dashboard = observer(() => {
   const { canShowCards, hasValidData, launchBrowser } = page;
   const { hideProfileFab } = the("SettingsProvider");
   const isVisible = useIsPageVisible("profile");
-  const isShown = canShowCards && hasValidData && isVisible;
+  const isDashboardShown = canShowCards && hasValidData && isVisible;
   useEffect(() => {
-    if (!isShown) return;
+    if (!isDashboardShown) return;
     const timer = window.setTimeout(() => startGuidedTour(dashboardTourSteps), dashboardTourDelayMs);
     return () => window.clearTimeout(timer);
-  }, [isShown]);
+  }, [isDashboardShown]);
   const staleReason = useStaleReason(page, isVisible);
 
   return (
@@ -81,14 +81,17 @@ const Dashboard = observer(() => {
               label="Profile options"
               caption="Options"
               onTap={() =>
-                unawaited(page.openOptions(page.getQueryResult(fetchStatsHistory)?.chart ?? null), "profile options")
+                unawaited(
+                  page.openProfileOptions(page.getQueryResult(fetchStatsHistory)?.chart ?? null),
+                  "profile options",
+                )
               }
             />
           </>
         }
         fixedContent={staleReason && isVisible && <StaleDataNotice page={page} reason={staleReason} />}
       >
-        <PullToRefresh scroller={scrollContainerRef} onRefresh={page.refresh} />
+        <PullToRefresh scroller={scrollContainerRef} onRefresh={page.refreshNow} />
         <CardColumns page={page} />
       </PageFrame>
     </div>
@@ -109,10 +112,10 @@ function usePageLifecycle(page: ProfilePageState) {
 
   useEffect(() => {
     if (isInFront && !wasInFront.current) page.resetApiTimer({ initCall: true });
-    if (!isInFront) page.pause();
+    if (!isInFront) page.pauseRefreshes();
     wasInFront.current = isInFront;
     const updateRefreshes = () => {
-      if (document.hidden) page.pause();
+      if (document.hidden) page.pauseRefreshes();
       else if (isInFront) page.resetApiTimer();
     };
     document.addEventListener("visibilitychange", updateRefreshes);
@@ -121,7 +124,7 @@ function usePageLifecycle(page: ProfilePageState) {
 
   useEffect(() => {
     // Stops the refreshes after the first successful request while the app is hidden.
-    if (hasValidData && document.hidden) page.pause();
+    if (hasValidData && document.hidden) page.pauseRefreshes();
   }, [page, hasValidData]);
 }
 
@@ -134,9 +137,9 @@ const CardColumns = observer(({ page }: CardProps) => {
   const columnCount = measuredColumnCount ?? 1;
   const { profileSectionOrder, showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   const { hasFirstRequestEnded, hasValidData, canShowCards } = page;
-  const hasFailed = hasFirstRequestEnded && !hasValidData;
+  const hasLoadFailed = hasFirstRequestEnded && !hasValidData;
   const shownCards = (profileSectionOrder.length > 0 ? profileSectionOrder : cardNames).filter(
-    (name) => findCard(name) && findCard(name)?.isShown?.() !== false,
+    (name) => findCard(name) && findCard(name)?.shouldShowCard?.() !== false,
   );
   const hasSeveralColumns = columnCount > 1;
   const columnCardNames = hasSeveralColumns ? shownCards.filter((name) => name !== fullWidthCard) : shownCards;
@@ -151,7 +154,7 @@ const CardColumns = observer(({ page }: CardProps) => {
     <div ref={containerRef} className={`p-cards ${hasSeveralColumns ? "wide" : ""}`}>
       {measuredColumnCount && (
         <>
-          {!hasFailed &&
+          {!hasLoadFailed &&
             (canShowCards ? (
               <DashboardHeader page={page} />
             ) : (
@@ -163,8 +166,8 @@ const CardColumns = observer(({ page }: CardProps) => {
                 Fetching data...
               </p>
             ))}
-          {(hasSeveralColumns || hasFailed) && shownCards.includes(fullWidthCard) && renderCard(fullWidthCard)}
-          {hasFailed ? (
+          {(hasSeveralColumns || hasLoadFailed) && shownCards.includes(fullWidthCard) && renderCard(fullWidthCard)}
+          {hasLoadFailed ? (
             <LoadError page={page} />
           ) : (
             <div className="p-columns" style={{ "--columns": columnCount } as CSSProperties}>
@@ -221,12 +224,12 @@ function useSavedHeights(
  */
 const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: string; savedHeight?: number }) => {
   const { View, estimateHeight, hasLateContent } = findCard(name)!;
-  const isReady = page.canShowCards || !estimateHeight;
+  const isCardReady = page.canShowCards || !estimateHeight;
   const expectedHeight = savedHeight ?? estimateHeight?.() ?? 0;
   const reservedHeight = savedHeight ?? `${expectedHeight / 16}rem`;
   return (
     <>
-      {!isReady && (
+      {!isCardReady && (
         <div className="p-ghost" style={{ height: reservedHeight }}>
           <Card title={name}>
             <LoadingSkeleton rows={Math.max(1, Math.floor((expectedHeight - 40) / 44))} />
@@ -238,7 +241,7 @@ const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: stri
           className="p-slot"
           {...layoutPart("movingItem")}
           data-card={name}
-          hidden={!isReady}
+          hidden={!isCardReady}
           style={{ minHeight: hasLateContent && !page.isAllDataLoaded ? reservedHeight : undefined }}
         >
           <ErrorBoundary name={name} fallback={(fault) => <ErrorCard viewError={fault} name={name} />}>

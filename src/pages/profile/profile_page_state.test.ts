@@ -148,7 +148,7 @@ test("refreshes the profile every 20 s and the rest every 60 s, but not while an
   }
   await vi.waitFor(() => expect(countNewRequests()).toEqual([3, 3, 1]));
   await waitUntilIdle();
-  page.pause();
+  page.pauseRefreshes();
   advanceClock(100);
   expect([countNewRequests(), statusController.statusSource]).toEqual([[3, 3, 1], "provider"]);
   // Closing the browser over another page doesn't resume the refreshes.
@@ -167,7 +167,7 @@ test("refreshes the profile every 20 s and the rest every 60 s, but not while an
 
 test("passes data fetched in the background to the reminders when the player opens the dashboard", async () => {
   page.initState();
-  page.pause();
+  page.pauseRefreshes();
   await vi.waitFor(() => expect(page.isMiscLoaded).toBe(true), 5000);
   expect(statusController.statusModel).toBeNull();
   const requestCountBefore = countRequests("selections=profile");
@@ -188,11 +188,11 @@ test("refreshes immediately on a pull, unless a request is running or the slow d
   ];
   const requestCountsBefore = countAllRequests();
   const countNewRequests = () => countAllRequests().map((asked, place) => asked - requestCountsBefore[place]!);
-  for (let n = 0; n < 3; n++) page.refresh();
+  for (let n = 0; n < 3; n++) page.refreshNow();
   await vi.waitFor(() => expect(countNewRequests()).toEqual([1, 1, 0]));
   await waitUntilIdle();
   clock.step(20_000);
-  page.refresh();
+  page.refreshNow();
   await vi.waitFor(() => expect(countNewRequests()).toEqual([2, 2, 1]));
 });
 
@@ -245,9 +245,9 @@ test("offers a reminder for the ranked war as soon as its setting is switched on
 test("runs a card's query once the card is shown, and keeps the newest result", async () => {
   await openPage();
   const respondToQuery: ((answer?: string) => void)[] = [];
-  const cardQuery = vi.fn((_: unknown, last: string | null) => {
+  const cardQuery = vi.fn((_: unknown, lastResult: string | null) => {
     return new Promise<string | undefined>((done) =>
-      respondToQuery.push((answer) => done(answer && `${last} ${answer}`)),
+      respondToQuery.push((answer) => done(answer && `${lastResult} ${answer}`)),
     );
   });
   expect([page.getQueryResult(cardQuery), page.getQueryResult(cardQuery)]).toEqual([null, null]);
@@ -561,9 +561,9 @@ test("doesn't save a late response for a different player", async () => {
   };
   const sendHeldResponses: (() => void)[] = [];
   mockResponse = (url) => {
-    const part = Object.keys(responseBodies).find((one) => url.includes(one));
-    return part
-      ? new Promise((done) => sendHeldResponses.push(() => done(createResponse(responseBodies[part]!))))
+    const urlPart = Object.keys(responseBodies).find((one) => url.includes(one));
+    return urlPart
+      ? new Promise((done) => sendHeldResponses.push(() => done(createResponse(responseBodies[urlPart]!))))
       : undefined;
   };
   const lateRequests = [page.getEvents(), downloadStatsChart()];

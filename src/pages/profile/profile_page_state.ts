@@ -90,15 +90,15 @@ export class ProfilePageState {
 
   private _isPageMounted = false;
   private _failureCount = 0;
-  private _lastFetchAt = clock.now();
+  private _lastProfileFetchAt = clock.now();
   private _lastMiscFetchAt = clock.now();
   /** Numbers of the last started and the last applied request. A response older than the applied one is ignored. */
   private _lastStartedRequestNumber = 0;
   private _lastAppliedRequestNumber = 0;
-  private _pendingRequests = 0;
+  private _pendingRequestCount = 0;
   private _lastKnownChain = { model: inactiveChain, at: 0 };
-  private _miscRefresh: Promise<void> | null = null;
-  private _eventsRefresh: Promise<void> | null = null;
+  private _runningMiscRefresh: Promise<void> | null = null;
+  private _runningEventsRefresh: Promise<void> | null = null;
   private readonly _cardNames: readonly string[];
   private readonly _firstQueryRuns: Promise<void>[] = [];
   private readonly _queryRunCounts = new Map<CardQuery<unknown>, number>();
@@ -172,7 +172,7 @@ export class ProfilePageState {
           (isOpen) => this._updateFields({ [openStateField]: isOpen }),
         ),
       ),
-      reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._rerunQueries),
+      reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._rerunCardQueries),
       reaction(
         () => settings.rankedWarsInProfile,
         () => unawaited(this.getRankedWars().then(this._updateReminders), "ranked wars"),
@@ -184,7 +184,7 @@ export class ProfilePageState {
     ];
   }
 
-  private _rerunQueries() {
+  private _rerunCardQueries() {
     for (const query of this._queryRunCounts.keys())
       unawaited(this.runQuery(query, { ignoreLastResult: true }), "dashboard");
   }
@@ -192,18 +192,18 @@ export class ProfilePageState {
   dispose() {
     this._isPageMounted = false;
     for (const stopReaction of this._stopReactions) stopReaction();
-    this.pause();
+    this.pauseRefreshes();
   }
 
   /** Stops the refreshes while another page or app is in front. */
-  pause() {
+  pauseRefreshes() {
     this._stopRefreshTimer?.();
     this._stopRefreshTimer = undefined;
     setStatusSource("provider");
   }
 
   private async _loadInitialData() {
-    this._loadCardSettings();
+    this._loadPreferences();
     try {
       const events = await loadSavedEvents();
       this._updateFields({ events });
@@ -214,9 +214,9 @@ export class ProfilePageState {
   }
 
   /** Refreshes on a pull gesture. Slowly changing data is requested only if it is at least 20 seconds old. */
-  refresh() {
+  refreshNow() {
     // Requests the profile unless a request is already pending, whose data will be new enough.
-    if (this._pendingRequests === 0) this._lastFetchAt = 0;
+    if (this._pendingRequestCount === 0) this._lastProfileFetchAt = 0;
     if (clock.getElapsedMs(this._lastMiscFetchAt) >= profileIntervalSeconds * 1000) this._lastMiscFetchAt = 0;
     this.resetApiTimer({ initCall: true });
   }
@@ -239,14 +239,14 @@ export class ProfilePageState {
       return;
     }
     const now = clock.now();
-    const isDue = (lastFetchAt: number, intervalSeconds: number) =>
+    const isFetchDue = (lastFetchAt: number, intervalSeconds: number) =>
       Math.abs(now - lastFetchAt) >= intervalSeconds * 1000;
-    if (isDue(this._lastFetchAt, profileIntervalSeconds)) {
-      this._lastFetchAt = now;
+    if (isFetchDue(this._lastProfileFetchAt, profileIntervalSeconds)) {
+      this._lastProfileFetchAt = now;
       unawaited(this.fetchApi(), "dashboard");
       unawaited(this.getEvents(), "events");
     }
-    if (isDue(this._lastMiscFetchAt, miscIntervalSeconds)) {
+    if (isFetchDue(this._lastMiscFetchAt, miscIntervalSeconds)) {
       this._lastMiscFetchAt = now;
       unawaited(this._refreshMisc(), "dashboard");
     }
@@ -260,8 +260,10 @@ export class ProfilePageState {
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
     const maxEntries = Math.max(3, messagesShowNumber, eventsShowNumber);
     const chainRequest = this._fetchChain();
-    this._pendingRequests++;
-    const profileResponse = await ApiCallsV1.getOwnProfileExtended(maxEntries).finally(() => this._pendingRequests--);
+    this._pendingRequestCount++;
+    const profileResponse = await ApiCallsV1.getOwnProfileExtended(maxEntries).finally(
+      () => this._pendingRequestCount--,
+    );
     const chainModel = await withTimeout(chainRequest, maxChainRequestWaitMs, new Error("late")).catch(() =>
       this._getLastKnownChain(),
     );
@@ -350,10 +352,10 @@ export class ProfilePageState {
 
   /** Fetches new events. Joins a running request, because each request continues from the last known event. */
   getEvents(): Promise<void> {
-    this._eventsRefresh ??= this._refreshEvents().finally(() => {
-      this._eventsRefresh = null;
+    this._runningEventsRefresh ??= this._refreshEvents().finally(() => {
+      this._runningEventsRefresh = null;
     });
-    return this._eventsRefresh;
+    return this._runningEventsRefresh;
   }
 
   private async _refreshEvents() {
@@ -372,18 +374,18 @@ export class ProfilePageState {
 
   /** Refreshes slowly changing data. Joins a running refresh, which may last longer than the interval. */
   private _refreshMisc(): Promise<void> {
-    this._miscRefresh ??= Promise.allSettled([
+    this._runningMiscRefresh ??= Promise.allSettled([
       this.getMiscCardInfo(),
       this.getRankedWars(),
       ...[...this._queryRunCounts.keys()].map((query) => this.runQuery(query)),
     ]).then((outcomes) => {
-      this._miscRefresh = null;
+      this._runningMiscRefresh = null;
       for (const outcome of outcomes) {
         if (outcome.status === "rejected") log(`Dashboard: ${errorText(outcome.reason)}`);
       }
       return this._updateReminders();
     });
-    return this._miscRefresh;
+    return this._runningMiscRefresh;
   }
 
   private async _updateReminders() {
@@ -458,7 +460,7 @@ export class ProfilePageState {
 
   // Settings.
 
-  private _loadCardSettings() {
+  private _loadPreferences() {
     const settings = the("SettingsProvider");
     const cardOrder = addMissingCards(settings.profileSectionOrder, this._cardNames);
     if (cardOrder.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = cardOrder;
@@ -467,7 +469,7 @@ export class ProfilePageState {
     );
   }
 
-  async openOptions(statsChart: StatsChartZendraStats | null) {
+  async openProfileOptions(statsChart: StatsChartZendraStats | null) {
     const page = this;
     // Passes getters, because the first response may arrive while the options are open.
     await the("Navigation").open("ProfileOptionsPage", {

@@ -21,21 +21,21 @@ export function useStaleReason(
   isVisible: boolean,
 ): string {
   const isHostLost = useIsConnectionLost();
-  const isLate = useClockValue((now) => now - serverTime.getTime() > maxDataAgeMs) && isVisible;
-  const isWaiting = isHostLost || isLate;
+  const isUpdateLate = useClockValue((now) => now - serverTime.getTime() > maxDataAgeMs) && isVisible;
+  const isWaitingForData = isHostLost || isUpdateLate;
   const [hasDelayPassed, setHasDelayPassed] = useState(false);
   useEffect(() => {
-    if (!isWaiting) return;
+    if (!isWaitingForData) return;
     const timer = window.setTimeout(() => setHasDelayPassed(true), staleNoticeDelayMs);
     return () => {
       window.clearTimeout(timer);
       setHasDelayPassed(false);
     };
-  }, [isWaiting]);
+  }, [isWaitingForData]);
   if (!hasValidData) return "";
   if (isHostLost && hasDelayPassed) return "Connecting to your computer again...";
   if (staleDataError) return `Error: ${staleDataError.zendraErrorDetails}`;
-  return isLate && hasDelayPassed ? "Waiting for the game..." : "";
+  return isUpdateLate && hasDelayPassed ? "Waiting for the game..." : "";
 }
 
 export function formatDataAge(ms: number): string {

@@ -57,7 +57,7 @@ class ZendraStatsError extends Error {
 interface StatsHistoryResult {
   chart: StatsChartZendraStats | null;
   /** Whether `chart` is the saved history instead of a new response. */
-  isFromCache: boolean;
+  fromCache: boolean;
   /** Error text to show instead of the chart. */
   error: string | null;
   /** Error response to a request with this API key. The next request waits until `waitMs` after `at`. */
@@ -79,7 +79,7 @@ export async function downloadStatsChart(
     return lastResult;
   const savedChart = parseStatsChart(await prefs.getZendraStatsChartSave());
   if (savedChart && clock.getElapsedMs(settings.zendraStatsChartDateTime) < statsHistoryLifetimeMs)
-    return { chart: savedChart, isFromCache: true, error: null };
+    return { chart: savedChart, fromCache: true, error: null };
   const isSamePlayer = createSamePlayerCheck();
   try {
     const text = await requestStatsHistory(key);
@@ -90,14 +90,14 @@ export async function downloadStatsChart(
       throw new ZendraStatsError(formatZendraStatsErrorMessage(chart.message), hourMs);
     await prefs.setZendraStatsChartSave(text);
     settings.setZendraStatsChartDateTime(clock.now());
-    return { chart, isFromCache: false, error: null };
+    return { chart, fromCache: false, error: null };
   } catch (error) {
     const rejection =
       error instanceof ZendraStatsError ? { key, at: clock.now(), waitMs: error.retryDelayMs } : undefined;
-    if (savedChart) return { chart: savedChart, isFromCache: true, error: null, rejection };
+    if (savedChart) return { chart: savedChart, fromCache: true, error: null, rejection };
     return {
       chart: null,
-      isFromCache: false,
+      fromCache: false,
       error: `Zendra Stats chart error: ${formatStatsHistoryError(error)}`,
       rejection,
     };

@@ -21,24 +21,24 @@ export default function IconsFilterPage() {
           Select which icons you would like to include as part of the Profile section's header
         </p>
         {allowedIconIds.map((id) => (
-          <IconRow key={id} id={id} />
+          <StatusIconRow key={id} id={id} />
         ))}
       </div>
     </PageFrame>
   );
 }
 
-const explainLink = () =>
+const showLinkExplanation = () =>
   showToast({
     text: "This icon will open a browser (on double or long tap) to the appropriate section in game",
     seconds: 5,
   });
 
-const IconRow = observer(({ id }: { id: IconKey }) => {
+const StatusIconRow = observer(({ id }: { id: IconKey }) => {
   const settings = the("SettingsProvider");
   const hiddenIconIds = settings.iconsFiltered;
   const { name, url } = allowedIcons[id];
-  const setIsShown = (on: boolean) =>
+  const setIconShown = (on: boolean) =>
     settings.changeIconsFiltered(on ? hiddenIconIds.filter((one) => one !== id) : [...hiddenIconIds, id]);
   const nameId = useId();
   return (
@@ -47,10 +47,12 @@ const IconRow = observer(({ id }: { id: IconKey }) => {
         <StatusIcon id={id} />
         <span id={nameId}>{name}</span>
       </span>
-      {url && <IconButton path={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={explainLink} />}
+      {url && (
+        <IconButton path={mdiOpenInNew} label={`${name} has a link`} className="k-quiet" onTap={showLinkExplanation} />
+      )}
       <Switch
         checked={!hiddenIconIds.includes(id)}
-        onChange={(_, on) => setIsShown(on)}
+        onChange={(_, on) => setIconShown(on)}
         slotProps={{ input: { "aria-labelledby": nameId } }}
       />
     </div>

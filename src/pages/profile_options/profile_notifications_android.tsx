@@ -37,7 +37,7 @@ const eventLabels: Record<ProfileNotification, string> = {
 const notificationEvents = Object.keys(eventLabels) as ProfileNotification[];
 
 /** Link below an event to the page with its notification times. */
-const timingPages: Partial<Record<ProfileNotification, readonly [label: string, page: keyof Pages]>> = {
+const notificationTimePages: Partial<Record<ProfileNotification, readonly [label: string, page: keyof Pages]>> = {
   travel: ["Travel timings & text", "TravelOptionsAndroid"],
   hospital: ["Hospital notification timings", "HospitalAheadOptions"],
   jail: ["Jail notification timings", "JailAheadOptions"],
@@ -62,7 +62,7 @@ function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNoti
             <NotificationTypeRow event={event} />
             {event === "energy" && <TriggerLevelRow bar={event} max={energyMax} />}
             {event === "nerve" && <TriggerLevelRow bar={event} max={nerveMax} />}
-            <TimingsLink event={event} />
+            <NotificationTimesLink event={event} />
           </Fragment>
         ))}
       </div>
@@ -86,8 +86,8 @@ const NotificationTypeRow = observer(({ event }: { event: ProfileNotification })
   );
 });
 
-function TimingsLink({ event }: { event: ProfileNotification }) {
-  const [label, page] = timingPages[event] ?? [];
+function NotificationTimesLink({ event }: { event: ProfileNotification }) {
+  const [label, page] = notificationTimePages[event] ?? [];
   if (!label || !page || !hasPage(page)) return null;
   return <NavigationRow isIndented label={label} openPage={() => the("Navigation").open(page, {} as never)} />;
 }
@@ -101,7 +101,7 @@ const TriggerLevelRow = observer(({ bar, max }: { bar: TriggerBar; max: number }
   const minLevel = minTriggerLevels[bar];
   // Steps of five for energy. The step size is adjusted so that the last step ends exactly at the maximum.
   const sliderSteps = bar === "energy" ? Math.floor((max - minLevel) / 5) : max - minLevel;
-  const isDisabled = sliderSteps < 1;
+  const isSliderDisabled = sliderSteps < 1;
   const savedLevel = settings[settingKey];
   const displayedLevel = sliderValue ?? (savedLevel >= minLevel && savedLevel <= max ? savedLevel : max);
   // Corrects rounding errors: a fractional step may end slightly below a whole number.
@@ -122,16 +122,16 @@ const TriggerLevelRow = observer(({ bar, max }: { bar: TriggerBar; max: number }
         style={{ width: "45%" }}
         value={displayedLevel}
         min={minLevel}
-        max={isDisabled ? minLevel + 1 : max}
-        step={isDisabled ? 1 : (max - minLevel) / sliderSteps}
-        disabled={isDisabled}
+        max={isSliderDisabled ? minLevel + 1 : max}
+        step={isSliderDisabled ? 1 : (max - minLevel) / sliderSteps}
+        disabled={isSliderDisabled}
         onChange={(_, value) => setSliderValue(roundDown(value as number))}
         onChangeCommitted={(_, value) => saveLevel(value as number)}
       />
       <IconButton
         path={mdiPencilOutline}
         label={`Type the ${bar} trigger`}
-        disabled={isDisabled}
+        disabled={isSliderDisabled}
         onTap={() => setIsDialogOpen(true)}
       />
       {isDialogOpen && (

@@ -73,7 +73,7 @@ test("enables the trigger settings when the game's first response arrives while 
   registerPage("ProfileOptionsPage", async () => ({ default: ProfileOptionsPage }));
   const dashboard = new ProfilePageState();
   render(<OpenPages />);
-  act(() => void dashboard.openOptions(null));
+  act(() => void dashboard.openProfileOptions(null));
   const triggersButton = await screen.findByRole<HTMLButtonElement>("button", { name: "Timings and triggers" });
   expect(triggersButton.disabled).toBe(true);
   act(() => runInAction(() => Object.assign(dashboard, { hasValidData: true })));

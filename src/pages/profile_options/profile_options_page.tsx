@@ -26,7 +26,7 @@ const ProfileOptionsPage = observer((props: Props) => {
       <div className="k-form">
         <NotificationsSection {...props} />
         <hr />
-        <HeaderSection />
+        <DashboardHeaderSection />
         <hr />
         <CardSections />
         <hr />
@@ -67,7 +67,7 @@ function NotificationsSection({ apiGood, user }: Props) {
   );
 }
 
-const HeaderSection = observer(() => {
+const DashboardHeaderSection = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <FormSection title="HEADER">
@@ -192,7 +192,7 @@ const StatsChartSection = observer(({ chart }: { chart: Props["statsChart"] }) =
             onChange={(type) => settings.setZendraStatsChartType(type)}
           />
           <AppSwitch field="zendraStatsChartShowBoth" isIndented label="Show both charts" />
-          <RangeRow {...getAvailableChartRanges(chart)} />
+          <ChartRangeRow {...getAvailableChartRanges(chart)} />
           <AppSwitch
             field="zendraStatsChartInCollapsedMiscCard"
             isIndented
@@ -205,7 +205,7 @@ const StatsChartSection = observer(({ chart }: { chart: Props["statsChart"] }) =
   );
 });
 
-const RangeRow = observer(({ options, hasData }: { options: ChartRange[]; hasData: boolean }) => {
+const ChartRangeRow = observer(({ options, hasData }: { options: ChartRange[]; hasData: boolean }) => {
   const settings = the("SettingsProvider");
   const storedRange = settings.zendraStatsChartRange;
   return (
@@ -221,7 +221,7 @@ const RangeRow = observer(({ options, hasData }: { options: ChartRange[]; hasDat
   );
 });
 
-const countOptions = [3, 10, 25, 50, 75, 100].map((count) => [count, String(count)] as const);
+const shownCountOptions = [3, 10, 25, 50, 75, 100].map((count) => [count, String(count)] as const);
 
 const PanelSections = observer(() => {
   const settings = the("SettingsProvider");
@@ -229,7 +229,7 @@ const PanelSections = observer(() => {
     <SelectRow
       label={label}
       value={settings[name]}
-      options={countOptions}
+      options={shownCountOptions}
       onChange={(number) => {
         settings[name] = number;
       }}

@@ -16,9 +16,9 @@ import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 import { SearchField } from "../../widgets/common/search_field.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
 import { CardErrorMessage, EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
-import { LongPressModeDialog } from "./hold_dialog.tsx";
 import { ActiveItemRow, ItemRow } from "./item_row.tsx";
 import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
+import { LongPressModeDialog } from "./long_press_mode_dialog.tsx";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
 const enabledSettingKeys = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
@@ -31,19 +31,20 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
     unawaited(state.loadItems(), "quick items");
   }, [state]);
   const settings = the("SettingsProvider");
-  const isOn = settings[enabledSettingKeys[owner]];
+  const areQuickItemsEnabled = settings[enabledSettingKeys[owner]];
   const { isLoaded } = state.quickItemList;
   return (
     <PageDialog
       title={owner === "own" ? "Quick items" : "Quick faction items"}
       actions={
-        isOn && isLoaded && <IconButton path={mdiDelete} label="Remove all quick items" onTap={state.openWipeDialog} />
+        areQuickItemsEnabled &&
+        isLoaded && <IconButton path={mdiDelete} label="Remove all quick items" onTap={state.openRemoveAllDialog} />
       }
     >
       <div className="k-form">
         <AppSwitch field={enabledSettingKeys[owner]} label="Enable quick items" />
-        {isOn && !isLoaded && <LoadingMessage />}
-        {isOn && isLoaded && (
+        {areQuickItemsEnabled && !isLoaded && <LoadingMessage />}
+        {areQuickItemsEnabled && isLoaded && (
           <>
             {owner === "own" && <PersonalItemOptions state={state} />}
             <hr />
@@ -85,7 +86,7 @@ const PersonalItemOptions = observer(({ state }: Props) => {
 });
 
 const ActiveItems = observer(({ state }: Props) => {
-  const { quickItemList, owner, openDialog, removeItem } = state;
+  const { quickItemList, itemOwner: owner, openDialog, removeItem } = state;
   const { quickItems, moveItem } = quickItemList;
   const { quickItemsHoldToAdd } = the("SettingsProvider");
   return (
@@ -116,17 +117,25 @@ const ActiveItems = observer(({ state }: Props) => {
 });
 
 const AvailableItems = observer(({ state }: Props) => {
-  const { owner, quickItemList, availableItems, search, setSearch, isLoading, loadError } = state;
+  const {
+    itemOwner: owner,
+    quickItemList,
+    availableItems,
+    searchText,
+    setSearchText,
+    areItemsLoading,
+    loadError,
+  } = state;
   return (
     <FormSection title={owner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
-      {owner === "faction" && <SearchField placeholder="Search" value={search} onChange={setSearch} />}
+      {owner === "faction" && <SearchField placeholder="Search" value={searchText} onChange={setSearchText} />}
       {availableItems.map((item) => (
         <ItemRow key={getQuickItemKey(item)} item={item} name={item.name}>
           <AddButton name={item.name ?? ""} isAdded={quickItemList.hasItem(item)} onAdd={() => state.addItem(item)} />
         </ItemRow>
       ))}
-      {isLoading && <LoadingMessage />}
-      {availableItems.length === 0 && search !== "" && !isLoading && loadError === null && (
+      {areItemsLoading && <LoadingMessage />}
+      {availableItems.length === 0 && searchText !== "" && !areItemsLoading && loadError === null && (
         <EmptyMessage icon={mdiMagnify} text="No items match your search" />
       )}
       {loadError !== null && (
@@ -140,9 +149,9 @@ const AvailableItems = observer(({ state }: Props) => {
 });
 
 const OpenedDialog = observer(({ state }: Props) => {
-  const { openedDialog: dialog, closeDialog, removeAllItems, quickItemList } = state;
-  if (dialog === null) return null;
-  if (dialog === "wipe") {
+  const { openedDialog, closeDialog, removeAllItems, quickItemList } = state;
+  if (openedDialog === null) return null;
+  if (openedDialog === "wipe") {
     return (
       <ConfirmDialog
         isDestructive
@@ -155,14 +164,14 @@ const OpenedDialog = observer(({ state }: Props) => {
       </ConfirmDialog>
     );
   }
-  if (dialog === "hold") {
+  if (openedDialog === "hold") {
     const enableLongPressMode = () => {
       the("SettingsProvider").quickItemsHoldToAdd = true;
       closeDialog();
     };
     return <LongPressModeDialog onConfirm={enableLongPressMode} onClose={closeDialog} />;
   }
-  const { loadout } = dialog;
+  const { loadout } = openedDialog;
   return (
     <LoadoutNameDialog
       loadout={loadout}

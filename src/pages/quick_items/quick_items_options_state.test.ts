@@ -8,25 +8,25 @@ import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 test("keeps added items in the list until the page is reopened, and restores removed items at their old position", async () => {
   const platform = await createTestPlatform();
   onTestFinished(() => platform.end());
-  const list = register("QuickItemsProvider", new QuickItemsProvider("own"));
-  await list.whenLoaded;
+  const quickItemList = register("QuickItemsProvider", new QuickItemsProvider("own"));
+  await quickItemList.whenLoaded;
   const state = new QuickItemsOptionsState("own");
   const itemsBefore = state.availableItems;
   state.addItem(itemsBefore[0]!);
   state.addItem(itemsBefore[1]!);
-  expect(list.quickItems.map(({ name }) => name)).toEqual(["Loadout 1", "Loadout 2"]);
+  expect(quickItemList.quickItems.map(({ name }) => name)).toEqual(["Loadout 1", "Loadout 2"]);
   expect(state.availableItems).toEqual(itemsBefore);
   expect(new QuickItemsOptionsState("own").availableItems).toEqual(itemsBefore.slice(2));
 
   // Removes an item and restores it with the toast's Undo button.
   const toasts = recordToasts(({ action }) => action);
-  const activeItems = list.quickItems;
+  const activeItems = quickItemList.quickItems;
   state.removeItem(activeItems[0]!);
-  expect(list.quickItems).toEqual(activeItems.slice(1));
+  expect(quickItemList.quickItems).toEqual(activeItems.slice(1));
   toasts[0]!.run();
-  expect(list.quickItems).toEqual(activeItems);
+  expect(quickItemList.quickItems).toEqual(activeItems);
 
   // Types a trailing space, which phone keyboards add after a completed word.
-  state.setSearch("OUT 9 ");
+  state.setSearchText("OUT 9 ");
   expect(state.availableItems.map(({ name }) => name)).toEqual(["Loadout 9"]);
 });

@@ -13,8 +13,8 @@ import "../../providers/quick_items/quick_items_provider.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 
 export class QuickItemsOptionsState {
-  readonly owner: QuickItemOwner;
-  search = "";
+  readonly itemOwner: QuickItemOwner;
+  searchText = "";
   openedDialog: "wipe" | "hold" | { loadout: QuickItem } | null = null;
   /** Why the game's items couldn't be loaded; null without an error. */
   loadError: string | null = null;
@@ -26,43 +26,43 @@ export class QuickItemsOptionsState {
   private _loadedItems: readonly QuickItem[] | null = null;
 
   constructor(owner: QuickItemOwner) {
-    this.owner = owner;
+    this.itemOwner = owner;
     makeAutoObservable<this, "_addedKeys" | "_loadedItems">(
       this,
-      { owner: false, openedDialog: observableRef, _addedKeys: observableRef, _loadedItems: observableRef },
+      { itemOwner: false, openedDialog: observableRef, _addedKeys: observableRef, _loadedItems: observableRef },
       { autoBind: true },
     );
   }
 
   get quickItemList() {
-    return the(this.owner === "own" ? "QuickItemsProvider" : "QuickItemsProviderFaction");
+    return the(this.itemOwner === "own" ? "QuickItemsProvider" : "QuickItemsProviderFaction");
   }
 
-  get isLoading() {
-    return this.owner === "faction" && this._loadedItems === null && this.loadError === null;
+  get areItemsLoading() {
+    return this.itemOwner === "faction" && this._loadedItems === null && this.loadError === null;
   }
 
   /** Items that the player can add here. Personal items are missing: they are added on the game's items page. */
   get availableItems(): readonly QuickItem[] {
-    const searchText = this.search.trim().toLowerCase();
-    const allItems = [...quickItemLists[this.owner].extras, ...(this._loadedItems ?? [])];
-    const isOffered = (item: QuickItem) =>
+    const searchText = this.searchText.trim().toLowerCase();
+    const allItems = [...quickItemLists[this.itemOwner].extras, ...(this._loadedItems ?? [])];
+    const isItemOffered = (item: QuickItem) =>
       !this.quickItemList.hasItem(item) || this._addedKeys.includes(getQuickItemKey(item));
-    return allItems.filter((item) => isOffered(item) && item.name?.toLowerCase().includes(searchText));
+    return allItems.filter((item) => isItemOffered(item) && item.name?.toLowerCase().includes(searchText));
   }
 
   async loadItems() {
-    if (this.owner === "own") return;
+    if (this.itemOwner === "own") return;
     this.loadError = null;
     const itemsResponse = await the("ItemCatalogue").getItems();
     runInAction(() => {
       if (itemsResponse instanceof ApiError) this.loadError = itemsResponse.zendraErrorDetails;
-      else this._loadedItems = listAvailableQuickItems(this.owner, itemsResponse);
+      else this._loadedItems = listAvailableQuickItems(this.itemOwner, itemsResponse);
     });
   }
 
-  setSearch(text: string) {
-    this.search = text;
+  setSearchText(text: string) {
+    this.searchText = text;
   }
 
   addItem(item: QuickItem) {
@@ -84,7 +84,7 @@ export class QuickItemsOptionsState {
   closeDialog() {
     this.openedDialog = null;
   }
-  openWipeDialog() {
+  openRemoveAllDialog() {
     if (this.quickItemList.quickItems.length > 0) return this.openDialog("wipe");
     const text = "You have no active quick items, activate some!";
     showBrowserToast({ text, color: toastColors.orange, seconds: 2 });

@@ -34,14 +34,14 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
   return (
     <article className={`k-card rw-card ${isUserWar ? "rw-ours" : ""}`}>
       <p className="k-quiet">
-        War #{id}, {status === "upcoming" ? "starts" : "started"} <WarTime at={war?.start} />
+        War #{id}, {status === "upcoming" ? "starts" : "started"} <WarTimeText at={war?.start} />
       </p>
       <div className="rw-sides">
-        {factionEntries.map(([faction, side], index) => (
+        {factionEntries.map(([factionId, warFaction], index) => (
           <FactionSide
-            key={faction}
-            id={faction}
-            faction={side}
+            key={factionId}
+            id={factionId}
+            faction={warFaction}
             scoreLead={factionScores[index]! - (factionScores[1 - index] ?? 0)}
             isLeft={index === 0}
           />
@@ -70,7 +70,7 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
             </p>
           )}
           <p className="k-quiet">
-            Finished <WarTime at={war?.end} />
+            Finished <WarTimeText at={war?.end} />
           </p>
         </>
       )}
@@ -84,11 +84,11 @@ const maxWeekdayDistanceMs = 6 * 86_400_000;
  * Shows a war's time with its weekday, or with its date if it is six days away or more, when a weekday would be
  * ambiguous.
  */
-const WarTime = observer(({ at }: { at: number | null | undefined }) => {
+const WarTimeText = observer(({ at }: { at: number | null | undefined }) => {
   const warTime = toDate((at ?? 0) * 1000);
   const { formatDayWeek, formatDayMonth, formatHour } = createTimeFormatter(warTime);
-  const isNear = Math.abs(warTime.getTime() - clock.now()) < maxWeekdayDistanceMs;
-  return `${isNear ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
+  const isWithinSixDays = Math.abs(warTime.getTime() - clock.now()) < maxWeekdayDistanceMs;
+  return `${isWithinSixDays ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
 });
 
 interface FactionSideProps {
@@ -99,8 +99,8 @@ interface FactionSideProps {
   isLeft: boolean;
 }
 
-const FactionSide = observer(({ id, faction: side, scoreLead, isLeft }: FactionSideProps) => {
-  const name = HtmlParser.fix(side.name ?? "");
+const FactionSide = observer(({ id, faction, scoreLead, isLeft }: FactionSideProps) => {
+  const name = HtmlParser.fix(faction.name ?? "");
   const openFactionPage = (tap: "short" | "long") => openLink(gameUrl(`factions.php?step=profile&ID=${id}`), tap);
   const longPressHandlers = useLongPress(() => openFactionPage("long"));
   const leadColorClass = scoreLead > 0 ? "k-green" : scoreLead < 0 ? "k-red" : "";
@@ -110,9 +110,9 @@ const FactionSide = observer(({ id, faction: side, scoreLead, isLeft }: FactionS
       {isLeft && rosterButton}
       <button type="button" className="k-tap" onClick={() => openFactionPage("short")} {...longPressHandlers}>
         <b>{name}</b>
-        Score: <span className={leadColorClass}>{formatInteger(side.score ?? 0)}</span>
+        Score: <span className={leadColorClass}>{formatInteger(faction.score ?? 0)}</span>
         <br />
-        Chain: {formatInteger(side.chain ?? 0)}
+        Chain: {formatInteger(faction.chain ?? 0)}
       </button>
       {!isLeft && rosterButton}
     </>
@@ -122,22 +122,22 @@ const FactionSide = observer(({ id, faction: side, scoreLead, isLeft }: FactionS
 /** Adds the faction to the war roster or removes it. */
 const WarRosterButton = observer(({ id, name }: { id: string; name: string }) => {
   const rosterFaction = the("WarController").factions.find(({ ID }) => ID === Number(id));
-  const [isBusy, setIsBusy] = useState(false);
+  const [isAddingFaction, setIsAddingFaction] = useState(false);
   const addToRoster = async () => {
-    setIsBusy(true);
+    setIsAddingFaction(true);
     try {
       showToast(await addById("war", id));
       await pauseUntilNoticed();
     } finally {
-      setIsBusy(false);
+      setIsAddingFaction(false);
     }
   };
   return (
     <IconButton
       path={rosterFaction ? mdiMinusCircleOutline : mdiPlusCircleOutline}
       label={rosterFaction ? `Remove ${name} from War page` : `Add ${name} to War page`}
-      className={`${rosterFaction ? "k-red" : "k-green"} ${isBusy ? "pc-busy" : ""}`}
-      disabled={isBusy}
+      className={`${rosterFaction ? "k-red" : "k-green"} ${isAddingFaction ? "pc-busy" : ""}`}
+      disabled={isAddingFaction}
       onTap={() => (rosterFaction ? removeFactionFromWar(rosterFaction) : unawaited(addToRoster, "enemy faction"))}
     />
   );

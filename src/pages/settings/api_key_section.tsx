@@ -29,18 +29,18 @@ export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageSta
  * layout stays the same, so that no button moves under a finger.
  */
 const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
-  const { isLoadingPlayer: isLoading, typedKey, keyError, loadError: error } = state;
+  const { isLoadingPlayer, typedKey, keyError, loadError } = state;
   const { localGame, localKey, gameApi } = platform().config;
-  const isTyped = typedKey.trim() !== "";
+  const hasTypedKey = typedKey.trim() !== "";
   const { isApiKeyValid: hasStoredKey, apiKey } = the("UserController");
-  const getButtonProps = (isMain: boolean, text: string) => ({
-    variant: isMain ? ("contained" as const) : ("outlined" as const),
-    children: isMain && isLoading ? "Loading..." : text,
+  const getButtonProps = (isMainButton: boolean, text: string) => ({
+    variant: isMainButton ? ("contained" as const) : ("outlined" as const),
+    children: isMainButton && isLoadingPlayer ? "Loading..." : text,
   });
   return (
     <>
       {!hasStoredKey && <b className="k-red">NO USER LOADED</b>}
-      {error ? (
+      {loadError ? (
         <div role="alert">
           <b className="k-red">ERROR LOADING USER</b>
           {hasStoredKey && typedKey === apiKey && (
@@ -58,10 +58,10 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
               </button>
             </p>
           )}
-          <p style={{ marginTop: 15 }}>Error: {error.reason}</p>
-          {error.details && (
+          <p style={{ marginTop: 15 }}>Error: {loadError.reason}</p>
+          {loadError.details && (
             <p className="k-t11" style={{ fontStyle: "italic", whiteSpace: "pre-line", overflowWrap: "anywhere" }}>
-              {error.details}
+              {loadError.details}
             </p>
           )}
         </div>
@@ -76,8 +76,8 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
       {localGame && (
         <>
           <Button
-            {...getButtonProps(!isTyped, "Use the local game's key")}
-            disabled={isLoading}
+            {...getButtonProps(!hasTypedKey, "Use the local game's key")}
+            disabled={isLoadingPlayer}
             onClick={() => unawaited(state.getApiDetails(localKey, true), "API key")}
           />
           <p className="k-t12 k-quiet">
@@ -99,9 +99,9 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
           isUnsent={typedKey !== state.lastStoredKey}
           error={keyError !== ""}
           helperText={keyError}
-          onChange={(event) => state.setKeyText(event.target.value)}
+          onChange={(event) => state.setTypedKey(event.target.value)}
         />
-        <Button type="submit" {...getButtonProps(isTyped, "Load")} disabled={!isTyped || isLoading} />
+        <Button type="submit" {...getButtonProps(hasTypedKey, "Load")} disabled={!hasTypedKey || isLoadingPlayer} />
       </form>
       {!localGame && <p className="k-t12 k-quiet">Connected to {new URL(gameApi).host}</p>}
       <ApiKeyHelp />
@@ -128,7 +128,7 @@ const KeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent?: 
 );
 
 const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => {
-  const { profile, currentPlayerStatus, arePlayerDetailsOpen, isLoadingPlayer: isLoading } = state;
+  const { profile, currentPlayerStatus, arePlayerDetailsOpen, isLoadingPlayer } = state;
   if (!profile) return null;
   const name = `${profile.name} [${profile.playerId}]`;
   return (
@@ -156,7 +156,11 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
             <Button variant="outlined" onClick={() => unawaited(state.copyApiKey(), "copy key")}>
               Copy
             </Button>
-            <Button variant="outlined" disabled={isLoading} onClick={() => unawaited(state.loadTypedKey(), "API key")}>
+            <Button
+              variant="outlined"
+              disabled={isLoadingPlayer}
+              onClick={() => unawaited(state.loadTypedKey(), "API key")}
+            >
               Reload
             </Button>
             <IconButton

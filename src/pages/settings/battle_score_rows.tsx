@@ -12,8 +12,8 @@ import type { SearchableRow } from "../../widgets/settings/searchable_rows.tsx";
 export function battleScoreRows(): SearchableRow[] {
   const settings = the("SettingsProvider");
   const rows = [createFFScouterRow()];
-  const isOn = settings.ffScouterEnabledStatusRemoteConfig && settings.ffScouterEnabledStatus === 1;
-  if (isOn) rows.push({ label: "Prefer FFScouter battle score", view: <FFScouterPreferenceRows /> });
+  const isFFScouterEnabled = settings.ffScouterEnabledStatusRemoteConfig && settings.ffScouterEnabledStatus === 1;
+  if (isFFScouterEnabled) rows.push({ label: "Prefer FFScouter battle score", view: <FFScouterPreferenceRows /> });
   rows.push(createOvikRow());
   return rows;
 }
@@ -30,16 +30,24 @@ function createFFScouterRow(): SearchableRow {
   }
   // Opens the page that explains FFScouter's terms, where the user can switch the service on.
   const openInfoPage = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), label);
-  const isOn = settings.ffScouterEnabledStatus === 1;
+  const isFFScouterEnabled = settings.ffScouterEnabledStatus === 1;
   const toggleFFScouter = () => {
-    if (isOn) settings.ffScouterEnabledStatus = 0;
+    if (isFFScouterEnabled) settings.ffScouterEnabledStatus = 0;
     else openInfoPage();
   };
   const helpText =
     "Enable FFScouter battle stats estimations in player profiles, war/retal cards and the FFScouter tab in the Chaining section";
   return {
     label,
-    view: <SwitchRow label={label} help={helpText} onInfo={openInfoPage} value={isOn} onChange={toggleFFScouter} />,
+    view: (
+      <SwitchRow
+        label={label}
+        help={helpText}
+        onInfo={openInfoPage}
+        value={isFFScouterEnabled}
+        onChange={toggleFFScouter}
+      />
+    ),
   };
 }
 
@@ -70,7 +78,7 @@ function createOvikRow(): SearchableRow {
 
 const FFScouterPreferenceRows = observer(() => {
   const settings = the("SettingsProvider");
-  const { preferFFScouterOverEstimated: isPreferred, ffsOverrideSpyMonths: storedMonths } = settings;
+  const { preferFFScouterOverEstimated: isFFScouterPreferred, ffsOverrideSpyMonths: storedMonths } = settings;
   const [sliderValue, setSliderValue] = useState<number | null>(null);
   const displayedMonths = sliderValue ?? storedMonths;
   const setFFScouterPreferred = (on: boolean) => {
@@ -82,10 +90,10 @@ const FFScouterPreferenceRows = observer(() => {
       <SwitchRow
         label="Prefer FFScouter battle score"
         help="When enabled, player cards will show the FFScouter battle score estimate (~12.5M) instead of the vague range (2M-25M) for unspied targets. Disabling this clears the cache."
-        value={isPreferred}
+        value={isFFScouterPreferred}
         onChange={setFFScouterPreferred}
       />
-      {isPreferred && (
+      {isFFScouterPreferred && (
         <FormRow
           isIndented
           label={

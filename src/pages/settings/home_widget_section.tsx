@@ -15,9 +15,9 @@ const placementCheckIntervalSeconds = 3;
 
 /** Places or removes a home screen widget. Also shows widgets placed on other devices. */
 const WidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
-  const [isPlaced, setIsPlaced] = useState(false);
+  const [isWidgetPlaced, setIsWidgetPlaced] = useState(false);
   const isVisible = useIsPageVisible("settings");
-  const updateIsPlaced = async () => setIsPlaced((await platform().widgets.placed()).includes(widget));
+  const updateIsPlaced = async () => setIsWidgetPlaced((await platform().widgets.placed()).includes(widget));
   useEffect(() => {
     if (!isVisible) return;
     unawaited(updateIsPlaced(), label);
@@ -27,12 +27,12 @@ const WidgetRow = observer(({ widget, label }: { widget: WidgetName; label: stri
     await platform().widgets.remove(widget);
     await updateIsPlaced();
   };
-  const helpText = isPlaced
+  const helpText = isWidgetPlaced
     ? "It is kept up to date, also with the app closed, until you remove it or don't look at it for a day."
     : "A small page beside your work or on your phone's home screen.";
   return (
     <FormRow label={label} help={helpText}>
-      {isPlaced && (
+      {isWidgetPlaced && (
         <Button color="error" aria-label={`Remove ${label}`} onClick={() => unawaited(removeWidget(), label)}>
           Remove
         </Button>

@@ -24,13 +24,13 @@ const loginMethodTexts = {
 /** Manages the player's login to the game's website, which keeps the browser logged in. */
 export const NativeLoginWidget = observer(({ state }: Props) => {
   const { playerLastLoginMethod: loginMethod } = the("NativeUserProvider");
-  const { isExpanded } = state;
+  const { isFormExpanded } = state;
   return (
     <section className="k-card k-login" aria-label="Zendra authentication">
       <header>
         <div>
           <h2 className={loginMethod === "none" ? "k-orange" : "k-green"}>ZENDRA AUTHENTICATION</h2>
-          {loginMethod === "none" || isExpanded ? (
+          {loginMethod === "none" || isFormExpanded ? (
             <div className="k-t12 k-quiet">
               <p>
                 By using this feature, Zendra Kuvo will process your login directly with Zendra by using its native
@@ -46,12 +46,12 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
           )}
         </div>
         <IconButton
-          path={isExpanded ? mdiChevronUp : mdiChevronDown}
-          label={isExpanded ? "Fold the login" : "Open the login"}
+          path={isFormExpanded ? mdiChevronUp : mdiChevronDown}
+          label={isFormExpanded ? "Fold the login" : "Open the login"}
           onTap={state.toggleExpanded}
         />
       </header>
-      {isExpanded && (loginMethod === "none" ? <LoginForm state={state} /> : <LoggedInDetails state={state} />)}
+      {isFormExpanded && (loginMethod === "none" ? <LoginForm state={state} /> : <LoggedInDetails state={state} />)}
     </section>
   );
 });

@@ -17,7 +17,7 @@ const googleLoginErrorMessage =
 
 /** State of the form for the login to the game's website. */
 export class NativeLoginWidgetState {
-  isExpanded = false;
+  isFormExpanded = false;
   email = "";
   password = "";
   /** Error messages below the two fields; "" if valid. */
@@ -37,7 +37,7 @@ export class NativeLoginWidgetState {
   }
 
   toggleExpanded() {
-    this.isExpanded = !this.isExpanded;
+    this.isFormExpanded = !this.isFormExpanded;
   }
   setEmail(text: string) {
     this.email = text;

@@ -12,7 +12,7 @@ const nerveSourceHelp =
 export function organizedCrimesSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const nerveBarSource = settings.naturalNerveBarSource;
-  const isAvailable = nerveBarSource === "off" || isNerveSourceConfigured(nerveBarSource);
+  const isSourceAvailable = nerveBarSource === "off" || isNerveSourceConfigured(nerveBarSource);
   const rows = [
     {
       label: "Nerve bar source",
@@ -20,7 +20,9 @@ export function organizedCrimesSection(): SearchableSection {
         <SelectRow
           label="Nerve bar source"
           help={
-            isAvailable ? nerveSourceHelp : `${spiesSourceNames[nerveBarSource]} is switched off on this installation.`
+            isSourceAvailable
+              ? nerveSourceHelp
+              : `${spiesSourceNames[nerveBarSource]} is switched off on this installation.`
           }
           value={nerveBarSource}
           options={[

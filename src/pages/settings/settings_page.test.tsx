@@ -31,7 +31,7 @@ import { SettingsPageState } from "./settings_page_state.ts";
 const key = "GoodKey123456789";
 const profile = '{"player_id":7,"name":"Otter","gender":"Male","level":4,"rank":"Ace","life":{"current":90}}';
 
-let device: TestPlatform;
+let mockPlatform: TestPlatform;
 let userController: UserController;
 let requestedApiKeys: string[];
 let createResponse: () => Promise<string>;
@@ -47,14 +47,14 @@ const cloudFunctions = {
 
 beforeEach(async () => {
   vi.resetAllMocks();
-  device = await createTestPlatform();
+  mockPlatform = await createTestPlatform();
   requestedApiKeys = [];
   createResponse = async () => profile;
   const mockRequest = async ({ url }: { url: string }) => {
     requestedApiKeys.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
     return { status: 200, headers: {}, cookies: [], body: new TextEncoder().encode(await createResponse()) };
   };
-  Object.defineProperty(device, "http", { value: { request: mockRequest } });
+  Object.defineProperty(mockPlatform, "http", { value: { request: mockRequest } });
   register("ApiCallerController", new ApiCallerController()).onClose();
   register("SettingsProvider", new SettingsProvider());
   register("ThemeProvider", new ThemeProvider());
@@ -71,16 +71,16 @@ beforeEach(async () => {
 afterEach(async () => {
   cleanup();
   await prefs.getOwnDetails();
-  await device.end();
+  await mockPlatform.end();
 });
 
-const signInPlayer = (more: object = {}) =>
+const signInPlayer = (otherFields: object = {}) =>
   userController.setUserDetails({
     ...OwnProfileBasic.createEmpty(),
     playerId: 7,
     userApiKey: key,
     userApiKeyValid: true,
-    ...more,
+    ...otherFields,
   });
 
 async function openPage(page = <SettingsPage />) {
@@ -93,7 +93,7 @@ const findButton = (name: string) => screen.getByRole("button", { name }) as HTM
 
 test("cleans a pasted key, loads its player and saves both, even if the cloud is unavailable", async () => {
   cloudFunctions.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
-  device.push.token = vi.fn(async () => "token");
+  mockPlatform.push.token = vi.fn(async () => "token");
   // Marks the cloud's data as up to date for the previous player.
   the("SettingsProvider").updateLastUsed(clock.now());
   const keyField = await openKeySection();
@@ -110,7 +110,7 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
   expect(requestedApiKeys).toEqual([key]);
   expect(userController).toMatchObject({ apiKey: key, playerName: "Otter", isApiKeyValid: true });
   // Expects a new push registration, because removing the previous key has cancelled the old one.
-  expect(device.push.token).toHaveBeenCalled();
+  expect(mockPlatform.push.token).toHaveBeenCalled();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
   // 0 makes the next start update the cloud, instead of the regular update after three days.
   expect(await prefs.getLastAppUse()).toBe(0);
@@ -146,7 +146,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
   expect(screen.getByText(/Rank: Hero/).textContent).toContain("Status: In a hospital in Spain");
   clock.reset();
   fireEvent.click(findButton("Copy"));
-  await waitFor(() => expect(device.deviceCalls.copiedTexts).toEqual([key]));
+  await waitFor(() => expect(mockPlatform.deviceCalls.copiedTexts).toEqual([key]));
   cloudFunctions.uploadLastActiveTimeAndTokensToFirebase.mockResolvedValue(true);
   fireEvent.click(findButton("Reload"));
   await waitFor(async () => expect(await prefs.getLastAppUse()).toBeGreaterThan(0));
@@ -230,19 +230,19 @@ test("signs out of all services at once; a slow step delays only the next sign-i
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   const pushRegistration = Promise.withResolvers<void>();
-  device.push.deleteToken = vi.fn(() => pushRegistration.promise);
+  mockPlatform.push.deleteToken = vi.fn(() => pushRegistration.promise);
   const signOut = vi.fn(async () => undefined);
-  device.cloud.signOut = signOut;
+  mockPlatform.cloud.signOut = signOut;
   fireEvent.click(findButton("Show details"));
   fireEvent.click(findButton("Remove the key"));
   await waitFor(() => expect(cloudFunctions.deleteUserProfile).toHaveBeenCalledOnce());
   expect(signOut).toHaveBeenCalledOnce();
-  const left = vi.fn();
-  void userController.previousPlayerSignedOut.then(left);
+  const onSignedOut = vi.fn();
+  void userController.previousPlayerSignedOut.then(onSignedOut);
   await prefs.getOwnDetails();
-  expect(left).not.toHaveBeenCalled();
+  expect(onSignedOut).not.toHaveBeenCalled();
   pushRegistration.reject(new Error("no push"));
-  await waitFor(() => expect(left).toHaveBeenCalledOnce());
+  await waitFor(() => expect(onSignedOut).toHaveBeenCalledOnce());
   expect(userController.isApiKeyValid).toBe(false);
   const keyField = screen.getByLabelText("API key") as HTMLInputElement;
   // Shows a new key while it is typed or pasted.

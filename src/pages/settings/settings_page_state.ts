@@ -48,17 +48,17 @@ export class SettingsPageState {
       { profile: observableRef, _latestRequestNumber: false, _profileLoadedAt: false, _isCheckingKey: false },
       { autoBind: true },
     );
-    unawaited(this._restorePreferences(), "settings page");
+    unawaited(this._restoreStoredKey(), "settings page");
   }
 
-  setKeyText(text: string) {
+  setTypedKey(text: string) {
     this.typedKey = text.slice(0, 30);
     this.keyError = "";
     // Shows the key as soon as the old one is replaced, but never a part of the old key.
     if (text.length <= 1) this.isKeyHidden = false;
   }
   private _showStoredKey(key: string) {
-    this.setKeyText(key);
+    this.setTypedKey(key);
     this.lastStoredKey = key;
     this.isKeyHidden = true;
   }
@@ -90,7 +90,7 @@ export class SettingsPageState {
     this._updateFields({ channelsUpdateState: "rebuilt" });
   }
 
-  private async _restorePreferences() {
+  private async _restoreStoredKey() {
     try {
       const userController = the("UserController");
       if (userController.isApiKeyValid) {
@@ -119,8 +119,10 @@ export class SettingsPageState {
    */
   async refreshPlayerIfNeeded(areDetailsVisible = this.arePlayerDetailsOpen) {
     const { apiKey } = the("UserController");
-    const isDue = this.loadError || (areDetailsVisible && clock.getElapsedMs(this._profileLoadedAt) >= maxDetailsAgeMs);
-    if (isDue && apiKey !== "" && !this.isLoadingPlayer && this.typedKey === apiKey) await this._checkStoredKey(apiKey);
+    const isRefreshDue =
+      this.loadError || (areDetailsVisible && clock.getElapsedMs(this._profileLoadedAt) >= maxDetailsAgeMs);
+    if (isRefreshDue && apiKey !== "" && !this.isLoadingPlayer && this.typedKey === apiKey)
+      await this._checkStoredKey(apiKey);
   }
 
   /** Checks the stored key in the background. The player may load another key meanwhile. */

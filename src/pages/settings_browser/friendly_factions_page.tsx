@@ -98,18 +98,18 @@ function RemoveAllDialog({ onClose }: { onClose(): void }) {
 }
 
 function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
-  const [isPlayer, setPlayer] = useState(false);
+  const [isPlayerId, setIsPlayerId] = useState(false);
   const [text, setText] = useState("");
   const [error, setError] = useState("");
   const formId = useId();
-  const [isBusy, runRequest, cancelRequest] = useRequestWithToast(onClose);
+  const [isRequestRunning, runRequest, cancelRequest] = useRequestWithToast(onClose);
   const addFaction = async () => {
     const id = Number(text);
     if (id === 0) {
       setError("Enter a valid ID!");
       return;
     }
-    if (await runRequest((cancelled) => addById(isPlayer ? "alliesByPlayer" : "allies", String(id), cancelled)))
+    if (await runRequest((cancelled) => addById(isPlayerId ? "alliesByPlayer" : "allies", String(id), cancelled)))
       onClose();
   };
   return (
@@ -120,7 +120,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
       actions={
         <>
           <Button onClick={cancelRequest}>Cancel</Button>
-          <Button type="submit" form={formId} loading={isBusy}>
+          <Button type="submit" form={formId} loading={isRequestRunning}>
             Add
           </Button>
         </>
@@ -134,14 +134,14 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
         id={formId}
         onSubmit={(event) => {
           event.preventDefault();
-          if (!isBusy) unawaited(addFaction, "friendly faction");
+          if (!isRequestRunning) unawaited(addFaction, "friendly faction");
         }}
       >
         <div className="k-line" style={{ alignItems: "start", marginTop: 16 }}>
           <TextField
             autoFocus
             fullWidth
-            label={isPlayer ? "Insert user ID" : "Insert faction ID"}
+            label={isPlayerId ? "Insert user ID" : "Insert faction ID"}
             value={text}
             error={error !== ""}
             helperText={error}
@@ -152,9 +152,9 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
             slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 8, autoComplete: "off" } }}
           />
           <IconButton
-            path={isPlayer ? mdiAccountGroup : mdiAccount}
-            label={isPlayer ? "Use a faction's ID" : "Use a player's ID"}
-            onTap={() => setPlayer(!isPlayer)}
+            path={isPlayerId ? mdiAccountGroup : mdiAccount}
+            label={isPlayerId ? "Use a faction's ID" : "Use a player's ID"}
+            onTap={() => setIsPlayerId(!isPlayerId)}
           />
         </div>
       </form>

@@ -21,14 +21,14 @@ const emptyUrlPair: ExceptionUrlPair = ["", ""];
 const LockedTabsNavigationExceptionsPage = observer(() => {
   const settings = the("SettingsProvider");
   const savedPairs = settings.lockedTabsNavigationExceptions;
-  const [typedPair, setTyped] = useState(emptyUrlPair);
+  const [typedPair, setTypedPair] = useState(emptyUrlPair);
   const [error, setError] = useState("");
   const [editedPair, setEdited] = useState<ExceptionUrlPair | null>(null);
   const hasJustSaved = useRef(false);
 
   const startEditing = (pair: ExceptionUrlPair | null) => {
     setEdited(pair);
-    setTyped(pair ?? emptyUrlPair);
+    setTypedPair(pair ?? emptyUrlPair);
     setError("");
   };
   const savePair = (event: FormEvent) => {
@@ -63,7 +63,7 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
               key={label}
               label={label}
               value={typedPair[fieldIndex]}
-              onChange={(event) => setTyped(typedPair.with(fieldIndex, event.target.value))}
+              onChange={(event) => setTypedPair(typedPair.with(fieldIndex, event.target.value))}
               slotProps={{
                 htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrectProps },
               }}

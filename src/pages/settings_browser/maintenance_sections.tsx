@@ -19,16 +19,16 @@ interface RemoteConfigSwitchProps extends SettingRowTexts {
 /**
  * Switch that the app's remote configuration can disable. The player's own choice is kept and applies again afterwards.
  */
-const RemoteConfigSwitch = observer(({ settingKey: field, label, help }: RemoteConfigSwitchProps) => {
+const RemoteConfigSwitch = observer(({ settingKey, label, help }: RemoteConfigSwitchProps) => {
   const settings = the("SettingsProvider");
-  const isAllowed = settings[`${field}RemoteConfigAllowed`];
+  const isAllowed = settings[`${settingKey}RemoteConfigAllowed`];
   return (
     <SwitchRow
       label={label}
       help={isAllowed ? help : remotelyDisabledText}
-      value={isAllowed && settings[field]}
+      value={isAllowed && settings[settingKey]}
       disabled={!isAllowed}
-      onChange={(on) => settings.setSwitch(field, on)}
+      onChange={(on) => settings.setSwitch(settingKey, on)}
     />
   );
 });

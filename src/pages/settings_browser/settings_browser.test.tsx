@@ -13,12 +13,12 @@ import FriendlyFactionsPage from "./friendly_factions_page.tsx";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
 import { formatBarThreshold, validateMinimumCash } from "./warning_texts.ts";
 
-let device: TestPlatform;
+let mockPlatform: TestPlatform;
 let settings: SettingsProvider;
 let toasts: string[];
 
 beforeEach(async () => {
-  device = await createTestPlatform();
+  mockPlatform = await createTestPlatform();
   settings = register("SettingsProvider", new SettingsProvider());
   await settings.whenLoaded;
   standIn("UserController", { factionId: 5 });
@@ -27,7 +27,7 @@ beforeEach(async () => {
 afterEach(async () => {
   cleanup();
   vi.restoreAllMocks();
-  await device.end();
+  await mockPlatform.end();
 });
 
 test("adds a friendly faction once, by its ID or a member's ID, but never the player's own", async () => {

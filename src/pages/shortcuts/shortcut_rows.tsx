@@ -10,17 +10,17 @@ import { ShortcutIcon } from "../../widgets/shortcuts/shortcut_icon.tsx";
 import { getShortcutId } from "../../widgets/shortcuts/shortcut_id.ts";
 import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
-interface RowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
+interface ShortcutRowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> {
   iconColor?: number | null;
   /** Buttons at the right end of the row. */
   children: ReactNode;
   handlers?: HTMLAttributes<HTMLElement>;
 }
 
-export function ShortcutRow({ iconUrl, iconColor, color, name, children, handlers }: RowProps) {
-  const style = { "--edge": toCssColor(color) } as CSSProperties;
+export function ShortcutRow({ iconUrl, iconColor, color, name, children, handlers }: ShortcutRowProps) {
+  const edgeColorStyle = { "--edge": toCssColor(color) } as CSSProperties;
   return (
-    <div className="s-row k-opt" style={style} {...handlers}>
+    <div className="s-row k-opt" style={edgeColorStyle} {...handlers}>
       <span>
         <ShortcutIcon iconUrl={iconUrl} color={iconColor} />
         <span>{name}</span>
@@ -47,22 +47,22 @@ export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRo
     isDisabled: isDragging,
   });
   const restingOffset = openSide === null ? "0px" : openSide === "start" ? "25%" : "-25%";
-  const style = { ...row.style, "--dx": shift === null ? restingOffset : `${shift}px` } as CSSProperties;
-  const renderAction = (side: SwipeSide, label: string, path: string, run: (shortcut: Shortcut) => void) => (
+  const rowStyle = { ...row.style, "--dx": shift === null ? restingOffset : `${shift}px` } as CSSProperties;
+  const renderAction = (side: SwipeSide, label: string, path: string, onTap: (shortcut: Shortcut) => void) => (
     <button
       type="button"
       className={`k-tap s-act ${side} ${openSide === null && shift === null ? "covered" : ""}`}
       aria-label={`${label} ${shortcut.name}`}
       title={label}
       onKeyUp={({ key }) => key === "Tab" && state.setSwipedShortcut(shortcut, side)}
-      onClick={() => run(shortcut)}
+      onClick={() => onTap(shortcut)}
     >
       <Icon path={path} size="l" />
     </button>
   );
   return (
-    <div {...row} className={`s-swipe ${shift === null ? "still" : ""}`} style={style}>
-      {renderAction("start", "Remove", mdiTrashCanOutline, state.remove)}
+    <div {...row} className={`s-swipe ${shift === null ? "still" : ""}`} style={rowStyle}>
+      {renderAction("start", "Remove", mdiTrashCanOutline, state.removeShortcut)}
       {renderAction("end", "Edit", mdiPencil, state.openEditDialog)}
       <ShortcutRow {...shortcut} handlers={handlers}>
         {handle}

@@ -26,60 +26,62 @@ afterEach(async () => {
   stopLog();
 });
 
-const tap = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
-const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
-const active = () => the("ShortcutsProvider").activeShortcuts;
+const tapButton = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const typeIntoField = (label: string, value: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const getActiveShortcuts = () => the("ShortcutsProvider").activeShortcuts;
 
 test("adds a shortcut once on a double tap, and keeps its row until the page is reopened", async () => {
-  const offered = () => screen.getAllByRole("button", { name: /^Add |is added$/ }).length;
-  const all = offered();
-  const add = screen.getByRole("button", { name: "Add Gym" });
-  fireEvent.click(add);
-  fireEvent.click(add);
-  expect(active().map(({ name }) => name)).toEqual(["Gym"]);
-  expect([offered(), screen.getByRole<HTMLButtonElement>("button", { name: "Gym is added" }).disabled]).toEqual([
-    all,
-    true,
-  ]);
+  const countAddButtons = () => screen.getAllByRole("button", { name: /^Add |is added$/ }).length;
+  const initialButtonCount = countAddButtons();
+  const addButton = screen.getByRole("button", { name: "Add Gym" });
+  fireEvent.click(addButton);
+  fireEvent.click(addButton);
+  expect(getActiveShortcuts().map(({ name }) => name)).toEqual(["Gym"]);
+  expect([countAddButtons(), screen.getByRole<HTMLButtonElement>("button", { name: "Gym is added" }).disabled]).toEqual(
+    [initialButtonCount, true],
+  );
   cleanup();
   render(<ShortcutsPage />);
-  expect(offered()).toBe(all - 1);
-  tap("Remove Gym");
+  expect(countAddButtons()).toBe(initialButtonCount - 1);
+  tapButton("Remove Gym");
   expect(screen.getByRole<HTMLButtonElement>("button", { name: "Add Gym" }).disabled).toBe(false);
-  expect(active()).toEqual([]);
+  expect(getActiveShortcuts()).toEqual([]);
 });
 
 test("requires a name and an https address for a custom shortcut", async () => {
-  tap("Add a custom shortcut");
-  const errors: [name: string, url: string, error: string][] = [
+  tapButton("Add a custom shortcut");
+  const fieldErrors: [name: string, url: string, error: string][] = [
     ["  ", "", "Cannot be empty!"],
     ["Mine", " ", "Cannot be empty!"],
     ["Mine", "HTTP://example.com", "Invalid, HTTPS needed!"],
     ["Mine", "mailto:otter@example.com", "Not a web address!"],
   ];
-  for (const [name, url, error] of errors) {
-    type("Name", name);
-    type("URL", url);
-    tap("Add");
+  for (const [name, url, error] of fieldErrors) {
+    typeIntoField("Name", name);
+    typeIntoField("URL", url);
+    tapButton("Add");
     expect(screen.getAllByText(/(empty|needed|address)!/).map((node) => node.textContent)).toEqual([error]);
   }
-  type("URL", "gym.php");
+  typeIntoField("URL", "gym.php");
   fireEvent.click(screen.getByRole("switch", { name: "Icon color overlay:" }));
   fireEvent.click(screen.getByRole("radio", { name: "Globe" }));
   expect(screen.queryByRole("switch")).toBeNull();
-  tap("Add");
+  tapButton("Add");
   await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
-  const globe = { iconUrl: "images/icons/world_icon.png", iconColor: null };
-  expect(active()).toMatchObject([
-    { name: "Mine", nickname: "Mine", url: gameUrl("gym.php"), isCustom: true, ...globe },
+  const globeIcon = { iconUrl: "images/icons/world_icon.png", iconColor: null };
+  expect(getActiveShortcuts()).toMatchObject([
+    { name: "Mine", nickname: "Mine", url: gameUrl("gym.php"), isCustom: true, ...globeIcon },
   ]);
 });
 
 test("can edit a shortcut to the local game, although its address has no https", async () => {
-  tap("Add Messages: Compose");
+  tapButton("Add Messages: Compose");
   fireEvent.click(await screen.findByRole("button", { name: "Edit Messages: Compose" }));
   expect(screen.getByLabelText<HTMLInputElement>("Name").value).toBe("Compose Message");
-  type("Name", "Write");
-  tap("Save");
-  expect(active()).toMatchObject([{ name: "Write", url: `${platform.config.gameSite}/messages.php#/p=compose` }]);
+  typeIntoField("Name", "Write");
+  tapButton("Save");
+  expect(getActiveShortcuts()).toMatchObject([
+    { name: "Write", url: `${platform.config.gameSite}/messages.php#/p=compose` },
+  ]);
 });

@@ -18,7 +18,7 @@ import { getShortcutId } from "../../widgets/shortcuts/shortcut_id.ts";
 import { ActiveShortcutRow, ShortcutRow } from "./shortcut_rows.tsx";
 import { ShortcutsPageState } from "./shortcuts_page_state.ts";
 
-const urlTip =
+const copyUrlTip =
   "Tip: tap the page's title in the browser, or long-press CLOSE, and choose 'Copy URL'. Then paste it here.";
 
 /** Chooses the shortcuts for the dashboard, browser and home-screen widget, and their order and look. */
@@ -41,10 +41,10 @@ const ShortcutsPage = observer(() => {
               ADD
             </Button>
           </ShortcutRow>
-          <AllShortcuts state={state} />
+          <AvailableShortcuts state={state} />
         </FormSection>
       </div>
-      <OpenDialog state={state} />
+      <OpenedDialog state={state} />
     </PageFrame>
   );
 });
@@ -82,28 +82,40 @@ const ActiveShortcuts = observer(({ state }: Props) => {
   );
 });
 
-const AllShortcuts = observer(({ state }: Props) =>
+const AvailableShortcuts = observer(({ state }: Props) =>
   state.availableShortcuts.map((shortcut) => (
     <ShortcutRow key={shortcut.originalName} {...shortcut}>
-      <AddButton name={shortcut.name} isAdded={shortcut.active} onAdd={() => state.add(shortcut)} />
+      <AddButton name={shortcut.name} isAdded={shortcut.active} onAdd={() => state.addShortcut(shortcut)} />
     </ShortcutRow>
   )),
 );
 
-const OpenDialog = observer(({ state }: Props) => {
-  const { dialog, initialLook, save, closeDialog, wipe } = state;
-  if (!dialog) return null;
-  if (dialog.is !== "wipe") {
+const OpenedDialog = observer(({ state }: Props) => {
+  const { openedDialog, initialShortcutLook: initialLook, saveShortcut, closeDialog, removeAllShortcuts } = state;
+  if (!openedDialog) return null;
+  if (openedDialog.is !== "wipe") {
     const dialogProps =
-      dialog.is === "edit"
+      openedDialog.is === "edit"
         ? ({ submitLabel: "Save", maxNameLength: 20 } as const)
         : ({ submitLabel: "Add", maxNameLength: 30 } as const);
     return (
-      <ShortcutDialog initialLook={initialLook} {...dialogProps} urlHelp={urlTip} onDone={save} onClose={closeDialog} />
+      <ShortcutDialog
+        initialLook={initialLook}
+        {...dialogProps}
+        urlHelp={copyUrlTip}
+        onDone={saveShortcut}
+        onClose={closeDialog}
+      />
     );
   }
   return (
-    <ConfirmDialog isDestructive confirmLabel="Reset!" cancelLabel="Oh no!" onConfirm={wipe} onCancel={closeDialog}>
+    <ConfirmDialog
+      isDestructive
+      confirmLabel="Reset!"
+      cancelLabel="Oh no!"
+      onConfirm={removeAllShortcuts}
+      onCancel={closeDialog}
+    >
       This will reset all your active shortcuts and order, are you sure?
     </ConfirmDialog>
   );

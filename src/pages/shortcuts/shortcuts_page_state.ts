@@ -5,14 +5,20 @@ import { kuvoIconPath, shortcutIconOptions } from "../../models/shortcuts/shortc
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import type { SwipeSide } from "../../widgets/common/use_card_swipe.ts";
 
-const defaultColor = 0xffff9800;
+const defaultShortcutColor = 0xffff9800;
 
-const defaultLook: ShortcutLook = { name: "", url: "", iconUrl: kuvoIconPath, color: defaultColor, iconColor: null };
+const defaultShortcutLook: ShortcutLook = {
+  name: "",
+  url: "",
+  iconUrl: kuvoIconPath,
+  color: defaultShortcutColor,
+  iconColor: null,
+};
 
-type ShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | { is: "wipe" };
+type OpenedShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut } | { is: "wipe" };
 
 export class ShortcutsPageState {
-  dialog: ShortcutsDialog | null = null;
+  openedDialog: OpenedShortcutsDialog | null = null;
   /** The shortcut whose row is swiped aside, and the side on which its button is visible. */
   swipedShortcut: { shortcut: Shortcut; side: SwipeSide } | null = null;
   /** Shortcuts added since the page was opened. They stay in the list, so that rows don't move under the finger. */
@@ -21,7 +27,7 @@ export class ShortcutsPageState {
   constructor() {
     makeAutoObservable<this, "_addedShortcuts">(
       this,
-      { dialog: observableRef, swipedShortcut: observableRef, _addedShortcuts: observableRef },
+      { openedDialog: observableRef, swipedShortcut: observableRef, _addedShortcuts: observableRef },
       { autoBind: true },
     );
   }
@@ -34,50 +40,50 @@ export class ShortcutsPageState {
   get availableShortcuts(): readonly Shortcut[] {
     return the("ShortcutsProvider").allShortcuts.filter((one) => !one.active || this._addedShortcuts.includes(one));
   }
-  add(shortcut: Shortcut) {
+  addShortcut(shortcut: Shortcut) {
     this._addedShortcuts = [...this._addedShortcuts, shortcut];
     the("ShortcutsProvider").activateShortcut(shortcut);
   }
 
-  remove(shortcut: Shortcut) {
+  removeShortcut(shortcut: Shortcut) {
     this.swipedShortcut = null;
     the("ShortcutsProvider").deactivateShortcut(shortcut);
   }
 
   openCustomDialog() {
-    this.dialog = { is: "custom" };
+    this.openedDialog = { is: "custom" };
   }
   openEditDialog(shortcut: Shortcut) {
     this.swipedShortcut = null;
-    this.dialog = { is: "edit", shortcut };
+    this.openedDialog = { is: "edit", shortcut };
   }
   openWipeDialog() {
     if (the("ShortcutsProvider").activeShortcuts.length > 0) {
-      this.dialog = { is: "wipe" };
+      this.openedDialog = { is: "wipe" };
       return;
     }
     showToast({ text: "You have no active shortcuts, activate some!", color: toastColors.orange });
   }
   closeDialog() {
-    this.dialog = null;
+    this.openedDialog = null;
   }
 
   /** Initial values of the fields in the open dialog. */
-  get initialLook(): ShortcutLook {
-    if (this.dialog?.is !== "edit") return defaultLook;
-    const { nickname, url, iconUrl, color, iconColor } = this.dialog.shortcut;
+  get initialShortcutLook(): ShortcutLook {
+    if (this.openedDialog?.is !== "edit") return defaultShortcutLook;
+    const { nickname, url, iconUrl, color, iconColor } = this.openedDialog.shortcut;
     const isKnownIcon = shortcutIconOptions.some(({ path }) => path === iconUrl);
     return { name: nickname, url, iconUrl: isKnownIcon ? iconUrl : kuvoIconPath, color, iconColor };
   }
 
-  save(look: ShortcutLook) {
-    const provider = the("ShortcutsProvider");
-    if (this.dialog?.is === "edit") provider.editShortcut(this.dialog.shortcut, look);
-    else provider.activateShortcut(createCustomShortcut(look));
+  saveShortcut(shortcutLook: ShortcutLook) {
+    const shortcutsProvider = the("ShortcutsProvider");
+    if (this.openedDialog?.is === "edit") shortcutsProvider.editShortcut(this.openedDialog.shortcut, shortcutLook);
+    else shortcutsProvider.activateShortcut(createCustomShortcut(shortcutLook));
   }
 
-  wipe() {
+  removeAllShortcuts() {
     the("ShortcutsProvider").wipeAllShortcuts();
-    this.dialog = null;
+    this.openedDialog = null;
   }
 }

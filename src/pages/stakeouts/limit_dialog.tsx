@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import type { MouseEvent } from "react";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import type { StakeoutLimit } from "./kind_looks.ts";
+import type { StakeoutLimit } from "./condition_appearances.ts";
 import { LimitField, useLimitField } from "./limit_field.tsx";
 
 interface Props {

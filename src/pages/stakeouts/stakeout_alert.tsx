@@ -8,7 +8,7 @@ import { gameUrl, openLink } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useSwipeAway } from "../../widgets/common/use_swipe_away.ts";
-import { conditionAppearances } from "./kind_looks.ts";
+import { conditionAppearances } from "./condition_appearances.ts";
 
 interface Props {
   stakeout: Stakeout;

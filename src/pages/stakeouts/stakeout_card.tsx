@@ -18,7 +18,7 @@ import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import { LastActionMark, NoteButton } from "../../widgets/player_card/marks.tsx";
 import { CardRow } from "../../widgets/player_card/player_card.tsx";
-import { conditionAppearances } from "./kind_looks.ts";
+import { conditionAppearances } from "./condition_appearances.ts";
 import { StakeoutLimitDialog } from "./limit_dialog.tsx";
 
 const maxStatusAgeMs = 600_000;
@@ -31,9 +31,14 @@ interface Props {
 
 /** Card of a watched player, with the conditions that trigger an alert. */
 export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => {
-  const { stakeoutList: list } = the("StakeoutsController");
+  const { stakeoutList } = the("StakeoutsController");
   const name = stakeout.name ?? `[${stakeout.id}]`;
-  const removeAction = { path: mdiDelete, label: "Delete", color: "#C62828", run: () => removePlayer(list, stakeout) };
+  const removeAction = {
+    path: mdiDelete,
+    label: "Delete",
+    color: "#C62828",
+    run: () => removePlayer(stakeoutList, stakeout),
+  };
   const isStatusRecent = useClockValue(() => clock.getElapsedMs(stakeout.lastFetch ?? 0) < maxStatusAgeMs);
   const enabledKinds = getEnabledKinds(stakeout);
   return (
@@ -113,18 +118,18 @@ function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
   const stakeoutsController = the("StakeoutsController");
   const [isLimitDialogOpen, setIsLimitDialogOpen] = useState(false);
   const { icon, colorClass, label, limit } = conditionAppearances[kind.name];
-  const isOn = stakeout[kind.enabledField];
+  const isConditionEnabled = stakeout[kind.enabledField];
   return (
     <>
       <SwitchRow
         label={
-          <span className={`k-line ${isOn ? "" : "k-quiet"}`}>
-            <Icon path={icon} className={isOn ? colorClass : ""} />
+          <span className={`k-line ${isConditionEnabled ? "" : "k-quiet"}`}>
+            <Icon path={icon} className={isConditionEnabled ? colorClass : ""} />
             {label}
           </span>
         }
         labelButtons={
-          isOn &&
+          isConditionEnabled &&
           limit && (
             <span className="st-limit">
               <span className="k-quiet">{limit.label}</span>
@@ -140,7 +145,7 @@ function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
             </span>
           )
         }
-        value={isOn}
+        value={isConditionEnabled}
         onChange={(on) => unawaited(stakeoutsController.setAlertEnabled(stakeout, kind, on), "stakeout")}
       />
       {isLimitDialogOpen && limit && (

@@ -23,13 +23,13 @@ const maxStakeouts = 15;
 
 /** Lists the watched players, and the conditions that trigger an alert for each. */
 const StakeoutsPage = observer(() => {
-  const { stakeoutList: list } = the("StakeoutsController");
+  const { stakeoutList } = the("StakeoutsController");
   const [openedDialog, setOpenedDialog] = useState<"" | "add" | "info">("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
-  const isFull = list.players.length >= maxStakeouts;
+  const isListFull = stakeoutList.players.length >= maxStakeouts;
   const closeDialog = () => setOpenedDialog("");
   const openAddDialog = () => {
-    if (!isFull) return setOpenedDialog("add");
+    if (!isListFull) return setOpenedDialog("add");
     showToast({ text: `You have reached a maximum of ${maxStakeouts} stakeout targets!`, color: toastColors.grey });
   };
   return (
@@ -43,7 +43,7 @@ const StakeoutsPage = observer(() => {
             path={mdiAccountPlus}
             label="Add"
             caption
-            className={isFull ? "st-full" : ""}
+            className={isListFull ? "st-full" : ""}
             onTap={openAddDialog}
           />
           <IconButton
@@ -56,9 +56,9 @@ const StakeoutsPage = observer(() => {
         </>
       }
     >
-      {!list.isLoaded || !scroller ? (
+      {!stakeoutList.isLoaded || !scroller ? (
         <LoadingMessage />
-      ) : list.players.length === 0 ? (
+      ) : stakeoutList.players.length === 0 ? (
         <EmptyMessage icon={mdiCctv} text="No stakeout targets!">
           <Button variant="outlined" endIcon={<Icon path={mdiAccountPlus} />} onClick={openAddDialog}>
             Add your first one:
@@ -96,8 +96,8 @@ const StakeoutsSwitch = observer(() => {
 
 const SilencedNotice = observer(() => {
   const { stakeoutsSleepTime } = the("SettingsProvider");
-  const isSilent = useClockValue((now) => stakeoutsSleepTime > now);
-  if (!isSilent) return null;
+  const areStakeoutsSilenced = useClockValue((now) => stakeoutsSleepTime > now);
+  if (!areStakeoutsSilenced) return null;
   const { formatHour } = createTimeFormatter(stakeoutsSleepTime);
   return (
     <div className="st-silence" role="status">

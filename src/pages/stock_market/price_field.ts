@@ -13,7 +13,7 @@ const formatPriceWithoutTrailingZeros = (price: number) => String(roundToCents(p
  */
 export class PriceField {
   typedText: string;
-  isPercent = false;
+  isTypedInPercent = false;
   /** Error message for the typed price; empty without an error. Cleared by the next input. */
   errorMessage = "";
   readonly alertType: "gain" | "loss";
@@ -24,8 +24,8 @@ export class PriceField {
    */
   private _priceBeforeUnitChange: number | null = null;
 
-  constructor(side: "gain" | "loss", price: number, alertPrice: number | null) {
-    this.alertType = side;
+  constructor(alertType: "gain" | "loss", price: number, alertPrice: number | null) {
+    this.alertType = alertType;
     this._currentPrice = price;
     this.typedText = alertPrice === null ? "" : formatPriceWithoutTrailingZeros(alertPrice);
     makeAutoObservable<this, "_currentPrice">(this, { alertType: false, _currentPrice: false }, { autoBind: true });
@@ -40,7 +40,7 @@ export class PriceField {
     if (this.typedText === "") return null;
     if (this._priceBeforeUnitChange !== null) return this._priceBeforeUnitChange;
     const number = Number(this.typedText.replace(",", ".")) || 0;
-    return roundToCents(this.isPercent ? this._currentPrice * (1 + number / 100) : Math.abs(number));
+    return roundToCents(this.isTypedInPercent ? this._currentPrice * (1 + number / 100) : Math.abs(number));
   }
 
   /**
@@ -61,10 +61,10 @@ export class PriceField {
   /** The alert price in the other unit: "$220.00" while percent is typed, "+10.00%" while dollars are typed. */
   get textInOtherUnit(): string {
     const price = this.alertPrice ?? this._suggestedPrice;
-    return this.isPercent ? `$${price.toFixed(2)}` : `${this._formatPercent(price)}%`;
+    return this.isTypedInPercent ? `$${price.toFixed(2)}` : `${this._formatPercent(price)}%`;
   }
   get placeholder(): string {
-    return this.isPercent
+    return this.isTypedInPercent
       ? this._formatPercent(this._suggestedPrice)
       : formatPriceWithoutTrailingZeros(this._suggestedPrice);
   }
@@ -82,8 +82,9 @@ export class PriceField {
     this.errorMessage = "";
     this._priceBeforeUnitChange = null;
     const number = priceInputPatterns[this.alertType].exec(text)?.[0] ?? "";
-    const sign = this.alertType === "gain" ? "+" : "-";
-    this.typedText = this.isPercent && number !== "" && !number.startsWith(sign) ? sign + number : number;
+    const requiredSign = this.alertType === "gain" ? "+" : "-";
+    this.typedText =
+      this.isTypedInPercent && number !== "" && !number.startsWith(requiredSign) ? requiredSign + number : number;
   }
   clearText() {
     this.setTypedText("");
@@ -92,11 +93,13 @@ export class PriceField {
   /** Switches between dollars and percent without changing the alert price. */
   toggleUnit() {
     const { alertPrice } = this;
-    this.isPercent = !this.isPercent;
+    this.isTypedInPercent = !this.isTypedInPercent;
     this.errorMessage = "";
     this._priceBeforeUnitChange = alertPrice;
     if (alertPrice !== null)
-      this.typedText = this.isPercent ? this._formatPercent(alertPrice) : formatPriceWithoutTrailingZeros(alertPrice);
+      this.typedText = this.isTypedInPercent
+        ? this._formatPercent(alertPrice)
+        : formatPriceWithoutTrailingZeros(alertPrice);
   }
 
   /** Returns whether the price is valid; otherwise also sets the field's error message. */

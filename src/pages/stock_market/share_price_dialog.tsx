@@ -72,19 +72,19 @@ const PriceFieldRow = observer(({ title, field, onDone }: { title: string; field
         onKeyDown={createEnterHandler(onDone)}
         slotProps={{
           htmlInput: {
-            "aria-label": `${title} in ${field.isPercent ? "percent" : "dollars"}`,
+            "aria-label": `${title} in ${field.isTypedInPercent ? "percent" : "dollars"}`,
             inputMode: "decimal",
             maxLength: maxPriceTextLength,
             className: field.isOutOfRange ? "k-orange" : "",
           },
           input: {
-            startAdornment: <InputAdornment position="start">{field.isPercent ? "%" : "$"}</InputAdornment>,
+            startAdornment: <InputAdornment position="start">{field.isTypedInPercent ? "%" : "$"}</InputAdornment>,
           },
         }}
       />
       <IconButton
-        path={field.isPercent ? mdiCurrencyUsd : mdiPercentOutline}
-        label={`${title}: type it in ${field.isPercent ? "dollars" : "percent"}`}
+        path={field.isTypedInPercent ? mdiCurrencyUsd : mdiPercentOutline}
+        label={`${title}: type it in ${field.isTypedInPercent ? "dollars" : "percent"}`}
         onTap={field.toggleUnit}
       />
       <IconButton path={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clearText} />

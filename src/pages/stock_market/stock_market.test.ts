@@ -32,8 +32,8 @@ test.each([
   ["gain", false, "", "", "+5.00%", null, ""],
 ] as const)(
   "a %s alert (percent: %s) typed as %j becomes %s, or %s in the other unit",
-  (side, isPercent, typedPrice, text, textInOtherUnit, expectedAlert, error) => {
-    const priceField = new PriceField(side, 200, null);
+  (alertType, isPercent, typedPrice, text, textInOtherUnit, expectedAlert, error) => {
+    const priceField = new PriceField(alertType, 200, null);
     if (isPercent) priceField.toggleUnit();
     priceField.setTypedText(typedPrice);
     expect([
@@ -62,9 +62,9 @@ test("lists owned shares first, with their profit and price alerts", async () =>
   expect([state.arePricesAndAlertsLoaded, state.loadError]).toEqual([false, null]);
   standIn("FirestoreHelper", { user: cloudUser });
   expect(state.arePricesAndAlertsLoaded).toBe(true);
-  const { stocks, ownedStockCount: ownedCount } = state;
+  const { stocks, ownedStockCount } = state;
   expect(stocks.slice(0, 3).map(({ acronym }) => acronym)).toEqual(["SOU", "TEA", "BRS"]);
-  expect(ownedCount).toBe(2);
+  expect(ownedStockCount).toBe(2);
   const [firstStock] = stocks;
   const price = firstStock!.currentPrice!;
   const expectedGain = 3000 * price - 2000 * 21.5 - 1000 * 18;

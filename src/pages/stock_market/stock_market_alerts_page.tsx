@@ -45,7 +45,7 @@ const StockMarketContent = observer(() => {
   const { arePricesAndAlertsLoaded, loadError, areAlertsUnavailable } = state;
   useRetries(isVisible && areAlertsUnavailable, state.loadStocksAndAlerts);
   const stockMarketUrl = gameUrl("page.php?sid=stocks");
-  const isSection = useOpenPage().id === undefined;
+  const isDrawerSection = useOpenPage().id === undefined;
   return (
     <PageFrame
       title="Stock market alerts"
@@ -53,7 +53,7 @@ const StockMarketContent = observer(() => {
       fixedContent={arePricesAndAlertsLoaded && <StaleDataNotice state={state} />}
       actions={
         <>
-          {!isSection && <KuvoBrowserIcon />}
+          {!isDrawerSection && <KuvoBrowserIcon />}
           <IconButton
             path={mdiOpenInNew}
             label="Stock market in the game"
@@ -95,7 +95,7 @@ const StaleDataNotice = observer(
 );
 
 const StockList = observer(({ state, scroller }: { state: StockMarketState; scroller: HTMLElement }) => {
-  const { stocks, ownedStockCount: ownedCount } = state;
+  const { stocks, ownedStockCount } = state;
   return (
     <>
       <PriceAlertsSwitch />
@@ -104,7 +104,7 @@ const StockList = observer(({ state, scroller }: { state: StockMarketState; scro
         scroller={scroller}
         items={stocks}
         getId={({ stockId }) => stockId ?? 0}
-        topGroup={ownedCount > 0 ? { count: ownedCount, divider: <div className="sm-rule" /> } : undefined}
+        topGroup={ownedStockCount > 0 ? { count: ownedStockCount, divider: <div className="sm-rule" /> } : undefined}
       >
         {(stock) => <SharePriceCard state={state} stock={stock} />}
       </CardGrid>
@@ -114,14 +114,14 @@ const StockList = observer(({ state, scroller }: { state: StockMarketState; scro
 
 const PriceAlertsSwitch = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
-  const isOff = firestoreHelper.loadError === "off";
+  const isCloudOff = firestoreHelper.loadError === "off";
   const priceAlertSwitch = getPriceAlertSwitch();
   return (
     <div className="sm-top">
       <SwitchRow
         label="Stock Market notification"
         help={
-          isOff ? (
+          isCloudOff ? (
             "Alerts need the cloud, which is switched off."
           ) : (
             <>
@@ -130,7 +130,7 @@ const PriceAlertsSwitch = observer(() => {
             </>
           )
         }
-        disabled={isOff}
+        disabled={isCloudOff}
         value={priceAlertSwitch.isAlertOn()}
         onChange={(on) => unawaited(switchAlert(priceAlertSwitch, on), "stock alerts")}
       />

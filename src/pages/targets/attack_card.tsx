@@ -54,9 +54,9 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
       <CardRow position="last">
         Last results:
         <span className="t-dots" role="img" aria-label={seriesResults.map((won) => (won ? "won" : "lost")).join(", ")}>
-          {seriesResults.slice(0, maxResultDots).map((won, index) => (
+          {seriesResults.slice(0, maxResultDots).map((isWon, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they never move
-            <i key={index} style={{ background: won ? "#4CAF50" : "#F44336" }} />
+            <i key={index} style={{ background: isWon ? "#4CAF50" : "#F44336" }} />
           ))}
         </span>
         <span className="pc-end">

@@ -23,8 +23,8 @@ afterEach(async () => {
 
 function showAttacks() {
   const attacks = [1, 2, 3].map((id) => [id, { attacker_id: id, attacker_name: `P${id}`, timestamp_ended: id }]);
-  const reply = JSON.stringify({ attacks: Object.fromEntries(attacks) });
-  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(AttackModel.fromJson(readJsonObject(reply)));
+  const attacksJson = JSON.stringify({ attacks: Object.fromEntries(attacks) });
+  vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(AttackModel.fromJson(readJsonObject(attacksJson)));
   act(() => the("DrawerPageState").openSection("chaining"));
   render(<AttacksPage />);
 }

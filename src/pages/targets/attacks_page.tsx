@@ -27,9 +27,9 @@ import { AttackCard } from "./attack_card.tsx";
 async function refreshAttacks() {
   const attacksProvider = the("AttacksProvider");
   const isSamePlayer = createSamePlayerCheck();
-  const isDone = await attacksProvider.fetchAttacks();
+  const wereAttacksFetched = await attacksProvider.fetchAttacks();
   if (!isSamePlayer()) return;
-  if (isDone) showToast({ text: "Updated with latest attacks!", color: toastColors.green });
+  if (wereAttacksFetched) showToast({ text: "Updated with latest attacks!", color: toastColors.green });
   else showToast({ text: `The attacks can't be updated: ${attacksProvider.apiErrorReason}`, color: toastColors.red });
 }
 

@@ -57,13 +57,13 @@ test("continues an import after the dialog is closed, without closing a later di
 test("keeps current and long notes when an import follows an export", async () => {
   const longNote = "x".repeat(200);
   await the("PlayerNotesController").setPlayerNote("7", longNote, "green");
-  const seven = { ...TargetModel.createEmpty(), playerId: 7, name: "Seven" };
-  await the("TargetsProvider").restoreTarget(seven);
+  const targetSeven = { ...TargetModel.createEmpty(), playerId: 7, name: "Seven" };
+  await the("TargetsProvider").restoreTarget(targetSeven);
   let atOvik: object = { note: "Old", color: 3 };
   vi.spyOn(platform.http, "request").mockImplementation(async ({ url, body }) => {
     if (url.includes("/import/")) atOvik = JSON.parse(String(body)).targets[7];
-    const reply = url.includes("/import/") ? { message: "No new targets added" } : { targets: { 7: atOvik } };
-    const bytes = new TextEncoder().encode(JSON.stringify(reply));
+    const ovikResponse = url.includes("/import/") ? { message: "No new targets added" } : { targets: { 7: atOvik } };
+    const bytes = new TextEncoder().encode(JSON.stringify(ovikResponse));
     return { status: 200, reason: "", headers: {}, cookies: [], body: bytes };
   });
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);

@@ -137,8 +137,10 @@ function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult)
     };
   }, []);
   const importAll = async () => {
-    const replacement = the("TargetsProvider").replaceTargets((targets) => mergeGameTargetList(gameTargets!, targets));
-    onDone({ importedCount: gameTargets!.length, errorMessage: await replacement.then(() => "", errorText) });
+    const replaceRequest = the("TargetsProvider").replaceTargets((targets) =>
+      mergeGameTargetList(gameTargets!, targets),
+    );
+    onDone({ importedCount: gameTargets!.length, errorMessage: await replaceRequest.then(() => "", errorText) });
   };
   const text =
     gameTargets === undefined
@@ -210,8 +212,8 @@ interface OvikSyncProps {
 
 const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncProps) => {
   const { runningImport } = the("TargetsProvider").list;
-  const [isSending, setIsSending] = useState(false);
-  const [isLoading, runImport] = useRequestWithToast();
+  const [isExporting, setIsExporting] = useState(false);
+  const [isImporting, runImport] = useRequestWithToast();
   if (runningImport) {
     return (
       <section className="t-sync" role="status">
@@ -236,12 +238,12 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
     if (await runImport(() => importFromOvik(rows))) onDone();
   };
   const exportTargets = async () => {
-    setIsSending(true);
+    setIsExporting(true);
     const { success, text } = await sendTargetsToOvik(rows);
     showToast({ text, color: success ? toastColors.green : toastColors.red, seconds: 5 });
     // Loads the site's data again. Otherwise an import would restore the notes from before this export.
     await refreshComparison();
-    setIsSending(false);
+    setIsExporting(false);
   };
   return (
     <section className="t-sync">
@@ -266,8 +268,8 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
       <Button
         fullWidth
         variant="outlined"
-        loading={isLoading}
-        disabled={isSending || rows.every(({ ovikNote }) => !ovikNote)}
+        loading={isImporting}
+        disabled={isExporting || rows.every(({ ovikNote }) => !ovikNote)}
         startIcon={<Icon path={mdiDownload} />}
         onClick={() => unawaited(importTargets, "import from Ovik")}
       >
@@ -276,11 +278,11 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
       <Button
         fullWidth
         variant="outlined"
-        disabled={isSending || rows.every(({ localNote }) => !localNote)}
+        disabled={isExporting || rows.every(({ localNote }) => !localNote)}
         startIcon={<Icon path={mdiUpload} />}
         onClick={() => unawaited(exportTargets, "export to Ovik")}
       >
-        {isSending ? "Exporting..." : "Export to Ovik"}
+        {isExporting ? "Exporting..." : "Export to Ovik"}
       </Button>
     </section>
   );

@@ -44,13 +44,13 @@ afterEach(async () => {
   stopLog();
 });
 
-async function showTarget(place: number, ...targets: Record<string, JsonWritable>[]) {
-  const texts = targets.map((target, n) =>
+async function showTarget(targetIndex: number, ...targets: Record<string, JsonWritable>[]) {
+  const targetJsons = targets.map((target, n) =>
     writeJson({ player_id: n + 1, name: `P${n + 1}`, level: 50 - n, ...target }),
   );
-  await prefs.setTargetsList(texts);
+  await prefs.setTargetsList(targetJsons);
   await the("TargetsProvider").whenLoaded;
-  const target = the("TargetsProvider").targets[place]!;
+  const target = the("TargetsProvider").targets[targetIndex]!;
   return render(<TargetCard target={target} positionText="1/1" onRemove={onRemove} />);
 }
 const tapName = (name: string) => fireEvent.click(screen.getByText(name));

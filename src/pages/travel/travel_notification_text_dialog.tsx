@@ -13,11 +13,11 @@ export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
   const [notificationBody, setNotificationBody] = useState(settings.travelNotificationBody);
   const [wasSubmitted, setWasSubmitted] = useState(false);
   const formId = useId();
-  const isEmpty = (text: string) => text.trim() === "";
+  const isBlankText = (text: string) => text.trim() === "";
   const saveTexts = (event: FormEvent) => {
     event.preventDefault();
     setWasSubmitted(true);
-    if (isEmpty(notificationTitle) || isEmpty(notificationBody)) return;
+    if (isBlankText(notificationTitle) || isBlankText(notificationBody)) return;
     onClose();
     settings.travelNotificationTitle = notificationTitle;
     settings.travelNotificationBody = notificationBody;
@@ -29,8 +29,8 @@ export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
       margin="normal"
       label={label}
       value={text}
-      error={wasSubmitted && isEmpty(text)}
-      helperText={wasSubmitted && isEmpty(text) && "Cannot be empty!"}
+      error={wasSubmitted && isBlankText(text)}
+      helperText={wasSubmitted && isBlankText(text) && "Cannot be empty!"}
       autoComplete="off"
       multiline={maxLength > 20}
       maxRows={2}

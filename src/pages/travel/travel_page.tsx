@@ -60,14 +60,14 @@ interface Props {
 
 const TravelContent = observer(() => {
   const [state] = useState(() => new TravelPageState());
-  const hasKey = the("UserController").apiKey !== "";
-  const isRefreshing = useIsPageVisible("travel") && hasKey;
+  const hasApiKey = the("UserController").apiKey !== "";
+  const shouldRefresh = useIsPageVisible("travel") && hasApiKey;
   useEffect(() => {
-    if (!isRefreshing) return;
+    if (!shouldRefresh) return;
     unawaited(the("OwnStatusController").alerts.reminders.loadReminders(), "planned alerts");
     unawaited(state.refreshStatus, "travel");
     return ticker.every(refreshIntervalSeconds, state.refreshIfNeeded);
-  }, [isRefreshing, state]);
+  }, [shouldRefresh, state]);
   const refreshTravel = () => {
     showToast({ text: "Refreshing", seconds: 0.5 });
     unawaited(state.refreshStatus, "travel");
@@ -77,7 +77,7 @@ const TravelContent = observer(() => {
       title="Travel"
       actions={
         <>
-          {hasKey && <IconButton path={mdiRefresh} label="Refresh" caption onTap={refreshTravel} />}
+          {hasApiKey && <IconButton path={mdiRefresh} label="Refresh" caption onTap={refreshTravel} />}
           <IconButton
             path={mdiAlarm}
             label="Travel alerts"
@@ -87,7 +87,7 @@ const TravelContent = observer(() => {
         </>
       }
     >
-      <div className="tr-page">{hasKey ? <TravelStageView state={state} /> : <MissingKeyMessage />}</div>
+      <div className="tr-page">{hasApiKey ? <TravelStageView state={state} /> : <MissingKeyMessage />}</div>
     </PageFrame>
   );
 });
@@ -101,9 +101,9 @@ const MissingKeyMessage = () => (
 );
 
 const TravelStageView = observer(({ state }: Props) => {
-  const { currentTravel, loadError: error } = state;
+  const { currentTravel, loadError } = state;
   const travelStage = useClockValue((now) => currentTravel && getTravelStage(currentTravel, now));
-  if (error) return <LoadErrorMessage state={state} />;
+  if (loadError) return <LoadErrorMessage state={state} />;
   if (!currentTravel) return <LoadingMessage />;
   if (travelStage === "home") return <AtHomeView state={state} />;
   if (travelStage === "flying") return <InFlightView state={state} travel={currentTravel} />;
@@ -122,7 +122,7 @@ const TravelStageView = observer(({ state }: Props) => {
       <GameButton icon={hasArrived ? mdiMapMarker : mdiAirport} isMain>
         {hasArrived ? "Go visit!" : "Open Zendra"}
       </GameButton>
-      <StocksButton state={state} />
+      <ForeignStocksButton state={state} />
     </>
   );
 });
@@ -132,8 +132,8 @@ const AtHomeView = ({ state }: Props) => (
     <Icon path={mdiAirport} className="tr-sign" />
     <b className="tr-lead">NO TRAVEL DETECTED</b>
     <i className="k-quiet k-t12">(auto refreshing)</i>
-    <StocksButton state={state} isMain />
-    <AgencyButton />
+    <ForeignStocksButton state={state} isMain />
+    <TravelAgencyButton />
   </>
 );
 
@@ -141,10 +141,10 @@ const LoadErrorMessage = observer(({ state }: Props) => (
   <>
     <ErrorMessage title="ERROR CONTACTING ZENDRA" text={`Error: ${state.loadError?.zendraErrorDetails}`}>
       <p>You can still try to visit the website:</p>
-      <AgencyButton />
+      <TravelAgencyButton />
     </ErrorMessage>
     <LandingAlerts travel={state.currentTravel} />
-    <StocksButton state={state} />
+    <ForeignStocksButton state={state} />
   </>
 ));
 
@@ -168,7 +168,7 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
         <Flag roundDiameter={32} country={destinationCountry} />
       </div>
       <LandingAlerts travel={travel} />
-      <StocksButton state={state} isMain />
+      <ForeignStocksButton state={state} isMain />
     </>
   );
 });
@@ -193,12 +193,12 @@ const LandingAlerts = observer(({ travel }: { travel: Travel | null }) => {
 /** Button for a landing alert. The dashboard shows the same alerts. */
 const LandingAlert = observer(({ kind }: { kind: NotificationType }) => {
   const { alerts } = the("OwnStatusController");
-  const isSet = alerts.isAlertSet("travel", kind);
-  const label = `${isSet ? "Cancel" : "Set"} ${kind}`;
+  const isAlertSet = alerts.isAlertSet("travel", kind);
+  const label = `${isAlertSet ? "Cancel" : "Set"} ${kind}`;
   return (
     <AlertToggle
       kind={kind}
-      isSet={isSet}
+      isSet={isAlertSet}
       label={label}
       caption={label}
       onTap={() => unawaited(alerts.toggleAlert("travel", kind), "travel alert")}
@@ -232,21 +232,21 @@ const GameButton = ({ icon, isMain, path = "", children }: GameButtonProps) => (
   </LinkButton>
 );
 
-const AgencyButton = () => (
+const TravelAgencyButton = () => (
   <GameButton icon={mdiAirplaneTakeoff} path="travelagency.php">
     Travel Agency
   </GameButton>
 );
 
-function StocksButton({ state, isMain }: Props & { isMain?: boolean }) {
+function ForeignStocksButton({ state, isMain }: Props & { isMain?: boolean }) {
   if (!hasPage("ForeignStockPage")) return null;
   // Whether to offer the travel agency: only at home, or while the player's location is unknown.
-  const canFly = () => !state.currentTravel || getTravelStage(state.currentTravel, clock.now()) === "home";
+  const canOpenTravelAgency = () => !state.currentTravel || getTravelStage(state.currentTravel, clock.now()) === "home";
   return (
     <button
       type="button"
       className={`k-tap tr-button ${isMain ? "main" : ""}`}
-      onClick={() => unawaited(openForeignStocks(openTappedLink, canFly), "foreign stocks")}
+      onClick={() => unawaited(openForeignStocks(openTappedLink, canOpenTravelAgency), "foreign stocks")}
     >
       <Icon path={mdiPackageVariantClosed} />
       Foreign Stock

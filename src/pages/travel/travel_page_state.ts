@@ -42,8 +42,9 @@ export class TravelPageState {
   }
 
   private _handleFailure(error: ApiError) {
-    const isIgnored = this.currentTravel !== null && !this.loadError && this._ignoredFailureCount < maxIgnoredFailures;
-    this._updateError(isIgnored ? null : error, isIgnored ? this._ignoredFailureCount + 1 : 0);
+    const isFailureIgnored =
+      this.currentTravel !== null && !this.loadError && this._ignoredFailureCount < maxIgnoredFailures;
+    this._updateError(isFailureIgnored ? null : error, isFailureIgnored ? this._ignoredFailureCount + 1 : 0);
   }
 
   private _updateError(error: ApiError | null, failureCount: number) {

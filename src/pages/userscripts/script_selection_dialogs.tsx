@@ -76,7 +76,7 @@ const ScriptSelectionList = observer(
   ({ selection, marksConflicts }: { selection: ScriptSelection; marksConflicts?: boolean }) => {
     const { scripts, selectedScripts, setSelected, selectAll, deselectAll } = selection;
     const { isNameTaken } = the("UserScriptsProvider");
-    const isChosen = new Set(selectedScripts);
+    const chosenScripts = new Set(selectedScripts);
     return (
       <>
         <div
@@ -91,7 +91,7 @@ const ScriptSelectionList = observer(
           // biome-ignore lint/a11y/noLabelWithoutControl: the switch is one
           // biome-ignore lint/suspicious/noArrayIndexKey: two scripts of a file may have the same name; none moves
           <label key={index} className="u-choice">
-            <Switch color="success" checked={isChosen.has(script)} onChange={(_, on) => setSelected(script, on)} />
+            <Switch color="success" checked={chosenScripts.has(script)} onChange={(_, on) => setSelected(script, on)} />
             <span>
               {script.name}
               {marksConflicts && isNameTaken(script.name) && (

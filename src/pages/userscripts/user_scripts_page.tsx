@@ -34,14 +34,14 @@ const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScri
   const leavePage = () => closeScriptsPage(close, openedFromBrowser);
   const scriptsProvider = the("UserScriptsProvider");
   // If the scripts couldn't be loaded, shows a warning instead of an empty list.
-  const [isLocked] = useState(!scriptsProvider.scriptsLoadedCorrectly);
+  const [areScriptsLocked] = useState(!scriptsProvider.scriptsLoadedCorrectly);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only once, when the page opens
   useEffect(() => {
-    if (!isLocked) return analytics.screen("userscripts");
+    if (!areScriptsLocked) return analytics.screen("userscripts");
     leavePage();
     unawaited(scriptsProvider.showSafeModeWarning(), "scripts warning");
   }, []);
-  return isLocked ? null : <ScriptsView leave={leavePage} openedFromBrowser={openedFromBrowser} />;
+  return areScriptsLocked ? null : <ScriptsView leave={leavePage} openedFromBrowser={openedFromBrowser} />;
 });
 export default UserScriptsPage;
 
@@ -107,8 +107,8 @@ type Props = { state: UserScriptsPageState };
 
 const ScriptListActions = observer(({ state }: Props) => {
   const { userScriptList, globalDisableState } = the("UserScriptsProvider");
-  const isEmpty = userScriptList.length === 0;
-  const isOff = globalDisableState !== null;
+  const isListEmpty = userScriptList.length === 0;
+  const areScriptsDisabled = globalDisableState !== null;
   return (
     <div className="u-keys">
       <button type="button" className="k-tap" onClick={state.openAddDialog}>
@@ -118,17 +118,23 @@ const ScriptListActions = observer(({ state }: Props) => {
       <button
         type="button"
         className="k-tap"
-        disabled={isEmpty || state.isCheckingForUpdates}
+        disabled={isListEmpty || state.isCheckingForUpdates}
         onClick={() => unawaited(state.checkForUpdates(), "script updates")}
       >
         <Icon path={mdiRefresh} />
         Update check
       </button>
-      <button type="button" className="k-tap" disabled={isEmpty} aria-pressed={isOff} onClick={state.toggleAllScripts}>
+      <button
+        type="button"
+        className="k-tap"
+        disabled={isListEmpty}
+        aria-pressed={areScriptsDisabled}
+        onClick={state.toggleAllScripts}
+      >
         <Icon path={mdiMinusCircleOutline} />
-        {isOff ? "Restore all" : "Disable all"}
+        {areScriptsDisabled ? "Restore all" : "Disable all"}
       </button>
-      <button type="button" className="k-tap" disabled={isEmpty} onClick={() => state.openDialog({ is: "wipe" })}>
+      <button type="button" className="k-tap" disabled={isListEmpty} onClick={() => state.openDialog({ is: "wipe" })}>
         <Icon path={mdiDeleteOutline} />
         Remove all
       </button>

@@ -27,17 +27,22 @@ const activityLegend: readonly (readonly [BadgeTone, icon: string, text: string]
 
 /** Shows at which hours enemy factions are usually online, according to FFScouter. Collapsed at first. */
 export const EnemyActivity = observer(() => {
-  const [isOpen, setIsOpen] = useState(false);
+  const [isSectionOpen, setIsSectionOpen] = useState(false);
   const visibleFactions = the("WarController").factions.filter(({ hidden }) => !hidden);
   if (visibleFactions.length === 0 || !canUseFFScouter()) return null;
   return (
     <section className="w-activity">
-      <button type="button" className="k-tap" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+      <button
+        type="button"
+        className="k-tap"
+        aria-expanded={isSectionOpen}
+        onClick={() => setIsSectionOpen(!isSectionOpen)}
+      >
         <Icon path={mdiClockOutline} />
         <span className="k-grow">Enemy activity</span>
-        <Icon path={isOpen ? mdiChevronUp : mdiChevronDown} />
+        <Icon path={isSectionOpen ? mdiChevronUp : mdiChevronDown} />
       </button>
-      {isOpen && (
+      {isSectionOpen && (
         <div>
           <p className="k-t12 k-quiet">Likely online right now (from their usual daily pattern)</p>
           <p className="w-legend">
@@ -72,20 +77,21 @@ const getStrongestMembers = ({ members }: FactionModel): MemberData[] =>
 
 /** Lists the most active among a faction's strongest members. */
 const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
-  const { playerActivity: players } = the("FFScouterActivityController");
+  const { playerActivity } = the("FFScouterActivityController");
   // Keeps the members selected at first, so that refreshing the roster doesn't trigger more requests.
   const [strongestMembers] = useState(() => getStrongestMembers(faction));
-  const [isLoaded, setIsLoaded] = useState(false);
+  const [isActivityLoaded, setIsActivityLoaded] = useState(false);
   useEffect(() => {
     let isMounted = true;
-    const activityRequests = strongestMembers.map(({ member }) => players.fetchResponse(member.memberId));
-    void Promise.allSettled(activityRequests).then(() => isMounted && setIsLoaded(true));
+    const activityRequests = strongestMembers.map(({ member }) => playerActivity.fetchResponse(member.memberId));
+    void Promise.allSettled(activityRequests).then(() => isMounted && setIsActivityLoaded(true));
     return () => {
       isMounted = false;
     };
-  }, [players, strongestMembers]);
-  if (!isLoaded) return <LoadingSkeleton rows={1} />;
-  const getActivity = ({ member }: MemberData) => players.getCachedResponse(member.memberId)?.overallActivity ?? 0;
+  }, [playerActivity, strongestMembers]);
+  if (!isActivityLoaded) return <LoadingSkeleton rows={1} />;
+  const getActivity = ({ member }: MemberData) =>
+    playerActivity.getCachedResponse(member.memberId)?.overallActivity ?? 0;
   const mostActiveMembers = strongestMembers
     .filter((one) => getActivity(one) > 0)
     .sort((a, b) => getActivity(b) - getActivity(a))

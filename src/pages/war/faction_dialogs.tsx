@@ -31,7 +31,7 @@ interface AddFactionProps {
 /** Adds enemy factions to the war roster, and hides or removes them. */
 export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClose }: AddFactionProps) => {
   const idField = usePlayerIdField();
-  const [isBusy, runRequest] = useRequestWithToast();
+  const [isRequestRunning, runRequest] = useRequestWithToast();
   const addFaction = async () => {
     const id = idField.readValidId();
     if (id !== null && (await runRequest(() => addById(usesPlayerId ? "warByPlayer" : "war", id))))
@@ -46,7 +46,7 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
       onClose={onClose}
       actions={
         <>
-          <Button loading={isBusy} onClick={() => unawaited(addFaction, "new enemy")}>
+          <Button loading={isRequestRunning} onClick={() => unawaited(addFaction, "new enemy")}>
             Add
           </Button>
           <Button onClick={onClose}>Close</Button>
@@ -59,7 +59,7 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
           autoFocus
           label={usesPlayerId ? "Insert user ID" : "Insert faction ID"}
           {...idField.fieldProps}
-          onSubmit={() => !isBusy && unawaited(addFaction, "new enemy")}
+          onSubmit={() => !isRequestRunning && unawaited(addFaction, "new enemy")}
         />
         <IconButton
           path={usesPlayerId ? mdiShieldAccount : mdiAccount}
@@ -103,10 +103,10 @@ function FactionRow({ faction }: { faction: FactionModel }) {
 /** Lists hidden members, each with a button to show them again. Closes when none are left. */
 export const HiddenMembersDialog = observer(({ onClose }: { onClose(): void }) => {
   const { hiddenMembers, hideMember } = the("WarController");
-  const isEmpty = hiddenMembers.length === 0;
+  const isListEmpty = hiddenMembers.length === 0;
   useEffect(() => {
-    if (isEmpty) onClose();
-  }, [isEmpty, onClose]);
+    if (isListEmpty) onClose();
+  }, [isListEmpty, onClose]);
   return (
     <KuvoDialog title="Reset hidden targets" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
       <div className="w-list">

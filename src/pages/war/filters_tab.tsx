@@ -43,7 +43,9 @@ const statLabels: Record<BattleStatRange, string> = {
 export const FiltersTab = observer(() => {
   const { effectiveSettings, changeSettings, allMemberData, visibleMembers } = the("WarController");
   const { filtersEnabled } = effectiveSettings;
-  const isActive = [...battleStatRanges, "estimatedStatsRange" as const].some((name) => effectiveSettings[name]);
+  const areStatFiltersActive = [...battleStatRanges, "estimatedStatsRange" as const].some(
+    (name) => effectiveSettings[name],
+  );
   return (
     <>
       <SwitchRow
@@ -62,7 +64,7 @@ export const FiltersTab = observer(() => {
           {basicRangeFilters.map(([name, label, scale]) => (
             <RangeFilterRow key={name} name={name} label={label} scale={scale} />
           ))}
-          <CollapsibleSection title="Stats Filter" hasActiveOption={isActive}>
+          <CollapsibleSection title="Stats Filter" hasActiveOption={areStatFiltersActive}>
             <RangeFilterRow name="estimatedStatsRange" label="Estimated Stats" scale={estimatedStatsScale} />
             {battleStatRanges.map((name) => (
               <StatFilterRow key={name} name={name} />

@@ -76,8 +76,8 @@ interface FilterSwitchProps {
   toggleFilter(): void;
 }
 
-const FilterSwitch = ({ path, tone, label, on, toggleFilter: change }: FilterSwitchProps) => (
-  <button type="button" className="k-tap" aria-pressed={on} aria-label={label} title={label} onClick={change}>
+const FilterSwitch = ({ path, tone, label, on, toggleFilter }: FilterSwitchProps) => (
+  <button type="button" className="k-tap" aria-pressed={on} aria-label={label} title={label} onClick={toggleFilter}>
     <Icon path={path} size={path === mdiCircle || path === mdiMinusCircle ? "s" : undefined} className={tone} />
   </button>
 );

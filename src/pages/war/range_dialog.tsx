@@ -24,7 +24,7 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
     onApply({ start: start!, end: end! });
     onClose();
   };
-  const isComplete = boundTexts.every((text) => text !== "");
+  const areBoundsComplete = boundTexts.every((text) => text !== "");
   return (
     <KuvoDialog
       title={`${label} Range`}
@@ -32,7 +32,7 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button disabled={!isComplete} onClick={applyRange}>
+          <Button disabled={!areBoundsComplete} onClick={applyRange}>
             Apply
           </Button>
         </>
@@ -51,7 +51,7 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
             const typedDigits = target.value.replace(/\D/g, "").slice(0, max.toFixed(0).length);
             setBoundTexts(boundTexts.with(index, typedDigits));
           }}
-          onKeyDown={createEnterHandler(() => isComplete && applyRange())}
+          onKeyDown={createEnterHandler(() => areBoundsComplete && applyRange())}
           slotProps={{ htmlInput: { inputMode: "numeric", autoComplete: "off" } }}
         />
       ))}

@@ -32,21 +32,21 @@ const technicalDetailSections = [
 ] as const;
 
 export function ScoreHelp({ onClose }: { onClose(): void }) {
-  const [showsDetails, setShowsDetails] = useState(false);
+  const [areDetailsShown, setAreDetailsShown] = useState(false);
   return (
     <KuvoDialog
       title="How Smart Score works"
       onClose={onClose}
       actions={
         <>
-          {!showsDetails && <Button onClick={() => setShowsDetails(true)}>More</Button>}
+          {!areDetailsShown && <Button onClick={() => setAreDetailsShown(true)}>More</Button>}
           <Button onClick={onClose}>Got it</Button>
         </>
       }
     >
       <div className="w-help">
         {helpSections.map(renderHelpSection)}
-        {showsDetails && (
+        {areDetailsShown && (
           <>
             <hr />
             <h3>Technical details</h3>

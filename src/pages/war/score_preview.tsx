@@ -25,7 +25,7 @@ const maxShownMembers = 20;
 /** Shows the members who rank highest with the current smart-score weights. */
 export const ScorePreview = observer(() => {
   const { allMemberData, warSettings, currentSort, attributeRanges } = the("WarController");
-  const [isFiltered, setIsFiltered] = useState(false);
+  const [shouldApplyFilters, setShouldApplyFilters] = useState(false);
   // Defers the ranking, so that the slider of a weight moves smoothly.
   const settings = useDeferredValue(warSettings);
   if (allMemberData.length === 0) return <p>No members available for preview.</p>;
@@ -38,7 +38,7 @@ export const ScorePreview = observer(() => {
           sx={{ mr: 0, gap: 1 }}
           labelPlacement="start"
           label={<span className="k-t12">Also apply filters</span>}
-          control={<Switch checked={isFiltered} onChange={(_, on) => setIsFiltered(on)} />}
+          control={<Switch checked={shouldApplyFilters} onChange={(_, on) => setShouldApplyFilters(on)} />}
         />
       </p>
       <p className="k-t12 k-quiet">Values show score contribution from each factor.</p>
@@ -48,10 +48,15 @@ export const ScorePreview = observer(() => {
           hospital will appear at the bottom.
         </PreviewWarning>
       )}
-      {isFiltered && filtersEnabled && (
+      {shouldApplyFilters && filtersEnabled && (
         <PreviewWarning icon={mdiFilter}>List might be modified by active filters!</PreviewWarning>
       )}
-      <ScoreRanking members={allMemberData} settings={settings} ranges={attributeRanges} isFiltered={isFiltered} />
+      <ScoreRanking
+        members={allMemberData}
+        settings={settings}
+        ranges={attributeRanges}
+        isFiltered={shouldApplyFilters}
+      />
       <p className="k-t11 k-quiet w-note">
         Note: External factors like hidden targets, main page exclusions, or other global settings are not reflected in
         this preview.
@@ -108,9 +113,9 @@ function ScoreFactors({ factors, score }: { factors: readonly ScoreFactor[]; sco
       <p className="w-parts">
         {factors
           .toSorted((one, other) => scoreParts.indexOf(one.part) - scoreParts.indexOf(other.part))
-          .map(({ part, isKnown }) => (
+          .map(({ part, isValueKnown }) => (
             <span key={part}>
-              {part}: <b>{isKnown ? formatScorePoints(score[part]) : "Unk"}</b>
+              {part}: <b>{isValueKnown ? formatScorePoints(score[part]) : "Unk"}</b>
             </span>
           ))}
       </p>

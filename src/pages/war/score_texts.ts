@@ -45,7 +45,7 @@ export interface ScoreFactor {
   part: ScorePart;
   /** Label and value, e.g. "Life: 250/900". */
   text: string;
-  isKnown: boolean;
+  isValueKnown: boolean;
 }
 
 /** Returns a member's values for all parts of the smart score that have a weight. */

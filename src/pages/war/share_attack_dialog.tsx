@@ -55,12 +55,17 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
   ];
   const availableLines = optionalLines.filter(([, text]) => text !== "");
   const { shareAttackOptions } = settings;
-  const setOption = (one: ShareOption, on: boolean) => {
-    settings.shareOptions([...shareAttackOptions.filter((other) => other !== one), ...(on ? [one] : [])]);
+  const setOption = (shareOption: ShareOption, on: boolean) => {
+    settings.shareOptions([
+      ...shareAttackOptions.filter((other) => other !== shareOption),
+      ...(on ? [shareOption] : []),
+    ]);
   };
   const createMessage = () => {
     const targetLine = `Target: ${name} [${playerId}]`;
-    const chosenLines = availableLines.filter(([one]) => shareAttackOptions.includes(one)).map(([, text]) => text);
+    const chosenLines = availableLines
+      .filter(([shareOption]) => shareAttackOptions.includes(shareOption))
+      .map(([, text]) => text);
     const urlLine = `URL: ${attackUrl(playerId)}`;
     return `${[targetLine, ...chosenLines, urlLine].join("\n")}\n`;
   };
@@ -105,12 +110,12 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
       <p>
         Target: {name} [{playerId}]
       </p>
-      {availableLines.map(([one, text]) => (
+      {availableLines.map(([shareOption, text]) => (
         <SwitchRow
-          key={one}
+          key={shareOption}
           label={text}
-          value={shareAttackOptions.includes(one)}
-          onChange={(on) => setOption(one, on)}
+          value={shareAttackOptions.includes(shareOption)}
+          onChange={(on) => setOption(shareOption, on)}
         />
       ))}
       {outcome.is === "loading" && <LoadingSkeleton rows={1} />}

@@ -20,8 +20,8 @@ afterEach(async () => {
 
 test("waits for pending battle scores before sharing", async () => {
   register("SettingsProvider", new SettingsProvider()).ffScouterEnabledStatus = 1;
-  const user = register("UserController", new UserController());
-  runInAction(() => Object.assign(user, { apiKey: "key" }));
+  const userController = register("UserController", new UserController());
+  runInAction(() => Object.assign(userController, { apiKey: "key" }));
   const scoresResponse = Promise.withResolvers<number>();
   const storedScore = { lastUpdatedByFfscouter: null };
   let loadedScore: object | undefined;

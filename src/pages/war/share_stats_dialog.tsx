@@ -51,13 +51,13 @@ const createShareHandler = (shareMembers: (members: readonly SharedMember[]) => 
 /** Shares the known stats of enemy members as text or as a CSV file. */
 const ShareStatsDialog = observer(() => {
   const { close } = useOpenPage();
-  const [isWaiting, setIsWaiting] = useState(canUseFFScouter);
+  const [isWaitingForScores, setIsWaitingForScores] = useState(canUseFFScouter);
   useEffect(() => {
     // Loads missing battle scores before the tap: browsers allow sharing only shortly after one.
     const memberIds = the("WarController").members.map(({ memberId }) => memberId);
     const scoresRequest = Promise.resolve(find("FFScouterCacheController")?.ensureFresh(memberIds));
     const scoresWait = withTimeout(scoresRequest, maxScoresWaitMs, new Error("late")).finally(() =>
-      setIsWaiting(false),
+      setIsWaitingForScores(false),
     );
     unawaited(scoresWait, "battle scores to share");
   }, []);
@@ -67,7 +67,7 @@ const ShareStatsDialog = observer(() => {
         <Button
           variant="outlined"
           startIcon={<Icon path={mdiShareVariant} />}
-          loading={isWaiting}
+          loading={isWaitingForScores}
           onClick={() => unawaited(createShareHandler(shareStats), "share stats")}
         >
           Share
@@ -75,7 +75,7 @@ const ShareStatsDialog = observer(() => {
         <Button
           variant="outlined"
           startIcon={<Icon path={mdiTable} />}
-          loading={isWaiting}
+          loading={isWaitingForScores}
           onClick={() => unawaited(createShareHandler(shareStatsTable), "share stats")}
         >
           Generate CSV

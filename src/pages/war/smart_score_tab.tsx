@@ -160,8 +160,8 @@ const WeightSlider = observer(
 const AttributeRange = observer(({ attribute, help }: { attribute: RangedAttribute; help?: string }) => {
   const { attributeRanges, members } = the("WarController");
   const { lowest, highest, count } = attributeRanges[attribute];
-  const isHospital = attribute === "Hospital";
-  const text = isHospital
+  const isHospitalTime = attribute === "Hospital";
+  const text = isHospitalTime
     ? members.some(({ status }) => status.state === "Hospital")
       ? "Includes targets currently in hospital"
       : "No targets in hospital"

@@ -51,8 +51,8 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
   const startActions = [createHideAction(playerId, name), createPinAction(playerId, pinned)];
   const endActions = getPanicTargetActions({ id: playerId, name, level, factionName });
   const refreshMember = async () => {
-    const isDone = await warController.updates.updateMember(playerId);
-    const [text, color] = isDone
+    const isMemberUpdated = await warController.updates.updateMember(playerId);
+    const [text, color] = isMemberUpdated
       ? [`Updated ${name}!`, toastColors.green]
       : [`Error updating ${name}!`, toastColors.orange];
     showToast({ text, color, subject: `refresh of ${playerId}` });

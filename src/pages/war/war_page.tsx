@@ -86,7 +86,7 @@ const WarPage = observer(() => {
             <IconButton path={mdiShieldPlus} label="Add faction" caption="Add" onTap={() => setOpenedDialog("add")} />
           </span>
           <span id="war-update">
-            <UpdateButton page={page} />
+            <UpdateRosterButton page={page} />
           </span>
           <IconButton
             path={mdiSortVariant}
@@ -97,7 +97,7 @@ const WarPage = observer(() => {
             }
             onTap={() => setOpenedDialog(openedDialog === "sheet" ? "" : "sheet")}
           />
-          <OptionsMenu page={page} open={setOpenedDialog} />
+          <WarOptionsMenu page={page} open={setOpenedDialog} />
           <IconButton
             path={mdiSwordCross}
             label="Ranked wars"
@@ -133,7 +133,7 @@ const WarPage = observer(() => {
 export default WarPage;
 
 /** Updates the roster: a tap does a quick update, a long press a full one. A tap during a full update stops it. */
-const UpdateButton = observer(({ page }: { page: WarPageState }) => {
+const UpdateRosterButton = observer(({ page }: { page: WarPageState }) => {
   const { currentRefreshRun: currentRun, isQuickUpdateRunning, stopUpdates } = the("WarController").updates;
   if (currentRun) {
     return (
@@ -157,7 +157,7 @@ const UpdateButton = observer(({ page }: { page: WarPageState }) => {
   );
 });
 
-const OptionsMenu = observer(({ page, open }: { page: WarPageState; open(dialog: OpenedDialog): void }) => {
+const WarOptionsMenu = observer(({ page, open }: { page: WarPageState; open(dialog: OpenedDialog): void }) => {
   const { hiddenMembers, updates } = the("WarController");
   const menuActions: MenuAction[] = [
     manageSpiesAction,

@@ -65,10 +65,10 @@ export class WarPageState {
   }
   private _refreshIfDue() {
     const { factions, updates } = the("WarController");
-    const isDue =
+    const isRefreshDue =
       this._secondsSinceUpdate >= (updates.lastError ? minRefreshIntervalSeconds : autoRefreshIntervalSeconds) &&
       factions.length > 0;
-    if (isDue) unawaited(this._updateInBackground(), "war roster");
+    if (isRefreshDue) unawaited(this._updateInBackground(), "war roster");
   }
 
   async updateQuickly() {

@@ -40,20 +40,20 @@ const NoEnemyMessage = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) 
 });
 
 function AddRankedEnemyButton({ id, name }: { id: string; name: string }) {
-  const [isBusy, setIsBusy] = useState(false);
+  const [isAddingFaction, setIsAddingFaction] = useState(false);
   const addEnemyFaction = async () => {
-    setIsBusy(true);
+    setIsAddingFaction(true);
     try {
       showToast(await addById("war", id));
     } finally {
-      setIsBusy(false);
+      setIsAddingFaction(false);
     }
   };
   return (
     <Button
       variant="contained"
       startIcon={<Icon path={mdiSwordCross} />}
-      loading={isBusy}
+      loading={isAddingFaction}
       onClick={() => unawaited(addEnemyFaction, "new enemy")}
     >
       Add {name} from your ranked war

@@ -7,8 +7,8 @@ import { Card } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { BattleStatsTable } from "./battle_stats.tsx";
-import { LabeledNumberGroup, LabeledRow } from "./facts.tsx";
 import { getCurrentJobPoints, getEmployerName, isUnemployed, JobPointsDialog } from "./job_points_dialog.tsx";
+import { LabeledNumberGroup, LabeledRow } from "./labeled_rows.tsx";
 import { MiscPlaceholder } from "./misc_states.tsx";
 
 /** Lists the known details in brackets. The game leaves some of them out. */

@@ -16,8 +16,8 @@ import { BarsCard } from "./bars_card.tsx";
 import { BasicInfoCard } from "./basic_info_card.tsx";
 import { cardNames, findCard } from "./cards.ts";
 import { CooldownsCard } from "./cooldowns_card.tsx";
+import { DashboardHeader } from "./dashboard_header.tsx";
 import { EventsCard } from "./events_card.tsx";
-import { DashboardHeader } from "./header_strip.tsx";
 import { MiscCard } from "./misc_card.tsx";
 import { StatusCard } from "./status_card.tsx";
 import { TravelCard } from "./travel_card.tsx";
@@ -40,9 +40,9 @@ afterEach(async () => {
 });
 
 const setProfile = (profile: object) => {
-  const json = readJsonObject(JSON.stringify({ server_time: now, cooldowns: {}, ...profile }));
-  page.profile = OwnProfileExtended.fromJson(json);
-  the("OwnStatusController").statusModel = BarsStatusCooldownsModel.fromJson(json);
+  const profileJson = readJsonObject(JSON.stringify({ server_time: now, cooldowns: {}, ...profile }));
+  page.profile = OwnProfileExtended.fromJson(profileJson);
+  the("OwnStatusController").statusModel = BarsStatusCooldownsModel.fromJson(profileJson);
 };
 
 test("shows a status's details as text with one link to the player who caused the status", async () => {

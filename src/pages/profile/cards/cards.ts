@@ -21,7 +21,7 @@ interface DashboardCard {
   /** Whether much of the card loads after its first display. Until then the card keeps its saved height. */
   hasLateContent?: boolean;
   /** Whether to show the card. Undefined for cards that are always shown. */
-  isShown?(): boolean;
+  shouldShowCard?(): boolean;
 }
 
 const collapsedCardHeightPx = 62;
@@ -31,7 +31,11 @@ const estimateListCardHeight = (isOpen: boolean, count: number) => (isOpen ? 90 
 const dashboardCards = {
   Shortcuts: { View: ShortcutsCard },
   Status: { View: StatusCard, estimateHeight: () => 172 },
-  Travel: { View: TravelCard, estimateHeight: () => 62, isShown: () => the("SettingsProvider").dedicatedTravelCard },
+  Travel: {
+    View: TravelCard,
+    estimateHeight: () => 62,
+    shouldShowCard: () => the("SettingsProvider").dedicatedTravelCard,
+  },
   Bars: { View: BarsCard, estimateHeight: () => 220 },
   Cooldowns: { View: CooldownsCard, estimateHeight: () => 220 },
   Events: {

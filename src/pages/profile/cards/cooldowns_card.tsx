@@ -39,9 +39,9 @@ const isAtLeastOneDayAway = (endTime: Date, serverTime: Date) =>
   endTime.getTime() - serverTime.getTime() >= 24 * hourSeconds * 1000;
 
 /** Adds the weekday to a time at least a day away: "14:05 LT in 3 days (Friday)". */
-function addWeekday(endTime: Date, serverTime: Date, text: string, zone: TimeZoneSetting): string {
+function addWeekday(endTime: Date, serverTime: Date, text: string, timeZone: TimeZoneSetting): string {
   return isAtLeastOneDayAway(endTime, serverTime) && !text.includes("tomorrow")
-    ? `${text} (${getTimeParts(endTime, zone).weekday})`
+    ? `${text} (${getTimeParts(endTime, timeZone).weekday})`
     : text;
 }
 
@@ -51,10 +51,10 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
   const { educationBarEnabled, virusBarEnabled } = the("SettingsProvider");
   const courseEnd = (educationBarEnabled && misc?.education.current?.until) || 0;
   const virusEnd = (virusBarEnabled && virus?.until) || 0;
-  const hasCourse = useClockValue((now) => Math.floor(now / 1000) < courseEnd);
-  const hasVirus = useClockValue((now) => Math.floor(now / 1000) < virusEnd);
-  const reservesCourse = useShouldReserveLine(page, "education") && educationBarEnabled;
-  const reservesVirus = useShouldReserveLine(page, "virus") && virusBarEnabled;
+  const isCourseRunning = useClockValue((now) => Math.floor(now / 1000) < courseEnd);
+  const isVirusRunning = useClockValue((now) => Math.floor(now / 1000) < virusEnd);
+  const shouldReserveCourseLine = useShouldReserveLine(page, "education") && educationBarEnabled;
+  const shouldReserveVirusLine = useShouldReserveLine(page, "virus") && virusBarEnabled;
 
   const cooldownLines: ReactNode[] = [];
   for (const [name, event, icon, stepThresholds] of cooldownKinds) {
@@ -72,7 +72,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
       />,
     );
   }
-  if (hasCourse) {
+  if (isCourseRunning) {
     cooldownLines.push(
       <CooldownLine
         key="course"
@@ -83,8 +83,8 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         icon={<Icon path={mdiSchoolOutline} className="k-quiet" />}
       />,
     );
-  } else if (reservesCourse) cooldownLines.push(<LinePlaceholder key="course" className="p-wait" />);
-  if (hasVirus) {
+  } else if (shouldReserveCourseLine) cooldownLines.push(<LinePlaceholder key="course" className="p-wait" />);
+  if (isVirusRunning) {
     cooldownLines.push(
       <CooldownLine
         key="virus"
@@ -95,7 +95,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         icon={<Icon path={mdiBug} className="k-quiet" />}
       />,
     );
-  } else if (reservesVirus) cooldownLines.push(<LinePlaceholder key="virus" className="p-wait" />);
+  } else if (shouldReserveVirusLine) cooldownLines.push(<LinePlaceholder key="virus" className="p-wait" />);
   const isEverythingLoaded = (!educationBarEnabled || misc !== null) && (!virusBarEnabled || page.isVirusFetched);
   const emptyText = isEverythingLoaded ? "Nothing to report, well done!" : "Nothing to report so far";
   return (

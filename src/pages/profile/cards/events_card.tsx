@@ -85,9 +85,9 @@ function buildEventMessageWidget(text: string, launch: LaunchBrowser) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the links inside support the keyboard
     <p className="k-event" onClick={clickNearestLink}>
-      {parseEventHtml(text).map(({ text: part, isBold: bold, url }, runIndex) => (
+      {parseEventHtml(text).map(({ text: part, isBold, url }, runIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the text runs never change their order
-        <span key={runIndex} style={bold ? { fontWeight: 700 } : undefined}>
+        <span key={runIndex} style={isBold ? { fontWeight: 700 } : undefined}>
           {url ? <EventLink url={url} text={part} launch={launch} /> : part}
         </span>
       ))}

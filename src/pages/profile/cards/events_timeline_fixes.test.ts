@@ -22,7 +22,7 @@ test.each([
 
 const formatRuns = (html: string) =>
   parseEventHtml(html)
-    .map(({ text, isBold: bold, url }) => `${bold ? "*" : ""}${text}${url ? `<${url}>` : ""}`)
+    .map(({ text, isBold, url }) => `${isBold ? "*" : ""}${text}${url ? `<${url}>` : ""}`)
     .join("|");
 
 test.each([

@@ -16,9 +16,9 @@ const now = 1_700_000_000;
 const launchBrowser = vi.fn();
 
 /** Creates the part of the dashboard's state that the events and messages cards use. */
-function createPage(reply: string, otherFields: Partial<ProfilePageState> = {}) {
+function createPage(profileJson: string, otherFields: Partial<ProfilePageState> = {}) {
   const state = {
-    profile: OwnProfileExtended.fromJson(readJsonObject(reply)),
+    profile: OwnProfileExtended.fromJson(readJsonObject(profileJson)),
     events: [],
     isEventsCardOpen: true,
     isMessagesCardOpen: true,
@@ -64,8 +64,8 @@ test("renders 200 events, some with hostile HTML, as text with working links onl
   // Queries all links once: a query for each link would be too slow on a busy machine.
   const links = screen.getAllByRole("link");
   expect(links.map(({ textContent }) => textContent)).toEqual(events.map((_, n) => `Player${n}`));
-  links.forEach((link, n) => {
-    fireEvent.click(link);
+  links.forEach((eventLink, n) => {
+    fireEvent.click(eventLink);
     const url = `${platform.config.gameSite}/profiles.php?XID=${n}`;
     expect(launchBrowser).toHaveBeenLastCalledWith({ url, shortTap: true });
   });

@@ -5,7 +5,7 @@ import type { Jobpoints } from "../../../models/profile/own_profile_misc.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { formatInteger } from "../../../utils/numbers.ts";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
-import { LabeledNumber, LabeledNumberGroup } from "./facts.tsx";
+import { LabeledNumber, LabeledNumberGroup } from "./labeled_rows.tsx";
 
 export type JobDetails = NonNullable<OwnProfileExtended["job"]>;
 

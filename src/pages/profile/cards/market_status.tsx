@@ -80,8 +80,8 @@ const getOfferTotals = (offers: ItemOffer[]) => ({
 
 const OffersSummaryLine = observer(({ channel, offers, page }: Props) => {
   const [isOffersDialogOpen, setIsOffersDialogOpen] = useState(false);
-  const reservesLine = useShouldReserveLine(page, channel);
-  if (offers.length === 0) return reservesLine && <LinePlaceholder className="k-row" />;
+  const shouldReserveLine = useShouldReserveLine(page, channel);
+  if (offers.length === 0) return shouldReserveLine && <LinePlaceholder className="k-row" />;
   const { label, icon, open: openLabel } = salesChannels[channel];
   const { amount, value } = getOfferTotals(offers);
   return (

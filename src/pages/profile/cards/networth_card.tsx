@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { formatDollars } from "../../../utils/numbers.ts";
 import { Card } from "../../../widgets/common/card.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
-import { LabeledNumber, LabeledNumberGroup } from "./facts.tsx";
+import { LabeledNumber, LabeledNumberGroup } from "./labeled_rows.tsx";
 import { getTextColorClass } from "./timeline.tsx";
 
 /** Labels for entries that the game's API writes as one word. */

@@ -26,14 +26,14 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
     () => null,
   );
   if (!crimeRole) return null;
-  const { crimeName: name, position, passRate, isItemAvailable } = crimeRole;
+  const { crimeName, position, passRate, isItemAvailable } = crimeRole;
   const hasPlainText = the("ThemeProvider").accesibilityNoTextColors;
   return (
     <p className="k-line" style={{ alignItems: "flex-start" }}>
       <Icon path={mdiFingerprint} />
       <span>
-        OC '{name}' is <CrimeStartText role={crimeRole} hasPlainText={hasPlainText} />, you are in as a {position} with
-        a pass rate of {passRate}%
+        OC '{crimeName}' is <CrimeStartText role={crimeRole} hasPlainText={hasPlainText} />, you are in as a {position}{" "}
+        with a pass rate of {passRate}%
         {isItemAvailable === true && (
           <>
             {" "}

@@ -41,7 +41,7 @@ interface Props {
 }
 
 /** Shows a countdown before a ranked war, and the score during it. */
-export function RankedWarSummary({ war, phase, factionName, factionTag }: Props) {
+export function RankedWarMini({ war, phase, factionName, factionTag }: Props) {
   if (phase === "over") return null;
   return phase === "upcoming" ? (
     <WarCountdown start={(war.war?.start ?? 0) * 1000} />
@@ -52,9 +52,9 @@ export function RankedWarSummary({ war, phase, factionName, factionTag }: Props)
 
 const WarCountdown = observer(({ start }: { start: number }) => {
   const { rankedWarsInProfileShowTotalHours } = the("SettingsProvider");
-  const isNear = useClockValue((now) => start - now < dayMs);
+  const isWithinOneDay = useClockValue((now) => start - now < dayMs);
   return (
-    <span className={`p-mini ${isNear ? "near" : ""}`}>
+    <span className={`p-mini ${isWithinOneDay ? "near" : ""}`}>
       <Icon path={mdiSwordCross} color="#F57C00" label="Ranked war" />
       <span>
         <span className="p-count">

@@ -38,12 +38,12 @@ export const ShortcutsCard = observer(({ page }: CardProps) => {
   );
 });
 
-const NoShortcuts = ({ canEdit }: { canEdit: boolean }) => (
+const NoShortcuts = ({ canEdit: canEditShortcuts }: { canEdit: boolean }) => (
   <section className="s-none" aria-label="Shortcuts">
     <p>
       No shortcuts configured, add some!
-      <small>{canEdit ? "Tap the icon to configure" : "Use 'Configure shortcuts' in the settings"}</small>
+      <small>{canEditShortcuts ? "Tap the icon to configure" : "Use 'Configure shortcuts' in the settings"}</small>
     </p>
-    {canEdit && <EditShortcutTile tileType="icon" />}
+    {canEditShortcuts && <EditShortcutTile tileType="icon" />}
   </section>
 );

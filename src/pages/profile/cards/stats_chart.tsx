@@ -27,10 +27,10 @@ const StatsPieChart = lazyView(async () => ({ default: (await loadCharts()).Stat
 /** Shows the player's battle stats over time and their latest distribution, as recorded by Zendra Stats. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
-  const { chart, isFromCache = false } = page.getQueryResult(fetchStatsHistory) ?? {};
+  const { chart, fromCache = false } = page.getQueryResult(fetchStatsHistory) ?? {};
   const historyPoints = chart?.data ?? [];
   if (historyPoints.length === 0) return null;
-  const ageWarning = getAgeWarning(historyPoints, isFromCache, clock.now());
+  const ageWarning = getAgeWarning(historyPoints, fromCache, clock.now());
   const lineChart = <StatsLineChart key="lines" data={filterByMonths(historyPoints, zendraStatsChartRange)} />;
   const pieChart = <StatsPieChart key="shares" point={historyPoints.at(-1)!} />;
   const orderedCharts = zendraStatsChartType === "line" ? [lineChart, pieChart] : [pieChart, lineChart];

@@ -2,11 +2,11 @@ import { expect, test } from "vitest";
 import { Datum } from "../../../models/profile/stats_chart_model.ts";
 import { filterByMonths, getAgeWarning, getStatPercentages } from "./stats_history.ts";
 
-const day = 86_400;
+const daySeconds = 86_400;
 const now = 1_700_000_000;
 const createPoint = (daysAgo: number | null) => ({
   ...Datum.createEmpty(),
-  timestamp: daysAgo === null ? null : now - Math.round(daysAgo * day),
+  timestamp: daysAgo === null ? null : now - Math.round(daysAgo * daySeconds),
 });
 
 test.each([

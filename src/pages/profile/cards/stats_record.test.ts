@@ -22,7 +22,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-const createReply = (status: number, body: string) => ({
+const createResponse = (status: number, body: string) => ({
   status,
   reason: "",
   headers: {},
@@ -43,7 +43,7 @@ test.each([
     "Error updating stats: Zendra Stats could not find this resource",
   ],
 ])("reports the result of HTTP %d with body %s", async (status, body, isRecorded, message) => {
-  sendRequest.mockResolvedValue(createReply(status, body));
+  sendRequest.mockResolvedValue(createResponse(status, body));
   const recordingResult = await recordStats();
   expect(recordingResult?.isRecorded).toBe(isRecorded);
   expect(recordingResult?.message).toContain(message);
@@ -66,7 +66,7 @@ test.each([200, 500])(
     const userController = the("UserController");
     sendRequest.mockImplementation(async () => {
       userController.removeUser();
-      return createReply(status, `{"status":true,"message":"Recorded for Mara: 492,907"}`);
+      return createResponse(status, `{"status":true,"message":"Recorded for Mara: 492,907"}`);
     });
     userController.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 7, userApiKey: key });
     expect(await recordStats()).toBeNull();
@@ -77,7 +77,7 @@ test("reloads the chart after recording, however fresh the saved history is", as
   const createHistory = (strength: number) => `{"status":true,"data":[{"strength":${strength},"timestamp":1}]}`;
   const getShownStrength = async () => (await downloadStatsChart())?.chart?.data[0]?.strength;
   for (const body of [createHistory(1), `{"status":true,"message":"Gained 5"}`, createHistory(6)]) {
-    sendRequest.mockResolvedValueOnce(createReply(200, body));
+    sendRequest.mockResolvedValueOnce(createResponse(200, body));
   }
   expect([await getShownStrength(), await getShownStrength()]).toEqual([1, 1]);
   await recordStats();

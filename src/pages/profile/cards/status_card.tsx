@@ -8,7 +8,7 @@ import { LinkButton } from "../../../widgets/common/link_button.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import { AlertButton } from "./alert_button.tsx";
 import type { CardProps } from "./card_props.ts";
-import { getWarPhase, RankedWarSummary } from "./ranked_war_mini.tsx";
+import { getWarPhase, RankedWarMini } from "./ranked_war_mini.tsx";
 import { hospitalViews, statusDetailLines } from "./status_parts.ts";
 import { TravelWidget } from "./travel_widget.tsx";
 
@@ -78,15 +78,15 @@ const StatusDot = observer(({ color }: { color: string | null }) => {
 
 const RankedWarLink = observer(({ page }: CardProps) => {
   const { rankedWar, profile, launchBrowser } = page;
-  const isEnabled = the("SettingsProvider").rankedWarsInProfile;
+  const isRankedWarEnabled = the("SettingsProvider").rankedWarsInProfile;
   const warPhase = useClockValue((now) => getWarPhase(rankedWar, now));
-  if (!isEnabled || !profile?.faction?.factionId) return null;
+  if (!isRankedWarEnabled || !profile?.faction?.factionId) return null;
   // Reserves the space of a missing war, because a war that appears late would move the buttons under a finger.
   if (!rankedWar || warPhase === "over") return <span className="p-war" />;
   return (
     <span className="p-war">
       <LinkButton openLink={launchBrowser} path="factions.php?step=your#/war/rank">
-        <RankedWarSummary
+        <RankedWarMini
           war={rankedWar}
           phase={warPhase}
           factionName={profile.faction.factionName ?? ""}

@@ -50,19 +50,19 @@ export const StatusIconsWrap = observer(({ page }: CardProps) => {
   );
 });
 
-interface IconProps {
+interface StatusIconProps {
   id: IconKey;
   caption: string;
   onOpen(shortTap: boolean): void;
 }
 
-function StatusIconButton({ id, caption, onOpen }: IconProps) {
+function StatusIconButton({ id, caption, onOpen }: StatusIconProps) {
   const lastTap = useRef(0);
   const longPressHandlers = useLongPress(() => onOpen(false));
   const onTap = (at: number) => {
-    const isSecond = at - lastTap.current < doubleTapMs;
-    lastTap.current = isSecond ? 0 : at;
-    if (isSecond) onOpen(true);
+    const isDoubleTap = at - lastTap.current < doubleTapMs;
+    lastTap.current = isDoubleTap ? 0 : at;
+    if (isDoubleTap) onOpen(true);
     else showToast({ text: caption, color: toastColors.blue, seconds: 5 });
   };
   return (

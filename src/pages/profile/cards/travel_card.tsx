@@ -132,10 +132,10 @@ const AtHomeCard = observer(({ page }: CardProps) => {
 const UpcomingCrimeWarning = observer(({ page }: CardProps) => {
   const crimeAdvisory = page.getQueryResult(fetchUserCrime)?.advisory;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
-  const isSoon = useClockValue(
+  const isCrimeSoon = useClockValue(
     (now) => crimeAdvisory !== undefined && crimeAdvisory.ocTime.getTime() - now < 10 * hourMs,
   );
-  if (!isSoon || !crimeAdvisory || isCrimeDisregarded(crimeAdvisory)) return null;
+  if (!isCrimeSoon || !crimeAdvisory || isCrimeDisregarded(crimeAdvisory)) return null;
   const { ocTime, ocEventsKnown, ocEventsText, ocStatusText } = crimeAdvisory;
   if (!ocEventsKnown && !ocStatusText) return null;
   return (

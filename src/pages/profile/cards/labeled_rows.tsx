@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import "./facts.css";
+import "./labeled_rows.css";
 
 /** Row with a label and its value in a card. */
 export function LabeledRow({ label, children }: { label: string; children: ReactNode }) {

@@ -17,7 +17,7 @@ interface Props {
  * the gesture.
  */
 export function LongPressModeDialog({ onConfirm, onClose }: Props) {
-  const [isHeld, setIsHeld] = useState(false);
+  const [isButtonHeld, setIsButtonHeld] = useState(false);
   const [heldMs, setHeldMs] = useState(0);
   const onConfirmRef = useRef(onConfirm);
   onConfirmRef.current = onConfirm;
@@ -26,15 +26,15 @@ export function LongPressModeDialog({ onConfirm, onClose }: Props) {
   // When the button is released, the progress decreases at the same speed.
   useEffect(() => {
     if (isHoldComplete) return onConfirmRef.current();
-    const progressStepMs = isHeld ? progressIntervalMs : -progressIntervalMs;
+    const progressStepMs = isButtonHeld ? progressIntervalMs : -progressIntervalMs;
     const timer = window.setInterval(() => setHeldMs((ms) => Math.max(0, ms + progressStepMs)), progressIntervalMs);
     return () => window.clearInterval(timer);
-  }, [isHeld, isHoldComplete]);
+  }, [isButtonHeld, isHoldComplete]);
 
   const createKeyHandler = (isPressed: boolean) => (event: KeyboardEvent) => {
-    if (event.key === " " || event.key === "Enter") setIsHeld(isPressed);
+    if (event.key === " " || event.key === "Enter") setIsButtonHeld(isPressed);
   };
-  const releaseButton = () => setIsHeld(false);
+  const releaseButton = () => setIsButtonHeld(false);
   return (
     <KuvoDialog
       title="Long-press mode"
@@ -54,7 +54,7 @@ export function LongPressModeDialog({ onConfirm, onClose }: Props) {
         color="warning"
         sx={{ mt: 2, touchAction: "none", userSelect: "none" }}
         onPointerDown={({ target }) => {
-          setIsHeld(true);
+          setIsButtonHeld(true);
           suppressClickAfterRelease(target);
         }}
         onPointerUp={releaseButton}
@@ -65,7 +65,7 @@ export function LongPressModeDialog({ onConfirm, onClose }: Props) {
         onKeyUp={createKeyHandler(false)}
         onContextMenu={(event) => event.preventDefault()}
       >
-        {isHeld ? "Keep holding..." : "Hold to confirm"}
+        {isButtonHeld ? "Keep holding..." : "Hold to confirm"}
       </Button>
     </KuvoDialog>
   );
