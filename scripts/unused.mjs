@@ -29,7 +29,7 @@ const keptNames = {
   "src/services/user_helper.ts": "basic isApiKeyValid removeUser setUserDetails",
   // Used by tests to reset or inspect the app's state.
   "src/config/registry.ts": "getCreatedInstances",
-  "src/providers/web_view/web_view_controller.ts": "resetControllers",
+  "src/providers/web_view/web_view_controller.ts": "resetControllersForTest",
   "src/utils/clock.ts": "stopAt",
   // Used by a name that is put together at run time, or by a key.
   "sandbox/control.ts": "nonsense",

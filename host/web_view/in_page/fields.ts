@@ -20,7 +20,7 @@ export function createFieldFunctions(
     getEditContext,
     getFocusedField,
     getActiveElement,
-    closed,
+    closedShadowRoots,
     unclobber,
   } = tools;
   const page = unclobber(document);
@@ -229,7 +229,7 @@ export function createFieldFunctions(
     scrollToFocusedField: scrollToField,
     findClosedHost: () => closedHost,
     enterClosedRoot(host, part) {
-      closed.set(host, part);
+      closedShadowRoots.set(host, part);
       watchShadowRoot(part);
       scheduleFocusReport();
       scheduleFieldsReport();

@@ -18,7 +18,7 @@ export interface TapTarget {
 }
 
 /** Finds and names all that can be tapped in the visible part of the page. */
-export function tapTargets({ unclobber, closed }: PageTools) {
+export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
   const maxRowHeight = 250;
   const controls =
     "a[href], button, input, label, select, summary, textarea, [onclick], [tabindex], [contenteditable], " +
@@ -155,7 +155,7 @@ export function tapTargets({ unclobber, closed }: PageTools) {
         }
         if (own.localName === "svg") continue;
         gather(element, isInControl || isControl);
-        const part = own.shadowRoot ?? closed.get(element);
+        const part = own.shadowRoot ?? closedShadowRoots.get(element);
         if (!part) continue;
         hasComponents = true;
         gather(part, isInControl || isControl);

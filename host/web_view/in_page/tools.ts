@@ -125,7 +125,7 @@ export function createPageTools(binding: string) {
     getEditContext,
     isPicker: (element: unknown): element is HTMLInputElement =>
       element instanceof HTMLInputElement && pickerTypes.includes(element.type),
-    closed: closedShadowRoots,
+    closedShadowRoots,
     /** Returns the element that has the focus, also inside shadow roots. */
     getActiveElement,
     getFocusedField() {
