@@ -24,7 +24,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
     isTextField,
     getEditContext,
     getFocusedField,
-    closed,
+    closedShadowRoots,
     unclobber,
   } = tools;
   const page = unclobber(document);
@@ -33,7 +33,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
   const findElementAt = (x: number, y: number) => {
     let foundElement = page.elementFromPoint(x, y);
     for (;;) {
-      const shadowRoot = foundElement && (unclobber(foundElement).shadowRoot ?? closed.get(foundElement));
+      const shadowRoot = foundElement && (unclobber(foundElement).shadowRoot ?? closedShadowRoots.get(foundElement));
       const innerElement = shadowRoot?.elementFromPoint(x, y);
       if (!innerElement || unclobber(innerElement).getRootNode() !== shadowRoot) return foundElement;
       foundElement = innerElement;

@@ -58,5 +58,5 @@ export const getScoreFactors = (
     .filter(([part]) => weightedParts.includes(part))
     .map(([part, name, formatValue]) => {
       const value = formatValue(memberData, now);
-      return { part, text: `${name}: ${value}`, isKnown: value !== unknownValueText };
+      return { part, text: `${name}: ${value}`, isValueKnown: value !== unknownValueText };
     });
