@@ -154,8 +154,8 @@ export class AppServer {
     this.port = typeof boundAddress === "object" && boundAddress ? boundAddress.port : port;
     if (listenAddress === "127.0.0.1" && !this._certificate) {
       await startListening(this._ipv6Server, this.port, "::1").catch((error: NodeJS.ErrnoException) => {
-        // Ignored if the computer has no IPv6. A taken port only matters if it was known in advance: another program
-        // may wait there for the sign-in link.
+        // Ignores errors if the computer has no IPv6. A taken port only matters if it was known in advance: another
+        // program may wait there for the sign-in link.
         if (error.code === "EADDRINUSE" && port !== 0) throw error;
       });
     }
@@ -169,7 +169,7 @@ export class AppServer {
    */
   applyServerAddress() {
     const { hostNames, certificate } = this._options.serverAddress;
-    // Browsers leave the default port out of the Host header.
+    // Omits the default port, as browsers do in the Host header.
     const portSuffix = this.port === (certificate ? 443 : 80) ? "" : `:${this.port}`;
     for (const name of hostNames) this._hostNames.add(`${name.includes(":") ? `[${name}]` : name}${portSuffix}`);
     if (certificate && certificate !== this._certificate) (this._server as SecureServer).setSecureContext(certificate);
@@ -231,7 +231,7 @@ export class AppServer {
       ...securityHeaders,
       "content-security-policy": createContentPolicy(this._options.allowedOrigins),
       "content-type": file.type,
-      // Files in "/assets/" have a hash in their name and never change.
+      // Lets browsers keep files in "/assets/" forever, as a changed file gets another name.
       "cache-control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
     };
     if (/^text|json|svg/.test(file.type) && /\bbr\b/.test(String(request.headers["accept-encoding"]))) {
@@ -262,7 +262,7 @@ export class AppServer {
   private async _handleSignIn(request: IncomingMessage, response: ServerResponse) {
     const { access } = this._options;
     const [code = "", tokenOrTokenId = "", nonce] = (await readRequestText(request, 200)).split(" ");
-    // A client that was loaded before an update sends its token here instead of a token id and a nonce.
+    // Also accepts a token in place of a token id and a nonce, from clients that were loaded before an update.
     const createSignInResponse = () =>
       nonce ? access.answerChallenge(code, tokenOrTokenId, nonce) : access.signIn(code, tokenOrTokenId);
     // Refuses requests without an Origin header, which browsers always send with a POST request. Other origins were

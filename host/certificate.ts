@@ -158,7 +158,7 @@ export class HostCertificate {
       const storedBytes = await readFileIfExists(join(this._folder, `${name}.json`));
       return storedBytes ? JSON.parse(Buffer.from(storedBytes).toString()) : undefined;
     } catch {
-      // An empty object counts as a damaged certificate, which gets replaced.
+      // Returns an empty object, which counts as a damaged certificate and gets replaced.
       return {};
     }
   }

@@ -134,8 +134,7 @@ export class ClientConnections {
       this._pendingRequests.set(messageNumber, {
         resolve: resolveRequest,
         reject: (error) => {
-          // Errors of a handler that a web page has called are returned to that web page. All other requests use their
-          // fallback.
+          // Returns errors of a handler to the web page that called it. All other requests use their fallback.
           if (requestName === "webView.handler") resolveRequest(Promise.reject(error));
           else {
             log(`${requestName}: ${errorText(error)}`, "host");
@@ -255,8 +254,8 @@ export class ClientConnections {
         busyUntil: 0,
         lastUsedAt: Number.POSITIVE_INFINITY,
         isClosed: false,
-        // Preparations may restore a backup. They only run for a newly loaded client: one that survived the host's
-        // restart would overwrite the restored settings.
+        // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart
+        // would overwrite the restored settings.
         whenReady: hello.begins ? this._prepareClient() : Promise.resolve(),
         callResults: new Map(),
         unconfirmedMessages: new Map(),
@@ -334,12 +333,12 @@ export class ClientConnections {
       }
       case "got":
         for (const number of frame.slice(1) as number[]) session.callResults.delete(number);
-        // No results are pending any more, so silence means a broken connection again.
+        // Ends the busy time. Without pending results, silence means a broken connection again.
         if (session.callResults.size === 0) session.busyUntil = 0;
         return;
       case "alive":
         this._forgetConfirmedMessages(session, frame[1]);
-        // Clients of an older build don't report when they were used. They always count as in use.
+        // Updates the time of the last use. Clients of an older build don't report it, and always count as in use.
         if (frame[2] !== undefined) session.lastUsedAt = frame[2] === null ? 0 : Date.now() - frame[2];
         return;
       case "ping":

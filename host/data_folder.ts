@@ -47,14 +47,14 @@ function findUnreadablePath(folder: string): string | undefined {
 
 /** Creates the data folder, readable only by the user's own account. */
 export function createDataFolder(folder: string) {
-  // Making a shared folder private would lock other accounts out.
+  // Refuses a shared folder, as making it private would lock other accounts out.
   if (isSharedFolder(folder))
     throw new StartError(`The data folder can't be used: ${folder} (everybody else uses it too)`);
-  // Under /proc, Node.js would try to create the folder for ever.
+  // Refuses folders under /proc, which Node.js would try to create forever.
   if (/^\/proc(\/|$)/.test(folder))
     throw new StartError(`The data folder can't be used: ${folder} (nothing lasts there)`);
   const unreadablePath = findUnreadablePath(folder);
-  // Without this check the app would start as if it were new, and store nothing.
+  // Refuses a folder with unreadable files, as the app would start as if it were new, and store nothing.
   if (unreadablePath)
     throw new StartError(
       `The data folder can't be used: you may not read ${unreadablePath}, perhaps since a start with sudo. This gives all of it back to you: sudo chown -R "$(whoami)" "${folder}"`,
@@ -106,7 +106,7 @@ export async function openControlSocket(
   createLink: (startRequest: StartRequest) => Promise<SignInLink>,
 ): Promise<() => Promise<void>> {
   let path = isWindows ? `\\\\.\\pipe\\kuvo-${process.pid}` : getDefaultSocketPath(folder);
-  // Operating systems limit the length of a socket's path.
+  // Uses a temporary folder if the path is too long, as operating systems limit the length of a socket's path.
   if (!isWindows && Buffer.byteLength(path) > maxSocketPathBytes)
     path = join(mkdtempSync(join(tmpdir(), "kuvo-")), "door");
   await rm(path, { force: true });
@@ -124,7 +124,7 @@ export async function openControlSocket(
     });
   });
   await new Promise<void>((done, fail) => server.once("error", fail).listen(path, done));
-  // If this file can't be written, a second start uses the default path.
+  // Stores the socket's path for a second start, which otherwise uses the default path.
   await replaceFile(getSocketPathFile(folder), JSON.stringify(path)).catch((error) =>
     log(`control socket: ${errorText(error)}`, "host"),
   );

@@ -57,7 +57,7 @@ async function main() {
   const runningHostLink = tryLockDataFolder(folder) ? null : await requestSignInLink(folder, startRequest);
   if (runningHostLink) {
     printSignInLink("Zendra Kuvo is running already", runningHostLink, startRequest);
-    // With --listen, the user expects a link for other devices, which the running host can't offer.
+    // Explains that other devices can't use the running host, although --listen asks for that.
     if (options.listen !== undefined && runningHostLink.address.startsWith("http:"))
       printLine("Other devices can't use it. Stop it first (Ctrl+C where it runs), then start it with --listen.");
     return;
@@ -83,7 +83,7 @@ async function main() {
   const hostEvents = new HostEvents();
   const access = new Access(folder);
   if (startRequest.signOut) await access.signOutAll();
-  // If loading fails, every browser needs a new sign-in link.
+  // Loads the browsers that are signed in. If that fails, every browser needs a new sign-in link.
   else await logFailure("known browsers", access.load());
   const context: HostContext = {
     folder,
@@ -151,7 +151,7 @@ async function main() {
   shutdownSteps.unshift(() => access.cancelCodes());
   const createSignInLink = async ({ open }: StartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createWithRedirectFile() : signInLinks.create();
-    // Without a network, no phone can reach the host.
+    // Leaves out the link for phones if no other device can reach the host.
     if (!serverAddress.certificate || serverAddress.linkHostName === "localhost") return link;
     const phoneInstructions = serverAddress.getPhoneInstructions();
     return {

@@ -151,11 +151,11 @@ function Section({ section, given: sectionProps }: { section: DrawerSection; giv
 
 /** The sheet with received notifications. Shows an error dialog instead if the sheet can't be drawn. */
 const Notifications = observer(() => {
-  const { isTrayOpen: isOpen, close } = the("NotificationTray");
+  const { isTrayOpen, close } = the("NotificationTray");
   return (
     <ErrorBoundary
       name="notifications"
-      fallback={(fault) => isOpen && <ErrorDialog viewError={fault} onClose={close} />}
+      fallback={(fault) => isTrayOpen && <ErrorDialog viewError={fault} onClose={close} />}
     >
       <NotificationSheet />
     </ErrorBoundary>

@@ -77,11 +77,11 @@ export class CloudClient {
     try {
       parsedBody = text === "" ? null : readJson(text);
     } catch {
-      // An unreadable response, such as a proxy's error page, counts as a network error.
+      // Treats an unreadable response, such as a proxy's error page, as a network error.
       throw new PlatformError("network", "The cloud gave no readable answer", reply.status);
     }
     if (reply.status < 400) return { status: reply.status, headers: reply.headers, body: parsedBody };
-    // If the response would be a list, the error is in a list too.
+    // Takes the error out of a list, in which the cloud wraps it if the response would be a list.
     const [errorReply] = Array.isArray(parsedBody) ? parsedBody : [parsedBody];
     const error =
       errorReply instanceof JsonObject && errorReply.get("error") instanceof JsonObject
@@ -119,7 +119,7 @@ export class CloudClient {
     const reply = await new Promise<IncomingMessage>((done, fail) => {
       const clientRequest = (secure ? secureRequest : plainRequest)(options, done);
       clientRequest.on("error", fail);
-      // After the computer has slept, the connection may be broken without an error. Keep-alive packets reveal that.
+      // Sends keep-alive packets, as the connection may break without an error while the computer sleeps.
       clientRequest.on("socket", (socket) => socket.setKeepAlive(true, 60_000));
       clientRequest.end(request.body === undefined ? undefined : writeJson(request.body));
     });
@@ -151,7 +151,7 @@ export class CloudClient {
         await this.readStream(await createRequest(), signal, onOpened, onData);
       } catch (error) {
         if (isFailure(error, "missing")) throw error;
-        // All other errors pass, such as a missing network or a restart of the server.
+        // Ignores all other errors, such as a missing network or a restart of the server, and tries again.
       }
       await setTimeout(waitMs, undefined, { ref: false, signal }).catch(() => undefined);
       waitMs = Math.min(waitMs * 2, maxRetryPauseMs);

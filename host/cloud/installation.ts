@@ -47,7 +47,7 @@ export async function registerInstallation(context: HostContext, client: CloudCl
   const token = authToken.text("token");
   keepOutOfLogs(token);
   const goodUntil = Date.now() + Number.parseInt(authToken.text("expiresIn"), 10) * 1000 - 60_000;
-  // The project may have assigned another id, to which the token belongs.
+  // Returns the id that the project may have assigned instead, as the token belongs to that id.
   return { fid: reply.text("fid", "") || fid, token, goodUntil };
 }
 

@@ -55,7 +55,7 @@ export class BusWriter {
     return this;
   }
   writeText(value: string): this {
-    // A zero byte would end the text for its reader.
+    // Removes zero bytes, which would end the text for its reader.
     const bytes = Buffer.from(value.replaceAll("\0", ""));
     this.writeUint32(bytes.length);
     for (const byte of bytes) this._bytes.push(byte);

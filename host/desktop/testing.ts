@@ -113,7 +113,7 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
         { ...signal, signature: "us" },
         new BusWriter().writeUint32(id).writeText("default").bytes,
       );
-      // A signal goes to every program on the bus.
+      // Sends the signal to every program on the bus.
       for (const line of sockets) line.write(tapSignal);
     },
     end() {

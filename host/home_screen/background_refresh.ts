@@ -22,9 +22,9 @@ async function cancelAllWidgetBackgroundTasks() {
 /** Runs a widget task of the schedule. Returns false if the task failed. */
 export async function widgetBackgroundTaskDispatcher(task: string): Promise<boolean> {
   if (!task.startsWith(refreshTaskName)) return true;
-  // After the computer has slept, all tasks are due at once. They share the first one's result.
+  // Refreshes the widgets. After the computer has slept, all tasks are due at once and share the first one's result.
   await fetchAndPersistWidgetData(true);
-  // The last widget may have been removed meanwhile, or not been open for a day.
+  // Stops the updates if the last widget was removed meanwhile, or wasn't open for a day.
   if (!(await isAnyWidgetPlaced())) {
     await syncBackgroundRefreshWithWidgetInstallation();
     return true;
@@ -45,7 +45,7 @@ export async function syncBackgroundRefreshWithWidgetInstallation() {
   const { widgets, tasks } = platform();
   if (await isAnyWidgetPlaced()) {
     await widgets.save({ background_active: true, reloading: true });
-    // Runs at once, unless the task is already scheduled.
+    // Starts the periodic task, which runs at once unless it is already scheduled.
     await tasks.registerPeriodic(refreshTaskUniqueName, refreshTaskName, refreshIntervalSeconds);
     await fetchAndPersistWidgetData(true);
     await widgets.save({ reloading: false });

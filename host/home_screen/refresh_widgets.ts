@@ -77,7 +77,7 @@ async function refreshRankedWarWidgetData(
   timeSettings: TimeDisplaySettings,
 ): Promise<WidgetValues> {
   const reply = await ApiCallsV1.getAppWidgetRankedWars(player.userApiKey);
-  // The error is shown beside the former values, as the war goes on.
+  // Shows the error beside the former values, as the war goes on.
   if (reply instanceof ApiError) return { rw_error: `API error: ${reply.zendraErrorDetails}` };
   return { rw_error: "", ...getRankedWarValues(reply, player, timeSettings.timeZone) };
 }

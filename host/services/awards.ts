@@ -68,7 +68,7 @@ export function createAwards(context: HostContext): Awards {
     const sendRequest = async () => parseReply(await http.request(request(await getSession(key))));
     const firstReply = await sendRequest();
     if (firstReply !== undefined) return firstReply;
-    // The session ends after some weeks. A new one is opened and the request repeated.
+    // Opens a new session and repeats the request, as a session ends after some weeks.
     session = undefined;
     const secondReply = await sendRequest();
     if (secondReply === undefined) throw new PlatformError("other", "The site's answer can't be read");

@@ -51,8 +51,8 @@ export class BrowserPushes implements Push {
     const signedInRegistrations = [...(await this._registrations.readValues())]
       .filter(([id]) => this._context.isSignedIn(id))
       .map(([, one]) => one);
-    // Phones come first, as they receive pushes even while the browser is closed. Among several devices, the last used
-    // one comes first.
+    // Sorts phones to the front, as they receive pushes even while the browser is closed. Among several devices, the
+    // last used one comes first.
     signedInRegistrations.sort((one, other) => Number(one.isHere) - Number(other.isHere) || other.at - one.at);
     const token = signedInRegistrations[0]?.token ?? null;
     if (token) keepOutOfLogs(token);
@@ -165,12 +165,12 @@ export class BrowserPushes implements Push {
       const notification = toPushedNotification(
         await withTimeout(shownNotification.promise, showTimeoutMs, new Error("Nothing was shown")),
       );
-      // The client in this browser plays the sound and vibrates itself.
+      // Silences the notification if the client in this browser plays the sound and vibrates itself.
       const isSilent = notification.silent || (isTakenByClient && this._context.getClientBrowser()?.id === browser.id);
       return { ...notification, silent: isSilent, renotify: !isSilent };
     } catch {
-      // The push was a duplicate, or its notification comes later. Browsers require a visible notification for each
-      // push, so the last one is shown again without a sound.
+      // Shows the last notification again without a sound if the push was a duplicate or its notification comes later.
+      // Browsers require a visible notification for each push.
       const { title = "Zendra Kuvo", body = "" } = push.notification ?? push.data;
       const silentOptions = { silent: true, renotify: false, vibrate: undefined };
       const defaultOptions = {

@@ -61,7 +61,7 @@ export function createChat(context: HostContext): Chat {
     try {
       responseJson = readJsonObject(decodeReplyText(reply));
     } catch {
-      // A response that isn't JSON, such as a proxy's error page, is handled below.
+      // Leaves responses that aren't JSON, such as a proxy's error page, to the check below.
     }
     if (reply.status !== 200 || !responseJson) throw toPlatformError(reply.status, responseJson);
     return responseJson;
@@ -101,7 +101,7 @@ export function createChat(context: HostContext): Chat {
     }
   }
   async function registerToken(token: string, storedPlayer: ConnectedPlayer) {
-    // With two registered tokens, each message would arrive twice.
+    // Removes a former token, as each message would arrive twice with two registered tokens.
     if (storedPlayer.push !== token) await removePushRegistration(storedPlayer).catch(logFailure);
     // Stores the token before it is registered. If the host ends meanwhile, the token can still be removed later.
     await storeConnectedPlayer({ ...storedPlayer, push: token });

@@ -35,7 +35,7 @@ export function createCloud(context: HostContext): Cloud {
 
   /** Returns the URL that all documents share, and the full name of this document. */
   const locateDocument = (collection: string, id: string) => {
-    // A slash would address another document.
+    // Refuses slashes, which would address another document.
     if ([collection, id].some((part) => part === "" || part.includes("/"))) {
       throw new PlatformError("refused", "A document's id is one name without slashes");
     }
@@ -122,7 +122,7 @@ export function createCloud(context: HostContext): Cloud {
       if (!databaseUrl) throw new PlatformError("notConfigured", "The configuration names no realtime database");
       const encodedPath = path.split("/").map(encodeURIComponent).join("/");
       const url = `${databaseUrl.replace(/\/+$/, "")}/${encodedPath}.json`;
-      // The realtime database only accepts the user's token in the URL.
+      // Sends the user's token in the URL, as the realtime database accepts it only there.
       const reply = identity.send((token) => ({ method: "GET", url: token ? `${url}?auth=${token}` : url }));
       // The timeout includes the renewal of the token before the request.
       const timeoutError = new PlatformError("timeout", "No answer in time");

@@ -25,7 +25,7 @@ async function measureConnection({ config }: HostContext): Promise<number | null
       socket?.destroy();
       done(ms);
     };
-    // Without a network, the DNS request may take very long.
+    // Limits the whole measurement, as a DNS request may take very long without a network.
     const timeout = setTimeout(() => finish(null), pingTimeoutMs);
     resolveHost(url.hostname, port, config.localNames, true)
       .then((resolvedAddress) => {

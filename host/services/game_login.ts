@@ -64,7 +64,7 @@ export function createGameLogin(context: HostContext): GameLogin {
       totalMs: requestTimeoutMs,
     });
     if (status >= 200 && status < 300) return readJsonObject(new TextDecoder().decode(body));
-    // Too many requests (429) don't mean that the login was refused.
+    // Reports too many requests (429) as a network error, as they don't mean that the login was refused.
     const isWebsiteUnavailable = status >= 500 || status === 429;
     throw new PlatformError(isWebsiteUnavailable ? "network" : "other", "The game's website fails", status);
   }

@@ -30,7 +30,7 @@ function toPlatformError(error: unknown): PlatformError {
   if (error instanceof PlatformError) return error;
   const code = (error as NodeJS.ErrnoException).code ?? "";
   if (isCertificateError(code)) return new PlatformError("certificate", "The server's certificate isn't trusted", code);
-  // The original message isn't used, as it contains the address.
+  // Leaves out the original message, as it contains the address.
   return new PlatformError("network", `The connection failed${code ? ` (${code})` : ""}`, code || undefined);
 }
 
@@ -50,7 +50,7 @@ async function readBody(reply: IncomingMessage): Promise<Uint8Array> {
   }
   let body: Uint8Array = Buffer.concat(chunks);
   if (body.length === 0) return body;
-  // The encoding that was applied last is removed first.
+  // Reverses the encodings, as the one that was applied last is removed first.
   const encodings = (reply.headers["content-encoding"] ?? "").toLowerCase().split(",").reverse();
   for (const encoding of encodings)
     body = decompressors[encoding.trim()]?.(body, { maxOutputLength: maxReplyBytes }) ?? body;
@@ -80,7 +80,7 @@ export function createHttp(context: HostContext): Http {
   const { config } = context;
   const cookieJars = new Map<string, CookieJar>();
   const cancelFunctions = new Map<string, () => void>();
-  // Servers from the configuration may have local addresses. Scripts in web pages may reach them too.
+  // Allows local addresses for servers from the configuration, which scripts in web pages may reach too.
   const configuredOrigins = new Set(
     [config.game.api, config.game.site, ...Object.values(config.client.services)].map(getOrigin),
   );
@@ -119,19 +119,19 @@ export function createHttp(context: HostContext): Http {
       host: url.hostname.replace(/^\[|\]$/g, ""),
       port: resolvedAddress.port,
       lookup: createLookup(resolvedAddress),
-      // A reused connection may be about to close. GET requests can be repeated. All others use a new connection, as
-      // repeating e.g. a payment would do harm.
+      // Reuses connections only for GET requests, which can be repeated if the connection is just closing. Repeating
+      // e.g. a payment would do harm.
       agent: method === "GET" && (isHttps ? agentPool.secure : agentPool.plain),
       path: url.pathname + url.search,
       method,
       headers: {
         host: url.host,
         "accept-encoding": "gzip, deflate, br",
-        // Some services refuse requests without a user agent.
+        // Sets a user agent, as some services refuse requests without one.
         "user-agent": config.client.agentName,
         ...(cookie && { cookie }),
-        // For methods that seldom have a body, Node.js sends no content length. The server would take the body for the
-        // next request.
+        // Sets the content length, which Node.js omits for methods that seldom have a body. The server would take the
+        // body for the next request.
         ...(request.body && { "content-length": String(Buffer.byteLength(request.body)) }),
         ...request.headers,
       },
@@ -171,7 +171,7 @@ export function createHttp(context: HostContext): Http {
       const runRequest = async () => {
         if (!URL.canParse(request.url)) throw new PlatformError("refused", "The address can't be read");
         let url = new URL(request.url);
-        // `performance.currentRequest()` doesn't advance during sleep on every system, `Date.currentRequest()` does.
+        // Uses the time of day, as `performance.now()` doesn't advance during sleep on every system.
         const requestedAt = Date.now();
         let currentRequest = request;
         let reply = await sendRequest(currentRequest, url, abortController.signal);
@@ -205,7 +205,7 @@ export function createHttp(context: HostContext): Http {
       };
 
       try {
-        // A DNS request can't be cancelled, so a timeout doesn't wait for it.
+        // Doesn't wait for a DNS request after a timeout, as such a request can't be cancelled.
         return await Promise.race([runRequest(), abortedPromise]);
       } catch (error) {
         abortController.abort();

@@ -106,7 +106,7 @@ class LiveUpdateStore implements LiveUpdates {
       live: countdown,
     };
     const notificationTray = getNotificationTray(this._context);
-    // Only a changed text is worth a new push.
+    // Sends a new push only if the text has changed.
     if (previousUpdate?.title === title && previousUpdate.body === body)
       await notificationTray.updateText(notification);
     else await notificationTray.show(notification);
@@ -129,7 +129,7 @@ class LiveUpdateStore implements LiveUpdates {
     const { shown } = await this._readStoredUpdates(kind);
     if (!shown) return;
     const { subject, to, isTest } = shown;
-    // An update without an end time may only have ended for lack of news, and can be shown again.
+    // Remembers the update as over, unless it has no end time: such an update may only have ended for lack of news.
     const mustRemember = !isTest && (how === "dismissed" || to !== undefined);
     if (mustRemember)
       await this._store.updateValues((all) => void all.set(kind, { shown, over: { subject, to, at: clock.now() } }));

@@ -97,12 +97,13 @@ export class NotificationTray implements Notifications {
       removedKeys = oldNotifications.map(([key]) => key);
       for (const key of removedKeys) all.delete(key);
     };
-    // The notification is shown even if a full disk prevents storing it.
+    // Ignores a full disk, so that the notification is shown even if it can't be stored.
     await this._shownNotifications
       .updateValues(addNotification)
       .catch((error) => log(`notifications: ${errorText(error)}`, "host"));
     this._context.emit("notification.shown", shownNotification);
-    // An open client removes these notifications itself, except one to which the user is replying.
+    // Removes old notifications from the desktop. An open client removes its own, except one to which the user is
+    // replying.
     for (const key of removedKeys) this._closeOnDesktop(key);
     unawaited(this._showOnDevices(shownNotification), "notification");
   }
@@ -248,7 +249,7 @@ export class NotificationTray implements Notifications {
     this._closeOnDesktop(key);
     this._desktopNotifications.set(key, desktopNotification);
     const isTapped = await desktopNotification.whenTapped;
-    // After the user has closed a live update on the desktop, its next countdown must not show it again.
+    // Forgets a live update that the user has closed on the desktop, so that its next countdown doesn't show it again.
     if (one.live && this._desktopNotifications.get(key) === desktopNotification) this._desktopNotifications.delete(key);
     if (!isTapped) return;
     const { purpose, id } = one;

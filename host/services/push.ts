@@ -50,7 +50,7 @@ function createLocalPush(context: HostContext): Push {
         await client.keepStreamOpen(createStreamRequest, abortController.signal, handleData);
       } catch (error) {
         if (!isFailure(error, "missing")) throw error;
-        // The sender no longer knows the token. The next caller of `token` gets a new one.
+        // Forgets the token, which the sender no longer knows. The next caller of `token` gets a new one.
         if (pushStream?.token === token) pushStream = undefined;
         if ((await secureStore.get(getTokenKey())) === token) await secureStore.delete(getTokenKey());
       }

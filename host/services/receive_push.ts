@@ -33,11 +33,11 @@ const pushTimeoutMs = 5000;
  * notification, if it has one, and runs the background handler. Returns whether a client took the push.
  */
 export async function receivePush(context: HostContext, receivedPush: PushMessage): Promise<boolean> {
-  // A client that reloads may have shown the push without confirming it. The id prevents a second notification.
+  // Adds an id, which prevents a second notification if a reloading client has shown the push without confirming it.
   const push = { ...receivedPush, id: randomUUID() };
   if (await context.requestFromClient("push", [push, clock.now() + pushTimeoutMs], pushTimeoutMs, false)) return true;
   const { data, notification } = push;
-  // The background handler shows its own notification for chat messages.
+  // Skips chat messages, for which the background handler shows its own notification.
   if (notification && data.sendbird === undefined) {
     const { title = "", body = "" } = notification;
     // Uses the same look and tap target as a notification of the open app.

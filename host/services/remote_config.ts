@@ -65,7 +65,7 @@ export function createRemoteConfig(context: HostContext): RemoteConfig {
     const responseBody = status === 304 ? undefined : (body as JsonObject);
     const templateState = responseBody?.text("state", "UPDATE") ?? "NO_CHANGE";
     if (responseBody && templateState !== "NO_CHANGE") {
-      // In any other state no values are set, and the app's defaults apply.
+      // Takes no values in any other state, so that the app's defaults apply.
       const entries = templateState === "UPDATE" ? [...(responseBody.object("entries", undefined) ?? [])] : [];
       newConfig = {
         values: Object.fromEntries(entries.map(([key, value]) => [key, String(value)])),

@@ -118,8 +118,8 @@ export class Schedule {
       while (this._mustCheckAgain && !this._isStopped) {
         this._mustCheckAgain = false;
         const all = await this._store.readValues();
-        // Read before the loop: an entry that becomes due during the loop would otherwise be neither delivered nor
-        // waited for.
+        // Reads the time before the loop, as an entry that becomes due during the loop would otherwise be neither
+        // delivered nor waited for.
         const now = clock.now();
         const waitingEntries = [...all]
           .filter(([, { kind }]) => this._handlers.has(kind))
@@ -170,8 +170,8 @@ export class Schedule {
     } catch (error) {
       log(`${entry.kind}: ${errorText(error)}`, "host");
     }
-    // Removed only after the delivery: if the host ends in between, the entry is delivered twice instead of never. A
-    // rescheduled entry stays.
+    // Removes the entry only after its delivery: if the host ends in between, the entry is delivered twice instead of
+    // never. A rescheduled entry stays.
     const removeDelivered = (all: Map<string, ScheduledEntry>) => void (all.get(key) === entry && all.delete(key));
     await this._store.updateValues(removeDelivered).catch(logFailure);
   }

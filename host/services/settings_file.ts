@@ -21,7 +21,7 @@ type SettingValues = Map<string, unknown>;
 
 function formatLine([key, value]: readonly [string, unknown]): string {
   if (value === undefined) return `${JSON.stringify({ key, store: storeName, deleted: true })}\n`;
-  // JSON.stringify doesn't support 64-bit integers.
+  // Formats 64-bit integers separately, as JSON.stringify doesn't support them.
   const text = typeof value === "bigint" ? String(value) : JSON.stringify(value);
   return `{"key":${JSON.stringify(key)},"store":"${storeName}","value":${text}}\n`;
 }
@@ -164,9 +164,8 @@ class SettingsFile implements SettingsStore {
           return true;
         }
       });
-      // An unreadable last line was being written when the process ended. Any other damage happened later, so the
-      // damaged file is kept for repair. The same goes for a file with a single line: some file systems leave only zero
-      // bytes after a power cut.
+      // Keeps a damaged file for repair. An unreadable last line is harmless, as it was being written when the process
+      // ended. A file with a single line is kept too, as some file systems leave only zero bytes after a power cut.
       if (unreadableLines.length > 0)
         logMessage(`Dropped ${unreadableLines.length} unreadable line(s) of the settings file`);
       if (unreadableLines.some((line) => line !== lines.at(-1) || lines.length === 1)) {
@@ -177,8 +176,8 @@ class SettingsFile implements SettingsStore {
       this._addedLength = bytes?.length ?? 0;
       this._isFileDamaged =
         unreadableLines.length > 0 || incompleteBatch.length > 0 || lines.at(-1) !== "" || lines.length === 1;
-      // An existing file isn't rewritten on opening: a command may read it beside a running host, whose next line would
-      // go to the replaced file.
+      // Doesn't rewrite an existing file on opening, as a command may read the file beside a running host, whose next
+      // line would go to the replaced file.
       if (!bytes) await this._compactFile(values);
       logMessage(`Preferences database initialized at ${this._path}`);
       return values;

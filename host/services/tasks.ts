@@ -25,7 +25,7 @@ export function createTasks(context: HostContext): BackgroundTasks {
     if (!hasSucceeded) log(`The task ${taskName} ${hasSucceeded === false ? "failed" : "has no handler"}`, "host");
   }
   const runDueTask = async (task: StoredTask) => {
-    // After a long sleep, a periodic task runs once, not once for each missed time.
+    // Schedules the next run of a periodic task. After a long sleep, the task runs once, not once for each missed time.
     if (task.everySeconds !== undefined) await scheduleTask({ ...task }, task.everySeconds);
     unawaited(runTask(task), task.taskName);
   };

@@ -84,7 +84,7 @@ export class HomeScreen implements HomeWidgets {
   }
 
   async sync() {
-    // The caller doesn't need the game's response, so it isn't awaited.
+    // Doesn't await the refresh, as the caller doesn't need the game's response.
     unawaited(syncBackgroundRefreshWithWidgetInstallation(), "widgets");
   }
 

@@ -60,23 +60,24 @@ function buildArguments({ profileFolder, proxyPort, userAgent }: LaunchOptions):
     "--disable-extensions",
     "--disable-sync",
     "--gaia-url=http://127.0.0.1:1/",
-    // All features but the first would open windows or dialogs that nobody sees.
+    // Disables features that would open windows or dialogs that nobody sees, and the mark of automated browsers.
     "--disable-blink-features=AutomationControlled,DocumentPictureInPictureAPI,PaymentRequest,WebIdentityDigitalCredentials",
     // The last two settings make pages as wide as their view, whatever their viewport tag says.
     "--blink-settings=minimumFontSize=8,wideViewportQuirkEnabled=true,useWideViewport=false",
     "--autoplay-policy=no-user-gesture-required",
-    // Sound would come from the host's machine, which may be far from the user.
+    // Mutes the sound, which would come from the host's machine, perhaps far from the user.
     "--mute-audio",
     // Allows all popups, as the client decides on each new window.
     "--disable-popup-blocking",
-    // Too small to show a page. Chromium draws the whole invisible window, which would take longer than the pictures.
+    // Makes the invisible window too small to show a page. Chromium draws all of it, which would take longer than the
+    // pictures.
     "--window-size=100,10",
     `--screen-info={2400x2400 devicePixelRatio=${initialPageSize.ratio}}`,
     `--proxy-server=socks5://127.0.0.1:${proxyPort}`,
     "--proxy-bypass-list=<-loopback>",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp",
     ...(userAgent === null ? [] : [`--user-agent=${userAgent}`]),
-    // Chromium refuses to run as root with its sandbox.
+    // Disables the sandbox for root, as Chromium refuses to run with it.
     ...(isRoot ? ["--no-sandbox"] : []),
   ];
 }

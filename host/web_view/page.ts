@@ -231,7 +231,7 @@ export class Page {
     this.throwIfGone();
     const options = { expression, returnByValue: true, uniqueContextId: world?.uniqueId };
     const reply = await this.session.send("Runtime.evaluate", options).catch((error) => {
-      // Some values can't be sent, such as the window itself.
+      // Returns null for values that can't be sent, such as the window itself.
       if (error instanceof PlatformError && error.kind === "other") return null;
       throw error;
     });
@@ -332,7 +332,8 @@ export class Page {
     const appNavigation = { isStep: method === "Page.navigateToHistoryEntry" };
     this._lastAppNavigation = appNavigation;
     this._setNavigatedByApp(method !== "Page.reload");
-    // The engine responds only when the new document exists. Without one, as for a download, the page stays as it is.
+    // Handles the engine's response, which comes only when the new document exists. Without one, as for a download, the
+    // page stays as it is.
     const onResponse = (reply?: { loaderId?: string; errorText?: string }) => {
       const hasDocument = reply?.loaderId && !reply.errorText;
       if (this._lastAppNavigation === appNavigation && !appNavigation.isStep && !hasDocument)
@@ -361,7 +362,7 @@ export class Page {
    */
   expectDocument(url: string) {
     clearTimeout(this._navigationTimer);
-    // A blank first document can't block the next one.
+    // Sets no time limit for a blank first document, which can't block the next one.
     if (!this.isStillBlank) this._navigationTimer = setTimeout(() => this.onNavigationTimeout?.(url), maxOldDocumentMs);
   }
 
@@ -460,12 +461,12 @@ export class Page {
       this.isNavigating = false;
       this._isLoading = false;
       this.emit({ is: "progress", percent: 100 });
-      // Downloads and refused navigations end without a new document.
+      // Reports the end of loading only for a new document, which downloads and refused navigations don't have.
       if (this._hasNewDocument) this.emit({ is: "loadStop", url: this.url });
       if (this._lastAppNavigation.isStep) this._setNavigatedByApp(false);
       this._setShouldFinishLoading(false);
       const { documentNumber } = this;
-      // Documents that the engine itself creates, such as error pages, don't report when they are drawn.
+      // Treats the document as drawn if it hasn't reported that, such as an error page of the engine.
       setTimeout(() => {
         if (this.documentNumber === documentNumber && this.paintedAt === undefined) this._setPainted(Date.now());
       }, maxFirstPaintMs).unref();

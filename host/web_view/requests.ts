@@ -164,7 +164,7 @@ export class RequestInterceptor {
       });
       return;
     }
-    // Redirects belong to the navigation that they continue.
+    // Determines who has started the navigation. A redirect belongs to the navigation that it continues.
     if (!event.redirectedRequestId) {
       const isAlreadyAllowed = this._allowedWindows.delete(page);
       if (page.hasRequestedNavigation && !isAlreadyAllowed) this._pagesNavigatingThemselves.add(page);

@@ -121,7 +121,7 @@ export class View {
   async getHtml(): Promise<string | null> {
     const page = this.livePage;
     if (!page.isNavigating) return (await page.evaluate("document.documentElement.outerHTML")) as string | null;
-    // A page that is navigating runs no scripts, so its HTML is taken from a snapshot.
+    // Takes the HTML from a snapshot, as a page that is navigating runs no scripts.
     const { data } = await page.session.send("Page.captureSnapshot", { format: "mhtml" });
     return extractHtml(data);
   }

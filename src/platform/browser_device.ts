@@ -31,7 +31,7 @@ const createBlob = (content: string | Uint8Array, type: string) => new Blob([con
  * meanwhile.
  */
 async function writeToClipboard(text: string | Promise<string>, isNewest = () => true): Promise<boolean> {
-  // Browsers offer the clipboard API only over https.
+  // Uses the clipboard API if there is one. Browsers offer it only over https.
   if (navigator.clipboard) {
     const textBlob = Promise.resolve(text).then((known) => {
       if (!isNewest()) throw new Error("Something else was copied since");
@@ -103,11 +103,11 @@ export function createBrowserDevice(): ClientDevice {
   const updateWakeLock = async () => {
     if (!("wakeLock" in navigator)) return false;
     if (isScreenKeptOn && (!wakeLock || wakeLock.released)) wakeLock = await navigator.wakeLock.request("screen");
-    // The lock may no longer be wanted when the browser grants it.
+    // Releases the lock if it is no longer wanted when the browser grants it.
     if (!isScreenKeptOn) await wakeLock?.release();
     return isScreenKeptOn;
   };
-  // Browsers release the lock while the app is hidden.
+  // Requests the lock again when the app is shown, as browsers release it while the app is hidden.
   document.addEventListener("visibilitychange", () => {
     if (document.visibilityState === "visible" && isScreenKeptOn) updateWakeLock().catch(() => undefined);
   });
@@ -125,7 +125,7 @@ export function createBrowserDevice(): ClientDevice {
           void writeToClipboard(resolvedText).then((isWritten) => (isWritten ? done() : rejectCopy()));
         const newerCopyNote = hasNewerCopy ? ". What you copied since is still there." : "";
         askForTap(`Your text is ready${newerCopyNote}`, "Copy", copyAgain);
-        // If the user has copied something else since, ignoring the question isn't an error.
+        // Reports an error if the user ignores the question, unless they have copied something else since.
         if (!hasNewerCopy) setTimeout(rejectCopy, tapRequestSeconds * 1000);
       });
     },
@@ -152,7 +152,7 @@ export function createBrowserDevice(): ClientDevice {
     canPlaySound: () => navigator.userActivation?.hasBeenActive ?? true,
     canVibrate: () => "vibrate" in navigator && navigator.maxTouchPoints > 0,
     vibrate(pattern) {
-      // The app's patterns begin with a pause, the browser's with a vibration.
+      // Adds an empty vibration, as the browser's patterns begin with a vibration and the app's with a pause.
       navigator.vibrate?.([0, ...pattern]);
     },
     async keepScreenOn(on) {
@@ -165,14 +165,15 @@ export function createBrowserDevice(): ClientDevice {
       if (!address) return false;
       const isWebPage = /^https?:$/.test(address.protocol);
       const openWindow = () => {
-        // With "noopener", `window.openWindow` wouldn't reveal whether the browser blocked the window.
+        // Omits "noopener", with which `window.open` wouldn't reveal whether the browser blocked the window.
         const openedWindow = window.open(address, "_blank");
         if (!openedWindow) return false;
         openedWindow.opener = null;
         if (!isWebPage) closeOnReturn(openedWindow);
         return true;
       };
-      // Browsers don't count a tap on a notification as user input, and some forget a tap within a second.
+      // Asks for another tap if needed: browsers don't count a tap on a notification as user input, and some forget a
+      // tap within a second.
       if (navigator.userActivation?.isActive === false || !openWindow()) {
         askForTap(
           isWebPage ? `Open ${address.host}?` : `Open another app for "${address.protocol}"?`,
@@ -207,7 +208,7 @@ export function createBrowserDevice(): ClientDevice {
         fileInput.type = "file";
         fileInput.accept = accept;
         fileInput.multiple = several;
-        // Safari may discard a file input outside the document, together with the chosen files.
+        // Adds the file input to the document, as Safari may otherwise discard it together with the chosen files.
         fileInput.hidden = true;
         document.body.append(fileInput);
         fileInput.oncancel = () => {
@@ -230,13 +231,14 @@ export function createBrowserDevice(): ClientDevice {
     },
     getColorScheme: () => (darkColorScheme.matches ? "dark" : "light"),
     closeKeyboard() {
-      // Buttons have no keyboard. A focused button keeps the focus, for users who navigate with the Tab key.
+      // Removes the focus only from text fields. A focused button keeps the focus, for users who navigate with the Tab
+      // key.
       const { activeElement: field } = document;
       if (field?.matches("textarea, [contenteditable=true], input:not([type=checkbox])")) (field as HTMLElement).blur();
     },
     async setRotationAllowed(on) {
       const screenOrientation = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> };
-      // Only an installed or full-screen app can lock the orientation. Elsewhere the browser decides.
+      // Locks the orientation, which works only in an installed or full-screen app. Elsewhere the browser decides.
       if (on) screenOrientation?.unlock?.();
       else await screenOrientation?.lock?.("portrait").catch(() => undefined);
     },
@@ -248,9 +250,10 @@ export function createBrowserDevice(): ClientDevice {
         leaveFullScreen();
         return;
       }
-      // On a desktop, the app would cover all other windows.
+      // Does nothing on a desktop, where the app would cover all other windows.
       if (!matchMedia("(pointer: coarse)").matches) return;
-      // Browsers allow full screen only after a tap. A long press counts as one when the finger lifts.
+      // Waits for a tap if needed, as browsers allow full screen only after one. A long press counts as a tap when the
+      // finger lifts.
       if (navigator.userActivation?.isActive) enterFullScreen();
       else document.addEventListener("pointerup", enterFullScreen, { once: true });
     },
@@ -282,7 +285,7 @@ function isEmptyWindow(openedWindow: Window): boolean {
   try {
     return openedWindow.location.href === "about:blank";
   } catch {
-    // The browser doesn't reveal the URL of another website's window.
+    // Counts the window as not empty, as the browser only hides the URL of another website's window.
     return false;
   }
 }
@@ -293,7 +296,7 @@ async function shareData(data: ShareData) {
     await navigator.share(data);
     return "success";
   } catch (error) {
-    // Browsers allow sharing only soon after a tap.
+    // Returns "unavailable" if the last tap was too long ago, as browsers allow sharing only soon after one.
     return (error as Error).name === "NotAllowedError" ? "unavailable" : "dismissed";
   }
 }

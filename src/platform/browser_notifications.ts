@@ -51,7 +51,7 @@ export class BrowserNotifications implements DeviceNotifications {
       const permission = await navigator.permissions?.query({ name: "notifications" });
       if (permission) permission.onchange = () => unawaited(this._updateState(), "device notifications");
     }, "notification permission");
-    // The push service may be reachable again when the user returns.
+    // Subscribes again when the user returns, as the push service may be reachable then.
     document.addEventListener("visibilitychange", () => {
       if (!document.hidden && this.state.value.is === "while open")
         unawaited(this._updateState(), "device notifications");
@@ -126,7 +126,7 @@ export class BrowserNotifications implements DeviceNotifications {
   private _updateState(): Promise<void> {
     const updateState = async () => {
       const state = await this._findState();
-      // While the browser subscribes again, the state stays "on".
+      // Keeps the state "on" while the browser subscribes again.
       if (state.is !== "while open" || !this.isOn) this.state.set(state);
       if (state.is === "while open") this.state.set(await this._subscribe());
     };
@@ -190,7 +190,7 @@ export class BrowserNotifications implements DeviceNotifications {
 
 /** Returns the notifications that this device shows, including those from before the client was opened. */
 async function getShownNotifications(filter?: GetNotificationOptions): Promise<Notification[]> {
-  // Each service worker only knows the notifications of its own pushes.
+  // Asks all service workers, as each only knows the notifications of its own pushes.
   const workerRegistrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
   return (await Promise.all(workerRegistrations.map((one) => one.getNotifications(filter)))).flat();
 }
@@ -201,7 +201,7 @@ async function subscribeToPush(key: string, manager: PushManager): Promise<PushS
     return await manager.subscribe(options);
   } catch (error) {
     if ((error as Error).name !== "InvalidStateError") throw error;
-    // The browser is still subscribed with the key of another host.
+    // Ends the subscription, which still uses the key of another host, and subscribes again.
     await (await manager.getSubscription())?.unsubscribe();
     return manager.subscribe(options);
   }

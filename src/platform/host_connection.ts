@@ -278,7 +278,8 @@ export class HostConnection {
     canSend = isConnectedState(this.state.value),
   ): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      // Web views end with their host, so calls to a restarted host can't reach them.
+      // Refuses all calls while another client is active, and calls to web views after a restart of the host, which has
+      // ended them.
       if (isInactiveState(this.state.value) || (this._mustReload && service === "webViews")) {
         reject(new PlatformError("gone", "This page no longer has the app"));
         return;
@@ -449,7 +450,7 @@ export class HostConnection {
       }
       case "event":
       case "ask":
-        // The message had already arrived before the reconnect.
+        // Ignores messages that had already arrived before the reconnect.
         if (frame[1] <= this._lastMessageNumber) return;
         this._lastMessageNumber = frame[1];
         if (frame[0] === "event") this._emitEvent(frame[2], frame[3], frame[1]);
@@ -458,7 +459,7 @@ export class HostConnection {
   }
 
   private _emitEvent(topic: string, event: unknown, number: number) {
-    // A delayed clock event would set the clock back. The welcome message has a newer time.
+    // Ignores delayed clock events, which would set the clock back. The welcome message has a newer time.
     if (topic === "clock" && number > this._lastWelcome!.told) this._setClock(event as PlatformEvents["clock"]);
     if (topic === "storage" && this._settingsCache)
       this._settingsCache.canHostStore = (event as StorageState).trouble === null;
@@ -498,7 +499,7 @@ export class HostConnection {
     const previousWelcome = this._lastWelcome;
     const isNewHost = previousWelcome !== undefined && previousWelcome.run !== welcome.run;
     this._lastWelcome = welcome;
-    // The host numbers messages of a new session from 1.
+    // Restarts the numbering, as the host numbers the messages of a new session from 1.
     if (!welcome.resumed) this._lastMessageNumber = 0;
     if (previousWelcome && (isNewHost || !welcome.resumed || welcome.missed || this._mustReload)) {
       const hasNewestSettings = isNewHost || welcome.resumed;

@@ -29,11 +29,11 @@ export function toWebNotification(one: ShownNotification, silent: boolean): WebN
     tag: getNotificationTag(one),
     renotify: !silent,
     silent,
-    // The app's patterns begin with a pause, the browser's with a vibration.
+    // Adds an empty vibration, as the browser's patterns begin with a vibration and the app's with a pause.
     ...(!silent && channel.vibration && { vibrate: [0, ...channel.vibration] }),
     icon: "/images/icon-192.png",
     timestamp: shownAt,
-    // Typed replies are only possible in the app's own tray.
+    // Leaves out actions with a typed reply, which is only possible in the app's own tray.
     actions: actions
       .filter(({ inputLabel }) => !inputLabel)
       .map((action) => ({ action: action.id, title: action.title })),

@@ -84,7 +84,8 @@ export function reportDocumentEvents(maxUrlLength: number, tools: PageTools) {
 
   const getSelectedText = () => {
     const field = getFocusedField();
-    // Fields for numbers and e-mail addresses don't report their selection, but the document does.
+    // Takes the selected text from the document for fields that don't report their selection, such as those for
+    // numbers.
     if (!isTextField(field) || field.selectionStart === null) return String(page.getSelection() ?? "");
     return field.type === "password" ? "" : field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
   };
@@ -114,7 +115,7 @@ export function reportDocumentEvents(maxUrlLength: number, tools: PageTools) {
   let lastCursor = "";
   listen("mouseover", (event) => {
     const newCursor = event.target instanceof Element ? getComputedStyle(event.target).cursor : "auto";
-    // The pointer comes from outside or from a frame, where its shape may have changed.
+    // Reports the shape again when the pointer returns from outside or from a frame, where the shape may have changed.
     const hasReturned = event.relatedTarget === null || event.relatedTarget instanceof HTMLIFrameElement;
     if (hasReturned || newCursor !== lastCursor) sendMessage({ is: "cursor", cursor: newCursor });
     lastCursor = newCursor;

@@ -156,7 +156,7 @@ export function createFieldFunctions(
   let isFocusReportScheduled = false;
   const reportFocus = () => {
     isFocusReportScheduled = false;
-    // A frame remembers its active element even after it has lost the focus.
+    // Ignores the active element of a frame without the focus, as a frame remembers it.
     const element = window === top || page.hasFocus() ? getFocusedField() : null;
     focusReporter.sendIfChanged({ is: "focus", field: element && describeField(element) });
     const host = getActiveElement();

@@ -22,7 +22,7 @@ export function createPageTools(binding: string) {
   const pickerTypes = ["date", "time", "datetime-local", "month", "week", "color"];
 
   /**
-   * Returns the node with its own properties. A form hides them behind its fields (`<input name="children">` replaces
+   * Undoes DOM clobbering: returns the node with its own properties. A form hides them behind its fields (`<input name="children">` replaces
    * `form.children`), and a document behind its forms and images. Only for reading: the DOM's functions don't accept it.
    */
   const unclobber = <T extends Node>(node: T): T => {
@@ -106,8 +106,8 @@ export function createPageTools(binding: string) {
     },
 
     /**
-     * `toBoxRect` converts a rectangle in this document to the box that shows it. `toDocumentPoint` converts a point of the box
-     * back.
+     * `toBoxRect` converts a rectangle in this document to the box that shows it. `toDocumentPoint` converts a point of
+     * the box back.
      */
     toBoxRect(rect: { left: number; top: number; width: number; height: number }): Rect {
       const { offsetLeft, offsetTop, scale } = window.visualViewport!;

@@ -257,7 +257,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
         selection?.collapse(caret.offsetNode, caret.offset);
     } else if (element.selectionStart !== element.selectionEnd) return;
     const field = getFocusedField();
-    // Some fields, such as those for numbers, are selected as a whole and don't report it.
+    // Treats a field that is selected as a whole as not empty, as fields for numbers don't report their selection.
     const isEmpty = !(isTextField(field) && field.selectionStart === null && field.value !== "");
     pasteTarget = field ? { field, text: getText(field), isEmpty } : undefined;
   };
@@ -278,7 +278,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
       return true;
     }
     const selection = page.getSelection();
-    // Labels of buttons can't be selected.
+    // Excludes labels of buttons, which can't be selected.
     const isSelectableText = getComputedStyle(element).userSelect !== "none" && !unclobber(element).closest("button");
     if (!selection || !(caret?.offsetNode instanceof Text) || !isSelectableText) return false;
     const text = caret.offsetNode.data;

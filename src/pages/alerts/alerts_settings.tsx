@@ -237,16 +237,16 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
 interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
   field: keyof typeof switchMethodByAlert;
   /** Whether the player must choose something below the switch before any alert is sent. */
-  isIncomplete?: boolean;
+  isRequiredChoiceMissing?: boolean;
   /** Further settings, shown while the alert is on. */
   children?: ReactNode;
 }
 
-const CloudAlertRow = observer(({ field, isIncomplete, children, ...row }: CloudAlertRowProps) => {
+const CloudAlertRow = observer(({ field, isRequiredChoiceMissing, children, ...row }: CloudAlertRowProps) => {
   const alerts = the("FirestoreHelper");
   const isAlertOn = () => alerts.user?.[field] === true;
   // Returns false if the alert still lacks a required choice. `switchAlert` then doesn't confirm that the alert is set.
-  const setAlertOn = async (on: boolean) => (await alerts[switchMethodByAlert[field]](on)) && !isIncomplete;
+  const setAlertOn = async (on: boolean) => (await alerts[switchMethodByAlert[field]](on)) && !isRequiredChoiceMissing;
   const toggleAlert = (on: boolean) =>
     unawaited(switchAlert({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
   return (
@@ -442,7 +442,7 @@ const EventAlerts = observer(() => {
         help="Get notified if you still have unused refills"
         needsCloud
         field="refillsNotification"
-        isIncomplete={hasNoRefillsChosen}
+        isRequiredChoiceMissing={hasNoRefillsChosen}
       >
         <SelectRow
           label="Time"

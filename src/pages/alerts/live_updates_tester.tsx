@@ -140,13 +140,13 @@ function RacingTester() {
   );
 }
 
-interface Props {
+interface StartAndEndButtonsProps {
   kind: LiveUpdateKind;
   name: string;
   createUpdate(): LiveUpdate;
 }
 
-function StartAndEndButtons({ kind, name, createUpdate }: Props) {
+function StartAndEndButtons({ kind, name, createUpdate }: StartAndEndButtonsProps) {
   const [isBusy, setIsBusy] = useState(false);
   const [lastRequestText, setLastRequestText] = useState("");
   const runWithToast = async (request: () => Promise<string>, errorMessage: string) => {

@@ -6,7 +6,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { AwardProgress, showInfoToast } from "./award_progress.tsx";
 import { PinButton } from "./pin_button.tsx";
 
-const meritMarks = {
+const meritIconsAndTexts = {
   next: [mdiTrophyOutline, "Next crime to do!"],
   triple: [mdiNumeric3Circle, "Triple merit!"],
   double: [mdiNumeric2Circle, "Double merit!"],
@@ -15,7 +15,7 @@ const meritMarks = {
 /** An honor or medal with its progress and rarity. */
 export function AwardCard({ award }: { award: Award }) {
   const { name, group, description, isMedal, achieve, merit, circulation, rarity, rScore } = award;
-  const [meritIcon, meritText] = merit ? meritMarks[merit] : [];
+  const [meritIcon, meritText] = merit ? meritIconsAndTexts[merit] : [];
   const rarityText = `Circulation: ${formatInteger(circulation)}\n\nRarity: ${rarity}\n\nScore: ${rScore.toFixed(4)}%`;
   return (
     <article className={`k-opening aw-card${achieve >= 1 ? " aw-done" : ""}`} aria-label={name}>

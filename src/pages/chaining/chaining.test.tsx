@@ -47,7 +47,7 @@ afterEach(async () => {
   stopLogListener();
 });
 
-const tap = (role: string, name: string) => fireEvent.click(screen.getByRole(role, { name }));
+const tapElement = (role: string, name: string) => fireEvent.click(screen.getByRole(role, { name }));
 
 function ClickCounter() {
   const [count, setCount] = useState(0);
@@ -75,12 +75,12 @@ test("keeps each tab's state, and remembers the last tab even if others appear o
   const { unmount } = render(<ChainingTabs tabs={tabs} />);
   await screen.findByText("Page Three");
   expect(screen.queryByText("Counted 0")).toBeNull();
-  tap("tab", "One");
+  tapElement("tab", "One");
   fireEvent.click(screen.getByText("Counted 0"));
-  tap("tab", "Two");
-  tap("tab", "One");
+  tapElement("tab", "Two");
+  tapElement("tab", "One");
   screen.getByText("Counted 1");
-  tap("tab", "Two");
+  tapElement("tab", "Two");
   unmount();
 
   secondTab.has = false;
@@ -103,7 +103,7 @@ test("shows an error in a tab that fails, and keeps the other tabs usable", asyn
   await prefs.setChainingCurrentPage(0);
   render(<ChainingTabs tabs={tabs} />);
   await screen.findByText("There was an error: no such star");
-  tap("tab", "Third");
+  tapElement("tab", "Third");
   screen.getByText("Page Three");
 });
 
@@ -125,9 +125,9 @@ test("calls a tab's leave callback when another tab or page opens, but not when 
   screen.getByText("covered");
   expect(onLeaveTab).not.toHaveBeenCalled();
   act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: false })));
-  tap("tab", "Tab 1");
+  tapElement("tab", "Tab 1");
   expect(onLeaveTab).toHaveBeenCalledTimes(1);
-  tap("tab", "Tab 0");
+  tapElement("tab", "Tab 0");
   act(() => runInAction(() => Object.assign(drawerState, { currentSection: "profile" })));
   expect(onLeaveTab).toHaveBeenCalledTimes(2);
 });
@@ -151,9 +151,9 @@ test("requests the chain only while its bar is in the current tab and the app is
   await prefs.setChainingCurrentPage(0);
   render(<ChainingTabs tabs={tabs} />);
   await waitFor(() => expect(chainController.statusTimersActive).toBe(true));
-  tap("tab", "Tab 1");
+  tapElement("tab", "Tab 1");
   expect(chainController.statusTimersActive).toBe(false);
-  tap("tab", "Tab 0");
+  tapElement("tab", "Tab 0");
   expect(chainController.statusTimersActive).toBe(true);
   const documentHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
   fireEvent(document, new Event("visibilitychange"));
@@ -167,17 +167,17 @@ test("requests the chain only while its bar is in the current tab and the app is
 test("changes and resets the alert levels, and shows panic mode only if its browser exists", async () => {
   const { unmount } = render(<ChainWidgetOptions />);
   expect(screen.queryByText("PANIC MODE")).toBeNull();
-  tap("switch", "Orange pulse + warning");
+  tapElement("switch", "Orange pulse + warning");
   const [, redMax] = screen.getAllByRole("slider", { name: /Red pulse \+ caution/ });
   expect(redMax!.getAttribute("aria-valuetext")).toBe("01:30");
-  tap("button", "Reset the alert levels");
-  tap("button", "Reset");
+  tapElement("button", "Reset the alert levels");
+  tapElement("button", "Reset");
   expect(chainController.watcherSettings.alertBands.getBand("orange2")).toEqual({ enabled: true, min: 60, max: 90 });
   unmount();
 
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
   render(<ChainWidgetOptions />);
-  tap("switch", "Enable Panic Mode");
+  tapElement("switch", "Enable Panic Mode");
   expect(screen.getByRole("slider", { name: "Panic threshold" }).getAttribute("aria-valuetext")).toBe("00:40");
   expect(chainController.offersPanicMode).toBe(true);
 });
@@ -191,7 +191,7 @@ test("adds only valid panic targets, and each only once", async () => {
   render(<AddChainTargetDialog />);
   const submitTargetId = (id: string) => {
     fireEvent.change(screen.getByLabelText("Insert user ID"), { target: { value: id } });
-    tap("button", "Add");
+    tapElement("button", "Add");
   };
   submitTargetId(" 42 ");
   await screen.findByText(/Ann \[42\]/);
@@ -209,6 +209,6 @@ test("adds only valid panic targets, and each only once", async () => {
   expect(the("ChainStatusController").panicTargets).toHaveLength(10);
   submitTargetId("44");
   screen.getByText("Maximum 10 targets!");
-  tap("button", "Remove Ann");
+  tapElement("button", "Remove Ann");
   expect(screen.queryByText(/Ann/)).toBeNull();
 });

@@ -29,7 +29,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
   return (
     <>
       <SortHeader
-        sort={state.cookieSort}
+        sort={state.cookieTableSort}
         columns={[
           ["name", "Name"],
           ["value", "Value"],
@@ -37,7 +37,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
         buttonsLabel="Del"
       />
       {cookies.length === 0 && <p className="dt-none">No cookies for this domain.</p>}
-      {state.cookieSort.sortRows(cookies).map((cookie) => (
+      {state.cookieTableSort.sortRows(cookies).map((cookie) => (
         <EntryRow
           key={`${cookie.name} ${cookie.domain} ${cookie.path} ${cookie.partition?.topLevelSite}`}
           cells={[cookie.name, cookie.value]}

@@ -24,7 +24,7 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
   // Closes only the dialog that started the work: by the end of a slow request, the player may have opened another one.
   const closeDialog = () => setOpened((now) => (now === opened ? null : now));
   const items = state.items[kind];
-  const sort = state.itemSorts[kind];
+  const sort = state.itemTableSorts[kind];
   const origin = state.url === undefined ? "Loading..." : (state.origin ?? "N/A");
   const totalSize = formatBytes((items ?? []).reduce((sum, item) => sum + getItemSize(item), 0));
   return (

@@ -24,14 +24,14 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
         <div key={host}>
           <b className="dt-space">Protection Space: {host}</b>
           <SortHeader
-            sort={state.loginSort}
+            sort={state.loginTableSort}
             columns={[
               ["username", "Username"],
               ["password", "Password"],
             ]}
             buttonsLabel="Del"
           />
-          {state.loginSort.sortRows(siteLogins).map((login) => (
+          {state.loginTableSort.sortRows(siteLogins).map((login) => (
             <EntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
               <IconButton
                 path={mdiDeleteOutline}

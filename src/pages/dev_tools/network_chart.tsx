@@ -16,8 +16,8 @@ export function NetworkChart({ resources }: { resources: readonly Resource[] }) 
   const [selected, setSelected] = useState<Resource | null>(null);
   const maxLoadTimeMs = Math.max(...resources.map(getLoadTime)) || 100;
   // Minimum height, so that a file with a load time of 0 has a visible bar.
-  const minBarMs = maxLoadTimeMs * 0.05;
-  const getBarHeight = (ms: number) => `${(100 * ms) / (maxLoadTimeMs + minBarMs)}%`;
+  const minBarHeightMs = maxLoadTimeMs * 0.05;
+  const getBarHeight = (ms: number) => `${(100 * ms) / (maxLoadTimeMs + minBarHeightMs)}%`;
   return (
     <div className="dt-chart">
       <div className="dt-lines" aria-hidden="true">
@@ -43,7 +43,7 @@ export function NetworkChart({ resources }: { resources: readonly Resource[] }) 
             <span>
               <i
                 style={{
-                  height: getBarHeight(getLoadTime(resource) + minBarMs),
+                  height: getBarHeight(getLoadTime(resource) + minBarHeightMs),
                   background: getInitiatorColor(resource),
                 }}
               />

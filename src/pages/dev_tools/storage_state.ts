@@ -31,14 +31,14 @@ export class StorageState {
   logins: readonly SiteLogin[] | undefined = undefined;
   diskUsage: { usage: number; quota: number } | undefined = undefined;
 
-  readonly cookieSort = new TableSort<Cookie>(
+  readonly cookieTableSort = new TableSort<Cookie>(
     { name: ({ name }) => name, value: ({ value }) => value },
     {
       column: [prefs.getDevToolsStorageCookiesSortColumn, prefs.setDevToolsStorageCookiesSortColumn],
       ascending: [prefs.getDevToolsStorageCookiesSortAscending, prefs.setDevToolsStorageCookiesSortAscending],
     },
   );
-  readonly itemSorts = {
+  readonly itemTableSorts = {
     local: new TableSort<StorageItem>(itemSortValueGetters, {
       column: [prefs.getDevToolsStorageLocalSortColumn, prefs.setDevToolsStorageLocalSortColumn],
       ascending: [prefs.getDevToolsStorageLocalSortAscending, prefs.setDevToolsStorageLocalSortAscending],
@@ -48,7 +48,7 @@ export class StorageState {
       ascending: [prefs.getDevToolsStorageSessionSortAscending, prefs.setDevToolsStorageSessionSortAscending],
     }),
   };
-  readonly loginSort = new TableSort<SiteLogin>(
+  readonly loginTableSort = new TableSort<SiteLogin>(
     { username: ({ user }) => user, password: ({ password }) => password },
     {
       column: [prefs.getDevToolsStorageHttpAuthSortColumn, prefs.setDevToolsStorageHttpAuthSortColumn],
@@ -66,9 +66,9 @@ export class StorageState {
         cookies: observableRef,
         logins: observableRef,
         diskUsage: observableRef,
-        cookieSort: false,
-        itemSorts: false,
-        loginSort: false,
+        cookieTableSort: false,
+        itemTableSorts: false,
+        loginTableSort: false,
         _page: false,
         _loadCount: false,
       },
@@ -81,8 +81,8 @@ export class StorageState {
   }
 
   async loadSortOrders() {
-    const { local, session } = this.itemSorts;
-    await Promise.all([this.cookieSort, local, session, this.loginSort].map((sort) => sort.load()));
+    const { local, session } = this.itemTableSorts;
+    await Promise.all([this.cookieTableSort, local, session, this.loginTableSort].map((sort) => sort.load()));
   }
 
   /** Reloads everything. A newer call discards this one's results. */

@@ -221,12 +221,12 @@ test.each<[number, Partial<StockHistory>, string, string]>([
     stockHistory,
     startMs,
   );
-  expect([advice.text.startsWith(text), advice.text === "", advice.detail.startsWith(more)]).toEqual([
+  expect([advice.text.startsWith(text), advice.text === "", advice.soldOutText.startsWith(more)]).toEqual([
     true,
     text === "",
     true,
   ]);
-  expect(advice.leaveAt).toBe(text === "Travel at " ? minutesFromStart(75) : null);
+  expect(advice.takeOffAt).toBe(text === "Travel at " ? minutesFromStart(75) : null);
 });
 
 /** Returns stock samples in which `count` items are sold within `seconds`. */

@@ -60,10 +60,10 @@ export interface TravelAdvice {
   /** Main advice, e.g. "Travel NOW". Empty if there isn't enough data. */
   text: string;
   /** Whether the stock may be sold out before the player arrives. */
-  isCaution: boolean;
-  detail: string;
+  isSoldOutRisk: boolean;
+  soldOutText: string;
   /** When to take off in order to land at the next restock, in epoch milliseconds. Null if waiting isn't useful. */
-  leaveAt: number | null;
+  takeOffAt: number | null;
   arrivalAt: number;
 }
 
@@ -76,12 +76,12 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
   if (quantity < 1) {
     const nextRestock = predictRestock(history, now);
     if (nextRestock && arrival <= nextRestock.at) {
-      const leaveAt = now + Math.floor((nextRestock.at - arrival) / 1000) * 1000;
+      const takeOffAt = now + Math.floor((nextRestock.at - arrival) / 1000) * 1000;
       return {
         ...defaultAdvice,
-        text: `Travel at ${formatHourAndDate(leaveAt)}`,
-        leaveAt,
-        arrivalAt: leaveAt + oneWayFlightMs,
+        text: `Travel at ${formatHourAndDate(takeOffAt)}`,
+        takeOffAt,
+        arrivalAt: takeOffAt + oneWayFlightMs,
       };
     }
     return history.averageSoldOutSeconds < 1 ? { ...defaultAdvice, text: "" } : defaultAdvice;
@@ -89,10 +89,10 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
   const depletionRate = getDepletionRate(history);
   if (depletionRate === 0) return defaultAdvice;
   const soldOutAt = now + Math.round(quantity / depletionRate) * 1000;
-  if (soldOutAt - now > dayMs) return { ...defaultAdvice, detail: "Depletes in more than a day" };
+  if (soldOutAt - now > dayMs) return { ...defaultAdvice, soldOutText: "Depletes in more than a day" };
   if (arrival > soldOutAt)
-    return { ...defaultAdvice, text: `Caution, depletes at ${formatHour(soldOutAt)}`, isCaution: true };
-  return { ...defaultAdvice, detail: `Depletes at ${formatHour(soldOutAt)}` };
+    return { ...defaultAdvice, text: `Caution, depletes at ${formatHour(soldOutAt)}`, isSoldOutRisk: true };
+  return { ...defaultAdvice, soldOutText: `Depletes at ${formatHour(soldOutAt)}` };
 }
 
 export interface BarCheck {

@@ -184,17 +184,17 @@ function FlagButton({ stock: { country, countryFullName }, onTap }: FlagButtonPr
 }
 
 /** The player's cash compared with the price of as many items as they can carry. */
-interface LoadCost {
+interface FullLoadCost {
   cashOnHand: number;
   totalCost: number;
   missingMoney: number;
   stock: PricedStock;
   /** Amount and name of the items, e.g. "19 Plush Turtle". */
-  loadText: string;
+  loadDescription: string;
 }
 
 /** Returns the cost of a full load, or null if the player's cash is unknown. */
-function getLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: PricedStock): LoadCost | null {
+function getLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: PricedStock): FullLoadCost | null {
   const cashOnHand = userStatus?.moneyOnhand ?? null;
   if (cashOnHand === null) return null;
   const totalCost = capacity * stock.cost;
@@ -203,21 +203,21 @@ function getLoadCost({ userStatus, capacity }: ForeignStockPageState, stock: Pri
     totalCost,
     missingMoney: Math.max(0, totalCost - cashOnHand),
     stock,
-    loadText: `${formatInteger(capacity)} ${stock.name}`,
+    loadDescription: `${formatInteger(capacity)} ${stock.name}`,
   };
 }
-function showLoadCostToast({ totalCost, missingMoney, loadText }: LoadCost) {
-  const neededText = `${formatDollars(totalCost)} necessary to buy ${loadText}`;
+function showLoadCostToast({ totalCost, missingMoney, loadDescription }: FullLoadCost) {
+  const neededText = `${formatDollars(totalCost)} necessary to buy ${loadDescription}`;
   const text = missingMoney
     ? `You DO NOT HAVE the ${neededText}. Add another ${formatDollars(missingMoney)}`
     : `You HAVE the ${neededText}`;
   showToast({ text, color: missingMoney ? toastColors.red : toastColors.green, seconds: 4 });
 }
 
-function CashButton({ state, cash: loadCost }: { state: ForeignStockPageState; cash: LoadCost }) {
-  const { cashOnHand, totalCost, missingMoney, stock, loadText } = loadCost;
+function CashButton({ state, cash: loadCost }: { state: ForeignStockPageState; cash: FullLoadCost }) {
+  const { cashOnHand, totalCost, missingMoney, stock, loadDescription } = loadCost;
   if (!missingMoney) {
-    const text = `You have the ${formatDollars(totalCost)} necessary to buy ${loadText}`;
+    const text = `You have the ${formatDollars(totalCost)} necessary to buy ${loadDescription}`;
     const showInfo = () => showToast({ text, color: toastColors.green, seconds: 4 });
     return <IconButton path={mdiCashCheck} label={text} className="k-green fs-cash" onTap={showInfo} />;
   }
@@ -235,7 +235,7 @@ You need ${formatDollars(missingMoney)} more (a total of ${formatDollars(totalCo
     const openVaultAction = { text: "Open Vault", run: () => unawaited(openVaultDialog, "vault") };
     showToast({ text, color: toastColors.orange, seconds: 6, action: openVaultAction, subject: "money for a journey" });
   };
-  const label = `You need ${formatDollars(missingMoney)} more to buy ${loadText}`;
+  const label = `You need ${formatDollars(missingMoney)} more to buy ${loadDescription}`;
   return <IconButton path={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={showInfo} />;
 }
 

@@ -114,7 +114,7 @@ const TravelPlan = observer(({ state, stock, history }: Props & { history: Stock
               <DepartureReminderButton stock={stock} leaveAt={null} />
             </div>
           )}
-          {advice.detail && <p>{advice.detail}</p>}
+          {advice.soldOutText && <p>{advice.soldOutText}</p>}
         </div>
       )}
       {stock.quantity === 0 && (
@@ -133,11 +133,11 @@ const TravelPlan = observer(({ state, stock, history }: Props & { history: Stock
       {userStatus && journey && the("SettingsProvider").showBarsCooldownAnalysis && (
         <>
           <BarCheckList title="immediate departure" checks={checkBarsForImmediateDeparture(userStatus, journey, now)} />
-          {isPlayerHome && advice?.leaveAt && (
+          {isPlayerHome && advice?.takeOffAt && (
             <BarCheckList
-              title={`delayed departure: ${formatHourAndDate(advice.leaveAt)}`}
+              title={`delayed departure: ${formatHourAndDate(advice.takeOffAt)}`}
               checks={filterWastedBars(
-                checkBarsAndCooldowns(userStatus, getDelayedReturnAt(journey, advice.leaveAt), now),
+                checkBarsAndCooldowns(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
               )}
             />
           )}
@@ -163,14 +163,14 @@ const BarCheckList = ({ title, checks }: { title: string; checks: BarCheck[] }) 
 );
 
 const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: TravelAdvice }) => {
-  const { text, isCaution, leaveAt, arrivalAt } = advice;
+  const { text, isSoldOutRisk, takeOffAt, arrivalAt } = advice;
   return (
     <div className="k-line">
       <div className="k-grow">
-        {text && <b className={`fs-lead ${isCaution ? "k-orange" : ""}`}>{text}</b>}
+        {text && <b className={`fs-lead ${isSoldOutRisk ? "k-orange" : ""}`}>{text}</b>}
         <p className="fs-there">You will be there at {formatHourAndDate(arrivalAt)}</p>
       </div>
-      <DepartureReminderButton stock={stock} leaveAt={leaveAt} />
+      <DepartureReminderButton stock={stock} leaveAt={takeOffAt} />
     </div>
   );
 };
@@ -211,12 +211,12 @@ const RestockAlert = observer(({ stock }: { stock: PricedStock }) => {
       showAlertConfirmationToast("notification", alertSetToast, async () => hasRestockAlert(stock));
       return;
     }
-    const restockSwitch = {
+    const restockMainSwitch = {
       name: "Foreign stocks",
       isAlertOn: () => alerts.user?.foreignRestockNotification === true,
       setAlertOn: alerts.subscribeToForeignRestockNotification,
     };
-    warnIfMainSwitchOff(restockSwitch, {
+    warnIfMainSwitchOff(restockMainSwitch, {
       text: "Your restocks notifications are OFF, remember to activate them in the Alerts section!",
       subject: "restock alerts",
     });

@@ -27,10 +27,14 @@ let scheduleStatusCode: number;
 let hospitalUntilByBossId: Record<string, number | undefined>;
 let pageState: LootPageState;
 
-const npcs = { 4: { name: "Drizzle", clear: true }, 15: { name: "Thistle, N-1", clear: true }, 19: { clear: false } };
+const scheduledNpcs = {
+  4: { name: "Drizzle", clear: true },
+  15: { name: "Thistle, N-1", clear: true },
+  19: { clear: false },
+};
 const createSchedule = (clear: number, attack = false, reason: string | null = null) => ({
   time: { clear, current: nowSeconds, attack, reason },
-  npcs,
+  npcs: scheduledNpcs,
   order: [15, 19, 4],
 });
 

@@ -75,14 +75,14 @@ const LootActions = observer(({ state }: Props) => {
   const settings = the("SettingsProvider");
   const [isFiltering, setIsFiltering] = useState(false);
   const showsCountdowns = settings.lootTimerType === "timer";
-  const hidesBosses = state.shownBosses.length < state.bosses.length;
+  const areBossesHidden = state.shownBosses.length < state.bosses.length;
   return (
     <>
       <IconButton
         path={mdiFilterVariant}
         label="Filter out NPCs"
         caption="Filter"
-        color={hidesBosses ? "var(--mui-fill-caution)" : undefined}
+        color={areBossesHidden ? "var(--mui-fill-caution)" : undefined}
         onTap={() => setIsFiltering(true)}
       />
       <IconButton

@@ -86,14 +86,14 @@ const PersonalItemOptions = observer(({ state }: Props) => {
 });
 
 const ActiveItems = observer(({ state }: Props) => {
-  const { quickItemList, itemOwner: owner, openDialog, removeItem } = state;
+  const { quickItemList, itemOwner, openDialog, removeItem } = state;
   const { quickItems, moveItem } = quickItemList;
   const { quickItemsHoldToAdd } = the("SettingsProvider");
   return (
     <FormSection title="ACTIVE QUICK ITEMS">
       {quickItems.length === 0 ? (
         <p className="k-orange" style={{ textAlign: "center", fontStyle: "italic", padding: "12px 0" }}>
-          {owner === "faction"
+          {itemOwner === "faction"
             ? "No quick items active, add some below!"
             : `No quick items yet. Add them from Items with ${quickItemsHoldToAdd ? "a long press on the quick items bar" : 'the "+" button'}, or pick loadouts below.`}
         </p>
@@ -117,18 +117,10 @@ const ActiveItems = observer(({ state }: Props) => {
 });
 
 const AvailableItems = observer(({ state }: Props) => {
-  const {
-    itemOwner: owner,
-    quickItemList,
-    availableItems,
-    searchText,
-    setSearchText,
-    areItemsLoading,
-    loadError,
-  } = state;
+  const { itemOwner, quickItemList, availableItems, searchText, setSearchText, areItemsLoading, loadError } = state;
   return (
-    <FormSection title={owner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
-      {owner === "faction" && <SearchField placeholder="Search" value={searchText} onChange={setSearchText} />}
+    <FormSection title={itemOwner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
+      {itemOwner === "faction" && <SearchField placeholder="Search" value={searchText} onChange={setSearchText} />}
       {availableItems.map((item) => (
         <ItemRow key={getQuickItemKey(item)} item={item} name={item.name}>
           <AddButton name={item.name ?? ""} isAdded={quickItemList.hasItem(item)} onAdd={() => state.addItem(item)} />

@@ -117,7 +117,7 @@ const sortIcons: Record<RankedWarSort, string> = {
   progressDes: mdiSortDescending,
 };
 
-const SortMenu = observer(({ state: { selectedStatus, sortsByStatus, setSort: sortBy } }: Props) => (
+const SortMenu = observer(({ state: { selectedStatus, sortsByStatus, setSort } }: Props) => (
   <MenuButton
     path={mdiSortVariant}
     label="Sort wars"
@@ -126,7 +126,7 @@ const SortMenu = observer(({ state: { selectedStatus, sortsByStatus, setSort: so
       path: sortIcons[sort],
       label: rankedWarSorts[sort],
       isChosen: sort === sortsByStatus[selectedStatus],
-      run: () => sortBy(sort),
+      run: () => setSort(sort),
     }))}
   />
 ));

@@ -134,13 +134,13 @@ export default WarPage;
 
 /** Updates the roster: a tap does a quick update, a long press a full one. A tap during a full update stops it. */
 const UpdateRosterButton = observer(({ page }: { page: WarPageState }) => {
-  const { currentRefreshRun: currentRun, isQuickUpdateRunning, stopUpdates } = the("WarController").updates;
-  if (currentRun) {
+  const { currentRefreshRun, isQuickUpdateRunning, stopUpdates } = the("WarController").updates;
+  if (currentRefreshRun) {
     return (
       <span className="k-counted">
         <IconButton path={mdiStop} label="Stop updating" caption="Stop" className="k-in-force" onTap={stopUpdates} />
         <span className="k-counter">
-          {currentRun.doneCount}/{currentRun.totalCount}
+          {currentRefreshRun.doneCount}/{currentRefreshRun.totalCount}
         </span>
       </span>
     );

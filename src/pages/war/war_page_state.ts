@@ -149,8 +149,8 @@ export class WarPageState {
 
   /** Runs a quick update, even during a long full update, unless that is blocked by the game's request limit. */
   private async _updateInBackground() {
-    const { currentRefreshRun: currentRun, updateInBackground } = the("WarController").updates;
-    if (!currentRun?.isBlocked) await this._runUpdate(updateInBackground);
+    const { currentRefreshRun, updateInBackground } = the("WarController").updates;
+    if (!currentRefreshRun?.isBlocked) await this._runUpdate(updateInBackground);
   }
 
   private _runUpdate(runUpdate: WarUpdates["updateQuickly"]) {

@@ -59,8 +59,8 @@ function showNotificationToast(notification: ShownNotification) {
  */
 export const shouldDevicePlaySound = (
   { isOn, isClientHidden }: DeviceNotifications,
-  { canPlaySound: soundAllowed, canVibrate }: ClientDevice,
-) => isOn && (!soundAllowed() || (isClientHidden && canVibrate()));
+  { canPlaySound, canVibrate }: ClientDevice,
+) => isOn && (!canPlaySound() || (isClientHidden && canVibrate()));
 
 /** Shows a new notification, with sound and vibration as its channel demands. */
 export function showNewNotification(notification: ShownNotification) {

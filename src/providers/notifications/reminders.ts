@@ -256,7 +256,9 @@ export class Reminders {
           ? existingReminders.map(({ kind }) => kind)
           : [this._eventSource.getPreferredKind?.(subject) ?? "notification"];
         const isImminent = (kind: NotificationType) =>
-          existingReminders.some((one) => one.kind === kind && one.at <= clock.now() + imminentReminderMs);
+          existingReminders.some(
+            (reminder) => reminder.kind === kind && reminder.at <= clock.now() + imminentReminderMs,
+          );
         for (const kind of kinds)
           if (!isImminent(kind))
             await this._scheduleReminder(subject, kind, eventTime ?? existingReminders[0]!.eventTime);

@@ -88,6 +88,6 @@ export function getEventTime(
     rankedWar: () => (rankedWar === undefined ? undefined : fromTimestamp(rankedWar?.war?.start ?? 0)),
     raceStart: () => fromDuration(getSecondsToRace(profile)),
   };
-  const time = times[event]();
-  return time && time <= now ? null : time;
+  const eventTime = times[event]();
+  return eventTime && eventTime <= now ? null : eventTime;
 }

@@ -12,8 +12,8 @@ const ownStats = OwnPersonalStatsModel.fromJson(
   readJsonObject('{"personalstats":{"xantaken":100,"refills":20,"energydrinkused":3}}'),
 );
 const compareTrainingWithOwn = (more: Partial<PersonalStats>) => {
-  const none = { xanax: 0, ecstasy: 0, lsd: 0, statEnhancers: 0, energyDrinks: 0, energyRefills: 0 };
-  const personalStats = { ...none, networth: 0, criminalOffenses: 0, ...more };
+  const noUses = { xanax: 0, ecstasy: 0, lsd: 0, statEnhancers: 0, energyDrinks: 0, energyRefills: 0 };
+  const personalStats = { ...noUses, networth: 0, criminalOffenses: 0, ...more };
   return compareTraining(getItemUses({ awards: 41, personalStats })!, getOwnItemUses(ownStats));
 };
 

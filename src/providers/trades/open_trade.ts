@@ -201,12 +201,12 @@ export class OpenTrade {
   }
   /** The site's prices for the trade as it is now, or null if the response hasn't arrived yet. */
   get sitePriceView(): SitePriceView | null {
-    const { _currentPrices: currentPrices, tradeSides: sides } = this;
+    const { _currentPrices: currentPrices, tradeSides } = this;
     return (
       currentPrices &&
-      sides && {
+      tradeSides && {
         ...currentPrices,
-        isIncomplete: isPriceListIncomplete(sides.right, currentPrices.unpricedItems, currentPrices.sitePrices),
+        isIncomplete: isPriceListIncomplete(tradeSides.right, currentPrices.unpricedItems, currentPrices.sitePrices),
       }
     );
   }
@@ -236,21 +236,21 @@ export class OpenTrade {
 
   /** Returns the site's receipt for the trade. Creates the receipt if there is none yet. */
   async getReceipt(): Promise<Receipt> {
-    const { tradeSite: site, _lastSiteRequest: lastSiteRequest, _matchedPrices: matchedPrices } = this;
-    if (!site || !lastSiteRequest || !matchedPrices)
+    const { tradeSite, _lastSiteRequest: lastSiteRequest, _matchedPrices: matchedPrices } = this;
+    if (!tradeSite || !lastSiteRequest || !matchedPrices)
       throw new Error("There is no receipt information available for this trade.");
     const { sitePrices } = matchedPrices;
     if (sitePrices.receipt) return sitePrices.receipt;
-    if (!site.createReceipt) throw new Error(`${site.name} gave no receipt.`);
-    const receipt = await this._runReceiptChange(() => site.createReceipt!(lastSiteRequest, sitePrices));
+    if (!tradeSite.createReceipt) throw new Error(`${tradeSite.name} gave no receipt.`);
+    const receipt = await this._runReceiptChange(() => tradeSite.createReceipt!(lastSiteRequest, sitePrices));
     this._replacePrices(matchedPrices, { ...sitePrices, receipt });
     unawaited(this._saveTrade(), "kept trade");
     return receipt;
   }
 
   async editPrices(changes: ReadonlyMap<number, number>) {
-    const { tradeSite: site, _matchedPrices: matchedPrices, _lastSiteRequest: lastSiteRequest } = this;
-    if (!site?.editPrices || !matchedPrices || !lastSiteRequest)
+    const { tradeSite, _matchedPrices: matchedPrices, _lastSiteRequest: lastSiteRequest } = this;
+    if (!tradeSite?.editPrices || !matchedPrices || !lastSiteRequest)
       throw new Error("There is no receipt for this trade yet.");
     // Saves the new prices without waiting for the site's response. If the client closes first, they are applied after
     // its restart.
@@ -264,7 +264,7 @@ export class OpenTrade {
     try {
       // Starts both at once, because the client may close or the user may tap again before the saved prices are loaded.
       const [prices, userPrices] = await this._runReceiptChange(() =>
-        Promise.all([site.editPrices!(matchedPrices.sitePrices, changes), saveChangedPrices()]),
+        Promise.all([tradeSite.editPrices!(matchedPrices.sitePrices, changes), saveChangedPrices()]),
       );
       this._replacePrices(matchedPrices, prices);
       this._userPrices = { of: lastSiteRequest, prices: userPrices };

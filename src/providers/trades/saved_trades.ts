@@ -84,16 +84,16 @@ export async function saveTrade(
 ) {
   // Doesn't save new trades, which have no id yet and can't be distinguished.
   if (siteTrade.tradeId === 0) return;
-  const told = { total, profit, items: [...items], missing: [...missing], receipt };
+  const savedPrices = { total, profit, items: [...items], missing: [...missing], receipt };
   const trade = {
     of: getTradeKey(siteTrade),
     lines: toItemLines(siteTrade),
-    told,
+    told: savedPrices,
     toldMs: clock.now(),
     own: userPrices,
   };
-  const others = (await loadSavedTrades()).filter((one) => one.of !== trade.of);
-  await prefs.setTrades(writeJson(savedTradesType.writeValue([trade, ...others].slice(0, maxSavedTrades))));
+  const otherTrades = (await loadSavedTrades()).filter((one) => one.of !== trade.of);
+  await prefs.setTrades(writeJson(savedTradesType.writeValue([trade, ...otherTrades].slice(0, maxSavedTrades))));
 }
 
 const findSavedTrade = async (siteTrade: SiteTrade) =>

@@ -332,9 +332,9 @@ export class WarUpdates {
 const createUnknownFactionError = (name: string) =>
   new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
-function showThrottlingToast({ totalCount, doneCount, isSlowedDown: isSlow, isBlocked: isRefused }: RefreshRun) {
+function showThrottlingToast({ totalCount, doneCount, isSlowedDown, isBlocked }: RefreshRun) {
   const remainingCount = totalCount - doneCount;
-  const secondsInTurn = isSlow || isRefused ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
+  const secondsInTurn = isSlowedDown || isBlocked ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
   const seconds = Math.max(secondsInTurn, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${remainingCount} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,

@@ -100,7 +100,7 @@ export function getTabIcon(tab: TabDetails | undefined): TabIcon {
   if (!isOnGameSite(url)) return { path: mdi.mdiEarth };
   const shortcuts = find("ShortcutsProvider")?.allShortcuts ?? [];
   const shortcut = shortcuts.find(
-    ({ originalName, url: its }) => originalName !== "Home" && its !== "" && url.includes(its),
+    ({ originalName, url: shortcutUrl }) => originalName !== "Home" && shortcutUrl !== "" && url.includes(shortcutUrl),
   );
   return { path: mdi.mdiAlphaKCircle, iconUrl: shortcut?.iconUrl };
 }

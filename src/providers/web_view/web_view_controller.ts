@@ -38,10 +38,12 @@ function connectToPlatform() {
         | undefined;
       return requestHandler ? requestHandler(...rest) : defaultResponse;
     };
-  const port = platform();
-  const handleRequest = port.handleRequest.bind(port) as typeof port.handleRequest;
+  const platformInterface = platform();
+  const handleRequest = platformInterface.handleRequest.bind(
+    platformInterface,
+  ) as typeof platformInterface.handleRequest;
   stopListeners = [
-    port.on("webView", (event) => controllersByViewId.get(event.view)?.onEvent(event)),
+    platformInterface.on("webView", (event) => controllersByViewId.get(event.view)?.onEvent(event)),
     handleRequest(
       "webView.navigate",
       createRequestHandler("webView.navigate", true) as WebViewRequests["webView.navigate"],

@@ -124,11 +124,11 @@ test("keeps the button that stops an alarm reachable when an urgent page opens",
   createRegistry();
   registerPage("RingingDialog", () => import("../notifications/ringing_dialog.tsx"));
   registerPage("WebViewPanic", async () => ({ default: () => <button type="button">Attack</button> }));
-  const ringing = [
+  const ringingAlarms = [
     { id: "1", kind: "alarm", message: "Hospital" },
     { id: "2", kind: "timer", message: "Hospital" },
   ] as const;
-  const alarms = standIn("RingingAlarms", { ringingAlarms: ringing, stopAllAlarms: vi.fn() });
+  const alarms = standIn("RingingAlarms", { ringingAlarms, stopAllAlarms: vi.fn() });
   const navigation = register("Navigation", new Navigation());
   render(
     <>

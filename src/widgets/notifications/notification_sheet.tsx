@@ -25,14 +25,14 @@ import "./notifications.css";
 /** The app's list of received notifications. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
-  const { notifications, isTrayOpen: isOpen } = tray;
+  const { notifications, isTrayOpen } = tray;
   // Closes toasts, which would cover the notifications and mostly repeat them. Toasts without a time limit stay, for
   // example about a message that couldn't be sent.
   useEffect(() => {
-    if (isOpen) dismissTimedToasts();
-  }, [isOpen]);
+    if (isTrayOpen) dismissTimedToasts();
+  }, [isTrayOpen]);
   return (
-    <Sheet open={isOpen} onClose={tray.close} label="Notifications">
+    <Sheet open={isTrayOpen} onClose={tray.close} label="Notifications">
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications

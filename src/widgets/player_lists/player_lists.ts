@@ -63,8 +63,8 @@ function createTargetList({ playerId }: ListedPlayer): PlayerList | undefined {
 function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList | undefined {
   const stakeouts = find("StakeoutsController");
   if (!stakeouts) return undefined;
-  const { stakeoutList: list } = stakeouts;
-  const stakeout = list.getPlayer(playerId);
+  const { stakeoutList } = stakeouts;
+  const stakeout = stakeoutList.getPlayer(playerId);
   return {
     entryName: "stakeout",
     isListed: stakeout !== undefined,
@@ -81,11 +81,11 @@ function createStakeoutList({ playerId, playerName }: ListedPlayer): PlayerList 
         : createErrorToast(`Error adding ${playerName}: ${addResult.errorReason}`);
     },
     async removePlayer() {
-      const formerIndex = list.players.findIndex((one) => list.getId(one) === playerId);
-      await list.removePlayer(playerId);
+      const formerIndex = stakeoutList.players.findIndex((one) => stakeoutList.getId(one) === playerId);
+      await stakeoutList.removePlayer(playerId);
       return createUndoToast(
         "Removed from stakeouts!",
-        async () => stakeout && list.restorePlayer(stakeout, formerIndex),
+        async () => stakeout && stakeoutList.restorePlayer(stakeout, formerIndex),
       );
     },
   };

@@ -71,7 +71,7 @@ export default SpiesManagementDialog;
 
 const SpyList = observer(() => {
   const settings = the("SettingsProvider");
-  const { isSourceConfigured, selectedList: list } = the("SpiesController");
+  const { isSourceConfigured, selectedList } = the("SpiesController");
   const [search] = useState(() => new SpiesSearch());
   const { query, matchingSpies } = search;
   const { spiesSource } = settings;
@@ -115,9 +115,9 @@ const SpyList = observer(() => {
           <Virtuoso data={matchingSpies} itemContent={(_, spy) => <SpyCard spy={spy} />} />
         ) : (
           <EmptyMessage
-            icon={list.spies.length > 0 ? mdiMagnify : mdiIncognito}
+            icon={selectedList.spies.length > 0 ? mdiMagnify : mdiIncognito}
             text={
-              list.spies.length > 0
+              selectedList.spies.length > 0
                 ? "No spied player has this name or ID"
                 : "Your faction's spies show here once you update"
             }

@@ -63,7 +63,7 @@ export class EngineView {
   /** Why the browser can't run on this host, as text for the user; null if it can. */
   unavailableReason: string | null = null;
   /** Whether the view has failed too often for another automatic attempt. Reloading starts a new one. */
-  isBroken = false;
+  hasViewFailed = false;
   private readonly _page: ViewedPage;
   private readonly _stopSettingsReaction: () => void;
   private _creationTimer: ReturnType<typeof setTimeout> | undefined;
@@ -204,7 +204,7 @@ export class EngineView {
   private _markAsFailed() {
     const tab = this._tab;
     if (tab && !the("WebViewProvider").isTabUidActive(tab.tabUid)) tab.webViewUnresponsive = true;
-    else this.isBroken = true;
+    else this.hasViewFailed = true;
   }
 
   onRendererGone(didCrash: boolean) {
@@ -223,13 +223,13 @@ export class EngineView {
         : "marked, will reload on focus";
     logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${actionText}`, undefined, undefined, 6);
     if (shouldRebuild) this.replacePage();
-    else if (needsNewView) this.isBroken = true;
+    else if (needsNewView) this.hasViewFailed = true;
     else if (tab) tab.webViewUnresponsive = true;
   }
 
   /** Whether only a new page can show anything: the browser couldn't run, or the view has failed too often. */
   get needsNewPage() {
-    return this.unavailableReason !== null || this.isBroken;
+    return this.unavailableReason !== null || this.hasViewFailed;
   }
 
   /** Replaces this page of the tab by a new one, and returns the new one. */

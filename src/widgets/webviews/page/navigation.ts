@@ -41,9 +41,9 @@ export class PageNavigation {
         unawaited(this._openInOtherApp(url, byTap), "open outside");
         return false;
       }
-      const isAllowed = this._isAllowed(url, byTap);
-      if (isAllowed) this._page.setPendingUrl(method === "GET" ? url : "");
-      return isAllowed;
+      const isNavigationAllowed = this._isNavigationAllowed(url, byTap);
+      if (isNavigationAllowed) this._page.setPendingUrl(method === "GET" ? url : "");
+      return isNavigationAllowed;
     },
     "webView.createWindow": (window) => this._handleNewWindow(window),
     ...userPromptHandlers,
@@ -56,7 +56,7 @@ export class PageNavigation {
 
   // Decisions about navigations. They must not wait for the web page: it responds only after the decision.
 
-  private _isAllowed(target: string, byTap: boolean): boolean {
+  private _isNavigationAllowed(target: string, byTap: boolean): boolean {
     const page = this._page;
     if (this.isLockedAgainst(target)) return false;
     page.visitReporter.onPageNavigation();

@@ -74,7 +74,7 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
       </EmptyMessage>
     );
   }
-  if (page.engine.isBroken) {
+  if (page.engine.hasViewFailed) {
     return (
       <EmptyMessage icon={mdiWebOff} text="The browser can't show this page">
         <TryAgainButton sendRequest={page.reloadFromOutside} requestName="reload" />

@@ -214,12 +214,12 @@ test("reloads a crashing page twice, then waits for the user", async () => {
     return page !== crashedPage;
   };
   expect([await crashPage(), await crashPage(), await crashPage()]).toEqual([true, true, false]);
-  expect(page.engine.isBroken).toBe(true);
+  expect(page.engine.hasViewFailed).toBe(true);
   // Simulates that the user returns to the tab.
   await page.resumeThisWebview();
   expect([webViews.load.mock.calls, webViews.reload.mock.calls]).toEqual([[], []]);
   await page.reloadFromOutside();
-  expect(page.engine.isBroken).toBe(false);
+  expect(page.engine.hasViewFailed).toBe(false);
 });
 
 test("replaces a failed view when the user opens its tab, or reloads the visible one", async () => {
@@ -234,7 +234,7 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
 
   for (let tries = 0; tries < 3; tries++) failNextCreation();
   browser.rebuildUnresponsiveWebView(null, false);
-  await expect.poll(() => page.engine.isBroken).toBe(true);
+  await expect.poll(() => page.engine.hasViewFailed).toBe(true);
   await page.reloadFromOutside();
   await expect.poll(() => page.controller).not.toBeNull();
   browser.clearOnDispose();

@@ -458,7 +458,7 @@ export class WebViewFullState implements ToolPage {
 
   async resumeThisWebview({ publish = true } = {}) {
     const { controller } = this;
-    if (!controller || this.engine.isBroken) return;
+    if (!controller || this.engine.hasViewFailed) return;
     await controller.view.resume().catch(ignoreError);
     // Loads the page again only if it is lost, not if it doesn't respond: that could delete what the user has typed.
     const url = await controller.view.url().catch(ignoreError);

@@ -455,10 +455,11 @@ export class Typing {
     const { key } = event;
     const isCharacterKey = key.length === 1;
     this._isPlainPaste = event.shiftKey && /^v$/i.test(key);
-    const isAccented = this._isAccentPending && isCharacterKey && !event.ctrlKey && !event.metaKey;
+    const isAccentedLetter = this._isAccentPending && isCharacterKey && !event.ctrlKey && !event.metaKey;
     if (isCharacterKey || key === "Dead") this._isAccentPending = key === "Dead";
     // Leaves accents and composed letters to the browser, which writes both as one character.
-    if (isAccented || event.isComposing || event.keyCode === 229 || /^(Dead|Process|Unidentified)$/.test(key)) return;
+    if (isAccentedLetter || event.isComposing || event.keyCode === 229 || /^(Dead|Process|Unidentified)$/.test(key))
+      return;
     // Leaves letters and deletions of a phone's keyboard to the hidden field, which reports them afterwards. At the
     // start of the field, Backspace goes to the page: there may be a line or another box before it.
     const isDeletionKey = (key === "Backspace" && !this._isAtStart) || key === "Delete";

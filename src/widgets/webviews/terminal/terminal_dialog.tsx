@@ -24,7 +24,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
   const [code, setCode] = useState("");
   const terminal = the("TerminalProvider");
   const { tabUid } = page.widget;
-  const isEmpty = terminal.getLines(tabUid).length === 0;
+  const isTerminalEmpty = terminal.getLines(tabUid).length === 0;
   const runTypedCode = () => {
     if (code.trim() !== "") runCode(page, replaceCurlyQuotes(code));
     setCode("");
@@ -36,12 +36,12 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
       actions={
         <>
           <Button
-            disabled={isEmpty}
+            disabled={isTerminalEmpty}
             onClick={() => unawaited(copyTerminalText(terminal.getTerminal(tabUid)), "copy terminal")}
           >
             Copy All
           </Button>
-          <Button disabled={isEmpty} onClick={() => terminal.clearTerminal(tabUid)}>
+          <Button disabled={isTerminalEmpty} onClick={() => terminal.clearTerminal(tabUid)}>
             Clear
           </Button>
           <Button onClick={() => close()}>Close</Button>

@@ -32,7 +32,7 @@ const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
   const [isLarge, setIsLarge] = useState(false);
   const terminal = the("TerminalProvider");
   const { tabUid } = page.widget;
-  const isEmpty = terminal.getLines(tabUid).length === 0;
+  const isTerminalEmpty = terminal.getLines(tabUid).length === 0;
   return (
     <section className="k-quick-term" aria-label="Terminal" style={{ height: isLarge ? 280 : 140 }}>
       <header>
@@ -61,7 +61,7 @@ const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
           size="s"
           color="var(--green)"
           label="Share"
-          disabled={isEmpty}
+          disabled={isTerminalEmpty}
           onTap={() => unawaited(shareTerminalText(terminal.getTerminal(tabUid)), "share terminal")}
         />
         <IconButton
@@ -69,7 +69,7 @@ const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
           size="s"
           color="var(--orange)"
           label="Clear"
-          disabled={isEmpty}
+          disabled={isTerminalEmpty}
           onTap={() => terminal.clearTerminal(tabUid)}
         />
       </header>

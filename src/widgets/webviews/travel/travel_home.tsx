@@ -19,11 +19,11 @@ export function flyHome() {
   // Confirms only the visible question, as the page may contain two such links, each with its own question.
   const confirmButtonSelector = "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn";
   let attempts = 0;
-  const timer = setInterval(() => {
+  const confirmationTimer = setInterval(() => {
     const confirmButton = [...document.querySelectorAll<HTMLElement>(confirmButtonSelector)].find((button) =>
       button.checkVisibility(),
     );
-    if (confirmButton || ++attempts > 30) clearInterval(timer);
+    if (confirmButton || ++attempts > 30) clearInterval(confirmationTimer);
     confirmButton?.click();
   }, 100);
 }
@@ -37,13 +37,13 @@ export function travelHomeModule(page: ToolPage): PageModule {
     isEnabled: isQuickReturnEnabled,
   });
   const confirmationState = observable({ isArmed: false });
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let confirmationTimer: ReturnType<typeof setTimeout> | undefined;
   let closeHint = () => {};
   const setArmed = (isArmed: boolean) => {
-    clearTimeout(timer);
+    clearTimeout(confirmationTimer);
     closeHint();
     runInAction(() => Object.assign(confirmationState, { isArmed }));
-    if (isArmed) timer = setTimeout(() => setArmed(false), confirmationMs);
+    if (isArmed) confirmationTimer = setTimeout(() => setArmed(false), confirmationMs);
   };
   const onIconTap = () => {
     const isSecondTap = confirmationState.isArmed;

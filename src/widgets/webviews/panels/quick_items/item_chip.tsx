@@ -34,7 +34,7 @@ interface Props {
 export const ItemChip = observer(({ item, owner, showsDescription, onTap }: Props) => {
   const description = `${item.name}\n\n${item.description ?? ""}`;
   const showDescription = () => showBrowserToast({ text: description, seconds: 5 });
-  const hasCount = canBeCounted(item) && item.inventory !== null && item.isGrouped !== false;
+  const isCountKnown = canBeCounted(item) && item.inventory !== null && item.isGrouped !== false;
   return (
     <Chip
       title={description}
@@ -42,7 +42,7 @@ export const ItemChip = observer(({ item, owner, showsDescription, onTap }: Prop
       onTap={onTap}
       onLongPress={showsDescription ? showDescription : undefined}
     >
-      {owner === "own" && hasCount && areCountsShown() && (
+      {owner === "own" && isCountKnown && areCountsShown() && (
         <b className={item.inventory ? "k-green" : "k-orange"}>{formatCount(item.inventory!)}</b>
       )}
       {isRefill(item) && <Icon path={mdiLightningBoltCircle} className={item.isEnergyPoints ? "k-green" : "k-red"} />}

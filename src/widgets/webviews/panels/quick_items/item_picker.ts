@@ -19,7 +19,7 @@ const pickableItems = {
  * a reload of the app.
  */
 export class ItemPicker {
-  isOn = false;
+  isPickerOn = false;
   isSwitching = false;
   readonly dispose: () => void;
   private readonly _page: ToolPage;
@@ -37,7 +37,7 @@ export class ItemPicker {
   }
 
   setIsOn(isOn: boolean) {
-    this.isOn = isOn;
+    this.isPickerOn = isOn;
   }
 
   async switchOnOrOff(on: boolean) {
@@ -52,14 +52,14 @@ export class ItemPicker {
       this.isSwitching = false;
       // Keeps the state if the result is `undefined`: the host can't be reached, and the web page is unchanged.
       if (pickerResult !== undefined)
-        this.isOn = pickerResult === "picker-ready" || pickerResult === "picker-already-active";
+        this.isPickerOn = pickerResult === "picker-ready" || pickerResult === "picker-already-active";
     });
     if (!on || pickerResult === undefined) return;
     const { quickItemsHoldToAdd } = the("SettingsProvider");
     if (pickerResult === "grid-mode") {
       const text = "Quick item picker requires List view mode. Please switch from Grid to List view.";
       showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
-    } else if (!this.isOn) {
+    } else if (!this.isPickerOn) {
       showBrowserToast({ text: "This page has no items to choose from", color: toastColors.orange });
     } else {
       const text = quickItemsHoldToAdd

@@ -220,7 +220,7 @@ test("keeps the picker's state while the host can't be reached", async () => {
   await picker.switchOnOrOff(true);
   picker.setIsOn(true);
   await picker.switchOnOrOff(false);
-  expect([picker.isOn, toastTexts]).toEqual([true, []]);
+  expect([picker.isPickerOn, toastTexts]).toEqual([true, []]);
 });
 
 test("counts the items when the page opens, and again after the last of several taps", async () => {

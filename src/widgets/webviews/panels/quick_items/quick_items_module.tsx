@@ -38,7 +38,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
     quickItemsProvider.isLoaded;
   const itemCounts = new ItemCounts(page, isPanelVisible);
   const stopReaction = reaction(
-    () => picker.isOn && !settings.quickItemsEnabled,
+    () => picker.isPickerOn && !settings.quickItemsEnabled,
     (isLeftOver) => isLeftOver && unawaited(picker.switchOnOrOff(false), "item picker"),
   );
   const tap = (item: QuickItem) => {
@@ -52,7 +52,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
     handlers: createQuickItemHandlers(picker, itemCounts),
     onLoadStart: () => picker.setIsOn(false),
     // Switches the picker off in full screen, where its button may be hidden.
-    onFullScreen: () => (picker.isOn ? picker.switchOnOrOff(false) : undefined),
+    onFullScreen: () => (picker.isPickerOn ? picker.switchOnOrOff(false) : undefined),
     dispose() {
       stopReaction();
       picker.dispose();

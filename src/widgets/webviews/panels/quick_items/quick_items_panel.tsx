@@ -22,21 +22,21 @@ interface UserQuickItemsProps {
 export const UserQuickItems = observer(({ picker, use }: UserQuickItemsProps) => {
   const { quickItemsEnabled, quickItemsHoldToAdd } = the("SettingsProvider");
   const { quickItems, isLoaded } = the("QuickItemsProvider");
-  const { isOn } = picker;
-  const longPressHandlers = useLongPress(quickItemsHoldToAdd ? () => switchPicker(picker, !isOn) : undefined);
+  const { isPickerOn } = picker;
+  const longPressHandlers = useLongPress(quickItemsHoldToAdd ? () => switchPicker(picker, !isPickerOn) : undefined);
   if (!quickItemsEnabled || !isLoaded) return null;
-  const isEmpty = quickItems.length === 0;
+  const hasNoItems = quickItems.length === 0;
   const addItemsHint =
-    isEmpty && `${quickItemsHoldToAdd ? "Long-press here" : "Tap"} to add quick items from your list`;
+    hasNoItems && `${quickItemsHoldToAdd ? "Long-press here" : "Tap"} to add quick items from your list`;
   return (
-    <section className={`pp qi ${isOn ? "qi-picking" : ""}`} aria-label="Quick items" {...longPressHandlers}>
+    <section className={`pp qi ${isPickerOn ? "qi-picking" : ""}`} aria-label="Quick items" {...longPressHandlers}>
       <div className="pp-chips">
         <IconButtonText className="qi-words">
-          {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={isEmpty} />}
-          {!isOn && addItemsHint}
+          {!quickItemsHoldToAdd && <PickerButton picker={picker} turnsOnAtOnce={hasNoItems} />}
+          {!isPickerOn && addItemsHint}
         </IconButtonText>
         {/* While items are being added, the text is outside the button, which would end that. */}
-        {isOn && addItemsHint}
+        {isPickerOn && addItemsHint}
         {quickItems.map((item) => (
           <ItemChip
             key={getQuickItemKey(item)}
@@ -53,8 +53,8 @@ export const UserQuickItems = observer(({ picker, use }: UserQuickItemsProps) =>
         <button
           type="button"
           className="k-tap qi-turn"
-          aria-label={isOn ? "Stop adding" : "Add quick items"}
-          onClick={() => switchPicker(picker, !isOn)}
+          aria-label={isPickerOn ? "Stop adding" : "Add quick items"}
+          onClick={() => switchPicker(picker, !isPickerOn)}
         />
       )}
     </section>
@@ -66,18 +66,18 @@ export const UserQuickItems = observer(({ picker, use }: UserQuickItemsProps) =>
  * missed tap on one of them changes nothing.
  */
 const PickerButton = observer(({ picker, turnsOnAtOnce }: { picker: ItemPicker; turnsOnAtOnce: boolean }) => {
-  const { isOn, isSwitching } = picker;
+  const { isPickerOn, isSwitching } = picker;
   return (
     <IconButton
-      path={isOn ? mdiCloseCircleOutline : mdiPlusCircleOutline}
-      label={isOn ? "Stop adding" : "Add quick items"}
+      path={isPickerOn ? mdiCloseCircleOutline : mdiPlusCircleOutline}
+      label={isPickerOn ? "Stop adding" : "Add quick items"}
       size="l"
-      className={isOn ? "k-red" : "k-green"}
+      className={isPickerOn ? "k-red" : "k-green"}
       disabled={isSwitching}
-      onLongPress={isOn ? undefined : () => switchPicker(picker, true)}
+      onLongPress={isPickerOn ? undefined : () => switchPicker(picker, true)}
       onTap={({ detail }) => {
         const isByKeyboard = detail === 0;
-        if (isOn || turnsOnAtOnce || isByKeyboard) switchPicker(picker, !isOn);
+        if (isPickerOn || turnsOnAtOnce || isByKeyboard) switchPicker(picker, !isPickerOn);
         else showBrowserToast({ text: "Hold to activate!", color: toastColors.blue, seconds: 2 });
       }}
     />

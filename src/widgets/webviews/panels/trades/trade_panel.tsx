@@ -20,44 +20,42 @@ interface Props {
 }
 
 export const TradePanel = observer(({ trade }: Props) => {
-  const { tradeSides: sides, totalsError } = trade;
+  const { tradeSides, totalsError } = trade;
   return (
     <FoldingPanel
       title="Trade Calculator"
       status={<SiteStatus trade={trade} />}
       summary={<TradeTotals trade={trade} />}
     >
-      {totalsError === "" && sides && (
+      {totalsError === "" && tradeSides && (
         <div className="td-sides">
-          <SideDetails side={sides.left} />
-          <RightSideDetails side={sides.right} trade={trade} />
+          <SideDetails side={tradeSides.left} />
+          <RightSideDetails side={tradeSides.right} trade={trade} />
         </div>
       )}
     </FoldingPanel>
   );
 });
 
-const SiteStatus = observer(
-  ({ trade: { tradeSite: site, sitePriceView: siteView, sitePriceError: sitePriceProblem } }: Props) => {
-    if (!site) return null;
-    return (
-      <span className="td-site">
-        <b style={{ color: site.color }}>{site.name.toUpperCase()}</b>
-        {siteView ? (
-          <b className="k-green">SYNC'D</b>
-        ) : sitePriceProblem ? (
-          <b className="k-orange">ERROR</b>
-        ) : (
-          <span className="k-quiet">...</span>
-        )}
-      </span>
-    );
-  },
-);
+const SiteStatus = observer(({ trade: { tradeSite, sitePriceView, sitePriceError: sitePriceProblem } }: Props) => {
+  if (!tradeSite) return null;
+  return (
+    <span className="td-site">
+      <b style={{ color: tradeSite.color }}>{tradeSite.name.toUpperCase()}</b>
+      {sitePriceView ? (
+        <b className="k-green">SYNC'D</b>
+      ) : sitePriceProblem ? (
+        <b className="k-orange">ERROR</b>
+      ) : (
+        <span className="k-quiet">...</span>
+      )}
+    </span>
+  );
+});
 
 /** The totals of both sides. Their height is reserved from the start, so that the page below moves only once. */
 const TradeTotals = observer(({ trade }: Props) => {
-  const { tradeSides: sides, totalsError, tradeSite: site } = trade;
+  const { tradeSides, totalsError, tradeSite } = trade;
   if (totalsError) {
     return (
       <p className="td-problem k-orange">
@@ -69,10 +67,14 @@ const TradeTotals = observer(({ trade }: Props) => {
   return (
     <>
       <div className="td-sides td-totals">
-        <SideTotal side={sides?.left} />
-        {site ? <SiteTotal side={sides?.right} trade={trade} site={site} /> : <SideTotal side={sides?.right} />}
+        <SideTotal side={tradeSides?.left} />
+        {tradeSite ? (
+          <SiteTotal side={tradeSides?.right} trade={trade} site={tradeSite} />
+        ) : (
+          <SideTotal side={tradeSides?.right} />
+        )}
       </div>
-      {site && <SiteButtonsRow side={sides?.right} trade={trade} site={site} />}
+      {tradeSite && <SiteButtonsRow side={tradeSides?.right} trade={trade} site={tradeSite} />}
     </>
   );
 });
@@ -112,42 +114,40 @@ interface SiteProps extends TotalProps, Props {
   site: TradeSite;
 }
 
-const SiteTotal = observer(
-  ({ side, trade: { sitePriceView: siteView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
-    const { tradeProfitsShown } = the("SettingsProvider");
-    const marketValue = side ? formatDollars(side.total) : "...";
-    const sitePrice = siteView?.sitePrices.total;
-    return (
-      <div>
-        <small>
-          <b>{sitePriceProblem ? "MARKET" : "LIST"}</b>
-        </small>
-        {sitePriceProblem ? (
-          <b className="td-total k-green">
-            {marketValue} <PropertyMark side={side} />
-          </b>
-        ) : (
-          <b className="td-total" style={{ color: siteView?.isIncomplete ? "#ffa726" : site.color }}>
-            {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
-          </b>
-        )}
-        {sitePriceProblem ? (
-          <i className="k-orange">no prices by {site.name}</i>
-        ) : (
-          <i className={sitePrice === undefined || sitePrice < side!.total ? "k-green" : "k-orange"}>
-            {marketValue} market price
-          </i>
-        )}
-        <MissingValues side={side} />
-        {tradeProfitsShown && (
-          <span className="td-profits" style={{ minHeight: site.hasProfits ? "2.6em" : "1.3em" }}>
-            {siteView && side && <SiteProfits side={side} view={siteView} site={site} />}
-          </span>
-        )}
-      </div>
-    );
-  },
-);
+const SiteTotal = observer(({ side, trade: { sitePriceView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
+  const { tradeProfitsShown } = the("SettingsProvider");
+  const marketValue = side ? formatDollars(side.total) : "...";
+  const sitePrice = sitePriceView?.sitePrices.total;
+  return (
+    <div>
+      <small>
+        <b>{sitePriceProblem ? "MARKET" : "LIST"}</b>
+      </small>
+      {sitePriceProblem ? (
+        <b className="td-total k-green">
+          {marketValue} <PropertyMark side={side} />
+        </b>
+      ) : (
+        <b className="td-total" style={{ color: sitePriceView?.isIncomplete ? "#ffa726" : site.color }}>
+          {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
+        </b>
+      )}
+      {sitePriceProblem ? (
+        <i className="k-orange">no prices by {site.name}</i>
+      ) : (
+        <i className={sitePrice === undefined || sitePrice < side!.total ? "k-green" : "k-orange"}>
+          {marketValue} market price
+        </i>
+      )}
+      <MissingValues side={side} />
+      {tradeProfitsShown && (
+        <span className="td-profits" style={{ minHeight: site.hasProfits ? "2.6em" : "1.3em" }}>
+          {sitePriceView && side && <SiteProfits side={side} view={sitePriceView} site={site} />}
+        </span>
+      )}
+    </div>
+  );
+});
 
 function SiteProfits({ side, view, site }: { side: TradeSide; view: SitePriceView; site: TradeSite }) {
   const { total, profit } = view.sitePrices;
@@ -162,17 +162,17 @@ function SiteProfits({ side, view, site }: { side: TradeSide; view: SitePriceVie
 }
 
 const SiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
-  const { sitePriceView: siteView, sitePriceError } = trade;
+  const { sitePriceView, sitePriceError } = trade;
   return (
     <div className="td-row">
-      {siteView?.isIncomplete && (
+      {sitePriceView?.isIncomplete && (
         <span className="k-orange td-warning">
           <Icon path={mdiAlert} size="s" />
           EXPAND TO SEE MISSING ITEMS
         </span>
       )}
       <span className="td-buttons">
-        <CopyButton amount={sitePriceError ? side?.total : siteView?.sitePrices.total} caption="Copy" />
+        <CopyButton amount={sitePriceError ? side?.total : sitePriceView?.sitePrices.total} caption="Copy" />
         {sitePriceError ? <ErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
       </span>
     </div>
@@ -203,42 +203,40 @@ const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
   );
 };
 
-const RightSideDetails = observer(
-  ({ side, trade: { tradeSite: site, sitePriceView: siteView } }: Props & { side: TradeSide }) => {
-    if (!site || !siteView) return <SideDetails side={side} />;
-    const { matchedItems, unpricedItems, isIncomplete } = siteView;
-    const unmatchedSide = { ...side, items: unpricedItems };
-    const unmatchedValue = sumAmounts([
-      side.money,
-      ...unpricedItems.map(({ total }) => total),
-      ...side.shares.map(({ total }) => total),
-    ]);
-    const hasUnpricedParts =
-      isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
-    return (
-      <div>
-        {matchedItems.length > 0 && (
-          <small style={{ color: site.color }}>
-            <b>PRICED ITEMS</b>
-          </small>
-        )}
-        {matchedItems.map((one, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
-          <PricedItem key={index} {...one} site={site} />
-        ))}
-        {hasUnpricedParts && (
-          <p className="k-orange td-missing">
-            <b>
-              <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {site.name.toUpperCase()}
-            </b>
-            (additional {formatDollars(unmatchedValue)} market value)
-          </p>
-        )}
-        {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
-      </div>
-    );
-  },
-);
+const RightSideDetails = observer(({ side, trade: { tradeSite, sitePriceView } }: Props & { side: TradeSide }) => {
+  if (!tradeSite || !sitePriceView) return <SideDetails side={side} />;
+  const { matchedItems, unpricedItems, isIncomplete } = sitePriceView;
+  const unmatchedSide = { ...side, items: unpricedItems };
+  const unmatchedValue = sumAmounts([
+    side.money,
+    ...unpricedItems.map(({ total }) => total),
+    ...side.shares.map(({ total }) => total),
+  ]);
+  const hasUnpricedParts =
+    isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
+  return (
+    <div>
+      {matchedItems.length > 0 && (
+        <small style={{ color: tradeSite.color }}>
+          <b>PRICED ITEMS</b>
+        </small>
+      )}
+      {matchedItems.map((one, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
+        <PricedItem key={index} {...one} site={tradeSite} />
+      ))}
+      {hasUnpricedParts && (
+        <p className="k-orange td-missing">
+          <b>
+            <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {tradeSite.name.toUpperCase()}
+          </b>
+          (additional {formatDollars(unmatchedValue)} market value)
+        </p>
+      )}
+      {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
+    </div>
+  );
+});
 
 const PricedItem = observer(({ pricedItem, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
   const { name, quantity, price, total, profit } = pricedItem;

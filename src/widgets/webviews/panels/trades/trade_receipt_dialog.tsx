@@ -15,9 +15,9 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const { close } = useOpenPage();
   const [typed, setTyped] = useState<ReadonlyMap<number, string>>(new Map());
   const [errorMessage, setErrorMessage] = useState("");
-  const { tradeSite: site, sitePriceView: siteView, isChangingReceipt } = trade;
-  const receiptItems = siteView?.sitePrices.items ?? [];
-  const siteName = site?.name ?? "";
+  const { tradeSite, sitePriceView, isChangingReceipt } = trade;
+  const receiptItems = sitePriceView?.sitePrices.items ?? [];
+  const siteName = tradeSite?.name ?? "";
 
   const updateReceipt = async () => {
     const changedPrices = new Map<number, number>();

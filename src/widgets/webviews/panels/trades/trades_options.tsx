@@ -49,20 +49,20 @@ const TradeSiteSwitch = observer(({ name }: { name: TradeSiteName }) => {
   if (name === "zendraExchange" && !isExchangeAllowed) {
     return <p className="k-help k-red">Zendra Exchange has been disabled temporarily</p>;
   }
-  const isConfigured = isTradeSiteConfigured(name);
-  const isChosen = settings.tradePriceProvider === name;
+  const isSiteConfigured = isTradeSiteConfigured(name);
+  const isActiveSite = settings.tradePriceProvider === name;
   return (
     <>
       <SwitchRow
         label={label}
-        help={isConfigured ? siteDescriptions[name] : "Not offered: the app's configuration has no address for it."}
-        disabled={!isOn || !isConfigured}
-        value={isChosen}
+        help={isSiteConfigured ? siteDescriptions[name] : "Not offered: the app's configuration has no address for it."}
+        disabled={!isOn || !isSiteConfigured}
+        value={isActiveSite}
         onChange={(on) => {
           settings.tradePriceProvider = on ? name : "none";
         }}
       />
-      {isChosen && isConfigured && (
+      {isActiveSite && isSiteConfigured && (
         <AppSwitch
           field="tradeProfitsShown"
           isIndented

@@ -26,9 +26,9 @@ const parseAmount = (text: string): number | null => {
 export function DistributionDialog({ total, savedShares, onSet, onClose }: Props) {
   const [typedShare, setTypedShare] = useState({ place: 0, text: "" });
   const typedAmount = parseAmount(typedShare.text);
-  const isTooMuch = typedAmount !== null && typedAmount > total;
+  const isShareTooLarge = typedAmount !== null && typedAmount > total;
   const playerShare =
-    typedAmount === null || isTooMuch ? null : typedShare.place === 0 ? typedAmount : total - typedAmount;
+    typedAmount === null || isShareTooLarge ? null : typedShare.place === 0 ? typedAmount : total - typedAmount;
   const updateShare = (text: string, shareIndex: number) => {
     if (!/^-?[\d,]{0,19}$/.test(text)) return;
     const newAmount = parseAmount(text);
@@ -43,11 +43,11 @@ export function DistributionDialog({ total, savedShares, onSet, onClose }: Props
       value={
         typedShare.place === shareIndex
           ? typedShare.text
-          : typedAmount === null || isTooMuch
+          : typedAmount === null || isShareTooLarge
             ? ""
             : formatInteger(total - typedAmount)
       }
-      error={isTooMuch && typedShare.place === shareIndex}
+      error={isShareTooLarge && typedShare.place === shareIndex}
       onChange={(event) => updateShare(event.target.value, shareIndex)}
       slotProps={{ htmlInput: { inputMode: "numeric" }, inputLabel: { shrink: true } }}
     />
@@ -69,7 +69,7 @@ export function DistributionDialog({ total, savedShares, onSet, onClose }: Props
     >
       {createField(`${the("UserController").playerName || "Player"}'s share`, 0, savedShares?.player)}
       {createField(`${getSpouseName()}'s share`, 1, savedShares?.spouse)}
-      {isTooMuch && <p className="k-red">Not enough money!</p>}
+      {isShareTooLarge && <p className="k-red">Not enough money!</p>}
     </KuvoDialog>
   );
 }

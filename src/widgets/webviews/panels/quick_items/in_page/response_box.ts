@@ -40,11 +40,11 @@ export function createResponseBox() {
   /** Shows a response. `again`: uses another item, as some responses offer that. */
   return (reply: string, again: (item: string | undefined, isOfFaction: boolean) => unknown) => {
     const box = document.createElement("div");
-    const isDark = document.body.classList.contains("dark-mode");
+    const isDarkMode = document.body.classList.contains("dark-mode");
     box.className = boxClass;
     box.role = "status";
     box.style.cssText = `position:sticky;top:0;z-index:99;max-height:40vh;overflow:auto;margin:10px 0;padding:10px;
-      border:2px dotted;cursor:pointer;${isDark ? "background:#242424;color:#ddd" : "background:#fff;color:#333"}`;
+      border:2px dotted;cursor:pointer;${isDarkMode ? "background:#242424;color:#ddd" : "background:#fff;color:#333"}`;
     box.append(...parseContent(reply));
     box.addEventListener("click", (event) => {
       const tappedElement = event.target as Element;
