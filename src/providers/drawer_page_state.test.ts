@@ -67,7 +67,7 @@ afterEach(async () => {
 test("loads settings, userscripts and player in this order, and continues if one of them fails", async () => {
   vi.spyOn(the("UserScriptsProvider"), "loadPreferencesAndScripts").mockRejectedValue(new Error("broken"));
   let isSettled = false;
-  void shell.settingsLoaded.then(() => {
+  void shell.whenSettingsLoaded.then(() => {
     isSettled = true;
     expect(shell.currentSection).toBe("profile");
   });

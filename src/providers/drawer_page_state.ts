@@ -86,19 +86,19 @@ export class DrawerPageState {
   /** Where the player was before the app reloaded itself. Null after a normal start. */
   locationBeforeReload: ClientLocation | null = null;
   /** Resolves once settings and player are loaded. Links and notifications that open the app wait for this. */
-  readonly settingsLoaded: Promise<void>;
+  readonly whenSettingsLoaded: Promise<void>;
   readonly entryRouter = new EntryRouter(this);
   private readonly _remoteConfig = new RemoteConfigLoader();
   private _resolveSettingsLoaded!: () => void;
   private _lastUsageReport: Promise<void> = Promise.resolve();
 
   constructor() {
-    this.settingsLoaded = new Promise((complete) => {
+    this.whenSettingsLoaded = new Promise((complete) => {
       this._resolveSettingsLoaded = complete;
     });
     makeAutoObservable(
       this,
-      { openedSections: observableRef, sectionProps: observableRef, settingsLoaded: false, entryRouter: false },
+      { openedSections: observableRef, sectionProps: observableRef, whenSettingsLoaded: false, entryRouter: false },
       { autoBind: true },
     );
   }
@@ -173,7 +173,7 @@ export class DrawerPageState {
   private async _startUsageReports(recoveryDone: Promise<void>) {
     await recoveryDone;
     // Waits for the refreshed profile, which is then uploaded.
-    await the("UserController").profileRefreshed;
+    await the("UserController").whenProfileRefreshed;
     await this.reportUsageToCloud();
     // Checks every hour whether a report is due, as the app may stay visible on a desktop for days.
     ticker.every(3600, () => {
@@ -256,7 +256,7 @@ export class DrawerPageState {
 
   /** Runs the work that is due when the app is visible again. */
   async onAppResumed() {
-    await this.settingsLoaded;
+    await this.whenSettingsLoaded;
     // Runs before anything that waits for the host or a server: the player may hide the app again during such a wait.
     this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
@@ -308,7 +308,7 @@ export class DrawerPageState {
   /** Runs the work that is due when the app is hidden. */
   async onAppPaused() {
     // Waits for the load as `onAppResumed` does, so that features hear of both in the right order.
-    await this.settingsLoaded;
+    await this.whenSettingsLoaded;
     const featuresNotified = notifyFeatures("onPaused");
     await this._runStepAndLogError("usage", () => the("StatsController").logCheckOut());
     await featuresNotified;

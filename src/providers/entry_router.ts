@@ -18,7 +18,7 @@ const maxDestinationLoadMs = 5_000;
 const toastDelayMs = 200;
 
 interface AppShell {
-  settingsLoaded: Promise<void>;
+  whenSettingsLoaded: Promise<void>;
   bringAppForward(): void;
   callSectionFromOutside(section: DrawerSection, props?: object): void;
 }
@@ -67,7 +67,7 @@ export class EntryRouter {
 
   /** Opens a file in the import dialog, which also reports files that the app can't use. */
   readonly openFile = async (bytes: Uint8Array) => {
-    await this._shell.settingsLoaded;
+    await this._shell.whenSettingsLoaded;
     this._shell.bringAppForward();
     await the("Navigation").openDialog("PreferencesImportDialog", { bytes });
   };
@@ -80,7 +80,7 @@ export class EntryRouter {
     getDestination: () => entry.Destination | null,
     tap: BrowserTapType = "notification",
   ) {
-    await this._shell.settingsLoaded;
+    await this._shell.whenSettingsLoaded;
     const destination = getDestination();
     if (destination) this._openDestination(destination, tap);
     else this._shell.bringAppForward();

@@ -38,7 +38,7 @@ beforeEach(async () => {
   standIn("UserController", { playerId: 1, factionId: 10 });
   standIn("PlayerNotesController", { getNoteForPlayer: () => ({ note: "Slow", color: "red" }) });
   router = new EntryRouter({
-    settingsLoaded: new Promise<void>((done) => {
+    whenSettingsLoaded: new Promise<void>((done) => {
       resolveSettingsLoaded = done;
     }),
     bringAppForward: () => void openedPages.push("app"),
@@ -218,7 +218,7 @@ test.each([
 
 test("holds notifications back until the settings are loaded, then follows these settings", async () => {
   const earlyRouter = new EntryRouter({
-    settingsLoaded: new Promise<void>((done) => {
+    whenSettingsLoaded: new Promise<void>((done) => {
       resolveSettingsLoaded = done;
     }),
     bringAppForward: () => undefined,

@@ -56,7 +56,7 @@ test("loads the stored player and refreshes the profile from the game", async ()
   await prefs.setOwnDetails(ownProfileBasicToJson(createProfile({ level: 3 })));
   respond = () => '{"player_id":7,"name":"Grown Otter","level":4}';
   await user.loadPreferences();
-  await user.profileRefreshed;
+  await user.whenProfileRefreshed;
   expect(user).toMatchObject({ apiKey, playerId: 7, playerName: "Grown Otter", isApiKeyValid: true });
   const stored = ownProfileBasicFromJson(await prefs.getOwnDetails());
   expect(stored).toMatchObject({ userApiKey: apiKey, userApiKeyValid: true, level: 4 });
@@ -72,7 +72,7 @@ test.each([
   await prefs.setOwnDetails(details);
   respond = () => reply;
   await user.loadPreferences();
-  await user.profileRefreshed;
+  await user.whenProfileRefreshed;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true });
   expect(await prefs.getOwnDetails()).toBe(details);
 });
@@ -84,7 +84,7 @@ test("ignores a late response for a player who was removed during the request", 
     return '{"player_id":7,"name":"Otter"}';
   };
   await user.loadPreferences();
-  await user.profileRefreshed;
+  await user.whenProfileRefreshed;
   expect(user).toMatchObject({ apiKey: "", playerId: 0, playerName: "", isApiKeyValid: false });
   expect(await prefs.getOwnDetails()).toBe("");
 });
@@ -127,7 +127,7 @@ test("stores a faction and company set by the dashboard, so that they are known 
 
   user = register("UserController", new UserController());
   await user.loadPreferences();
-  await user.profileRefreshed;
+  await user.whenProfileRefreshed;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true, factionId: 123, companyId: 0 });
   await prefs.getLastKnownCompany();
   expect([hooks.onAnotherFaction.mock.calls, hooks.onAnotherCompany.mock.calls]).toEqual([[[123]], [[9], [0]]]);
@@ -169,6 +169,6 @@ test("delays the next player's cloud sign-in until that player is stored", async
   user.setUserDetails(createProfile({}));
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(7));
   user.setUserDetails(createProfile({ player_id: 8, userApiKey: "AnotherPlayersKey" }));
-  await user.previousPlayerSignedOut;
+  await user.whenPreviousPlayerSignedOut;
   expect(await prefs.getAlternativeKeysPlayer()).toBe(8);
 });

@@ -33,11 +33,11 @@ export class UserController {
   /**
    * Resolves once the profile has been refreshed from the game after start-up. The first screen doesn't wait for this.
    */
-  profileRefreshed: Promise<void> = Promise.resolve();
+  whenProfileRefreshed: Promise<void> = Promise.resolve();
   /** Resolves once the previous player is signed out everywhere. The next player's cloud sign-in waits for this. */
-  previousPlayerSignedOut: Promise<void> = Promise.resolve();
+  whenPreviousPlayerSignedOut: Promise<void> = Promise.resolve();
   /** Resolves once the profile is stored, from where background work reads the current player. */
-  profileSaved: Promise<void> = Promise.resolve();
+  whenProfileSaved: Promise<void> = Promise.resolve();
   private _factionId = 0;
   private _companyId = 0;
   /** Id of the last signed-in player, to whom the stored keys and data belong; 0: nobody has ever signed in. */
@@ -49,9 +49,9 @@ export class UserController {
       {
         basic: observableRef,
         enteredAlternativeKeys: observableRef,
-        profileRefreshed: false,
-        previousPlayerSignedOut: false,
-        profileSaved: false,
+        whenProfileRefreshed: false,
+        whenPreviousPlayerSignedOut: false,
+        whenProfileSaved: false,
       },
       { autoBind: true },
     );
@@ -125,8 +125,8 @@ export class UserController {
       this._setEnteredKeys(alternativeKeys);
       this._handleNewPlayer();
     });
-    if (this.basic?.userApiKeyValid) this.profileRefreshed = this._refreshProfile();
-    unawaited(this.profileRefreshed, "player");
+    if (this.basic?.userApiKeyValid) this.whenProfileRefreshed = this._refreshProfile();
+    unawaited(this.whenProfileRefreshed, "player");
   }
 
   /** Signs a player in. `basic` already contains the API key and whether it is valid. */
@@ -145,11 +145,11 @@ export class UserController {
   removeApiKey(): Promise<void> {
     this.removeUser();
     this._signOutEverywhere();
-    return this.previousPlayerSignedOut;
+    return this.whenPreviousPlayerSignedOut;
   }
 
   private _signOutEverywhere() {
-    const previousSignOut = this.previousPlayerSignedOut;
+    const previousSignOut = this.whenPreviousPlayerSignedOut;
     const signOut = async () => {
       let repeatedSignOut: Promise<void> | undefined;
       // Repeats the sign-out of all features at once if the host restarts meanwhile, as the request is then lost and
@@ -162,7 +162,7 @@ export class UserController {
       stopListening?.();
       await previousSignOut;
     };
-    this.previousPlayerSignedOut = signOut();
+    this.whenPreviousPlayerSignedOut = signOut();
   }
 
   /**
@@ -192,7 +192,7 @@ export class UserController {
     this._signOutEverywhere();
     this.enteredAlternativeKeys = emptyAlternativeKeys;
     const deletions = [
-      this.previousPlayerSignedOut,
+      this.whenPreviousPlayerSignedOut,
       ...Object.keys(playerSettings).map((key) => PrefsDatabase.remove(key)),
       notifyFeatures("onAnotherPlayer", playerId),
     ];
@@ -204,7 +204,7 @@ export class UserController {
     };
     // Delays the cloud sign-in until the new player is stored. Otherwise the next start could repeat the deletion and
     // remove this player's cloud data.
-    this.previousPlayerSignedOut = storeNewPlayer().catch((error) =>
+    this.whenPreviousPlayerSignedOut = storeNewPlayer().catch((error) =>
       log(`What was another player's: ${errorText(error)}`),
     );
   }
@@ -239,8 +239,8 @@ export class UserController {
   }
 
   private _saveProfile(details: string) {
-    this.profileSaved = prefs.setOwnDetails(details);
-    unawaited(this.profileSaved, "own details");
+    this.whenProfileSaved = prefs.setOwnDetails(details);
+    unawaited(this.whenProfileSaved, "own details");
   }
 }
 

@@ -22,8 +22,9 @@ export function createPageTools(binding: string) {
   const pickerTypes = ["date", "time", "datetime-local", "month", "week", "color"];
 
   /**
-   * Undoes DOM clobbering: returns the node with its own properties. A form hides them behind its fields (`<input name="children">` replaces
-   * `form.children`), and a document behind its forms and images. Only for reading: the DOM's functions don't accept it.
+   * Undoes DOM clobbering: returns the node with its own properties. A form hides them behind its fields (`<input
+   * name="children">` replaces `form.children`), and a document behind its forms and images. Only for reading: the
+   * DOM's functions don't accept the result.
    */
   const unclobber = <T extends Node>(node: T): T => {
     if (!(node instanceof HTMLFormElement || node instanceof Document)) return node;

@@ -72,7 +72,13 @@ const dayMs = 86_400_000;
 /** Recommends when to fly to a stock, based on its sales and restocks. */
 export function getTravelAdvice(quantity: number, journey: Journey, history: StockHistory, now: number): TravelAdvice {
   const { arrivalAt: arrival, oneWayFlightMs } = journey;
-  const defaultAdvice = { text: "Travel NOW", isCaution: false, detail: "", leaveAt: null, arrivalAt: arrival };
+  const defaultAdvice: TravelAdvice = {
+    text: "Travel NOW",
+    isSoldOutRisk: false,
+    soldOutText: "",
+    takeOffAt: null,
+    arrivalAt: arrival,
+  };
   if (quantity < 1) {
     const nextRestock = predictRestock(history, now);
     if (nextRestock && arrival <= nextRestock.at) {

@@ -29,10 +29,12 @@ const countryNames = new Map(countries.map(([country, , name]) => [country, name
 /** Toggles that choose which countries and kinds of items the stock list shows. */
 export const StockFilters = observer(() => {
   const stockChoices = the("ForeignStockChoices");
-  const { isAlphabetical, hiddenCountries, hiddenKinds } = stockChoices;
+  const { areCountriesAlphabetical, hiddenCountries, hiddenKinds } = stockChoices;
   const toggleCountryOrder = () => {
     stockChoices.toggleCountryOrder();
-    const toastText = isAlphabetical ? "Showing countries by flight time" : "Showing countries alphabetically";
+    const toastText = areCountriesAlphabetical
+      ? "Showing countries by flight time"
+      : "Showing countries alphabetically";
     showToast({ text: toastText, subject: "order of countries" });
   };
   return (
@@ -40,8 +42,8 @@ export const StockFilters = observer(() => {
       <div className="k-line">
         <h2 className="k-grow">Countries</h2>
         <button type="button" className="k-tap fs-turn" onClick={toggleCountryOrder}>
-          <Icon path={isAlphabetical ? mdiSortAlphabeticalAscending : mdiSortClockAscendingOutline} />
-          {isAlphabetical ? "Alphabetical" : "By flight time"}
+          <Icon path={areCountriesAlphabetical ? mdiSortAlphabeticalAscending : mdiSortClockAscendingOutline} />
+          {areCountriesAlphabetical ? "Alphabetical" : "By flight time"}
         </button>
       </div>
       <div className="fs-picks fs-flags">

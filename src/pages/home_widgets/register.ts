@@ -38,7 +38,7 @@ function saveWidgetSettingsOnChange() {
  * saved first.
  */
 async function syncWidgetsWithApiKey() {
-  await the("UserController").profileSaved;
+  await the("UserController").whenProfileSaved;
   await platform().widgets.sync();
 }
 

@@ -106,7 +106,7 @@ test("ignores a late login error of a previous player", async () => {
   vi.spyOn(app.gameLogin, "logIn").mockReturnValueOnce(loginResponse.promise);
   const slowLogin = state.logIn();
   await signIn("KuvoLocalPlayer2");
-  await the("UserController").previousPlayerSignedOut;
+  await the("UserController").whenPreviousPlayerSignedOut;
   submitLogin(typedEmail, "kuvo");
   await screen.findByText(`Logged in as ${typedEmail}`);
   loginResponse.resolve({ refusal: "This is the login of another player than the API key's", captchaRequired: false });

@@ -238,7 +238,7 @@ test("signs out of all services at once; a slow step delays only the next sign-i
   await waitFor(() => expect(cloudFunctions.deleteUserProfile).toHaveBeenCalledOnce());
   expect(signOut).toHaveBeenCalledOnce();
   const onSignedOut = vi.fn();
-  void userController.previousPlayerSignedOut.then(onSignedOut);
+  void userController.whenPreviousPlayerSignedOut.then(onSignedOut);
   await prefs.getOwnDetails();
   expect(onSignedOut).not.toHaveBeenCalled();
   pushRegistration.reject(new Error("no push"));

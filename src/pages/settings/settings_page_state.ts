@@ -218,7 +218,7 @@ export class SettingsPageState {
     // Makes the app retry the registration later if it fails here or the page is reloaded.
     settings.updateLastUsed(0);
     // Waits until the previous player's data is deleted, which could otherwise delete the new player's.
-    await the("UserController").previousPlayerSignedOut;
+    await the("UserController").whenPreviousPlayerSignedOut;
     // Renews the push registration, which removing a key cancels.
     unawaited(platform().push.token(), "push registration");
     try {

@@ -23,7 +23,7 @@ test("waits for pending battle scores before sharing", async () => {
   const userController = register("UserController", new UserController());
   runInAction(() => Object.assign(userController, { apiKey: "key" }));
   const scoresResponse = Promise.withResolvers<number>();
-  const storedScore = { lastUpdatedByFfscouter: null };
+  const storedEstimate = { lastUpdatedByFfscouter: null };
   let loadedScore: object | undefined;
   register("FFScouterCacheController", { get: () => loadedScore, ensureFresh: () => scoresResponse.promise } as never);
   await prefs.setWarFactions(['{"ID":7,"name":"Foes","members":{"11":{"name":"Ann","last_action":{},"status":{}}}}']);
@@ -32,7 +32,7 @@ test("waits for pending battle scores before sharing", async () => {
   render(<ShareStatsDialog />);
   const shareButton = screen.getByRole<HTMLButtonElement>("button", { name: "Share" });
   expect(shareButton.disabled).toBe(true);
-  loadedScore = { displayText: "12.5M", stored: storedScore };
+  loadedScore = { displayText: "12.5M", storedEstimate };
   scoresResponse.resolve(1);
   await vi.waitFor(() => expect(shareButton.disabled).toBe(false));
   fireEvent.click(shareButton);

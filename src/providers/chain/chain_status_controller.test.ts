@@ -289,7 +289,7 @@ test("attacks once per danger in panic mode, above everything on screen, and sil
   // Simulates an app that is still starting. The panic browser must wait, because the start section closes all open
   // pages.
   const settingsLoad = Promise.withResolvers<void>();
-  standIn("DrawerPageState", { bringAppForward: () => bringForwardCount++, settingsLoaded: settingsLoad.promise });
+  standIn("DrawerPageState", { bringAppForward: () => bringForwardCount++, whenSettingsLoaded: settingsLoad.promise });
   for (const id of [5, 6, 5])
     chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id, name: `Player${id}` });
   chainController.activatePanicMode();

@@ -370,7 +370,7 @@ test("keeps a session for seven days and for one player, and stores it only in t
   const { session } = await readStoredSession();
 
   await signIn("KuvoLocalPlayer5");
-  await the("UserController").previousPlayerSignedOut;
+  await the("UserController").whenPreviousPlayerSignedOut;
   await chatController.register();
   const newSession = await readStoredSession();
   expect([newSession.player, newSession.session === session]).toEqual([the("UserController").playerId, false]);

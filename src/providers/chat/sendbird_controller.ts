@@ -186,7 +186,7 @@ export class SendbirdController {
       await this.init();
       // Waits until the previous player is signed out, which deletes that player's push token. The token must not be
       // used again.
-      await the("UserController").previousPlayerSignedOut;
+      await the("UserController").whenPreviousPlayerSignedOut;
       const { playerId } = the("UserController");
       if (playerId === 0) throw new Error("Invalid player ID, can't connect to Sendbird!");
       await platform().chat.connect(playerId);

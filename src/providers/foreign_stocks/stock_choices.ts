@@ -53,7 +53,7 @@ const toStoredSwitches = (allNames: readonly string[], hiddenNames: readonly str
 /** The player's filters and sort order for the foreign stocks. Every change is stored. */
 export class ForeignStockChoices {
   sort: StockSortType = "profit";
-  isAlphabetical = true;
+  areCountriesAlphabetical = true;
   hiddenCountries: readonly CountryName[] = [];
   hiddenKinds: readonly StockKind[] = [];
   /** Stocks that are hidden in one country only, in the order of hiding. */
@@ -81,7 +81,7 @@ export class ForeignStockChoices {
   }
 
   get countries(): readonly CountryName[] {
-    return this.isAlphabetical ? foreignCountries : countriesByFlightTime;
+    return this.areCountriesAlphabetical ? foreignCountries : countriesByFlightTime;
   }
   get shownCountriesText(): string {
     const on = this.countries.filter((country) => !this.hiddenCountries.includes(country));
@@ -120,11 +120,14 @@ export class ForeignStockChoices {
     this._changeOnceLoaded(() => {
       const all = isShown ? [] : foreignCountries;
       const others = this.hiddenCountries.filter((one) => one !== country);
-      this._setCountries(country === null ? all : isShown ? others : [...others, country], this.isAlphabetical);
+      this._setCountries(
+        country === null ? all : isShown ? others : [...others, country],
+        this.areCountriesAlphabetical,
+      );
     });
   }
   toggleCountryOrder() {
-    this._changeOnceLoaded(() => this._setCountries(this.hiddenCountries, !this.isAlphabetical));
+    this._changeOnceLoaded(() => this._setCountries(this.hiddenCountries, !this.areCountriesAlphabetical));
   }
 
   setKindShown(kind: StockKind, isShown: boolean) {
@@ -160,7 +163,7 @@ export class ForeignStockChoices {
    */
   private _setCountries(hiddenCountries: readonly CountryName[], areCountriesAlphabetical: boolean) {
     this.hiddenCountries = hiddenCountries;
-    this.isAlphabetical = areCountriesAlphabetical;
+    this.areCountriesAlphabetical = areCountriesAlphabetical;
     const switches = [...toStoredSwitches(this.countries, hiddenCountries), hiddenCountries.length === 0 ? "1" : "0"];
     const storedFilters = platform().settings.putAll([
       ["kuvo_countriesAlphabeticalFilter", areCountriesAlphabetical],
@@ -188,7 +191,7 @@ export class ForeignStockChoices {
     const kindSwitches = await prefs.getStockTypeFilter();
     const createHiddenCheck = (switches: string[]) => (_: unknown, place: number) => switches[place] === "0";
     const loadedChoices = {
-      isAlphabetical: areCountriesAlphabetical,
+      areCountriesAlphabetical,
       // Converts "inventoryQuantity", which older versions stored for the sort by country.
       sort: sort === "inventoryQuantity" ? "country" : (stockSorts.find(([name]) => name === sort)?.[0] ?? "name"),
       hiddenCountries: (areCountriesAlphabetical ? foreignCountries : countriesByFlightTime).filter(

@@ -63,8 +63,14 @@ export class FriendsProvider {
   }
 
   /** Imports friends from a backup. Existing friends stay unchanged, unless the backup replaces the whole list. */
-  importFriends(importedFriends: readonly ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError> {
-    return this.list.importPlayers(importedFriends, async () => fetchFriend, { replacesAll, keepsKnown: !replacesAll });
+  importFriends(
+    importedFriends: readonly ImportedPlayer[],
+    replacesWholeList: boolean,
+  ): Promise<RefreshRun | ApiError> {
+    return this.list.importPlayers(importedFriends, async () => fetchFriend, {
+      replacesWholeList,
+      keepsExistingPlayers: !replacesWholeList,
+    });
   }
 
   /**

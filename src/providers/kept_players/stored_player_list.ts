@@ -62,20 +62,20 @@ export interface AddPlayerOptions {
   notes?: string;
   notesColor?: string;
   /** Whether a player who is already in the list is fetched again. They keep their place. */
-  refetchesKnown?: boolean;
+  refetchesExistingPlayer?: boolean;
   /** Whether more players are added right afterwards. The list is then stored later, not after each player. */
   hasMoreToFollow?: boolean;
   /** Aborted if the player cancels while the game hasn't responded yet. Nobody is added then. */
-  cancelled?: AbortSignal;
+  cancelSignal?: AbortSignal;
 }
 
 interface ImportPlayersOptions {
   /**
    * Whether players who aren't imported are removed from the list at the end. If no import succeeds, nobody is removed.
    */
-  replacesAll?: boolean;
+  replacesWholeList?: boolean;
   /** Whether players who are already in the list stay unchanged. */
-  keepsKnown?: boolean;
+  keepsExistingPlayers?: boolean;
 }
 
 /** An import of more players than this sends one request per second, as the game limits the calls per minute. */
@@ -149,15 +149,21 @@ export class StoredPlayerList<P extends { name: string | null }> {
     fetchPlayer: FetchPlayer<P>,
     options: AddPlayerOptions = {},
   ): Promise<AddPlayerResult> {
-    const { notes = "", notesColor = "", refetchesKnown = false, hasMoreToFollow = false, cancelled } = options;
+    const {
+      notes = "",
+      notesColor = "",
+      refetchesExistingPlayer = false,
+      hasMoreToFollow = false,
+      cancelSignal,
+    } = options;
     if (!isPlayerId(playerId)) return createAddFailure(`${playerId} is not a valid ID!`);
     const id = Number(playerId);
-    const isAlreadyAdded = () => !refetchesKnown && this.getPlayer(id) !== undefined;
+    const isAlreadyAdded = () => !refetchesExistingPlayer && this.getPlayer(id) !== undefined;
     const wipeCountAtStart = this._wipeCount;
     await this.whenLoaded;
     if (isAlreadyAdded()) return createAddFailure(this._options.alreadyAddedError);
     const createRecord = await this._fetchPlayer(id, fetchPlayer);
-    cancelled?.throwIfAborted();
+    cancelSignal?.throwIfAborted();
     if (createRecord instanceof ApiError) return createAddFailure(createRecord);
     if (wipeCountAtStart !== this._wipeCount)
       return createAddFailure(`You have wiped your ${this._options.name} meanwhile`);
@@ -310,7 +316,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   private async _runImport(
     importedPlayers: readonly ImportedPlayer[],
     startFetching: () => Promise<FetchPlayer<P> | ApiError>,
-    { replacesAll = false, keepsKnown = false }: ImportPlayersOptions,
+    { replacesWholeList = false, keepsExistingPlayers = false }: ImportPlayersOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.whenLoaded;
     const wipeCountAtStart = this._wipeCount;
@@ -319,19 +325,19 @@ export class StoredPlayerList<P extends { name: string | null }> {
     if (fetchPlayer instanceof ApiError) return fetchPlayer;
     const previousPlayerIds = new Set(this.players.map(this.getId));
     const importedPlayersById = new Map(importedPlayers.map((one) => [one.id, one]));
-    const ids = [...importedPlayersById.keys()].filter((id) => !keepsKnown || !previousPlayerIds.has(id));
+    const ids = [...importedPlayersById.keys()].filter((id) => !keepsExistingPlayers || !previousPlayerIds.has(id));
     const getNote = (id: number) => {
       const { notes, notesColor } = importedPlayersById.get(id)!;
       // Keeps the user's current note about a player who is already in the list, unless the import replaces the whole
       // list.
       const keepsNote =
-        !replacesAll && previousPlayerIds.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
+        !replacesWholeList && previousPlayerIds.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
       return keepsNote ? {} : { notes, notesColor };
     };
     const addImportedPlayer: RefreshPlayer = async (id) => {
       const addResult = await this.addPlayer(String(id), fetchPlayer, {
         ...getNote(id),
-        refetchesKnown: true,
+        refetchesExistingPlayer: true,
         hasMoreToFollow: true,
       });
       return addResult.success
@@ -351,7 +357,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     runInAction(() => {
       this.runningImport = null;
     });
-    if (replacesAll && !importRun.isStopped && importRun.updatedCount > 0)
+    if (replacesWholeList && !importRun.isStopped && importRun.updatedCount > 0)
       this._setPlayers(
         this.players.filter(
           (player) => importedPlayersById.has(this.getId(player)) || !previousPlayerIds.has(this.getId(player)),

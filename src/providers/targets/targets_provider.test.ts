@@ -90,7 +90,7 @@ test("doesn't add a target whose request was cancelled", async () => {
   const targetResponse = Promise.withResolvers<TargetModel>();
   getTarget.mockReturnValue(targetResponse.promise);
   const abortController = new AbortController();
-  const added = targets.addTarget(noAttacks, "4", { cancelled: abortController.signal });
+  const added = targets.addTarget(noAttacks, "4", { cancelSignal: abortController.signal });
   abortController.abort();
   targetResponse.resolve(createTarget(4));
   await expect(added).rejects.toBe(abortController.signal.reason);

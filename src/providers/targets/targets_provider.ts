@@ -113,12 +113,12 @@ export class TargetsProvider {
   }
 
   /** Adds players from a backup. Targets that are already in the list are refreshed. */
-  async importTargets(newcomers: readonly ImportedPlayer[], replacesAll = false): Promise<RefreshRun | ApiError> {
+  async importTargets(newcomers: readonly ImportedPlayer[], replacesWholeList = false): Promise<RefreshRun | ApiError> {
     const startFetching = async () => {
       const attacks = await this.getAttacks();
       return attacks instanceof ApiError ? attacks : createTargetFetcher(attacks);
     };
-    const refreshRun = await this.list.importPlayers(newcomers, startFetching, { replacesAll });
+    const refreshRun = await this.list.importPlayers(newcomers, startFetching, { replacesWholeList });
     if (!(refreshRun instanceof ApiError)) this._fetchScores(newcomers.map(({ id }) => id));
     return refreshRun;
   }

@@ -17,9 +17,9 @@ const createAddedToast = (name: string | null, id: string): ToastRequest => ({
  * the result.
  */
 const addFunctionByList = {
-  async targets(id: string, cancelled?: AbortSignal): Promise<ToastRequest> {
+  async targets(id: string, cancelSignal?: AbortSignal): Promise<ToastRequest> {
     const targets = the("TargetsProvider");
-    const addResult = await targets.addTarget(await targets.getAttacks(), id, { cancelled });
+    const addResult = await targets.addTarget(await targets.getAttacks(), id, { cancelSignal });
     if (addResult.success) return createAddedToast(addResult.name, id);
     return { text: `Error adding ${id}. ${addResult.errorReason}`, color: toastColors.orange };
   },
@@ -28,8 +28,8 @@ const addFunctionByList = {
     if (addResult.success) return createAddedToast(addResult.name, id);
     return { text: `Error adding ${id}. ${addResult.errorReason}`, color: toastColors.red };
   },
-  async stakeouts(id: string, cancelled?: AbortSignal): Promise<ToastRequest> {
-    const addResult = await the("StakeoutsController").addStakeout(id, { cancelled });
+  async stakeouts(id: string, cancelSignal?: AbortSignal): Promise<ToastRequest> {
+    const addResult = await the("StakeoutsController").addStakeout(id, { cancelSignal });
     if (addResult.success) return createAddedToast(addResult.name, id);
     return { text: `Error adding ${id}: ${addResult.errorReason}`, color: toastColors.orange };
   },

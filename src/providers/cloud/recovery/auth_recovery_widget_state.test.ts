@@ -283,7 +283,7 @@ test("neither makes a new player wait nor reports lost alerts if the app is relo
   await app.end();
   app = await testApp({ withLocalGame: true, folder: cloud.folder });
   // Simulates a sign-out of the previous player that never ends.
-  the("UserController").previousPlayerSignedOut = new Promise(() => undefined);
+  the("UserController").whenPreviousPlayerSignedOut = new Promise(() => undefined);
   void new SettingsPageState().getApiDetails(app.game.key, true);
   await vi.waitFor(() => expect(the("UserController").isApiKeyValid).toBe(true));
   await restartApp();

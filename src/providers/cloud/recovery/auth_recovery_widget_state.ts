@@ -96,7 +96,7 @@ export class AuthRecoveryWidgetState {
    */
   async waitForCloudUser() {
     // Waits until the previous player is signed out, to whom the cloud user still belongs.
-    await the("UserController").previousPlayerSignedOut;
+    await the("UserController").whenPreviousPlayerSignedOut;
     const [user, isRecovering] = await Promise.all([the("AuthService").getUID(), prefs.getAlertsToRecover()]);
     if (!user || isRecovering) await this.onAppResumed();
   }
@@ -152,7 +152,7 @@ export class AuthRecoveryWidgetState {
     const player = the("UserController");
     trace.logStep("START", { appUpdated: runFlags.appUpdatedThisRun, platform: "Android" });
     // Waits for the sign-out of a previous player, which would delete the new cloud user as well.
-    await player.previousPlayerSignedOut;
+    await player.whenPreviousPlayerSignedOut;
     trace.apiKeyState = player.isApiKeyValid ? "valid" : "empty";
     trace.logStep("API_KEY_STATE", { state: trace.apiKeyState });
     if (!(await prefs.getAuthRecoveryEnabledRC())) {
