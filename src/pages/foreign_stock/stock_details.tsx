@@ -111,7 +111,7 @@ const TravelPlan = observer(({ state, stock, history }: Props & { history: Stock
           ) : (
             <div className="k-line">
               <p className="fs-why k-grow">{explainTravelTimes(journey, stock, flight.destination)}</p>
-              <DepartureReminderButton stock={stock} leaveAt={null} />
+              <DepartureReminderButton stock={stock} takeOffAt={null} />
             </div>
           )}
           {advice.soldOutText && <p>{advice.soldOutText}</p>}
@@ -147,7 +147,7 @@ const TravelPlan = observer(({ state, stock, history }: Props & { history: Stock
   );
 });
 
-const getDelayedReturnAt = ({ oneWayFlightMs }: Journey, leaveAt: number) => leaveAt + 2 * oneWayFlightMs;
+const getDelayedReturnAt = ({ oneWayFlightMs }: Journey, takeOffAt: number) => takeOffAt + 2 * oneWayFlightMs;
 const filterWastedBars = (checks: BarCheck[]) => checks.filter(({ isWasted }) => isWasted);
 
 const BarCheckList = ({ title, checks }: { title: string; checks: BarCheck[] }) => (
@@ -170,7 +170,7 @@ const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: Travel
         {text && <b className={`fs-lead ${isSoldOutRisk ? "k-orange" : ""}`}>{text}</b>}
         <p className="fs-there">You will be there at {formatHourAndDate(arrivalAt)}</p>
       </div>
-      <DepartureReminderButton stock={stock} leaveAt={takeOffAt} />
+      <DepartureReminderButton stock={stock} takeOffAt={takeOffAt} />
     </div>
   );
 };
@@ -179,12 +179,12 @@ const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: Travel
  * Button for a reminder to take off. A set reminder can always be cancelled, even if waiting is no longer useful: it
  * may be an alarm that rings at night.
  */
-const DepartureReminderButton = observer(({ stock, leaveAt }: { stock: PricedStock; leaveAt: number | null }) => {
+const DepartureReminderButton = observer(({ stock, takeOffAt }: { stock: PricedStock; takeOffAt: number | null }) => {
   const { country, id: itemId, name: itemName } = stock;
   const isReminderSet = the("DepartureReminders").reminders.isReminderSet(getDepartureReminderId({ country, itemId }));
-  if (leaveAt === null && !isReminderSet) return null;
+  if (takeOffAt === null && !isReminderSet) return null;
   const openReminderDialog = () => {
-    const departureTime = leaveAt ?? clock.now();
+    const departureTime = takeOffAt ?? clock.now();
     return the("Navigation").openDialog("DelayedTravelDialog", { departureTime, country, itemId, itemName });
   };
   return (
