@@ -18,7 +18,8 @@ const closeNotificationCall: BusCall = { ...serviceAddress, member: "CloseNotifi
 const serverInformationCall: BusCall = { ...serviceAddress, member: "GetServerInformation" };
 /** Ids and labels of the actions: a tap on the notification itself, and a button in it. */
 const notificationActions = ["default", "Open", "open", "Open"];
-const defaultDisplayDuration = -1;
+/** Lets the desktop decide how long the notification stays on screen. */
+const desktopDefaultTimeout = -1;
 
 /** Encodes a notification. A quiet one doesn't pop up. */
 function encodeNotification(title: string, body: string, isQuiet: boolean, replacedId = 0): Buffer {
@@ -31,7 +32,7 @@ function encodeNotification(title: string, body: string, isQuiet: boolean, repla
     for (const text of notificationActions) writer.writeText(text);
   });
   const writeHints = () => void (isQuiet && writer.writeText("urgency").writeSignature("y").writeByte(0));
-  return writer.writeArray(8, writeHints).writeUint32(defaultDisplayDuration).bytes;
+  return writer.writeArray(8, writeHints).writeUint32(desktopDefaultTimeout).bytes;
 }
 
 export interface DesktopNotification {

@@ -68,8 +68,8 @@ const maxFailedSockets = 2;
 const maxIgnoredClockDifferenceMs = 2000;
 const confirmationDelayMs = 100;
 
-/** Whether another client is or was active, so that this client's data may be outdated. */
-const isInactiveState = (state: ConnectionState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
+/** Whether this client may not use the host: another client is or was active, or this browser isn't signed in. */
+const hasNoHostAccess = (state: ConnectionState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
 const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
 
 /** Returns the timeout of a call in ms. Infinite: the service has its own timeout. */
@@ -280,7 +280,7 @@ export class HostConnection {
     return new Promise((resolve, reject) => {
       // Refuses all calls while another client is active, and calls to web views after a restart of the host, which has
       // ended them.
-      if (isInactiveState(this.state.value) || (this._mustReload && service === "webViews")) {
+      if (hasNoHostAccess(this.state.value) || (this._mustReload && service === "webViews")) {
         reject(new PlatformError("gone", "This page no longer has the app"));
         return;
       }
@@ -420,7 +420,7 @@ export class HostConnection {
   private _onConnectionLost() {
     this._closeSocket();
     const state = this.state.value;
-    if (isInactiveState(state) && state !== "taking") return;
+    if (hasNoHostAccess(state) && state !== "taking") return;
     if (state !== "taking")
       this.state.set(!this._lastWelcome && this._failedSockets >= maxFailedSockets ? "barred" : "lost");
     this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);

@@ -117,7 +117,10 @@ type ViewRequest =
       view: number;
       x: number;
       y: number;
-      /** Whether it was a right click, which only works on links and images. */
+      /**
+       * Whether the user right-clicked instead of holding a finger. A right click only has an effect on links and
+       * images.
+       */
       byMouse?: boolean;
     }
   /** Moves one end of the selection to this point. */

@@ -132,11 +132,11 @@ export class DrawerPageState {
    * the app.
    */
   callSectionFromOutside(section: DrawerSection, props?: object) {
-    this.bringAppForward();
+    this.bringAppInFrontOfBrowser();
     this.openSection(section, props);
   }
 
-  bringAppForward() {
+  bringAppInFrontOfBrowser() {
     const browser = find("WebViewProvider");
     if (browser && !browser.webViewSplitActive) browser.browserShowInForeground = false;
   }

@@ -19,7 +19,7 @@ const toastDelayMs = 200;
 
 interface AppShell {
   whenSettingsLoaded: Promise<void>;
-  bringAppForward(): void;
+  bringAppInFrontOfBrowser(): void;
   callSectionFromOutside(section: DrawerSection, props?: object): void;
 }
 
@@ -68,7 +68,7 @@ export class EntryRouter {
   /** Opens a file in the import dialog, which also reports files that the app can't use. */
   readonly openFile = async (bytes: Uint8Array) => {
     await this._shell.whenSettingsLoaded;
-    this._shell.bringAppForward();
+    this._shell.bringAppInFrontOfBrowser();
     await the("Navigation").openDialog("PreferencesImportDialog", { bytes });
   };
 
@@ -83,7 +83,7 @@ export class EntryRouter {
     await this._shell.whenSettingsLoaded;
     const destination = getDestination();
     if (destination) this._openDestination(destination, tap);
-    else this._shell.bringAppForward();
+    else this._shell.bringAppInFrontOfBrowser();
   }
 
   private _openDestination(destination: entry.Destination, tap: BrowserTapType) {
@@ -100,7 +100,7 @@ export class EntryRouter {
         return;
       }
       if (page === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
-      else this._shell.bringAppForward();
+      else this._shell.bringAppInFrontOfBrowser();
       unawaited(
         page === "ForeignStockPage" ? this._showForeignStockPage(props) : the("Navigation").open(page, props),
         page,

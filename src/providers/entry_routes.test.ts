@@ -41,7 +41,7 @@ beforeEach(async () => {
     whenSettingsLoaded: new Promise<void>((done) => {
       resolveSettingsLoaded = done;
     }),
-    bringAppForward: () => void openedPages.push("app"),
+    bringAppInFrontOfBrowser: () => void openedPages.push("app"),
     callSectionFromOutside: (section) => void openedPages.push(`section ${section}`),
   });
   resolveSettingsLoaded();
@@ -50,7 +50,7 @@ afterEach(() => device.end());
 
 const factionPath = "/factions.php?step=your";
 const getArmouryPath = (tab: string) => `${factionPath}&type=1#/tab=armoury&start=0&sub=${tab}`;
-const getAttackEntry = (id: number) => `notification /page.php?sid=attack&user2ID=${id}`;
+const getOpenedAttackPage = (id: number) => `notification /page.php?sid=attack&user2ID=${id}`;
 
 test.each([
   ["travel", "notification /"],
@@ -71,12 +71,12 @@ test.each([
   ["zendraMessageId:77", "notification /messages.php#/p=read&ID=77"],
   ["zendraMessageId:0", "notification /messages.php"],
   ["zendraTradeId:5", "notification /trade.php#step=view&ID=5"],
-  ["assistId:9###assistDetails:energy, travel and 211###bulkDetails:", getAttackEntry(9)],
-  ["lootId:4###bulkDetails:x", getAttackEntry(4)],
+  ["assistId:9###assistDetails:energy, travel and 211###bulkDetails:", getOpenedAttackPage(9)],
+  ["lootId:4###bulkDetails:x", getOpenedAttackPage(4)],
   ["forums###12", "notification /forums.php#/p=threads&t=12"],
   // The time in this payload contains the digits of another payload.
-  ["300-2110-1700000002111-#h#", getAttackEntry(2110)],
-  ["400-4", getAttackEntry(4)],
+  ["300-2110-1700000002111-#h#", getOpenedAttackPage(2110)],
+  ["400-4", getOpenedAttackPage(4)],
   ["1700000000000##-88-##https://example.com/a?b=400-4", "notification https://example.com/a?b=400-4"],
   ["1700000000000##-88-##http://example.com/", "notification https://example.com/"],
   ["1700000000000##-88-##javascript:alert(1)", "app"],
@@ -136,11 +136,11 @@ test.each<[string | null, number, string]>([
 test.each<[string, string, { single?: boolean; section?: boolean; faction?: number; canRead?: boolean }]>([
   ["3", "section chaining", {}],
   ["1", "section chaining", {}],
-  ["1", getAttackEntry(42), { single: true }],
+  ["1", getOpenedAttackPage(42), { single: true }],
   ["3", "section chaining", { single: true }],
-  ["3", getAttackEntry(42), { section: false }],
-  ["3", getAttackEntry(42), { faction: 0 }],
-  ["3", getAttackEntry(42), { canRead: false }],
+  ["3", getOpenedAttackPage(42), { section: false }],
+  ["3", getOpenedAttackPage(42), { faction: 0 }],
+  ["3", getOpenedAttackPage(42), { canRead: false }],
 ])("opens the right page for %s retaliation targets: %s with %j", async (count, expected, choices) => {
   const { single = false, section = true, faction: factionId = 10, canRead = true } = choices;
   settings.setSingleRetaliationOpensBrowser(single);
@@ -154,7 +154,7 @@ test.each<[string, string, { single?: boolean; section?: boolean; faction?: numb
 test.each([
   [{ channelId: "Alerts abroad stay long" }, "notification /"],
   [{ channelId: "Alerts messages medium", zendraMessageId: "3" }, "notification /messages.php#/p=read&ID=3"],
-  [{ channelId: "Alerts assists no-vib s", assistId: "42" }, getAttackEntry(42)],
+  [{ channelId: "Alerts assists no-vib s", assistId: "42" }, getOpenedAttackPage(42)],
   [{ sendbird: "{}", message: "Ann: hi" }, "notification /"],
   [{ channelId: "Alerts test short" }, "app"],
 ])("opens the same page for the push %j as for its notification", async (data, expected) => {
@@ -221,7 +221,7 @@ test("holds notifications back until the settings are loaded, then follows these
     whenSettingsLoaded: new Promise<void>((done) => {
       resolveSettingsLoaded = done;
     }),
-    bringAppForward: () => undefined,
+    bringAppInFrontOfBrowser: () => undefined,
     callSectionFromOutside: () => undefined,
   });
   earlyRouter.startListening();

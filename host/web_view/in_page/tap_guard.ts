@@ -165,7 +165,7 @@ export function tapGuard(
       const seenTarget = seenTargets.at(-1);
       const layout = history.look();
       const [left, top] = toDocumentPoint(x, y);
-      const expectPress = (target: TapTarget | undefined, dx: number, dy: number) => {
+      const storeExpectedPress = (target: TapTarget | undefined, dx: number, dy: number) => {
         const press = { x: left + dx, y: top + dy, at: performance.now(), target };
         expectedPresses = [...expectedPresses.slice(-4), press];
         const { scale } = layout.view;
@@ -173,14 +173,14 @@ export function tapGuard(
       };
       if (!seenTargets.every((target) => isSameTarget(target, seenTarget))) return "missed";
       const currentTarget = findTargetAt(layout, left, top);
-      if (isSameTarget(seenTarget, currentTarget)) return expectPress(currentTarget, 0, 0);
+      if (isSameTarget(seenTarget, currentTarget)) return storeExpectedPress(currentTarget, 0, 0);
       const movedTarget = seenTarget && findMovedTarget(seenTarget, layout);
       if (!movedTarget) return "missed";
       if (performance.now() - lastScrollEventAt < maxScrollEventPauseMs) return "scrolls";
       const [dx, dy] = [movedTarget.left - seenTarget.left, movedTarget.top - seenTarget.top];
       const isVisible = left + dx >= 0 && left + dx < innerWidth && top + dy >= 0 && top + dy < innerHeight;
       const isReachable = isVisible && findTargetAt(layout, left + dx, top + dy) === movedTarget;
-      return isReachable ? expectPress(movedTarget, dx, dy) : "missed";
+      return isReachable ? storeExpectedPress(movedTarget, dx, dy) : "missed";
     },
   };
 }

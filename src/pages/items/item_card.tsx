@@ -9,12 +9,12 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 import { ItemDetails } from "./item_details.tsx";
-import type { ItemEntry, ItemsState } from "./items_state.ts";
+import type { ItemsState, SearchableItem } from "./items_state.ts";
 import { getRarity } from "./rarity.ts";
 
 interface Props {
   state: ItemsState;
-  entry: ItemEntry;
+  entry: SearchableItem;
   isPinned: boolean;
 }
 
@@ -46,7 +46,7 @@ export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
   );
 });
 
-function ItemSummary({ entry: { id, name, type, item } }: { entry: ItemEntry }) {
+function ItemSummary({ entry: { id, name, type, item } }: { entry: SearchableItem }) {
   const { marketValue, sellPrice, circulation } = item;
   return (
     <>
@@ -79,7 +79,7 @@ function RarityMark({ circulation }: { circulation: number }) {
   );
 }
 
-function MarketButton({ entry: { id, name, item } }: { entry: ItemEntry }) {
+function MarketButton({ entry: { id, name, item } }: { entry: SearchableItem }) {
   const marketUrl = gameUrl(`page.php?sid=ItemMarket#/market/view=search&itemID=${id}`);
   return (
     <IconButton

@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/states.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import type { ItemOffers } from "./item_offers.ts";
-import type { ItemEntry, ItemsState } from "./items_state.ts";
+import type { ItemsState, SearchableItem } from "./items_state.ts";
 
 /** Matches a quote or dash whose UTF-8 bytes some texts of the game contain as separate characters. */
 const garbledQuotePattern = /\u00e2\u0080[\u0099\u0094]/g;
@@ -16,7 +16,7 @@ const bodyParts = ["Head", "Throat", "Foot", "Leg", "Hand", "Arm", "Heart", "Sto
 const maxShownOffers = 3;
 
 /** Details in an open item card: market offers, description, effect and requirements. */
-export const ItemDetails = observer(({ state, entry: { id, item } }: { state: ItemsState; entry: ItemEntry }) => {
+export const ItemDetails = observer(({ state, entry: { id, item } }: { state: ItemsState; entry: SearchableItem }) => {
   const offers = item.tradeable ? state.getOffers(id) : null;
   const isVisible = useIsPageVisible("items");
   useEffect(() => {

@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ItemOffers } from "./item_offers.ts";
 
 /** An item with the values used for sorting and searching. */
-export interface ItemEntry {
+export interface SearchableItem {
   id: string;
   name: string;
   type: ItemType;
@@ -19,14 +19,14 @@ export interface ItemEntry {
   item: Item;
 }
 
-const createItemEntry = ([id, item]: [string, Item]): ItemEntry => {
+const createSearchableItem = ([id, item]: [string, Item]): SearchableItem => {
   const name = item.name ?? "";
   // Uses "OTHER" for types that the app doesn't know yet, because the game has added them recently.
   return { id, name, type: item.type ?? "OTHER", searchText: `${name}\n${id}`.toLowerCase(), item };
 };
 
 type ItemSortKey<Type> = Type extends `${infer Name}Asc` ? Name : never;
-const sortValueGetters: Record<ItemSortKey<ItemsSortType>, (entry: ItemEntry) => string | number> = {
+const sortValueGetters: Record<ItemSortKey<ItemsSortType>, (entry: SearchableItem) => string | number> = {
   name: ({ name }) => name,
   category: ({ type }) => type,
   value: ({ item }) => item.marketValue ?? 0,
@@ -37,7 +37,7 @@ const sortValueGetters: Record<ItemSortKey<ItemsSortType>, (entry: ItemEntry) =>
 };
 
 /** Sorts items. Items with equal values keep their order. */
-function sortEntries(entries: readonly ItemEntry[], sort: ItemsSortType): ItemEntry[] {
+function sortEntries(entries: readonly SearchableItem[], sort: ItemsSortType): SearchableItem[] {
   const getSortValue = sortValueGetters[sort.slice(0, -3) as ItemSortKey<ItemsSortType>];
   const direction = sort.endsWith("Asc") ? 1 : -1;
   const sortableEntries = entries.map((entry) => ({ entry, value: getSortValue(entry) }));
@@ -112,22 +112,22 @@ export class ItemsState {
   }
 
   /** All items by name. Other sort orders start from this list, so items with equal values are sorted by name. */
-  private get _entries(): readonly ItemEntry[] {
-    return sortEntries([...(this._items ?? [])].map(createItemEntry), "nameAsc");
+  private get _entries(): readonly SearchableItem[] {
+    return sortEntries([...(this._items ?? [])].map(createSearchableItem), "nameAsc");
   }
-  private get _sortedEntries(): readonly ItemEntry[] {
+  private get _sortedEntries(): readonly SearchableItem[] {
     return this.sort === "nameAsc" ? this._entries : sortEntries(this._entries, this.sort);
   }
 
-  get pinnedEntries(): readonly ItemEntry[] {
+  get pinnedEntries(): readonly SearchableItem[] {
     return this._sortedEntries.filter(({ id }) => this._pinnedIds.includes(id));
   }
 
   /** Items that aren't pinned and match the search and filters. */
-  get filteredEntries(): readonly ItemEntry[] {
+  get filteredEntries(): readonly SearchableItem[] {
     // Ignores the space that phone keyboards add after a completed word.
     const searchTerm = this.searchText.trim().toLowerCase();
-    const matchesFilters = ({ id, type, searchText }: ItemEntry) =>
+    const matchesFilters = ({ id, type, searchText }: SearchableItem) =>
       searchText.includes(searchTerm) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
     return this._sortedEntries.filter(matchesFilters);
   }
@@ -177,7 +177,7 @@ export class ItemsState {
   isCardOpen(id: string): boolean {
     return this._openCardIds.has(id);
   }
-  toggleCard({ id, item }: ItemEntry) {
+  toggleCard({ id, item }: SearchableItem) {
     if (this._openCardIds.delete(id)) return;
     this._openCardIds.add(id);
     if (item.tradeable) unawaited(this.getOffers(id).refresh(), "offers");

@@ -16,7 +16,7 @@ import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import {
   AttackNameButton,
-  FactionNameButton,
+  FactionInfoButton,
   LastActionMark,
   LastAttackRespect,
 } from "../../widgets/player_card/marks.tsx";
@@ -49,7 +49,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
           onAttack={(tap) => unawaited(startAttackSeriesFrom(retal, tap), "attack")}
         />
         {profile?.factionName && (
-          <FactionNameButton name={name} factionName={profile.factionName} position={profile.factionPosition} />
+          <FactionInfoButton name={name} factionName={profile.factionName} position={profile.factionPosition} />
         )}
         <span className="pc-end pc-tight">
           <span className="pc-level">{profile && `L${profile.level}`}</span>

@@ -20,7 +20,7 @@ import {
   AttackNameButton,
   BountyMark,
   DataAge,
-  FactionNameButton,
+  FactionInfoButton,
   LastActionMark,
   LastAttackRespect,
   NoteButton,
@@ -67,7 +67,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
             onAttack={(tap) => unawaited(startAttackSeriesFrom(playerId, name, tap), "attack")}
           />
           {(showsFaction || leaderRole) && (
-            <FactionNameButton
+            <FactionInfoButton
               name={name}
               factionName={factionName}
               position={member.position}

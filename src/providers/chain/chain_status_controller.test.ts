@@ -73,7 +73,7 @@ beforeEach(async () => {
   register("AudioController", new AudioController());
   provide("Navigation", () => new Navigation());
   provide("DeviceNotifications", () => ({ isOn: false, pageIsHidden: false }) as never);
-  provide("DrawerPageState", () => ({ bringAppForward: () => bringForwardCount++ }) as never);
+  provide("DrawerPageState", () => ({ bringAppInFrontOfBrowser: () => bringForwardCount++ }) as never);
   chainController = createController();
   await chainController.watcherSettings.loaded;
 });
@@ -289,7 +289,10 @@ test("attacks once per danger in panic mode, above everything on screen, and sil
   // Simulates an app that is still starting. The panic browser must wait, because the start section closes all open
   // pages.
   const settingsLoad = Promise.withResolvers<void>();
-  standIn("DrawerPageState", { bringAppForward: () => bringForwardCount++, whenSettingsLoaded: settingsLoad.promise });
+  standIn("DrawerPageState", {
+    bringAppInFrontOfBrowser: () => bringForwardCount++,
+    whenSettingsLoaded: settingsLoad.promise,
+  });
   for (const id of [5, 6, 5])
     chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id, name: `Player${id}` });
   chainController.activatePanicMode();

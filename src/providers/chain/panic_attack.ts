@@ -23,7 +23,7 @@ export async function openPanicAttack(targets: readonly PanicTargetModel[], isSa
   await shell.whenSettingsLoaded;
   const { pages, close, open } = the("Navigation");
   const openPanicPage = pages.find(({ name }) => name === "WebViewPanic");
-  shell.bringAppForward();
+  shell.bringAppInFrontOfBrowser();
   // Keeps the open panic browser, because the player may be fighting in it.
   if (openPanicPage && isSameDanger) return;
   // Closes the panic browser that was opened for an earlier danger.

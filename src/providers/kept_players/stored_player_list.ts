@@ -158,17 +158,17 @@ export class StoredPlayerList<P extends { name: string | null }> {
     } = options;
     if (!isPlayerId(playerId)) return createAddFailure(`${playerId} is not a valid ID!`);
     const id = Number(playerId);
-    const isAlreadyAdded = () => !refetchesExistingPlayer && this.getPlayer(id) !== undefined;
+    const isRejectedDuplicate = () => !refetchesExistingPlayer && this.getPlayer(id) !== undefined;
     const wipeCountAtStart = this._wipeCount;
     await this.whenLoaded;
-    if (isAlreadyAdded()) return createAddFailure(this._options.alreadyAddedError);
+    if (isRejectedDuplicate()) return createAddFailure(this._options.alreadyAddedError);
     const createRecord = await this._fetchPlayer(id, fetchPlayer);
     cancelSignal?.throwIfAborted();
     if (createRecord instanceof ApiError) return createAddFailure(createRecord);
     if (wipeCountAtStart !== this._wipeCount)
       return createAddFailure(`You have wiped your ${this._options.name} meanwhile`);
     // Checks again, as the player may have been added in another way during the request.
-    if (isAlreadyAdded()) return createAddFailure(this._options.alreadyAddedError);
+    if (isRejectedDuplicate()) return createAddFailure(this._options.alreadyAddedError);
     const name = createRecord().name ?? "";
     try {
       // Stores a colour without a text only if there is no note yet, which it would replace.

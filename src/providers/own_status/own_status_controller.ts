@@ -38,7 +38,10 @@ export class OwnStatusController {
   statusUntil = 0;
   /** The error of the last request for the status, or null if that succeeded. */
   lastError: ApiError | null = null;
-  /** "profile" while the dashboard passes on its own data, so that the same data isn't fetched twice. */
+  /**
+   * Who fetches the status: this controller ("provider") or the dashboard ("profile"), which then passes on its own
+   * data.
+   */
   statusSource: "provider" | "profile" = "provider";
   private _otherEventData = emptyOtherEventData;
   private _runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;

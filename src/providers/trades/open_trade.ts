@@ -54,7 +54,7 @@ type SitePriceRequest = PriceRequest & { site: TradeSiteName };
 interface MatchedPrices {
   sitePrices: SitePrices;
   requestedItems: readonly TradeItem[];
-  /** The items, valued at the site's market prices. */
+  /** `requestedItems` with values from the price site's market prices. */
   items: readonly TradeItem[];
   /** Priced items. Complete sets are combined into one entry. */
   matchedItems: readonly MatchedItem[];

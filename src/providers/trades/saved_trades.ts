@@ -46,7 +46,7 @@ const SavedTrade = record({
   of: required(text),
   /** The items for which the prices were requested, one per line. */
   lines: required(text),
-  /** The site's prices. */
+  /** The price site's response: prices for the trade's items. */
   told: required(SavedPrices),
   /** When the site sent the prices, in epoch milliseconds. */
   toldMs: required(truncatedInt),

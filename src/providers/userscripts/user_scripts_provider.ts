@@ -325,7 +325,8 @@ export class UserScriptsProvider {
   changeScriptsFirstTime(value: boolean) {
     this.scriptsFirstTime = value;
     if (value) return;
-    // Saves the list now, because from the next start on, a missing list counts as lost.
+    // Saves the list, because after this change the app treats a missing list as lost data and no longer as a first
+    // start.
     this._saveInBackground();
     unawaited(prefs.setUserScriptsSectionNeverVisited(), "userscripts switch");
   }

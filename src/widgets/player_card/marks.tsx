@@ -125,7 +125,7 @@ export function StateMark({ status }: { status: Status | null }) {
   ) : null;
 }
 
-interface FactionNameProps {
+interface FactionInfoProps {
   name: string;
   /** As sent by the game, with HTML entities. */
   factionName: string;
@@ -137,7 +137,7 @@ interface FactionNameProps {
  * Button with the name of a player's faction. Leaders and co-leaders have a solid frame. A tap shows the player's
  * position in the faction.
  */
-export function FactionNameButton({ name, factionName, position, leaderRole }: FactionNameProps) {
+export function FactionInfoButton({ name, factionName, position, leaderRole }: FactionInfoProps) {
   const text = HtmlParser.fix(factionName);
   const role = position ? ` as ${HtmlParser.fix(position)}` : "";
   const showFactionToast = () =>
