@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { configure } from "@testing-library/react";
+import { cleanup, configure } from "@testing-library/react";
+import { afterAll } from "vitest";
 
 // Waits one more turn of the event loop after each wait, so that a view's effects have run, too.
 configure({
@@ -9,3 +10,6 @@ configure({
     return found;
   },
 });
+
+// Test files share React Testing Library's list of rendered views. A view that is left over breaks the next file's cleanup.
+afterAll(cleanup);

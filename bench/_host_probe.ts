@@ -17,9 +17,9 @@ function countWrittenBytes(functionOwner: object, functionName: string, contentI
   };
 }
 
-const ownFile = await fs.promises.open(import.meta.filename);
-countWrittenBytes(Object.getPrototypeOf(ownFile), "writeFile", 0);
-await ownFile.close();
+const probeFileHandle = await fs.promises.open(import.meta.filename);
+countWrittenBytes(Object.getPrototypeOf(probeFileHandle), "writeFile", 0);
+await probeFileHandle.close();
 // The local game runs in the same process. The function with which it writes files isn't counted.
 countWrittenBytes(fs, "appendFileSync", 1);
 countWrittenBytes(fs.promises, "appendFile", 1);
@@ -31,5 +31,5 @@ const collectGarbage = runInNewContext("gc") as () => void;
 process.on("SIGUSR2", () => {
   collectGarbage();
   const { heapUsed, external } = process.memoryUsage();
-  writeFileSync(process.env.KUVO_PROBE!, JSON.stringify({ memory: heapUsed + external, written: writtenBytes }));
+  writeFileSync(process.env.KUVO_PROBE!, JSON.stringify({ memoryBytes: heapUsed + external, writtenBytes }));
 });

@@ -8,7 +8,7 @@ interface Timings {
   /** Delays in ms from each event to the frame that shows its effect. */
   delaysMs: number[];
 }
-declare const marks: Timings;
+declare const recordedTimings: Timings;
 
 interface TimingOptions {
   /** CSS selector of a card. */
@@ -22,8 +22,8 @@ interface TimingOptions {
 /** Records times inside the web page, as reporting each event to this process would add a delay. */
 export const recordTimings = (page: Page, options: TimingOptions) =>
   page.addInitScript(({ card, minResponseBytes, event }: TimingOptions) => {
-    const marks: Timings = { respondedAt: 0, shownAt: 0, delaysMs: [] };
-    Object.assign(window, { marks });
+    const recordedTimings: Timings = { respondedAt: 0, shownAt: 0, delaysMs: [] };
+    Object.assign(window, { recordedTimings });
     const afterNextFrame = (onFrame: () => void) =>
       requestAnimationFrame(() => {
         const { port1, port2 } = new MessageChannel();
@@ -34,27 +34,28 @@ export const recordTimings = (page: Page, options: TimingOptions) =>
       constructor(...args: ConstructorParameters<typeof WebSocket>) {
         super(...args);
         this.addEventListener("message", ({ data }) => {
-          if (data.byteLength > minResponseBytes && marks.shownAt === 0) marks.respondedAt = performance.now();
+          if (data.byteLength > minResponseBytes && recordedTimings.shownAt === 0)
+            recordedTimings.respondedAt = performance.now();
         });
       }
     };
     const waitForCard = () => {
       if (!document.querySelector(card)) return requestAnimationFrame(waitForCard);
       afterNextFrame(() => {
-        marks.shownAt = performance.now();
+        recordedTimings.shownAt = performance.now();
       });
     };
     requestAnimationFrame(waitForCard);
     document.addEventListener(event, ({ timeStamp }) => {
-      afterNextFrame(() => marks.delaysMs.push(performance.now() - timeStamp));
+      afterNextFrame(() => recordedTimings.delaysMs.push(performance.now() - timeStamp));
     });
   }, options);
 
 /** Returns the ms from the response to the first cards. */
-export async function measureFirstCards(page: Page): Promise<number> {
-  await page.waitForFunction(() => marks.shownAt > 0);
-  return page.evaluate(() => marks.shownAt - marks.respondedAt);
+export async function getFirstCardsDelayMs(page: Page): Promise<number> {
+  await page.waitForFunction(() => recordedTimings.shownAt > 0);
+  return page.evaluate(() => recordedTimings.shownAt - recordedTimings.respondedAt);
 }
 
 /** Returns the delays since the last call. */
-export const takeDelays = (page: Page): Promise<number[]> => page.evaluate(() => marks.delaysMs.splice(0));
+export const takeDelays = (page: Page): Promise<number[]> => page.evaluate(() => recordedTimings.delaysMs.splice(0));

@@ -11,7 +11,7 @@ export const name = "Playing in the browser";
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 /** Returns a list of the times at which the client has drawn a new picture of a web view. The list keeps growing. */
-function watchPictures(page: Page): number[] {
+function recordPictureTimes(page: Page): number[] {
   const drawnAt: number[] = [];
   page.on("websocket", (line) => {
     line.on("framesent", ({ payload }) => {
@@ -24,7 +24,7 @@ function watchPictures(page: Page): number[] {
 /**
  * Scrolls with sixty moves a second, as a touch screen reports them. Waiting for each response would halve the rate.
  */
-async function scroll(fingers: Fingers, from: Point, to: Point) {
+async function scrollByTouch(fingers: Fingers, from: Point, to: Point) {
   const steps = 30;
   const start = performance.now();
   const sentTouches = [fingers.touch("touchStart", from)];
@@ -67,7 +67,7 @@ async function measureTapsOnSlowConnection(player: Player) {
   });
   try {
     const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true, deviceScaleFactor: 2 });
-    const drawnAt = watchPictures(page);
+    const drawnAt = recordPictureTimes(page);
     await player.page.close();
     await page.goto(await player.app.createAccessUrl());
     await page.getByRole("button", { name: "Browser", exact: true }).click();
@@ -84,7 +84,7 @@ export async function run() {
   const player = await Player.start({ browser, settings: { kuvo_excessTabsAlerted: true } });
   try {
     const { page, fingers } = player;
-    const drawnAt = watchPictures(page);
+    const drawnAt = recordPictureTimes(page);
     await page.reload();
     await player.getButton("Browser").click();
     await player.waitForTitle("Home");
@@ -96,8 +96,8 @@ export async function run() {
     drawnAt.length = 0;
     const start = performance.now();
     for (let n = 0; n < 4; n++) {
-      await scroll(fingers, { x: 206, y: 700 }, { x: 206, y: 200 });
-      await scroll(fingers, { x: 206, y: 200 }, { x: 206, y: 700 });
+      await scrollByTouch(fingers, { x: 206, y: 700 }, { x: 206, y: 200 });
+      await scrollByTouch(fingers, { x: 206, y: 200 }, { x: 206, y: 700 });
     }
     const picturesPerSecond = (drawnAt.length * 1000) / (performance.now() - start);
 

@@ -20,11 +20,11 @@ const drawPauseMs = 400;
 const refreshSeconds = 20;
 /** Time before the first measurement. In the first minutes, memory grows as caches fill and code is compiled. */
 const warmUpSeconds = 1800;
-const daySeconds = 8 * 3600;
+const longDaySeconds = 8 * 3600;
 
-const launch = (args: string[] = []) => chromium.launch({ executablePath: findChromium(), args });
+const launchChromium = (args: string[] = []) => chromium.launch({ executablePath: findChromium(), args });
 
-async function enterKey(page: Page) {
+async function enterApiKey(page: Page) {
   await page.getByRole("button", { name: "Use the local game's key" }).click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
 }
@@ -53,11 +53,11 @@ async function measureReload(page: Page): Promise<string> {
 
 async function measureOnPhone(): Promise<string> {
   // Starts the host from another browser, because the port must be known before the measured browser starts.
-  const hostBrowser = await launch();
+  const hostBrowser = await launchChromium();
   const app = await startApp({ browser: hostBrowser, size: phoneSize });
-  await enterKey(app.page);
+  await enterApiKey(app.page);
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
-  const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
+  const browser = await launchChromium([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
   const accessUrl = await app.createAccessUrl();
   await app.page.close();
@@ -85,26 +85,26 @@ async function replaceHeartbeat(page: Page) {
     window.Worker = class extends Worker {
       constructor(...args: ConstructorParameters<typeof Worker>) {
         super(...args);
-        const beat = () => this.dispatchEvent(new MessageEvent("message"));
-        const tick = async (count: number) => {
+        const triggerHeartbeat = () => this.dispatchEvent(new MessageEvent("message"));
+        const simulateTicks = async (count: number) => {
           for (let i = 0; i < count; i++) {
             clockOffsetMs += 1000;
-            beat();
+            triggerHeartbeat();
             await new Promise(requestAnimationFrame);
           }
           clockOffsetMs = 0;
         };
-        Object.assign(window, { beat, tick });
+        Object.assign(window, { triggerHeartbeat, simulateTicks });
       }
     };
   });
 }
-declare const beat: () => void;
-declare const tick: (count: number) => Promise<void>;
+declare const triggerHeartbeat: () => void;
+declare const simulateTicks: (count: number) => Promise<void>;
 
 /** Opens the dashboard as for a user who has been there before. */
 async function openDashboard({ page }: App) {
-  await enterKey(page);
+  await enterApiKey(page);
   await page.getByRole("link", { name: "Profile" }).click();
   await page.getByRole("dialog", { name: "Did you know?" }).getByRole("button", { name: "Close" }).click();
   await replaceHeartbeat(page);
@@ -116,7 +116,7 @@ const advanceToNextRefresh = ({ folder }: App) => controlGame(folder, "clock", {
 
 async function refreshDashboard(app: App) {
   await advanceToNextRefresh(app);
-  await app.page.evaluate(() => beat());
+  await app.page.evaluate(() => triggerHeartbeat());
 }
 
 /**
@@ -151,12 +151,12 @@ async function measureMainThread(app: App) {
   };
   await page.waitForTimeout(settleMs);
   const tickCosts = await measureCosts(ticksPerMeasurement, () =>
-    page.evaluate((count) => tick(count), ticksPerMeasurement),
+    page.evaluate((count) => simulateTicks(count), ticksPerMeasurement),
   );
   const refreshCosts = await measureCosts(
     1,
     async () => {
-      await page.evaluate(() => beat());
+      await page.evaluate(() => triggerHeartbeat());
       await page.waitForTimeout(drawPauseMs);
     },
     // Sets the clock forward and waits until the client has drawn the change, which a real refresh doesn't include.
@@ -174,9 +174,9 @@ async function measureMainThread(app: App) {
   ];
 }
 
-interface HostProbe {
-  memory: number;
-  written: number;
+interface HostUsage {
+  memoryBytes: number;
+  writtenBytes: number;
 }
 
 /**
@@ -189,7 +189,7 @@ async function measureLongDay() {
   const { NODE_OPTIONS } = process.env;
   process.env.NODE_OPTIONS = `--import ${new URL("_host_probe.ts", import.meta.url)}`;
   process.env.KUVO_PROBE = probeFile;
-  const browser = await launch();
+  const browser = await launchChromium();
   const app = await startApp({ browser, size: desktopSize });
   process.env.NODE_OPTIONS = NODE_OPTIONS ?? "";
   await openDashboard(app);
@@ -201,11 +201,11 @@ async function measureLongDay() {
     process.kill(app.getHostPid() ?? 0, "SIGUSR2");
     while (!existsSync(probeFile)) await app.page.waitForTimeout(100);
     await app.page.waitForTimeout(100);
-    const host = JSON.parse(readFileSync(probeFile, "utf8")) as HostProbe;
+    const host = JSON.parse(readFileSync(probeFile, "utf8")) as HostUsage;
     await session.send("HeapProfiler.collectGarbage");
     const { metrics } = await session.send("Performance.getMetrics");
     const page = metrics.find(({ name }) => name === "JSHeapUsedSize")?.value ?? Number.NaN;
-    return { host: host.memory, page, written: host.written };
+    return { host: host.memoryBytes, page, written: host.writtenBytes };
   };
   const simulateTime = async (seconds: number) => {
     for (let passedSeconds = 0; passedSeconds < seconds; passedSeconds += refreshSeconds) {
@@ -216,7 +216,7 @@ async function measureLongDay() {
   };
   await simulateTime(warmUpSeconds);
   const usageBefore = await measureUsage();
-  await simulateTime(daySeconds);
+  await simulateTime(longDaySeconds);
   const usageAfter = await measureUsage();
   await app.end();
   await browser.close();
@@ -227,7 +227,7 @@ async function measureLongDay() {
 }
 
 export async function run() {
-  const browser = await launch();
+  const browser = await launchChromium();
   const app = await startApp({ browser, size: desktopSize });
   await openDashboard(app);
   const mainThreadRows = await measureMainThread(app);

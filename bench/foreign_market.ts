@@ -5,7 +5,7 @@ import { controlGame } from "../e2e/game_control.ts";
 import { finishedTours } from "../e2e/player.ts";
 import { readLocalGamePort } from "../host/local_game.ts";
 import { countries } from "../src/models/travel/country_name.ts";
-import { measureFirstCards, recordTimings, takeDelays } from "./_timings.ts";
+import { getFirstCardsDelayMs, recordTimings, takeDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
 export const name = "The foreign market: 200 stocks on a phone, its processor four times slower";
@@ -79,7 +79,7 @@ export async function run() {
       await page.reload();
       await page.waitForTimeout(settleMs);
       await page.getByRole("button", { name: "Open Foreign Stocks page" }).click();
-      firstCardTimes.push(await measureFirstCards(page));
+      firstCardTimes.push(await getFirstCardsDelayMs(page));
     }
     await page.waitForTimeout(settleMs);
     const framesPerSecond = await measureScrolling(browser, page);

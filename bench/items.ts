@@ -2,7 +2,7 @@ import { chromium, type Page } from "playwright-core";
 import { phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { controlGame } from "../e2e/game_control.ts";
-import { measureFirstCards, recordTimings, takeDelays } from "./_timings.ts";
+import { getFirstCardsDelayMs, recordTimings, takeDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
 export const name = "Items: 1,500 on a phone";
@@ -11,7 +11,7 @@ const visitCount = 7;
 /** Time for loading files that are needed later. */
 const settleMs = 2000;
 /** Size of the app while a phone's keyboard is open. */
-const sizeWithKeyboard = { ...phoneSize, height: 580 };
+const screenSizeWithKeyboard = { ...phoneSize, height: 580 };
 const searchWords = ["plush", "tram", "series 4", "12"];
 
 /** Returns the median ms from the game's response to the first drawn cards. */
@@ -22,7 +22,7 @@ async function measureFirstCardsMedian(page: Page): Promise<string> {
     await page.waitForTimeout(settleMs);
     await page.getByRole("button", { name: "Menu", exact: true }).click();
     await page.getByRole("link", { name: "Items" }).click();
-    times.push(await measureFirstCards(page));
+    times.push(await getFirstCardsDelayMs(page));
   }
   return `${getMedian(times).toFixed(0)} ms`;
 }
@@ -41,7 +41,7 @@ export async function run() {
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
     const slowFirstCardsMedian = await measureFirstCardsMedian(page);
-    await page.setViewportSize(sizeWithKeyboard);
+    await page.setViewportSize(screenSizeWithKeyboard);
     const searchField = page.getByRole("textbox", { name: "Search name or id" });
     for (const word of searchWords) {
       await searchField.pressSequentially(word, { delay: 250 });

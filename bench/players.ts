@@ -11,7 +11,7 @@ import { SpiesSearch } from "../src/widgets/spies/spies_search.ts";
 export const name = "What is known of other players: 2,000 spies, 500 notes";
 
 const createIds = (count: number) => Array.from({ length: count }, (_, n) => n + 1);
-const createSpy = (id: number) => ({
+const createSpyReport = (id: number) => ({
   ...Object.fromEntries(["strength", "speed", "defense", "dexterity", "total"].map((stat, n) => [stat, id * (n + 1)])),
   update: 1_700_000_000,
   target_name: `Velvet Otter ${id}`,
@@ -32,7 +32,7 @@ export async function run() {
   const platform = await createTestPlatform();
   const notes = createIds(500).map((id) => ({ playerId: String(id), note: `Met at the gym, ${id}`, color: "red" }));
   await platform.settings.putAll([
-    ["kuvo_ovikSpies", createIds(2_000).map((id) => JSON.stringify(createSpy(id)))],
+    ["kuvo_ovikSpies", createIds(2_000).map((id) => JSON.stringify(createSpyReport(id)))],
     ["kuvo_playerNotes", JSON.stringify(notes)],
   ]);
   register("SettingsProvider", new SettingsProvider()).preferFFScouterOverEstimated = true;

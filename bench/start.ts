@@ -34,10 +34,11 @@ async function measureReload(page: Page): Promise<string> {
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
-const launch = (args: string[] = []): Promise<Browser> => chromium.launch({ executablePath: findChromium(), args });
+const launchChromium = (args: string[] = []): Promise<Browser> =>
+  chromium.launch({ executablePath: findChromium(), args });
 
 async function measureOnDesktop() {
-  const browser = await launch();
+  const browser = await launchChromium();
   const app = await startApp({ browser, size: desktopSize });
   const time = await measureReload(app.page);
   const idleCost = await measureIdleCost(app);
@@ -48,10 +49,10 @@ async function measureOnDesktop() {
 
 async function measureOnPhone() {
   // Starts the host from another browser, because the port must be known before the measured browser starts.
-  const hostBrowser = await launch();
+  const hostBrowser = await launchChromium();
   const app = await startApp({ browser: hostBrowser, size: phoneSize });
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
-  const browser = await launch([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
+  const browser = await launchChromium([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
   const devToolsSession = await page.context().newCDPSession(page);
   await app.page.close();

@@ -8,7 +8,7 @@ import type { WebViews } from "../src/platform/web_views.ts";
 
 export const name = "Web views, the host's half";
 
-const showMessage = { is: "show", view: 1, width: 412, height: 780, ratio: 2 } as const;
+const showViewRequest = { is: "show", view: 1, width: 412, height: 780, ratio: 2 } as const;
 const viewSettings = {
   textZoom: 100,
   initialScale: 0,
@@ -47,7 +47,7 @@ async function openView(path: string) {
 async function measureScrolling(): Promise<string> {
   const id = await openView("/long");
   const screen = new TestScreen(platform);
-  screen.send({ ...showMessage, id });
+  screen.send({ ...showViewRequest, id });
   await wait(1000);
   screen.pictures = [];
   const start = performance.now();
@@ -72,7 +72,7 @@ async function measureScrolling(): Promise<string> {
 async function measureTaps(delayMs: number): Promise<string> {
   const id = await openView("/tap");
   const screen = new TestScreen(platform, delayMs);
-  screen.send({ ...showMessage, id });
+  screen.send({ ...showViewRequest, id });
   await wait(1500);
   const times: number[] = [];
   for (let i = 0; i < 25; i++) {
@@ -143,7 +143,7 @@ async function measureImages(siteAddress: string): Promise<string> {
   const id = await openView("/light");
   // Shows the view, because Chromium delays images in a tab that isn't visible.
   const screen = new TestScreen(platform);
-  screen.send({ ...showMessage, id });
+  screen.send({ ...showViewRequest, id });
   await wait(1000);
   for (let i = 0; i < 7; i++) {
     let start = performance.now();

@@ -65,7 +65,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await expect.poll(() => ![engineProcessId, undefined].includes(findEngineProcess(app.folder))).toBe(true);
   await expectTabs();
   await player.followMenuLink("Events");
-  await player.swipeBar(200);
+  await player.swipeTitleBar(200);
   await expectTabs();
 
   // Expects the last used tab first, without the main tab before.
@@ -73,9 +73,9 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await page.locator(".k-strip").waitFor();
   expect(await page.locator(".k-tile.on").getAttribute("aria-label")).toBe("Messages");
   await expectTabs();
-  await player.swipeBar(200);
+  await player.swipeTitleBar(200);
   await player.waitForTitle("Home");
-  await player.swipeBar(-200);
+  await player.swipeTitleBar(-200);
   await expectTabs();
 });
 
@@ -95,11 +95,11 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
 
   // Scrolls to the very end, where the last story's heading is selected word by word and copied.
   await referenceBrowser.page.evaluate("scrollTo(0, 1e6)");
-  expect(await player.matchesReference()).toBe(false);
+  expect(await player.matchesReferenceScreenshot()).toBe(false);
   await expect
     .poll(async () => {
       await fingers.swipe({ x: 206, y: 780 }, { x: 206, y: 100 }, 5);
-      return player.matchesReference();
+      return player.matchesReferenceScreenshot();
     })
     .toBe(true);
   const heading = referenceBrowser.page.locator("article h5").last();
@@ -285,7 +285,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   await player.followMenuLink("City");
   await player.tapElement('main a:text-is("Newspaper")', "city.php");
   await referenceBrowser.page.goto(`${referenceBrowser.site}/newspaper.php`);
-  await expect.poll(() => player.matchesReference()).toBe(true);
+  await expect.poll(() => player.matchesReferenceScreenshot()).toBe(true);
 
   // Orange, with which the engine marks the current match.
   const matchColor = [255, 150, 50] as const;

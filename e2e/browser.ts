@@ -21,7 +21,7 @@ export function findChromium(): string {
   throw new Error("No Chromium found: run npm test, which installs it where it may");
 }
 
-export default async function setup(project: TestProject) {
+export default async function startSharedBrowser(project: TestProject) {
   const server = await chromium.launchServer({ executablePath: findChromium(), timeout: maxWaitMs });
   project.provide("browser", server.wsEndpoint());
   return () => server.close();

@@ -15,7 +15,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   const waitForTheme = async (colorScheme: "light" | "dark") => {
     await referenceBrowser.page.emulateMedia({ colorScheme });
     await referenceBrowser.page.reload();
-    await expect.poll(() => player.matchesReference()).toBe(true);
+    await expect.poll(() => player.matchesReferenceScreenshot()).toBe(true);
   };
   await waitForTheme("dark");
   await player.getButton("Close browser").click();

@@ -2,8 +2,8 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
 
-const minuteSeconds = 60;
-const unitSeconds: Record<string, number> = { d: 86_400, h: 3600, m: minuteSeconds, s: 1 };
+const secondsPerMinute = 60;
+const secondsPerTimeUnit: Record<string, number> = { d: 86_400, h: 3600, m: secondsPerMinute, s: 1 };
 
 test("updates the dashboard through a day of events, and delivers each alert in time", async () => {
   const app = await startApp({ browser: inject("browser") });
@@ -45,7 +45,7 @@ test("updates the dashboard through a day of events, and delivers each alert in 
   await expectCardLines("Status", ["Okay", "Bazaar:", "15 items ($867K)"]);
   await expectCardLines("Travel", ["TRAVEL", "AGENCY"]);
 
-  await changePlayer({ hospital: 30 * minuteSeconds });
+  await changePlayer({ hospital: 30 * secondsPerMinute });
   await expectCardLines("Status", [
     "Hospital",
     "In hospital for 30 mins - Slipped on a banana peel",
@@ -58,37 +58,40 @@ test("updates the dashboard through a day of events, and delivers each alert in 
   expect(counterRect!.x + counterRect!.width).toBeLessThanOrEqual(titleRect!.x);
   await largeText.evaluate((sheet) => (sheet as Element).remove());
   // Passes the time until 40 s before the release.
-  await waitForAlert("hospital", 29 * minuteSeconds);
-  await passTime(minuteSeconds);
+  await waitForAlert("hospital", 29 * secondsPerMinute);
+  await passTime(secondsPerMinute);
   await expectCardLines("Status", ["Okay"]);
 
-  await changePlayer({ jail: 20 * minuteSeconds });
+  await changePlayer({ jail: 20 * secondsPerMinute });
   await expectCardLines("Status", ["Jail", "In jail for 20 mins - Caught with a map and a ladder"]);
-  await waitForAlert("jail", 19 * minuteSeconds);
-  await passTime(minuteSeconds);
+  await waitForAlert("jail", 19 * secondsPerMinute);
+  await passTime(secondsPerMinute);
   await expectCardLines("Status", ["Okay"]);
 
-  await changePlayer({ travel: { to: "Japan", seconds: 60 * minuteSeconds } });
+  await changePlayer({ travel: { to: "Japan", seconds: 60 * secondsPerMinute } });
   await expectCardLines("Status", ["Traveling"]);
   await expectCardLines("Travel", ["00h 59m", "Arriving in Japan at TIME"]);
-  await waitForAlert("travel", 59 * minuteSeconds + 25);
+  await waitForAlert("travel", 59 * secondsPerMinute + 25);
   await expectCardLines("Travel", ["APPROACHING", "JAPAN"]);
-  await passTime(minuteSeconds);
+  await passTime(secondsPerMinute);
   await expectCardLines("Status", ["Abroad"]);
   await expectCardLines("Travel", ["VISIT", "JAPAN"]);
 
   await changePlayer({ energy: 140 });
   await expectCardLines("Bars", ["140/150", "Full at TIME"]);
-  await waitForAlert("energy", 20 * minuteSeconds);
+  await waitForAlert("energy", 20 * secondsPerMinute);
   await expectCardLines("Bars", ["150/150"]);
 
   const [countdown = ""] = await getCardLines("Status");
   const parts = [...countdown.matchAll(/(\d+)([dhms])/g)];
-  const secondsLeft = parts.reduce((sum, [, count, unit = ""]) => sum + Number(count) * (unitSeconds[unit] ?? 0), 0);
-  await passTime(secondsLeft - 10 * minuteSeconds);
+  const secondsLeft = parts.reduce(
+    (sum, [, count, unit = ""]) => sum + Number(count) * (secondsPerTimeUnit[unit] ?? 0),
+    0,
+  );
+  await passTime(secondsLeft - 10 * secondsPerMinute);
   await expectCardLines("Status", [expect.stringMatching(/^(10|09)m \d\ds$/)]);
-  await waitForAlert("ranked war", 10 * minuteSeconds);
-  await passTime(60 * minuteSeconds);
+  await waitForAlert("ranked war", 10 * secondsPerMinute);
+  await passTime(60 * secondsPerMinute);
   await expectCardLines("Status", ["GLOW", "vs", expect.stringMatching(/^[1-9]\d*\/3000$/)]);
 
   await page.getByRole("button", { name: `Notifications, ${alertCount} new` }).click();

@@ -5,7 +5,7 @@ import type { Point } from "./fingers.ts";
 import { Firefox, firefoxProgram } from "./firefox.ts";
 import { finishedTours } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
-import { missedPressMs } from "./timeouts.ts";
+import { missedPressReportMs } from "./timeouts.ts";
 
 /** Returns a value that changes with the picture of the web page. */
 const getPictureData = () => {
@@ -58,14 +58,14 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
   const tapField = async (point: Point) => {
     const tapAndCheckKeyboard = async () => {
       await player.tap(point);
-      await new Promise((done) => setTimeout(done, missedPressMs));
+      await new Promise((done) => setTimeout(done, missedPressReportMs));
       return player.runInPage(isKeyboardOpen);
     };
     await expect.poll(tapAndCheckKeyboard).toBe(true);
   };
   await expectPictureChange();
   await tapField(await referenceBrowser.locateElement("input[type=password]"));
-  await player.press("kuvo");
+  await player.pressKeys("kuvo");
   await player.tap(await referenceBrowser.locateElement("main button"));
   await player.waitFor(hasTitle, "Home");
   await expectPictureChange();
@@ -75,7 +75,7 @@ test.skipIf(!firefoxProgram)("lets a new user log in to the game, type and copy 
   await player.waitFor(hasTitle, "Messages");
   await expectPictureChange();
   await tapField(await referenceBrowser.locateElement("textarea", "messages.php"));
-  await player.press("Soup at eight");
-  await player.press("ax", [controlKey]);
+  await player.pressKeys("Soup at eight");
+  await player.pressKeys("ax", [controlKey]);
   await expect.poll(() => player.runInPage(() => navigator.clipboard.readText())).toBe("Soup at eight");
 });

@@ -59,7 +59,7 @@ export class Firefox {
   private readonly _process: ChildProcess;
   private readonly _folder: string;
   private readonly _socket: WebSocket;
-  private readonly _calls = new Map<number, { done(result: never): void; fail(error: Error): void }>();
+  private readonly _pendingCalls = new Map<number, { done(result: never): void; fail(error: Error): void }>();
   private _lastCallId = 0;
   private _pageId = "";
 
@@ -69,8 +69,8 @@ export class Firefox {
     this._socket = socket;
     socket.on("message", (data) => {
       const { id = 0, result, message } = JSON.parse(String(data)) as FirefoxMessage;
-      const call = this._calls.get(id);
-      this._calls.delete(id);
+      const call = this._pendingCalls.get(id);
+      this._pendingCalls.delete(id);
       if (result) call?.done(result as never);
       else call?.fail(new Error(message));
     });
@@ -119,7 +119,7 @@ export class Firefox {
   }
 
   /** Waits for a page that opens by itself, and controls that one from now on. */
-  async followPage() {
+  async waitForNewPage() {
     const before = this._pageId;
     while (this._pageId === before) {
       this._pageId = (await this._getPageIds()).find((page) => page !== before) ?? before;
@@ -130,7 +130,7 @@ export class Firefox {
   private _send<T>(method: string, params: object): Promise<T> {
     const id = ++this._lastCallId;
     this._socket.send(JSON.stringify({ id, method, params }));
-    return new Promise<T>((done, fail) => this._calls.set(id, { done, fail }));
+    return new Promise<T>((done, fail) => this._pendingCalls.set(id, { done, fail }));
   }
 
   async open(url: string) {
@@ -156,7 +156,7 @@ export class Firefox {
     return waitUntilFound(`${pageFunction} with ${JSON.stringify(args)}`, () => this.runInPage(pageFunction, ...args));
   }
 
-  private _find(role: string, name: string): Promise<ElementReference> {
+  private _findElement(role: string, name: string): Promise<ElementReference> {
     const locator = { type: "accessibility", value: { role, name } };
     return waitUntilFound(`${role} "${name}"`, async () => {
       const locateParams = { context: this._pageId, locator, maxNodeCount: 1 };
@@ -168,7 +168,9 @@ export class Firefox {
   /** Taps a point, or an element with this role and name once it exists. */
   async tap(target: Point | { role: string; name: string }) {
     const isPoint = "x" in target;
-    const origin = isPoint ? "viewport" : { type: "element", element: await this._find(target.role, target.name) };
+    const origin = isPoint
+      ? "viewport"
+      : { type: "element", element: await this._findElement(target.role, target.name) };
     const offset = isPoint ? { x: Math.round(target.x), y: Math.round(target.y) } : { x: 0, y: 0 };
     await this._performActions({
       type: "pointer",
@@ -183,7 +185,7 @@ export class Firefox {
   }
 
   /** Presses these keys one after the other while the keys in `held` are down. */
-  async press(keys: Iterable<string>, held: string[] = []) {
+  async pressKeys(keys: Iterable<string>, held: string[] = []) {
     const createKeyDown = (value: string) => ({ type: "keyDown", value });
     const createKeyUp = (value: string) => ({ type: "keyUp", value });
     const keyActions = [...keys].flatMap((key) => [createKeyDown(key), createKeyUp(key)]);

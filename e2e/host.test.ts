@@ -19,7 +19,7 @@ beforeAll(async () => {
 });
 afterAll(() => app.end());
 
-const getInUseDialog = (page = app.page) => page.getByRole("alertdialog", { name: "Zendra Kuvo" });
+const getAppInUseDialog = (page = app.page) => page.getByRole("alertdialog", { name: "Zendra Kuvo" });
 
 interface RequestOptions {
   path?: string;
@@ -58,7 +58,7 @@ const runHost = (folder: string, ...args: string[]) =>
   );
 
 /** Returns the status with which the host refuses a WebSocket, or nothing if it opens. */
-function getSocketRefusal(path: string, headers: Record<string, string>, protocols: string[] = []) {
+function getSocketRefusalStatus(path: string, headers: Record<string, string>, protocols: string[] = []) {
   return new Promise<unknown>((done) => {
     const socket = new WebSocket(new URL(path, app.url.replace("http", "ws")), protocols, { headers });
     socket.on("unexpected-response", (_, reply) => done(reply.statusCode));
@@ -82,15 +82,15 @@ test("refuses every request without a valid token or code", async () => {
   for (const [refusedRequest, status] of refusedRequests) {
     expect(await sendRequest(refusedRequest), JSON.stringify(refusedRequest)).toEqual([status, ""]);
   }
-  expect(await getSocketRefusal("/link", {})).toBe(403);
-  expect(await getSocketRefusal("/link", { origin: "http://evil.test" })).toBe(403);
-  expect(await getSocketRefusal("/link", { origin })).toBe(403);
-  expect(await getSocketRefusal("/link", { origin }, ["guessed", "page"])).toBe(403);
-  expect(await getSocketRefusal("/pictures", { origin }, ["guessed", "page"])).toBe(403);
-  expect(await getSocketRefusal("/widgets", { origin }, ["guessed"])).toBe(403);
+  expect(await getSocketRefusalStatus("/link", {})).toBe(403);
+  expect(await getSocketRefusalStatus("/link", { origin: "http://evil.test" })).toBe(403);
+  expect(await getSocketRefusalStatus("/link", { origin })).toBe(403);
+  expect(await getSocketRefusalStatus("/link", { origin }, ["guessed", "page"])).toBe(403);
+  expect(await getSocketRefusalStatus("/pictures", { origin }, ["guessed", "page"])).toBe(403);
+  expect(await getSocketRefusalStatus("/widgets", { origin }, ["guessed"])).toBe(403);
   // Expects a refusal for the token alone: only the page that shows the app gets pictures.
   const token = await app.page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
-  expect(await getSocketRefusal("/pictures", { origin }, [token, "page"])).toBe(403);
+  expect(await getSocketRefusalStatus("/pictures", { origin }, [token, "page"])).toBe(403);
 
   // Uses an access code, which works once, and not from a form of another website.
   const code = (await app.createAccessUrl()).split("#code=")[1]!;
@@ -98,7 +98,7 @@ test("refuses every request without a valid token or code", async () => {
   expect(await sendRequest(codeExchange)).toEqual([403, ""]);
   const [status, newToken] = await sendRequest({ ...codeExchange, headers: { origin } });
   expect(status).toBe(200);
-  expect(await getSocketRefusal("/link", { origin }, [newToken])).toBe(undefined);
+  expect(await getSocketRefusalStatus("/link", { origin }, [newToken])).toBe(undefined);
   expect(await sendRequest({ ...codeExchange, headers: { origin } })).toEqual([403, ""]);
 });
 
@@ -108,14 +108,14 @@ test("lets a browser in although its first response was lost, and logs all brows
   let requestCount = 0;
   await page.route("**/session", (route) => (requestCount++ === 0 ? route.abort() : route.continue()));
   await page.goto(await app.createAccessUrl());
-  await getInUseDialog(page).getByRole("button", { name: "Use it here" }).click();
+  await getAppInUseDialog(page).getByRole("button", { name: "Use it here" }).click();
   await page.getByRole("button").first().waitFor();
   expect(page.url()).toBe(app.url);
 
   const newAccessUrl = await app.createAccessUrl("--sign-out");
   for (const openPage of [page, app.page]) {
     await openPage.reload();
-    await getInUseDialog(openPage).getByText("This browser isn't let in").waitFor();
+    await getAppInUseDialog(openPage).getByText("This browser isn't let in").waitFor();
   }
   await context.close();
   // Opens the new address in the same tab that asks for it.
@@ -140,10 +140,10 @@ test("accepts an access address in the installed app, which has no address bar",
   await installedAppPage.getByRole("alert").getByText("This address or code doesn't work").waitFor();
   await addressField.fill(`Zendra Kuvo is ready: ${accessUrl}\n`);
   await letInButton.click();
-  await getInUseDialog(installedAppPage).getByRole("button", { name: "Use it here" }).click();
+  await getAppInUseDialog(installedAppPage).getByRole("button", { name: "Use it here" }).click();
   await installedAppPage.getByRole("button", { name: "Copy address" }).waitFor();
   await installedAppContext.close();
-  await getInUseDialog().getByRole("button", { name: "Use it here" }).click();
+  await getAppInUseDialog().getByRole("button", { name: "Use it here" }).click();
   await page.getByRole("button", { name: "Copy address" }).waitFor();
 
   const laterContext = await context.browser()!.newContext();
@@ -158,14 +158,14 @@ test("accepts an access address in the installed app, which has no address bar",
 test("reports in a second page that the app is in use, and takes over on request", async () => {
   const secondPage = await app.context.newPage();
   await secondPage.goto(app.url);
-  await getInUseDialog(secondPage).getByRole("button", { name: "Use it here" }).click();
-  await getInUseDialog().waitFor();
+  await getAppInUseDialog(secondPage).getByRole("button", { name: "Use it here" }).click();
+  await getAppInUseDialog().waitFor();
   await secondPage.reload();
   await secondPage.getByRole("button").first().waitFor();
-  expect(await getInUseDialog(secondPage).count()).toBe(0);
+  expect(await getAppInUseDialog(secondPage).count()).toBe(0);
   await secondPage.close();
   const pageLoad = app.page.waitForEvent("load");
-  await getInUseDialog().getByRole("button").click();
+  await getAppInUseDialog().getByRole("button").click();
   await pageLoad;
 });
 

@@ -7,7 +7,7 @@ import { Fingers } from "./fingers.ts";
 import { controlGame, getGameRequests } from "./game_control.ts";
 import { finishedTours } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
-import { maxWaitMs, missedPressMs } from "./timeouts.ts";
+import { maxWaitMs, missedPressReportMs } from "./timeouts.ts";
 
 const email = "mara+1@quill.example";
 
@@ -39,7 +39,7 @@ test("logs in to the game again when the game has ended the session, until the u
   const captchaPoint = await referenceBrowser.locateElement("input", captcha);
   const tapAndCountFocusedFields = async () => {
     await fingers.tap(captchaPoint);
-    await page.waitForTimeout(missedPressMs);
+    await page.waitForTimeout(missedPressReportMs);
     return picture.locator(":focus").count();
   };
   // Tries again, as the picture may show a page that doesn't accept input yet.

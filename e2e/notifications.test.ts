@@ -50,7 +50,7 @@ const getNotificationTitles = () => desktop.notifications.map(({ title }) => tit
 /**
  * Closes the page and runs work through its platform interface, as the page itself would. Afterwards, no page is open.
  */
-async function withPageClosed(page: Page, runWithPlatform: (platform: Platform) => Promise<void>) {
+async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platform) => Promise<void>) {
   const token = await page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
   await page.close();
   const headers = { origin: new URL(app.url).origin };
@@ -98,7 +98,7 @@ async function tapNotification(title: string): Promise<Page> {
 }
 
 test("delivers due notifications while the page is closed, and opens the right place for a tap once", async () => {
-  await withPageClosed(app.page, async ({ notifications, alarms, settings }) => {
+  await runWithPageClosed(app.page, async ({ notifications, alarms, settings }) => {
     await settings.put("kuvo_defaultBrowser", "external");
     const at = Date.now() + 1500;
     await notifications.schedule({
@@ -153,7 +153,7 @@ test("delivers due notifications while the page is closed, and opens the right p
 });
 
 test("delivers notifications that were due while the host was down once, marked as late", async () => {
-  await withPageClosed(app.page, async ({ notifications }) => {
+  await runWithPageClosed(app.page, async ({ notifications }) => {
     const at = Date.now() + 1000;
     await notifications.schedule({ purpose: "test", id: 1, title: "Travel", body: "", channel: testChannel, at });
   });

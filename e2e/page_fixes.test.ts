@@ -93,7 +93,7 @@ test("opens a vault for a trade's money and returns to the trade with the first 
   // Visits another page, after which the way back must still work.
   await player.openPath("city.php");
   await player.waitForTitle("City");
-  await player.swipeBar(200);
+  await player.swipeTitleBar(200);
   await player.waitForTitle("Properties");
   await player.getButton("Back").tap();
   await player.waitForTitle("Trade");

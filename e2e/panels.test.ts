@@ -49,7 +49,7 @@ test("keeps the jail's filters and quick actions when the list changes page and 
       ...referenceBrowser.page.viewportSize()!,
       height: Math.round(height),
     });
-    return player.matchesReference();
+    return player.matchesReferenceScreenshot();
   };
   const bustFirstPrisoner = async () => {
     const link = (await referenceBrowser.page.locator(".bust").first().getAttribute("href"))!;

@@ -152,7 +152,7 @@ export class Player {
   /**
    * Whether the picture of the web page looks the same as the page in an ordinary browser, apart from its sharpness.
    */
-  async matchesReference(): Promise<boolean> {
+  async matchesReferenceScreenshot(): Promise<boolean> {
     const referenceScreenshot = (await this.referenceBrowser.page.screenshot()).toString("base64");
     return this.page.evaluate(async (png) => {
       const bytes = Uint8Array.from(atob(png), (letter) => letter.charCodeAt(0));
@@ -258,7 +258,7 @@ export class Player {
   }
 
   /** Swipes over the title bar: to the right to go back, to the left to go forward. */
-  async swipeBar(distance: number, middle: Point = { x: 200, y: 25 }) {
+  async swipeTitleBar(distance: number, middle: Point = { x: 200, y: 25 }) {
     await this.fingers.swipe({ x: middle.x - distance / 2, y: middle.y }, { x: middle.x + distance / 2, y: middle.y });
   }
 

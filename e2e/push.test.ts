@@ -118,7 +118,7 @@ test.skipIf(!firefoxProgram)(
     await desktopPage.goto(await app.createAccessUrl());
     await desktopPage.getByRole("button", { name: "Menu", exact: true }).click();
     testDesktop.tapNotification("ZENDRA ENERGY");
-    await player.followPage();
+    await player.waitForNewPage();
     // Expects the login page, which the game shows before the gym.
     await player.waitFor(hasTitle, "Login");
     await desktopPage.getByRole("heading", { name: "In use elsewhere" }).waitFor();

@@ -8,7 +8,7 @@ import { Fingers } from "./fingers.ts";
 
 const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
-async function startWithKey(settings: Record<string, SettingValue> = {}) {
+async function startAppWithApiKey(settings: Record<string, SettingValue> = {}) {
   const app = await startApp({ browser: inject("browser"), size: phoneSize, settings });
   onTestFinished(app.end);
   await getButton(app.page, "Use the local game's key").click();
@@ -188,7 +188,7 @@ test.each(settingsPageCases)(
   "stores every switch and choice of $name and keeps it after a restart",
   async (pageCase) => {
     const { rootSelector, initialSettings, openPage, storedByControl } = pageCase;
-    const app = await startWithKey(initialSettings);
+    const app = await startAppWithApiKey(initialSettings);
     const { page } = app;
     await openPage?.(page);
     const valuesBefore = await getControlValues(page, pageCase);
@@ -237,7 +237,7 @@ test.each(settingsPageCases)(
 );
 
 test("sorts and hides the entries of the drawer by touch and by keyboard", async () => {
-  const { page } = await startWithKey();
+  const { page } = await startAppWithApiKey();
   await getButton(page, "Configure").click();
   const getEntryOrder = () =>
     page.getByRole("button", { name: /^Move / }).evaluateAll((all) => all.map((one) => one.getAttribute("aria-label")));
@@ -275,7 +275,7 @@ test("sorts and hides the entries of the drawer by touch and by keyboard", async
 });
 
 test("goes back one step at a time, and closes the app only from its first page and if the user wants that", async () => {
-  const { page } = await startWithKey();
+  const { page } = await startAppWithApiKey();
   // Goes back as a phone's back button does, without a tap before it.
   const goBack = () => page.evaluate(() => history.back());
   const moveHandle = getButton(page, "Move Profile");

@@ -13,12 +13,12 @@ import { maxWaitMs } from "./timeouts.ts";
 const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const getSettingsPath = ({ folder }: App) => join(folder, "documents", "database", "zendra_kuvo_preferences.db");
 
-async function openSection(page: Page, section: string) {
+async function openMenuSection(page: Page, section: string) {
   await getButton(page, "Menu").tap();
   await page.getByRole("link", { name: section }).tap();
 }
 
-async function enterKey(page: Page, key: string) {
+async function enterApiKey(page: Page, key: string) {
   await page.getByLabel("API key", { exact: true }).fill(key);
   await getButton(page, "Load").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
@@ -35,24 +35,24 @@ test("sends an outside service the user's own key or the game's key, but never a
     );
   const statsKeyField = page.getByRole("textbox", { name: "ZENDRA STATS key" });
 
-  await enterKey(page, "KuvoLocalPlayer1");
+  await enterApiKey(page, "KuvoLocalPlayer1");
   await getButton(page, "Alternative API keys").tap();
   await page.getByRole("switch", { name: "Alternative key enabled" }).nth(1).tap();
   await statsKeyField.waitFor();
   await getButton(page, "Back").tap();
-  await openSection(page, "Profile");
+  await openMenuSection(page, "Profile");
   await expect.poll(getKeyOwners).toEqual(["MaraQuill"]);
 
-  await openSection(page, "Settings");
+  await openMenuSection(page, "Settings");
   await getButton(page, "Alternative API keys").tap();
   await statsKeyField.fill("KuvoLocalPlayer3");
   await getButton(page, "Back").tap();
   await getButton(page, "Show details").tap();
   await getButton(page, "Remove the key").tap();
-  await enterKey(page, "KuvoLocalPlayer2");
-  await openSection(page, "Profile");
+  await enterApiKey(page, "KuvoLocalPlayer2");
+  await openMenuSection(page, "Profile");
   await expect.poll(getKeyOwners).toEqual(["MaraQuill", "TobiasFenn"]);
-  await openSection(page, "Settings");
+  await openMenuSection(page, "Settings");
   await getButton(page, "Alternative API keys").tap();
   expect(await statsKeyField.inputValue()).toBe("");
   const storedLines = (await readFile(getSettingsPath(app), "utf8")).split("\n");
@@ -66,7 +66,7 @@ test("keeps all readable settings after the file was damaged and the game's addr
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
   const { page } = app;
-  await enterKey(page, "KuvoLocalPlayer1");
+  await enterApiKey(page, "KuvoLocalPlayer1");
   await getButton(page, "Configure shortcuts").tap();
   await getButton(page, "Add Gym").tap();
   await getButton(page, "Add City").tap();
@@ -122,9 +122,9 @@ test("stores the last step of a slider on a slow connection, although the page c
   const settings = { kuvo_showCases: finishedTours, kuvo_travelDrugCooldownWarning: true };
   const app = await startApp({ browser: inject("browser"), settings });
   onTestFinished(app.end);
-  await enterKey(app.page, "KuvoLocalPlayer1");
+  await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page } = await openOnSlowConnection(app, 300);
-  await openSection(page, "Settings");
+  await openMenuSection(page, "Settings");
   await getButton(page, "Advanced browser settings").tap();
   const hoursSlider = page.getByRole("slider", { name: "Least drug cooldown without a warning" });
   await hoursSlider.focus();
@@ -139,9 +139,9 @@ test("stores the last step of a slider on a slow connection, although the page c
 test("sets a reminder on a slow connection, although the page reloads right after the tap", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
-  await enterKey(app.page, "KuvoLocalPlayer1");
+  await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page } = await openOnSlowConnection(app, 300);
-  await openSection(page, "Profile");
+  await openMenuSection(page, "Profile");
   await page.getByRole("button", { name: "Tap to activate notification Energy" }).tap();
   await page.reload();
   await expect
@@ -152,9 +152,9 @@ test("sets a reminder on a slow connection, although the page reloads right afte
 test("sets a reminder that was tapped while the connection was closed as soon as it is open again", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
-  await enterKey(app.page, "KuvoLocalPlayer1");
+  await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page, line } = await openOnSlowConnection(app);
-  await openSection(page, "Profile");
+  await openMenuSection(page, "Profile");
   const energyReminderButton = page.getByRole("button", { name: "Tap to activate notification Energy" });
   await energyReminderButton.waitFor();
   line.closeConnections();
@@ -171,9 +171,9 @@ test("sets a reminder that was tapped while the connection was closed as soon as
 test("asks before closing a page with an alert that was changed while the connection was closed", async () => {
   const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTours } });
   onTestFinished(app.end);
-  await enterKey(app.page, "KuvoLocalPlayer1");
+  await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page, line } = await openOnSlowConnection(app);
-  await openSection(page, "Alerts");
+  await openMenuSection(page, "Alerts");
   const asksBeforeClosing = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
   const energySwitch = page.getByRole("switch", { name: "Energy full", exact: true });
   await energySwitch.waitFor();

@@ -8,23 +8,23 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test } from "vitest";
-import { type Authority, createCertificates } from "../host/certificate.ts";
+import { type CertificateAuthority, createCertificates } from "../host/certificate.ts";
 import { type App, phoneSize, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
 
 let app: App;
-let authority: Authority;
+let certificateAuthority: CertificateAuthority;
 
 beforeAll(async () => {
   app = await startApp({ browser: inject("browser"), args: ["--listen", "127.0.0.1"] });
-  authority = JSON.parse(readFileSync(join(app.folder, "host", "authority.json"), "utf8"));
+  certificateAuthority = JSON.parse(readFileSync(join(app.folder, "host", "authority.json"), "utf8"));
 });
 afterAll(() => app.end());
 
 /** Returns the address in the QR code. */
 const getQrAddress = async () => (await app.createAccessUrl()).replace("/#", "/trust#");
 /** Waits until the page has reached the app and may take it over. */
-const waitUntilLetIn = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
+const waitUntilAccessGranted = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
 
 test("explains to a phone how to trust the host, and lets it continue without", async () => {
   const context = await app.context.browser()!.newContext({ viewport: phoneSize, ignoreHTTPSErrors: true });
@@ -38,12 +38,12 @@ test("explains to a phone how to trust the host, and lets it continue without", 
   await page.getByRole("heading", { name: "Make this device trust your computer" }).waitFor();
   expect(await page.getByText("isn't let in").isVisible()).toBe(false);
   const shownFingerprint = await page.locator("#fingerprint").innerText();
-  expect(shownFingerprint.split(/\s+/).join(":")).toBe(new X509Certificate(authority.root).fingerprint256);
+  expect(shownFingerprint.split(/\s+/).join(":")).toBe(new X509Certificate(certificateAuthority.root).fingerprint256);
   const download = page.waitForEvent("download");
   await page.getByRole("link", { name: "Download" }).click();
   expect((await download).suggestedFilename()).toBe("zendra-kuvo.crt");
   await page.getByRole("link", { name: "Open the app without it" }).click();
-  await waitUntilLetIn(page);
+  await waitUntilAccessGranted(page);
 
   // Opens the page again from the app, as after a visit to the phone's settings.
   await page.goto(new URL("/trust", app.url).href);
@@ -52,7 +52,7 @@ test("explains to a phone how to trust the host, and lets it continue without", 
     navigator.serviceWorker.register = async () => ({ unregister: async () => true }) as ServiceWorkerRegistration;
     document.dispatchEvent(new Event("visibilitychange"));
   });
-  await waitUntilLetIn(page);
+  await waitUntilAccessGranted(page);
 });
 
 const hasCertutil = spawnSync("which", ["certutil"]).status === 0;
@@ -64,7 +64,7 @@ test.skipIf(!hasCertutil)(
     onTestFinished(() => rm(homeFolder, { recursive: true, maxRetries: 20 }));
     const certificateStore = join(homeFolder, ".pki", "nssdb");
     mkdirSync(certificateStore, { recursive: true });
-    writeFileSync(join(homeFolder, "root.crt"), authority.root);
+    writeFileSync(join(homeFolder, "root.crt"), certificateAuthority.root);
     execFileSync("certutil", ["-d", `sql:${certificateStore}`, "-N", "--empty-password"]);
     execFileSync("certutil", [
       "-d",
@@ -85,14 +85,14 @@ test.skipIf(!hasCertutil)(
     onTestFinished(() => browser.close());
     const page = await browser.newPage();
     await page.goto(await getQrAddress());
-    await waitUntilLetIn(page);
+    await waitUntilAccessGranted(page);
 
     const forgedNames = ["example.test", "127.0.0.1"];
     const forgedCertificates = await createCertificates({
       computerName: "",
       permitted: [],
       hostNames: forgedNames,
-      authority,
+      authority: certificateAuthority,
     });
     const server = createServer(forgedCertificates.hostCertificate, (_, response) => response.end()).listen(
       0,

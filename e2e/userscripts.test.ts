@@ -29,13 +29,13 @@ const viewSettings = {
 };
 const echoSite = Object.assign(new TestSite(), { origin: "" });
 let folder: string;
-let game: SandboxInfo;
+let localGame: SandboxInfo;
 let platform: TestPlatform;
 let controller: WebViewController;
 let scripts: UserScriptsProvider;
 let toasts: string[];
 let loadedUrls: string[];
-let stopLog: () => void;
+let removeLogListener: () => void;
 
 /** Adds a userscript by its text, as a user does. */
 function addScript(name: string, headerLines: string, code: string) {
@@ -44,7 +44,7 @@ function addScript(name: string, headerLines: string, code: string) {
 }
 
 async function openUrl(url: string) {
-  await platform.webViews.setScripts(scripts.getPageScripts(game.key));
+  await platform.webViews.setScripts(scripts.getPageScripts(localGame.key));
   loadedUrls = [];
   await controller.view.load(url);
   await vi.waitFor(() => expect(loadedUrls).toContain(url));
@@ -55,13 +55,13 @@ const runInPage = (body: string, args = {}) => controller.view.callAsync(body, a
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
-  stopLog = onLog(() => undefined);
-  game = await startSandbox({ stateFolder: join(folder, "game") });
+  removeLogListener = onLog(() => undefined);
+  localGame = await startSandbox({ stateFolder: join(folder, "game") });
   echoSite.origin = `http://${await echoSite.listen()}`;
   // Allows a service on this machine, as the configuration names it.
   const services = { ovik: echoSite.origin };
   const allowEchoSite = (made: HostConfig) => ({ ...made, client: { ...made.client, services } });
-  platform = await createTestPlatform({ folder, localGame: game, changeConfig: allowEchoSite });
+  platform = await createTestPlatform({ folder, localGame, changeConfig: allowEchoSite });
   Object.defineProperty(platform, "webViews", { value: createWebViews(platform.context) });
   toasts = [];
   setToastRenderer(({ text }) => {
@@ -84,9 +84,9 @@ afterAll(async () => {
   resetControllersForTest();
   setToastRenderer(undefined);
   await platform.end();
-  await game.close();
+  await localGame.close();
   echoSite.close();
-  stopLog();
+  removeLogListener();
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -130,7 +130,7 @@ test("combines repeated requests, keeps different ones apart, and ends late ones
   );
   expect(statuses).toEqual([200, 200, null]);
   // Delays the responses by 3 s, because Chromium runs the timers of a hidden page only once a second.
-  await fetch(`http://127.0.0.1:${game.port}/control/fault`, {
+  await fetch(`http://127.0.0.1:${localGame.port}/control/fault`, {
     method: "POST",
     headers: { "content-type": "application/json" },
     body: JSON.stringify({ on: "gym.php", seconds: 3 }),

@@ -8,7 +8,14 @@ import { readJpegSize } from "../host/web_view/pictures.ts";
 import { noResponse, TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViews } from "../host/web_view/web_views.ts";
 import { getFieldRect, type LiveViewEvent, type Rect } from "../src/platform/live_view_protocol.ts";
-import type { Cookie, NewView, PageScript, ViewSettings, WebViewEvent, WebViews } from "../src/platform/web_views.ts";
+import type {
+  Cookie,
+  NewViewOptions,
+  PageScript,
+  ViewSettings,
+  WebViewEvent,
+  WebViews,
+} from "../src/platform/web_views.ts";
 
 const viewSettings: ViewSettings = {
   textZoom: 100,
@@ -39,7 +46,7 @@ const startPlatform = (folder?: string) => {
 };
 let siteAddress = "";
 
-async function openView(path: string, options: Partial<NewView> = {}): Promise<string> {
+async function openView(path: string, options: Partial<NewViewOptions> = {}): Promise<string> {
   const id = `view${++viewCount}`;
   await views.create(id, { scripts: [], settings: viewSettings, url: `http://www.game.test${path}`, ...options });
   if (!options.windowId) await waitUntilLoaded(id);

@@ -48,7 +48,7 @@ const securityHeaders = {
 };
 
 interface StaticFile {
-  type: string;
+  contentType: string;
   content: Buffer;
   /** Brotli-compressed content, created at the first request that accepts it. */
   compressedContent?: Buffer;
@@ -103,7 +103,7 @@ export interface AppServerOptions {
  *
  * A service that needs a socket of its own, so that calls don't wait behind its pictures, adds it with
  * `context.addSocketHandler("/pictures", (socket, clientId) => ...)`. The client, or a worker of the client, opens it with
- * `const { url, protocols } = platform().socketParams("/pictures"); new WebSocket(url, protocols)`. Only the active
+ * `const { url, protocols } = platform().getSocketParams("/pictures"); new WebSocket(url, protocols)`. Only the active
  * client can connect; its socket is closed when another client becomes active.
  */
 export class AppServer {
@@ -120,7 +120,7 @@ export class AppServer {
     maxPayload: maxMessageBytes,
   });
   private readonly _socketHandlers = new Map<string, (socket: WebSocket, pageId: string) => void>();
-  private readonly _socketOwners = new Map<WebSocket, { page: string; path: string }>();
+  private readonly _clientsBySocket = new Map<WebSocket, { page: string; path: string }>();
   private readonly _staticFiles: Map<string, StaticFile>;
   private readonly _hostNames = new Set<string>();
   private _certificate: ServerAddress["certificate"];
@@ -182,7 +182,7 @@ export class AppServer {
 
   /** Closes the sockets of all clients except this one, which has become active. */
   closeOtherSockets(pageId: string) {
-    for (const [socket, { page }] of this._socketOwners) if (page !== pageId) socket.terminate();
+    for (const [socket, { page }] of this._clientsBySocket) if (page !== pageId) socket.terminate();
   }
 
   /** Closes all sockets. Clients that are still signed in reconnect by themselves. */
@@ -213,33 +213,34 @@ export class AppServer {
     const path = getRequestPath(request);
     if (request.method === "POST" && path === "/session") return this._handleSignIn(request, response);
     const handleMessage = this._options.serviceWorkerHandlers[path];
-    if (request.method === "POST" && handleMessage) return this._handleWorkerRequest(request, response, handleMessage);
+    if (request.method === "POST" && handleMessage)
+      return this._handleServiceWorkerRequest(request, response, handleMessage);
     const isReadRequest = request.method === "GET" || request.method === "HEAD";
     const originalFile = isReadRequest
-      ? (this._staticFiles.get(path) ?? this._findAuthorityFile(path, request))
+      ? (this._staticFiles.get(path) ?? this._getAuthorityCertificateFile(path, request))
       : undefined;
     if (!originalFile) {
       response.writeHead(404, securityHeaders).end();
       return;
     }
     const file =
-      originalFile.type === contentTypes[".html"]
+      originalFile.contentType === contentTypes[".html"]
         ? applyTheme(originalFile, await this._options.getThemeAttribute(path))
         : originalFile;
     let { content } = file;
     const headers: Record<string, string | number> = {
       ...securityHeaders,
       "content-security-policy": createContentPolicy(this._options.allowedOrigins),
-      "content-type": file.type,
+      "content-type": file.contentType,
       // Lets browsers keep files in "/assets/" forever, as a changed file gets another name.
       "cache-control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
     };
-    if (/^text|json|svg/.test(file.type) && /\bbr\b/.test(String(request.headers["accept-encoding"]))) {
+    if (/^text|json|svg/.test(file.contentType) && /\bbr\b/.test(String(request.headers["accept-encoding"]))) {
       file.compressedContent ??= brotliCompressSync(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 6 } });
       content = file.compressedContent;
       headers["content-encoding"] = "br";
     }
-    const requestedRange = file.type === "audio/wav" ? getRequestedRange(request, content.length) : undefined;
+    const requestedRange = file.contentType === "audio/wav" ? getRequestedRange(request, content.length) : undefined;
     if (requestedRange) {
       headers["content-range"] = `bytes ${requestedRange.from}-${requestedRange.to}/${content.length}`;
       content = content.subarray(requestedRange.from, requestedRange.to + 1);
@@ -252,11 +253,11 @@ export class AppServer {
    * Returns the certificate that phones install to trust this host, if there is one. Phones recognise it by its content
    * type.
    */
-  private _findAuthorityFile(path: string, { headers }: IncomingMessage): StaticFile | undefined {
+  private _getAuthorityCertificateFile(path: string, { headers }: IncomingMessage): StaticFile | undefined {
     if (path !== "/trust/zendra-kuvo.crt") return undefined;
     const { hostname } = new URL(`https://${headers.host}`);
     const certificate = this._options.serverAddress.getAuthorityCertificate(hostname.replace(/^\[|\]$/g, ""));
-    return certificate ? { type: "application/x-x509-ca-cert", content: Buffer.from(certificate) } : undefined;
+    return certificate ? { contentType: "application/x-x509-ca-cert", content: Buffer.from(certificate) } : undefined;
   }
 
   private async _handleSignIn(request: IncomingMessage, response: ServerResponse) {
@@ -276,7 +277,7 @@ export class AppServer {
     response.end(text ?? "");
   }
 
-  private async _handleWorkerRequest(
+  private async _handleServiceWorkerRequest(
     request: IncomingMessage,
     response: ServerResponse,
     handleMessage: AppServerOptions["serviceWorkerHandlers"][string],
@@ -314,11 +315,11 @@ export class AppServer {
     if (!onSocket || !this._options.isActiveClient(page)) return undefined;
     return (socket) => {
       // Closes this client's former socket on the same path: a broken connection can go unnoticed for minutes.
-      for (const [otherSocket, owner] of this._socketOwners)
+      for (const [otherSocket, owner] of this._clientsBySocket)
         if (owner.page === page && owner.path === path) otherSocket.terminate();
       socket.on("error", () => socket.terminate());
-      socket.on("close", () => this._socketOwners.delete(socket));
-      this._socketOwners.set(socket, { page, path });
+      socket.on("close", () => this._clientsBySocket.delete(socket));
+      this._clientsBySocket.set(socket, { page, path });
       onSocket(socket, page);
     };
   }
@@ -343,7 +344,7 @@ function applyTheme(page: StaticFile, theme: string | null): StaticFile {
   const existingFile = page.copiesByTheme.get(theme);
   if (existingFile) return existingFile;
   const text = page.content.toString("utf8").replace("<html", `<html ${theme}`);
-  const themedFile = { type: page.type, content: Buffer.from(text) };
+  const themedFile = { type: page.contentType, content: Buffer.from(text) };
   page.copiesByTheme.set(theme, themedFile);
   return themedFile;
 }
@@ -376,8 +377,8 @@ function readStaticFiles(folder: string): Map<string, StaticFile> {
   for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile() || entry.name.startsWith(".")) continue;
     const path = join(entry.parentPath, entry.name);
-    const type = contentTypes[extname(entry.name)] ?? "application/octet-stream";
-    files.set(`/${relative(folder, path).replaceAll("\\", "/")}`, { type, content: readFileSync(path) });
+    const contentType = contentTypes[extname(entry.name)] ?? "application/octet-stream";
+    files.set(`/${relative(folder, path).replaceAll("\\", "/")}`, { contentType, content: readFileSync(path) });
   }
   for (const [short, name] of Object.entries(htmlFilesByPath)) {
     const page = files.get(name);

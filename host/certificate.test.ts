@@ -5,7 +5,12 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { type Authority, type CertificateAndKey, createCertificates, HostCertificate } from "./certificate.ts";
+import {
+  type CertificateAndKey,
+  type CertificateAuthority,
+  createCertificates,
+  HostCertificate,
+} from "./certificate.ts";
 
 let folder: string;
 let certificate: HostCertificate;
@@ -66,7 +71,7 @@ test("keeps the installed authority valid when the host's certificate changes", 
 
 test("limits a stolen authority to private addresses, so that it can't impersonate websites", async () => {
   await certificate.getCertificate(["127.0.0.1"]);
-  const authority: Authority = JSON.parse(readFileSync(join(folder, "host", "authority.json"), "utf8"));
+  const authority: CertificateAuthority = JSON.parse(readFileSync(join(folder, "host", "authority.json"), "utf8"));
   const forgeCertificate = (name: string) =>
     createCertificates({ computerName: "", permitted: [], hostNames: [name, "127.0.0.1"], authority });
   expect(await connectAsPhone((await forgeCertificate("192.168.7.7")).hostCertificate, "127.0.0.1")).toBe(200);

@@ -9,16 +9,16 @@ import { readFileIfExists, replaceFile } from "./files/atomic_files.ts";
 
 const dayMs = 86_400_000;
 /** Certificates that expire sooner are renewed. */
-const minCertificateDays = 30;
+const minCertificateValidityDays = 30;
 /** An authority that expires sooner is replaced, as it must outlive the certificates that it signs. */
-const minAuthorityDays = 400;
+const minAuthorityValidityDays = 400;
 
 export interface CertificateAndKey {
   cert: string;
   key: string;
 }
 
-export interface Authority {
+export interface CertificateAuthority {
   /** The root certificate that phones install. */
   root: string;
   /** The intermediate certificate, with its key, that signs the host's certificates. */
@@ -32,22 +32,22 @@ export interface CertificateRequest {
   computerName: string;
   permitted: string[];
   hostNames: string[];
-  authority: Authority | undefined;
+  authority: CertificateAuthority | undefined;
 }
 export interface CreatedCertificates {
-  authority: Authority;
+  authority: CertificateAuthority;
   hostCertificate: CertificateAndKey;
 }
 
 /** Address ranges of private networks, link-local addresses and this machine, by IP version. */
-const privateRanges = {
+const privateAddressRanges = {
   4: ["10.0.0.0/8", "172.16.0.0/12", "192.168.0.0/16", "169.254.0.0/16", "127.0.0.0/8"],
   6: ["fc00::/7", "fe80::/10", "::1/128"],
 };
 
 function isPrivateAddress(address: string, version: 4 | 6): boolean {
   const privateAddresses = new BlockList();
-  for (const range of privateRanges[version]) {
+  for (const range of privateAddressRanges[version]) {
     const [start = "", prefixLength] = range.split("/");
     privateAddresses.addSubnet(start, Number(prefixLength), `ipv${version}`);
   }
@@ -86,18 +86,18 @@ function checkStoredData(isDataValid: () => boolean): boolean {
   }
 }
 
-const isValidAuthority = ({ root, signer, permitted }: Authority, names: string[]) =>
+const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, names: string[]) =>
   checkStoredData(() => {
     const signerCertificate = new X509Certificate(signer.cert);
     const isSignedByRoot = doesKeyMatch(signer) && signerCertificate.verify(new X509Certificate(root).publicKey);
     return (
       isSignedByRoot &&
-      isValidForDays(signerCertificate, minAuthorityDays) &&
+      isValidForDays(signerCertificate, minAuthorityValidityDays) &&
       names.every((name) => isIP(name) || permitted.includes(name))
     );
   });
 
-const isValidCertificate = (pair: CertificateAndKey, { signer }: Authority, names: string[]) =>
+const isValidCertificate = (pair: CertificateAndKey, { signer }: CertificateAuthority, names: string[]) =>
   checkStoredData(() => {
     const hostCertificate = new X509Certificate(pair.cert);
     const isSignedByAuthority =
@@ -105,7 +105,7 @@ const isValidCertificate = (pair: CertificateAndKey, { signer }: Authority, name
     const hasAllNames = names.every((name) =>
       isIP(name) ? hostCertificate.checkIP(name) : hostCertificate.checkHost(name),
     );
-    return isSignedByAuthority && isValidForDays(hostCertificate, minCertificateDays) && hasAllNames;
+    return isSignedByAuthority && isValidForDays(hostCertificate, minCertificateValidityDays) && hasAllNames;
   });
 
 export async function createCertificates(request: CertificateRequest): Promise<CreatedCertificates> {
@@ -138,7 +138,7 @@ export class HostCertificate {
     if (isAuthorityValid && pair && isValidCertificate(pair, authority, certifiedNames)) return pair;
     const newCertificates = await createCertificates({
       computerName: hostname(),
-      permitted: [...privateRanges[4], ...privateRanges[6], ...getLocalNames()],
+      permitted: [...privateAddressRanges[4], ...privateAddressRanges[6], ...getLocalNames()],
       hostNames: certifiedNames,
       authority: isAuthorityValid ? authority : undefined,
     });
@@ -164,7 +164,7 @@ export class HostCertificate {
   }
 
   /** Stores a certificate. If that fails, the certificate is used until the host ends. */
-  private _storeCertificate = (name: string, content: Authority | CertificateAndKey) =>
+  private _storeCertificate = (name: string, content: CertificateAuthority | CertificateAndKey) =>
     replaceFile(join(this._folder, `${name}.json`), JSON.stringify(content)).catch((error) =>
       log(`${name}: ${errorText(error)}`, "host"),
     );

@@ -29,7 +29,12 @@ import {
   X509Certificate,
   X509CertificateGenerator,
 } from "@peculiar/x509";
-import type { Authority, CertificateAndKey, CertificateRequest, CreatedCertificates } from "./certificate.ts";
+import type {
+  CertificateAndKey,
+  CertificateAuthority,
+  CertificateRequest,
+  CreatedCertificates,
+} from "./certificate.ts";
 
 const dayMs = 86_400_000;
 const authorityLifetimeDays = 3650;
@@ -96,7 +101,7 @@ function createNameConstraints(permitted: string[]): Extension {
  * phones ignore name limits on the root but respect those on the intermediate. The root's key is discarded, so that
  * nobody who steals the data folder can impersonate websites.
  */
-async function createAuthority(computer: string, permitted: string[]): Promise<Authority> {
+async function createAuthority(computer: string, permitted: string[]): Promise<CertificateAuthority> {
   const createAuthorityExtensions = (length?: number) => [
     new BasicConstraintsExtension(true, length, true),
     new KeyUsagesExtension(KeyUsageFlags.keyCertSign, true),
@@ -127,7 +132,7 @@ async function createAuthority(computer: string, permitted: string[]): Promise<A
   };
 }
 
-async function createCertificate({ signer }: Authority, names: string[]): Promise<CertificateAndKey> {
+async function createCertificate({ signer }: CertificateAuthority, names: string[]): Promise<CertificateAndKey> {
   const { subjectName, publicKey } = new X509Certificate(signer.cert);
   const key = PemConverter.decodeFirst(signer.key);
   const by = {

@@ -2,18 +2,18 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import {
-  answerService,
   connectionTimeoutMs,
   decodeMessage,
   deserializeError,
   encodeMessage,
-  getTransferMs,
-  type Hello,
+  estimateTransferMs,
+  type HelloMessage,
   heartbeatMs,
-  largeMessageBytes,
   type MessageToClient,
   type MessageToHost,
+  minLargeMessageBytes,
   type NumberedMessage,
+  requestAnswerService,
   type SerializedError,
 } from "../src/platform/connection_protocol.ts";
 import type { ClientRequests, HostServices, PlatformEvents } from "../src/platform/platform.ts";
@@ -72,11 +72,11 @@ const identificationTimeoutMs = 5000;
 /**
  * When a client reloads, maximum wait for the last messages of its former load. Some broken connections never close.
  */
-const maxLastMessagesWaitMs = 2000;
+const lastMessagesTimeoutMs = 2000;
 /** A client that was used more recently is only replaced after the user confirms. */
-const maxInUseIdleMs = 60_000;
+const inUseTimeoutMs = 60_000;
 /** WebSocket close code that browsers send when a page is closed. */
-const goingAwayCode = 1001;
+const pageClosedSocketCode = 1001;
 
 /**
  * The host's side of the connections to clients. One client is active at a time: the one that the user opened or
@@ -173,7 +173,7 @@ export class ClientConnections {
       clearTimeout(identificationTimer);
       if (session?.socket !== socket) return;
       session.socket = undefined;
-      session.isClosed ||= code === goingAwayCode;
+      session.isClosed ||= code === pageClosedSocketCode;
     });
     socket.on("error", () => socket.terminate());
   }
@@ -202,7 +202,7 @@ export class ClientConnections {
   private _sendMessage(session: ClientSession, frame: MessageToClient | Uint8Array) {
     if (session.socket?.readyState !== 1) return;
     const bytes = frame instanceof Uint8Array ? frame : encodeMessage(frame);
-    if (bytes.length > largeMessageBytes) {
+    if (bytes.length > minLargeMessageBytes) {
       session.socket.send(encodeMessage(["beat", bytes.length]));
       this._extendBusyTime(session, bytes.length);
     }
@@ -210,7 +210,7 @@ export class ClientConnections {
   }
 
   private _extendBusyTime(session: ClientSession, bytes: number) {
-    session.busyUntil = Math.max(session.busyUntil, Date.now()) + getTransferMs(bytes);
+    session.busyUntil = Math.max(session.busyUntil, Date.now()) + estimateTransferMs(bytes);
   }
 
   private _sendNumbered(session: ClientSession, is: NumberedMessage[0], topic: string, value: unknown): number {
@@ -227,7 +227,7 @@ export class ClientConnections {
     return messageNumber;
   }
 
-  private _startSession(hello: Hello, socket: WebSocket, browser: SignedInBrowser): ClientSession | undefined {
+  private _startSession(hello: HelloMessage, socket: WebSocket, browser: SignedInBrowser): ClientSession | undefined {
     const activeSession = this._activeSession;
     const isResumed = activeSession?.clientId === hello.page;
     const isOtherClientActive =
@@ -309,7 +309,7 @@ export class ClientConnections {
   private async _waitForLastMessages() {
     const previousSession = this._previousSession;
     const { socket } = previousSession ?? {};
-    if (socket) await Promise.race([new Promise((done) => socket.once("close", done)), pause(maxLastMessagesWaitMs)]);
+    if (socket) await Promise.race([new Promise((done) => socket.once("close", done)), pause(lastMessagesTimeoutMs)]);
     if (previousSession === this._previousSession) this._previousSession = undefined;
   }
 
@@ -349,11 +349,11 @@ export class ClientConnections {
 
   private async _runCall(number: number, service: string, method: string, args: unknown[]): Promise<Uint8Array> {
     try {
-      if (service === answerService) return encodeMessage(["reply", number, true, this._settleRequest(args)]);
+      if (service === requestAnswerService) return encodeMessage(["reply", number, true, this._settleRequest(args)]);
       const targetService = Object.hasOwn(this._options.services, service)
         ? (this._options.services as unknown as Record<string, object>)[service]
         : undefined;
-      const serviceMethod = targetService && findMethod(targetService, method);
+      const serviceMethod = targetService && findServiceMethod(targetService, method);
       if (!serviceMethod || !Array.isArray(args)) throw new PlatformError("unsupported", "There is no such call");
       return encodeMessage([
         "reply",
@@ -374,7 +374,7 @@ export class ClientConnections {
 }
 
 const isClientInUse = ({ socket, lastUsedAt }: ClientSession) =>
-  socket !== undefined && Date.now() - lastUsedAt < maxInUseIdleMs;
+  socket !== undefined && Date.now() - lastUsedAt < inUseTimeoutMs;
 
 const isConsoleLine = (topic: string, value: unknown) =>
   topic === "webView" && (value as PlatformEvents["webView"]).is === "console";
@@ -390,7 +390,7 @@ function dropOldestMessage(session: ClientSession) {
 }
 
 /** Returns the service's method with this name. Private members and those inherited from Object can't be called. */
-function findMethod(target: object, name: string): ((...args: unknown[]) => unknown) | undefined {
+function findServiceMethod(target: object, name: string): ((...args: unknown[]) => unknown) | undefined {
   if (typeof name !== "string" || name.startsWith("_") || name === "constructor") return undefined;
   for (let owner: object | null = target; owner && owner !== Object.prototype; owner = Object.getPrototypeOf(owner)) {
     if (!Object.hasOwn(owner, name)) continue;

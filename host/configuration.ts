@@ -24,7 +24,7 @@ interface ConfigFile {
 
 type ConfigShape = "text" | "number" | "numbers" | "address" | "off" | ConfigShape[] | { [name: string]: ConfigShape };
 
-const requiredMark = "!";
+const requiredFieldSuffix = "!";
 const configShape: ConfigShape = {
   game: { "api!": "address", "site!": "address" },
   services: { "*": ["off", "address"] },
@@ -73,10 +73,11 @@ function findConfigMistake(value: unknown, shape: ConfigShape, name: string): st
   const keyPrefix = name ? `${name}.` : "";
   for (const key of Object.keys(shape)) {
     const fieldName = key.slice(0, -1);
-    if (key.endsWith(requiredMark) && !Object.hasOwn(value, fieldName)) return `${keyPrefix}${fieldName} is missing`;
+    if (key.endsWith(requiredFieldSuffix) && !Object.hasOwn(value, fieldName))
+      return `${keyPrefix}${fieldName} is missing`;
   }
   for (const [key, member] of Object.entries(value)) {
-    const memberShape = shape[key] ?? shape[key + requiredMark] ?? shape["*"];
+    const memberShape = shape[key] ?? shape[key + requiredFieldSuffix] ?? shape["*"];
     if (!memberShape) return `there is no setting named ${keyPrefix}${key}`;
     const mistake = findConfigMistake(member, memberShape, keyPrefix + key);
     if (mistake) return mistake;

@@ -40,7 +40,7 @@ export interface HostContext {
   isSignedIn(browserId: string): boolean;
   /**
    * Accepts WebSockets on an additional path, such as "/pictures", for data that must not wait behind calls. Only the
-   * active client can connect, with `platform().socketParams(path)`. Its socket is closed when another client becomes
+   * active client can connect, with `platform().getSocketParams(path)`. Its socket is closed when another client becomes
    * active.
    */
   addSocketHandler(path: string, accept: (socket: WebSocket, pageId: string) => void): void;

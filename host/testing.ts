@@ -128,7 +128,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     browser,
     signedInIds,
     clientDevice,
-    socketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
+    getSocketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.client,
     on: context.on,
     requestFromClient: context.requestFromClient,

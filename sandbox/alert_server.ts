@@ -13,7 +13,7 @@ import type { World } from "./world.ts";
 const checkIntervalMs = 5000;
 
 /** Returns the player's state as far as alerts depend on it, for comparison with the previous check. */
-function getAlertState(world: World, player: Player) {
+function getMonitoredPlayerState(world: World, player: Player) {
   const now = world.now();
   const isFull = (name: BarName) => getBar(world, player, name).fulltime === 0;
   const hasCooldown = (name: CooldownName) => getCooldown(world, player, name) > 0;
@@ -45,14 +45,20 @@ const getStockQuantities = (world: World) =>
     ]),
   );
 
-type AlertState = ReturnType<typeof getAlertState>;
-type AlertStateName = "energy" | "nerve" | "life" | "hospital" | "drug" | "medical" | "booster" | "races";
+type MonitoredPlayerState = ReturnType<typeof getMonitoredPlayerState>;
+type MonitoredStateName = "energy" | "nerve" | "life" | "hospital" | "drug" | "medical" | "booster" | "races";
 
 /**
  * For each alert: the player's setting, the channel, the state, whether the state begins (true) or ends, the normal
  * title and text, and the discreet ones.
  */
-const stateAlerts: readonly (readonly [string, ChannelSubject, AlertStateName, boolean, ...texts: string[]])[] = [
+const stateChangeAlerts: readonly (readonly [
+  string,
+  ChannelSubject,
+  MonitoredStateName,
+  boolean,
+  ...texts: string[],
+])[] = [
   ["energyNotification", "Alerts energy", "energy", true, "Energy", "Your energy is full!", "E", "Full"],
   ["nerveNotification", "Alerts nerve", "nerve", true, "Nerve", "Your nerve is full!", "N", "Full"],
   ["lifeNotification", "Alerts life", "life", true, "Life", "Your life is full!", "Lf", "Full"],
@@ -93,7 +99,7 @@ const eventKindPatterns: Record<string, RegExp> = {
 export class AlertServer {
   private readonly _world: World;
   private readonly _cloud: CloudState;
-  private readonly _lastStateByUser = new Map<string, AlertState>();
+  private readonly _lastStateByUser = new Map<string, MonitoredPlayerState>();
   private _lastStocks = new Map<string, number>();
   private readonly _timer: NodeJS.Timeout;
 
@@ -117,7 +123,7 @@ export class AlertServer {
     for (const { uid, wire, wants } of await getPlayerDocuments(this._cloud)) {
       const player = this._world.playerWithKey(String(wants.apiKey ?? ""));
       if (!player) continue;
-      const currentState = getAlertState(this._world, player);
+      const currentState = getMonitoredPlayerState(this._world, player);
       const previousState = this._lastStateByUser.get(uid);
       this._lastStateByUser.set(uid, currentState);
       if (!previousState) continue;
@@ -125,7 +131,7 @@ export class AlertServer {
         const [title = "", body = ""] = texts.slice(wants.discrete === true ? 2 : 0);
         return sendAlert(this._cloud, wire, subject, title, body, data);
       };
-      for (const [field, subject, state, begins, ...texts] of stateAlerts) {
+      for (const [field, subject, state, begins, ...texts] of stateChangeAlerts) {
         if (wants[field] === true && previousState[state] !== currentState[state] && currentState[state] === begins)
           await alertPlayer(subject, texts);
       }

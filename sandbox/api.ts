@@ -12,7 +12,10 @@ const mergeSelections = (name: keyof NonNullable<Subject["v1"]>): Record<string,
 const selectionsBySection = new Map(
   (["user", "faction", "company", "zendra"] as const).map((name) => [name as string, mergeSelections(name)]),
 );
-const v2User: NonNullable<Subject["v2User"]> = Object.assign({}, ...subjects.map((subject) => subject.v2User));
+const v2UserSelections: NonNullable<Subject["v2User"]> = Object.assign(
+  {},
+  ...subjects.map((subject) => subject.v2User),
+);
 const v2 = subjects.flatMap((subject) => subject.v2 ?? []);
 
 const getSelections = ({ query }: ApiCall) => (query.get("selections") ?? "").split(",");
@@ -36,10 +39,10 @@ function handleV1(section: string, call: ApiCall): ApiResponse {
  */
 function handleV2User(call: ApiCall): ApiResponse {
   const callWithId = { ...call, id: call.query.get("id") ?? "" };
-  const legacySelections = (call.query.get("legacy") || call.world.legacySelections).split(",");
+  const legacySelections = (call.query.get("legacy") || call.world.selectionsInOldFormat).split(",");
   const reply: ApiResponse = {};
   for (const name of getSelections(call)) {
-    const selection = Object.hasOwn(v2User, name) ? v2User[name] : undefined;
+    const selection = Object.hasOwn(v2UserSelections, name) ? v2UserSelections[name] : undefined;
     if (!selection) throw new GameError(4);
     if (getRequestedPlayer(callWithId) !== call.caller && !selection.isPublic) throw new GameError(7);
     const isOldFormat = legacySelections.includes(name) || legacySelections.includes("*");

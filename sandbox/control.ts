@@ -58,9 +58,9 @@ const faultyResponses: Record<string, (fault: Fault) => ControlResponse | null> 
     jsonResponse(status || 200, { error: { code, error: errorTexts[code] ?? "Unknown error" } }),
 };
 
-const playerChanges: NonNullable<Subject["playerChanges"]> = Object.assign(
+const playerPropertySetters: NonNullable<Subject["playerPropertySetters"]> = Object.assign(
   {},
-  ...subjects.map((subject) => subject.playerChanges),
+  ...subjects.map((subject) => subject.playerPropertySetters),
 );
 
 const summarizePlayer = (world: World, player: Player) => ({
@@ -104,13 +104,13 @@ export class Control {
     if (method === "GET" && path === "/") return { status: 200, type: "text/html; charset=utf-8", body: controlPage };
     if (method === "GET" && path === "/control.js")
       return { status: 200, type: "text/javascript", body: controlScript };
-    if (!Object.hasOwn(this._calls, name))
-      return jsonResponse(404, { error: "There is no such call", calls: Object.keys(this._calls) });
+    if (!Object.hasOwn(this._handlersByRoute, name))
+      return jsonResponse(404, { error: "There is no such call", calls: Object.keys(this._handlersByRoute) });
     // Refuses other content types. Browsers let any website send them, so other sites could control the game.
     if (method === "POST" && !type.startsWith("application/json"))
       return jsonResponse(415, { error: "Send application/json" });
     try {
-      const reply = this._calls[name]!(toFields(body ? JSON.parse(body) : {}));
+      const reply = this._handlersByRoute[name]!(toFields(body ? JSON.parse(body) : {}));
       if (method === "POST") this._world.save();
       return jsonResponse(200, reply);
     } catch (error) {
@@ -125,7 +125,7 @@ export class Control {
     return { now: clock.date().toISOString(), seconds: clock.seconds(), offset: clock.offset };
   }
 
-  private readonly _calls: Record<string, (sentData: Fields) => { [key: string]: JsonWritable }> = {
+  private readonly _handlersByRoute: Record<string, (sentData: Fields) => { [key: string]: JsonWritable }> = {
     "GET /clock": () => this._getTime(),
     /**
      * Changes the clock. `set`: a time as ISO text or in epoch seconds; `step`: seconds to add; `offset`: milliseconds
@@ -149,9 +149,11 @@ export class Control {
     "POST /player": ({ player: playerKey, ...sentData }) => {
       const player = findPlayer(this._world, playerKey);
       for (const [name, value] of Object.entries(sentData)) {
-        if (!Object.hasOwn(playerChanges, name))
-          throw new ControlError(`A player has no "${name}"; there are: ${Object.keys(playerChanges).join(", ")}`);
-        playerChanges[name]!(this._world, player, value);
+        if (!Object.hasOwn(playerPropertySetters, name))
+          throw new ControlError(
+            `A player has no "${name}"; there are: ${Object.keys(playerPropertySetters).join(", ")}`,
+          );
+        playerPropertySetters[name]!(this._world, player, value);
       }
       return summarizePlayer(this._world, player);
     },
@@ -178,15 +180,15 @@ export class Control {
       return { faults: this._faults.map((fault) => ({ ...fault })) };
     },
     "POST /legacy": ({ selections = "" }) => {
-      this._world.legacySelections = String(selections);
-      return { selections: this._world.legacySelections };
+      this._world.selectionsInOldFormat = String(selections);
+      return { selections: this._world.selectionsInOldFormat };
     },
     "GET /log": () => ({ visits: this._loggedRequests.map((visit) => ({ ...visit })) }),
     /** Creates a new world, with the machine's time. */
     "POST /reset": () => {
       this._loggedRequests = [];
       this._faults = [];
-      this._world.legacySelections = "";
+      this._world.selectionsInOldFormat = "";
       this._world.clock.setOffset(0);
       this._world.reset();
       return this._getTime();

@@ -11,7 +11,7 @@ const newFactions: [Pick<Faction, "id" | "name" | "tag">, members: number][] = [
   [{ id: 27_010, name: "The Late Shift", tag: "LATE" }, 4],
   [{ id: 50_118, name: "Umbrella Society", tag: "" }, 4],
 ];
-const [lanterns, thistle] = [41_207, 9_533];
+const [lanternsFactionId, thistleFactionId] = [41_207, 9_533];
 /**
  * Members of the first two factions, which are at war with each other. Larger than in the other factions, to test long
  * lists.
@@ -20,11 +20,11 @@ const warFactionSize = 100;
 
 /** Players that can be signed in to: name, level, faction. The app offers the first one. */
 const playablePlayers: [string, number, number][] = [
-  ["MaraQuill", 38, lanterns],
-  ["TobiasFenn", 61, thistle],
-  ["OdetteMarsh", 17, lanterns],
+  ["MaraQuill", 38, lanternsFactionId],
+  ["TobiasFenn", 61, thistleFactionId],
+  ["OdetteMarsh", 17, lanternsFactionId],
   ["PietNovice", 1, 0],
-  ["InesCalloway", 84, lanterns],
+  ["InesCalloway", 84, lanternsFactionId],
 ];
 
 const firstNames = ["Quiet", "Rusty", "Velvet", "Lucky", "Foggy", "Copper", "Midnight", "Salty", "Paper", "Nimble"];
@@ -73,7 +73,7 @@ export function createPopulation(): { players: NewPlayer[]; factions: Pick<Facti
       players.push(createPlayer(players.length + 1, faction));
     }
   }
-  for (const faction of [lanterns, thistle]) {
+  for (const faction of [lanternsFactionId, thistleFactionId]) {
     const members = players.filter((player) => player.faction === faction).length;
     for (let n = members; n < warFactionSize; n++) players.push(createPlayer(players.length + 1, faction));
   }

@@ -24,7 +24,7 @@ export interface Icon {
   until?: number;
 }
 
-export const mapStreets = ["Getting by", "Getting into trouble", "Getting bored"] as const;
+export const cityMapStreetNames = ["Getting by", "Getting into trouble", "Getting bored"] as const;
 
 /**
  * A subject of the game, such as travel or items, with its data, API responses and web pages. All parts are optional.
@@ -53,18 +53,18 @@ export interface Subject {
   pages?: Page[];
   /** Responses to the web pages' scripts, which request them with `ajaxWrapper`. */
   scriptResponses?: ScriptResponse[];
-  map?: [(typeof mapStreets)[number], string, string][];
+  map?: [(typeof cityMapStreetNames)[number], string, string][];
   /** Script of the subject's web pages. It runs on every page of the website, so it must first check the page. */
   script?: string;
 
   /** Properties of a player that tests and the control page can change. */
-  playerChanges?: Record<string, (world: World, player: Player, value: unknown) => void>;
+  playerPropertySetters?: Record<string, (world: World, player: Player, value: unknown) => void>;
   /** Handlers of outside services, by the first part of their path. */
   services?: Partial<Record<(typeof localServices)[number], ServiceHandler>>;
 }
 
 /** Returns initial values by the owner's name, and a general one for all other owners. */
-export const valueByName =
+export const initialValueByName =
   <Owner extends { name: string }, Value>(
     getKnownValues: (now: number) => Record<string, Value>,
     getOtherValue: (owner: Owner, world: World) => Value,

@@ -14,7 +14,7 @@ export type GameClock = typeof clock;
 /** Stored worlds with another version are ignored. New fields don't need a new version, see `InitialValues`. */
 const stateVersion = 1;
 
-function fillInitialValues<Owner extends object>(owner: Owner, firstValues: InitialValues<Owner> = {}, world: World) {
+function addMissingFields<Owner extends object>(owner: Owner, firstValues: InitialValues<Owner> = {}, world: World) {
   for (const field of Object.keys(firstValues) as (keyof Owner)[]) {
     if (!(field in owner)) owner[field] = firstValues[field]!(owner, world);
   }
@@ -27,7 +27,7 @@ export class World {
   readonly subjects = subjects;
   state!: State;
   /** Selections that API version 2 returns in the old format if the request doesn't choose. */
-  legacySelections = "";
+  selectionsInOldFormat = "";
   /** Called for each chat message, to deliver it to other players' devices. */
   onChatMessage: ((line: ChatMessage) => void) | undefined;
   private readonly _file: string;
@@ -66,11 +66,11 @@ export class World {
     this.state = state;
     // Adds the non-player characters to worlds that earlier versions saved without them.
     state.bosses ??= createBosses() as Player[];
-    for (const { faction } of subjects) for (const one of state.factions) fillInitialValues(one, faction, this);
+    for (const { faction } of subjects) for (const one of state.factions) addMissingFields(one, faction, this);
     for (const { player } of subjects) {
-      for (const one of [...state.players, ...state.bosses]) fillInitialValues(one, player, this);
+      for (const one of [...state.players, ...state.bosses]) addMissingFields(one, player, this);
     }
-    for (const subject of subjects) fillInitialValues(state, subject.state, this);
+    for (const subject of subjects) addMissingFields(state, subject.state, this);
     this.save();
   }
 
@@ -99,7 +99,7 @@ export class World {
     while (players.length < count) {
       const newPlayer = createPlayer(players.length + 1) as Player;
       players.push(newPlayer);
-      for (const { player } of subjects) fillInitialValues(newPlayer, player, this);
+      for (const { player } of subjects) addMissingFields(newPlayer, player, this);
     }
   }
 

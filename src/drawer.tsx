@@ -9,7 +9,7 @@ import type { DrawerPageState } from "./providers/drawer_page_state.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { AuthRecoveryWidget } from "./widgets/auth/auth_recovery_widget.tsx";
 import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
-import { ErrorDialog, ErrorNote, ErrorPage } from "./widgets/common/error_views.tsx";
+import { ErrorDialog, ErrorPage, ViewErrorMessage } from "./widgets/common/error_views.tsx";
 import { focusPage } from "./widgets/common/focus_page.ts";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { getPageComponent } from "./widgets/common/open_pages.tsx";
@@ -57,7 +57,7 @@ export const DrawerPage = observer(() => {
 
   if (!drawerState.isAppLoaded) return <LoadingPage />;
   const menu = (
-    <ErrorBoundary name="menu" fallback={(fault) => <ErrorNote viewError={fault} />}>
+    <ErrorBoundary name="menu" fallback={(fault) => <ViewErrorMessage viewError={fault} />}>
       <DrawerMenu />
     </ErrorBoundary>
   );
@@ -126,7 +126,7 @@ export const DrawerPage = observer(() => {
 
 /** Loads the app's shell once, and notifies it when the client is hidden or visible again. */
 function startShell(shell: DrawerPageState) {
-  unawaited(shell.startShell(), "shell");
+  unawaited(shell.startApp(), "shell");
   const onVisibilityChange = () => unawaited(document.hidden ? shell.onAppPaused() : shell.onAppResumed(), "shell");
   document.addEventListener("visibilitychange", onVisibilityChange);
   // Desktop systems may switch to dark mode while the app stays visible.

@@ -14,7 +14,7 @@ export { profile } from "./pages/profile/register.ts";
 export { profileOptions } from "./pages/profile_options/register.ts";
 export { quickItems } from "./pages/quick_items/register.ts";
 export { rankedWars } from "./pages/ranked_wars/register.ts";
-export { help } from "./pages/register.ts";
+export { helpPages } from "./pages/register.ts";
 export { retals } from "./pages/retals/register.ts";
 export { settings } from "./pages/settings/register.ts";
 export { settingsBrowser } from "./pages/settings_browser/register.ts";

@@ -15,7 +15,7 @@ const reconnectDelayMs = 3000;
  */
 const errorRefreshMs = 30_000;
 const messageDurationMs = 4000;
-const maxPressDelayMs = 1000;
+const maxRedrawDelayMs = 1000;
 const maxFailedSockets = 2;
 
 const hostUnreachableText = "Your computer can't be reached.";
@@ -124,7 +124,7 @@ const widgetActions = {
   },
 };
 
-function drawNote(text: string, button?: string, onTap?: () => void): HTMLElement {
+function drawMessage(text: string, button?: string, onTap?: () => void): HTMLElement {
   const key = button && createElement("button", { class: "k-tap key" }, button);
   if (key && onTap) key.onclick = onTap;
   return createElement("div", { class: "note" }, createElement("p", {}, text), key);
@@ -153,7 +153,7 @@ function drawSignInForm(): HTMLElement {
     setConnectionState("connecting");
     await connect();
   };
-  const signInNote = drawNote(
+  const signInNote = drawMessage(
     "This browser isn't let in yet. The app's settings show an address for it under “Home screen widget”.",
     "Let me in",
     () => void signInWithAddress(),
@@ -174,14 +174,14 @@ function drawContent(): ElementContent[] {
     return [signInForm];
   }
   if (!latestUpdate && failedSockets >= maxFailedSockets)
-    return [drawNote(untrustedHostText, "Show how", () => location.assign("/trust"))];
-  if (!latestUpdate) return [drawNote(connectionState === "lost" ? hostUnreachableText : "")];
+    return [drawMessage(untrustedHostText, "Show how", () => location.assign("/trust"))];
+  if (!latestUpdate) return [drawMessage(connectionState === "lost" ? hostUnreachableText : "")];
   const { values, isPlaced } = latestUpdate;
-  if (!isPlaced) return [drawNote("You have removed this widget.", "Place it again", restoreWidget)];
+  if (!isPlaced) return [drawMessage("You have removed this widget.", "Place it again", restoreWidget)];
   const hasValues = isWarWidget ? values.rw_widget_visibility !== undefined : values.status !== undefined;
   const error = connectionState === "lost" ? hostUnreachableText : getErrorText(latestUpdate);
   if (!hasValues || values.player === 0)
-    return [error ? drawNote(error, "Refresh", widgetActions.reload) : drawNote("Loading...")];
+    return [error ? drawMessage(error, "Refresh", widgetActions.reload) : drawMessage("Loading...")];
   const hasShortLayout = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
   const valueElements = isWarWidget
     ? createRankedWarWidget(latestUpdate)
@@ -207,7 +207,7 @@ function delayRedraw(event: Event) {
   clearTimeout(pressTimer);
   // Redraws only after the click event that follows the release. After a long press that opens the browser's menu, no
   // release event may come, so a timer ends the delay.
-  pressTimer = setTimeout(onPressReleased, event.type === "pointerdown" ? maxPressDelayMs : 0);
+  pressTimer = setTimeout(onPressReleased, event.type === "pointerdown" ? maxRedrawDelayMs : 0);
 }
 
 /**

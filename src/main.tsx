@@ -29,7 +29,7 @@ import { setToastRenderer, showToast, type ToastRequest } from "./utils/toasts.t
 import { unawaited } from "./utils/unawaited.ts";
 import { ConnectionNotice } from "./widgets/common/connection_notice.tsx";
 import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
-import { ErrorCover } from "./widgets/common/error_views.tsx";
+import { FullScreenError } from "./widgets/common/error_views.tsx";
 
 /**
  * Delay before the remaining files are preloaded, so that the first page and the user's first actions load without
@@ -85,7 +85,7 @@ async function mainElement() {
   listenForAlerts(deviceNotices);
   const shell = the("DrawerPageState");
   shell.locationBeforeReload = takeLastLocation();
-  const { entryRouter: entries } = shell;
+  const { notificationAndLinkRouter: entries } = shell;
   entries.startListening();
   listenForOpenedFiles(entries.openFile);
   const quickAction = takeQuickAction();
@@ -101,7 +101,7 @@ async function mainElement() {
   listenToBack(onBack);
   ignoreAccidentalTaps();
   app.render(
-    <ErrorBoundary name="app" fallback={({ error }) => <ErrorCover error={error} />}>
+    <ErrorBoundary name="app" fallback={({ error }) => <FullScreenError error={error} />}>
       <MyApp />
     </ErrorBoundary>,
   );
@@ -146,5 +146,5 @@ function onBack({ lastTouched, isByKey: byKey }: BackRequest): boolean {
 mainElement().catch((error) => {
   log(`start: ${errorText(error)}`);
   logErrorToCrashlytics("KUVO Crash at start", error);
-  app.render(<ErrorCover error={error} />);
+  app.render(<FullScreenError error={error} />);
 });

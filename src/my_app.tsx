@@ -174,7 +174,7 @@ const BrowserSide = observer(() => {
   const View = browserView && getPageComponent("WebViewStackView");
   return (
     View && (
-      <ErrorBoundary name="browser" fallback={(fault) => <BrokenBrowser fault={fault} />}>
+      <ErrorBoundary name="browser" fallback={(fault) => <BrowserErrorPage fault={fault} />}>
         <View {...browserView} />
       </ErrorBoundary>
     )
@@ -182,7 +182,7 @@ const BrowserSide = observer(() => {
 });
 
 /** Shown instead of the browser if its files can't be loaded, with a button that leads back to the app. */
-function BrokenBrowser({ fault }: { fault: ViewError }) {
+function BrowserErrorPage({ fault }: { fault: ViewError }) {
   const close = () => {
     the("WebViewProvider").browserShowInForeground = false;
   };

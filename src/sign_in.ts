@@ -5,13 +5,13 @@ const tabIdStorageKey = "kuvo_tab";
 const requestTimeoutMs = 10_000;
 
 /** Returns the one-time code in a sign-in address, or the code itself if entered alone. */
-const findCode = (address: string) => /(?:^|#code=)([\w-]{32})$/.exec(address.trim())?.[1];
-const getCodeInAddress = () => findCode(location.hash);
+const extractSignInCode = (address: string) => /(?:^|#code=)([\w-]{32})$/.exec(address.trim())?.[1];
+const getSignInCodeFromUrl = () => extractSignInCode(location.hash);
 
 // Reloads a tab that already shows the app when a sign-in address is opened there. The browser only changes the part
 // after "#" and fires `popstate`; an added question mark forces it to load the page.
 window.addEventListener("popstate", (event) => {
-  if (!getCodeInAddress()) return;
+  if (!getSignInCodeFromUrl()) return;
   event.stopImmediatePropagation();
   location.replace(`${location.pathname}?${location.hash}`);
 });
@@ -26,7 +26,7 @@ window.addEventListener("popstate", (event) => {
  * phone's home screen has no address bar; there the user enters the address in a field.
  */
 export async function requestToken(enteredAddress = location.hash): Promise<string | null> {
-  const addressCode = findCode(enteredAddress) ?? "";
+  const addressCode = extractSignInCode(enteredAddress) ?? "";
   const knownToken = localStorage.getItem(tokenStorageKey) ?? "";
   const { tokenId, nonce, proof } = await makeHostChallenge(knownToken);
   const sessionResponse = await fetch("/session", {

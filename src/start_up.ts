@@ -9,7 +9,7 @@ import { unawaited } from "./utils/unawaited.ts";
 import { withTimeout } from "./utils/with_timeout.ts";
 
 /** Steps that other parts of the app add to the start-up. Missing steps are skipped. */
-export interface StartUpParts {
+export interface StartUpSteps {
   drainPushInbox?(): Promise<void>;
   /** Returns true if the host has restored a backup for this start. */
   importBackup?(): Promise<boolean>;
@@ -45,7 +45,7 @@ function startRequest<T>(sendRequest: () => Promise<T>): () => Promise<T> {
 }
 
 /** Starts the app's services in a fixed order. Always completes, even if some services fail. */
-export async function startUp(parts: StartUpParts): Promise<void> {
+export async function startUp(parts: StartUpSteps): Promise<void> {
   // Sends these requests early, because each one takes long on a slow mobile connection.
   const drainInbox = startRequest(async () => parts.drainPushInbox?.());
   const getDeviceInfo = startRequest(() => platform().device.info());

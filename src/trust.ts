@@ -4,7 +4,7 @@ import "@fontsource-variable/sofia-sans/wght.css";
 import { requestToken } from "./sign_in.ts";
 import { withTimeout } from "./utils/with_timeout.ts";
 
-const maxTestMs = 10_000;
+const maxConnectionTestMs = 10_000;
 const retryDelayMs = 3000;
 
 const getElement = (id: string) => document.getElementById(id)!;
@@ -33,7 +33,7 @@ const testWebSocket = (accessToken: string) =>
 
 async function isTrusted(accessToken: string | null | undefined): Promise<boolean> {
   const connectionTests = Promise.all([testServiceWorker(), accessToken && testWebSocket(accessToken)]);
-  return withTimeout(connectionTests, maxTestMs, new Error("No answer")).then(
+  return withTimeout(connectionTests, maxConnectionTestMs, new Error("No answer")).then(
     () => true,
     () => false,
   );
@@ -57,7 +57,7 @@ function detectDevice(): string {
 /** Opens the app with the sign-in code after "#", which the app still needs if the host didn't respond here. */
 const openApp = () => location.replace(`/${location.hash}`);
 
-async function checkTrust() {
+async function checkCertificateTrust() {
   // Requests the token first, because the sign-in code expires soon.
   const accessToken = await requestToken().catch(() => undefined);
   const isCertificateTrusted = await isTrusted(accessToken);
@@ -73,7 +73,8 @@ async function checkTrust() {
 }
 
 /** Checks again until the host responds. */
-const checkUntilAnswered = () => void checkTrust().catch(() => setTimeout(checkUntilAnswered, retryDelayMs));
+const checkUntilHostResponds = () =>
+  void checkCertificateTrust().catch(() => setTimeout(checkUntilHostResponds, retryDelayMs));
 
 document.querySelector<HTMLInputElement>(`[value=${detectDevice()}]`)!.checked = true;
 getElement("without").querySelector("a")!.onclick = (event) => {
@@ -81,5 +82,5 @@ getElement("without").querySelector("a")!.onclick = (event) => {
   openApp();
 };
 // Checks again when the user returns, e.g. from the phone's settings, where they installed the certificate.
-document.addEventListener("visibilitychange", () => document.hidden || checkUntilAnswered());
-checkUntilAnswered();
+document.addEventListener("visibilitychange", () => document.hidden || checkUntilHostResponds());
+checkUntilHostResponds();

@@ -14,8 +14,9 @@ interface StoredUser extends CloudUser {
  * Errors which mean that the user no longer exists. After any other error the user is kept: the player's document would
  * be lost together with the user.
  */
-const lostUserErrors = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
-export const isUserLost = (error: unknown) => error instanceof PlatformError && lostUserErrors.test(error.message);
+const deletedUserErrors = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
+export const isDeletedUserError = (error: unknown) =>
+  error instanceof PlatformError && deletedUserErrors.test(error.message);
 const tokenRenewalMarginMs = 30_000;
 
 /** Returns the header that authenticates the user. */
@@ -163,7 +164,7 @@ export class CloudIdentity {
       this._storeToken(renewedUser, reply.text("id_token"), reply.text("expires_in"));
       return reply.text("id_token");
     } catch (error) {
-      if (isUserLost(error) && (await this._loadUser()) === user) await this.signOut();
+      if (isDeletedUserError(error) && (await this._loadUser()) === user) await this.signOut();
       throw error;
     }
   }

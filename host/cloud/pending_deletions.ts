@@ -6,11 +6,11 @@ import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
 import { getSecureStore } from "../services/secure_store.ts";
 import { getCloudConfig } from "./cloud_client.ts";
-import { type CloudIdentity, isUserLost } from "./cloud_identity.ts";
+import { type CloudIdentity, isDeletedUserError } from "./cloud_identity.ts";
 
 /** Returns whether another attempt would fail too, as the user no longer exists or doesn't own the document. */
 const isFinalError = (error: unknown) =>
-  isUserLost(error) || isFailure(error, "refused") || isFailure(error, "missing");
+  isDeletedUserError(error) || isFailure(error, "refused") || isFailure(error, "missing");
 
 /**
  * Deletes documents, which contain the player's API key. If the cloud is unavailable, the deletion is repeated until it

@@ -3,7 +3,7 @@ import { addMatchCall, type BusCall, helloCall, SessionBus } from "./session_bus
 
 /** How long the host waits for a tap on a notification. The desktop may show the notification for longer. */
 const maxTapWaitMs = 600_000;
-const maxLiveTapWaitMs = 6 * 3_600_000;
+const maxLiveUpdateTapWaitMs = 6 * 3_600_000;
 /** Maximum time for the desktop's notification service to answer. */
 const busTimeoutMs = 5000;
 
@@ -80,7 +80,7 @@ export class Desktop {
     const endSignal = AbortSignal.any([
       this._shutdownSignal,
       doneController.signal,
-      AbortSignal.timeout(isLive ? maxLiveTapWaitMs : maxTapWaitMs),
+      AbortSignal.timeout(isLive ? maxLiveUpdateTapWaitMs : maxTapWaitMs),
     ]);
     const bus = new SessionBus(endSignal, onSignal, () => tapResult.resolve(false));
     const timeout = setTimeout(() => doneController.abort(), busTimeoutMs);

@@ -73,7 +73,7 @@ function createRedirectRequest(request: HttpRequest, status: number, from: URL, 
 /**
  * After this time without requests, the computer may have slept. Not every system's monotonic clock would reveal that.
  */
-const minSleepPauseMs = 120_000;
+const minComputerSleepMs = 120_000;
 
 /** Creates the HTTP service. It has no CORS limits, sends headers unchanged, checks certificates and logs nothing. */
 export function createHttp(context: HostContext): Http {
@@ -94,7 +94,7 @@ export function createHttp(context: HostContext): Http {
    */
   function getAgentPools() {
     const now = Date.now();
-    if (Math.abs(now - lastRequestAt) > minSleepPauseMs) agentPools = createAgentPools();
+    if (Math.abs(now - lastRequestAt) > minComputerSleepMs) agentPools = createAgentPools();
     lastRequestAt = now;
     return agentPools;
   }

@@ -18,14 +18,14 @@ interface StoredUpdates {
 /** How long an ended update is remembered. No flight or race takes longer. */
 const endedUpdateMemoryMs = 6 * 3_600_000;
 /** Maximum difference between two times for the same event, as the game corrects its times slightly. */
-const maxCorrectionMs = 180_000;
+const maxTimeCorrectionMs = 180_000;
 
 const notificationPurpose = "live update";
-const notificationLooks = {
+const notificationAppearances = {
   travel: { id: 1, icon: "notification_travel", color: 0xff2196f3, payload: "liveTravel" },
   racing: { id: 2, icon: "notification_racing", color: 0xffef6c00, payload: "racing" },
 };
-const liveUpdateKinds = Object.keys(notificationLooks) as LiveUpdateKind[];
+const liveUpdateKinds = Object.keys(notificationAppearances) as LiveUpdateKind[];
 const liveUpdateChannel: Channel = {
   id: "Live updates",
   name: "Live updates",
@@ -46,7 +46,8 @@ class LiveUpdateStore implements LiveUpdates {
     const removeListeners = [
       context.on("notification.gone", (one) => {
         const kind =
-          one.purpose === notificationPurpose && liveUpdateKinds.find((each) => notificationLooks[each].id === one.id);
+          one.purpose === notificationPurpose &&
+          liveUpdateKinds.find((each) => notificationAppearances[each].id === one.id);
         if (kind) unawaited(this._finishUpdate(kind, "dismissed"), notificationPurpose);
       }),
       ticker.every(60, () => Promise.all(liveUpdateKinds.map((kind) => this._updateCountdown(kind)))),
@@ -59,7 +60,7 @@ class LiveUpdateStore implements LiveUpdates {
     const isAlreadyOver =
       !update.isTest &&
       over?.subject === update.subject &&
-      Math.abs((over.to ?? 0) - (update.to ?? 0)) < maxCorrectionMs &&
+      Math.abs((over.to ?? 0) - (update.to ?? 0)) < maxTimeCorrectionMs &&
       clock.getElapsedMs(over.at) < endedUpdateMemoryMs;
     if (isAlreadyOver) return "over";
     await this._showUpdate(kind, update, shown);
@@ -70,7 +71,7 @@ class LiveUpdateStore implements LiveUpdates {
     if (!(await this._readStoredUpdates(kind)).shown) return;
     await this._store.updateValues((all) => void all.set(kind, { over: all.get(kind)?.over }));
     await getSchedule(this._context).removeEntry(notificationPurpose, kind);
-    await getNotificationTray(this._context).cancel(notificationPurpose, notificationLooks[kind].id);
+    await getNotificationTray(this._context).cancel(notificationPurpose, notificationAppearances[kind].id);
     this._context.emit("liveUpdate", { kind, update: null });
   }
 
@@ -98,7 +99,7 @@ class LiveUpdateStore implements LiveUpdates {
     const countdown = { from, to, flight };
     const notification = {
       purpose: notificationPurpose,
-      ...notificationLooks[kind],
+      ...notificationAppearances[kind],
       title,
       body,
       channel: liveUpdateChannel,
@@ -140,7 +141,7 @@ class LiveUpdateStore implements LiveUpdates {
     const { shown } = await this._readStoredUpdates(kind);
     const remainingMs = (shown?.to ?? 0) - clock.now();
     if (!shown || remainingMs <= 0) return;
-    const { id } = notificationLooks[kind];
+    const { id } = notificationAppearances[kind];
     const text = `${shown.body} (${formatTimeLeft(remainingMs)})`;
     await getNotificationTray(this._context).updateDesktopText({ purpose: notificationPurpose, id }, shown.title, text);
   }

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import {
   type Channel,
-  clientTimeoutMs,
+  clientResponseTimeoutMs,
   findReplyAction,
   maxShownNotifications,
   type Notification,
@@ -220,7 +220,8 @@ export class NotificationTray implements Notifications {
     const isOnClientDevice = isOnSameDevice(clientBrowser);
     const isShowingPush = isOnSameDevice(browserShowingPush);
     this._sendToBrowsers(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
-    if (!clientBrowser || (await this._context.requestFromClient("alertsShownIn", [], clientTimeoutMs, null))) return;
+    if (!clientBrowser || (await this._context.requestFromClient("alertsShownIn", [], clientResponseTimeoutMs, null)))
+      return;
     if (await this._isStillShown(one))
       this._sendToBrowsers(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
   }
@@ -258,7 +259,7 @@ export class NotificationTray implements Notifications {
     if (!response) return;
     const isClientVisible =
       this._context.getClientBrowser()?.isOnHostComputer &&
-      (await this._context.requestFromClient("alertsShownIn", [], clientTimeoutMs, null)) === "page";
+      (await this._context.requestFromClient("alertsShownIn", [], clientResponseTimeoutMs, null)) === "page";
     if (isClientVisible) {
       this._context.emit("notification.response", response);
       return;

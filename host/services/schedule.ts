@@ -28,15 +28,15 @@ interface EntryHandler<T> {
 const maxTimerMs = 5000;
 const maxOnTimeDelayMs = 10_000;
 /** A time that has passed by less counts as now, as it was valid when the request was sent. */
-const maxPastMs = 1000;
+const pastTimeToleranceMs = 1000;
 /**
  * The computer's clock must have been set back by more than this to be checked. Smaller changes are normal corrections.
  */
-const minSetBackMs = 60_000;
+const minClockSetBackMs = 60_000;
 const gameTimeTimeoutMs = 10_000;
 
 export function requireFutureTime(at: number) {
-  if (!(at >= clock.now() - maxPastMs)) throw new PlatformError("refused", "This moment has already passed");
+  if (!(at >= clock.now() - pastTimeToleranceMs)) throw new PlatformError("refused", "This moment has already passed");
 }
 
 /**
@@ -155,7 +155,7 @@ export class Schedule {
    */
   private async _checkClock(isLate: boolean) {
     const computerTime = Date.now();
-    const wasSetBack = computerTime < this._lastCheckAt - minSetBackMs;
+    const wasSetBack = computerTime < this._lastCheckAt - minClockSetBackMs;
     this._lastCheckAt = computerTime;
     const gameRequest = isLate || wasSetBack ? getBackgroundWork(this._context).requestGameTime?.() : undefined;
     if (gameRequest)

@@ -5,7 +5,7 @@ import { buildPushPayload } from "@block65/webcrypto-web-push";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { getNotificationTag, toWebNotification, type WebNotification } from "../../src/platform/web_notification.ts";
-import type { BrowserSubscription, PushWays, WebPush } from "../../src/platform/web_push.ts";
+import type { BrowserSubscription, PushDelivery, WebPush } from "../../src/platform/web_push.ts";
 import { addLatenessToBody } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { readJsonObject } from "../../src/utils/exact_json.ts";
@@ -68,7 +68,7 @@ export class WebPushes implements WebPush {
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
   }
 
-  async ways(): Promise<PushWays> {
+  async ways(): Promise<PushDelivery> {
     const browser = this._context.getClientBrowser();
     const hasDesktopNotifications = (await getBackgroundWork(this._context).desktop?.canShowNotifications()) ?? false;
     if (hasDesktopNotifications && browser?.isOnHostComputer) return { key: null, atComputer: true };

@@ -11,7 +11,7 @@ const handlerTimeoutMs = 5 * 60_000;
  * Maximum size of all unanswered calls of a page, in characters. Counts all frames together, as a page may create any
  * number of them.
  */
-const maxUnansweredSize = 32_000_000;
+const maxPendingCallsSize = 32_000_000;
 /** Maximum number of calls that the client gets at once. More would keep it from responding to the user. */
 const maxConcurrentCalls = 50;
 
@@ -70,7 +70,7 @@ export function answerHandlerCalls(context: HostContext, page: Page, settleFunct
     else if (typeof message.copied === "string") page.onViewerMessage?.({ is: "copied", text: message.copied }, world);
     else if (typeof message.id === "number" && typeof message.name === "string" && Array.isArray(message.args)) {
       const size = text.length + minCallSize;
-      const isOverSizeLimit = unansweredSize > 0 && unansweredSize + size > maxUnansweredSize;
+      const isOverSizeLimit = unansweredSize > 0 && unansweredSize + size > maxPendingCallsSize;
       unansweredSize += size;
       const releaseSize = () => {
         unansweredSize -= size;

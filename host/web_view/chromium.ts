@@ -90,7 +90,7 @@ export class Chromium {
     });
     browserSession.on("Target.targetCrashed", ({ targetId, status }) => {
       const page = this.pages.get(targetId);
-      page?.markAsLost(status === "crashed");
+      page?.markAsUnresponsive(status === "crashed");
       if (page === this._helperPage) page?.navigate("Page.reload");
     });
     browserSession.post("Target.setDiscoverTargets", { discover: true });
@@ -115,7 +115,7 @@ export class Chromium {
     this._sparePage = undefined;
     this._scheduleSparePage();
     if (!sparePage || sparePage.isClosed) return this._createPage();
-    if (sparePage.isLost) {
+    if (sparePage.isUnresponsive) {
       this.closePage(sparePage);
       return this._createPage();
     }

@@ -22,7 +22,7 @@ export function answerDialogs(context: HostContext, page: Page, waitUntilShown: 
     // it concerns.
     if (type !== "beforeunload" && page.viewId) await waitUntilShown();
     // A navigation may have closed the dialog meanwhile.
-    if (countAtOpening !== dialogChangeCount || page.isClosed || page.isLost) return;
+    if (countAtOpening !== dialogChangeCount || page.isClosed || page.isUnresponsive) return;
     const dialogRequest = {
       kind: type,
       text: message.slice(0, maxTextLength),

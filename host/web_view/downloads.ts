@@ -10,9 +10,9 @@ import type { Chromium } from "./chromium.ts";
 import type { Page, PageEvent } from "./page.ts";
 
 /** Time without data after which a download counts as broken, as the engine doesn't report lost connections. */
-const maxSilenceMs = 30_000;
+const downloadStallTimeoutMs = 30_000;
 const progressIntervalMs = 200;
-const unknownFilesIntervalMs = 2000;
+const unknownFilesCheckIntervalMs = 2000;
 /**
  * Maximum size of a download in bytes, as the client holds the file in memory. The limit is lower without a tap, when
  * the user may not be there to cancel.
@@ -80,7 +80,7 @@ export class Downloads {
       const byTap = page?.consumeUserAction() ?? false;
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
       // number.
-      const isAccepted = byTap || (this._context.isClientConnected() && page?.downloadAllowance.tryAcquire());
+      const isAccepted = byTap || (this._context.isClientConnected() && page?.downloadRateLimiter.tryAcquire());
       if (!page || !allowsDownloads(page) || !isAccepted) {
         this.cancel(guid);
         return;
@@ -110,7 +110,7 @@ export class Downloads {
     });
     const checkInterval = setInterval(
       () => unawaited(this._deleteUnknownFiles(downloadPath), "downloads"),
-      unknownFilesIntervalMs,
+      unknownFilesCheckIntervalMs,
     ).unref();
     void this._chromium.whenEnded.then(() => clearInterval(checkInterval));
   }
@@ -153,7 +153,7 @@ export class Downloads {
     const { emitEvent, name } = download;
     clearTimeout(download.silenceTimer);
     if (state === "inProgress") {
-      download.silenceTimer = setTimeout(() => this.cancel(id), maxSilenceMs);
+      download.silenceTimer = setTimeout(() => this.cancel(id), downloadStallTimeoutMs);
       if (Math.max(receivedBytes, totalBytes) > download.maxBytes) {
         download.failureReason = tooLargeReason;
         this.cancel(id);

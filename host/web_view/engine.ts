@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { setTimeout } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { NewView, PageScript } from "../../src/platform/web_views.ts";
+import type { NewViewOptions, PageScript } from "../../src/platform/web_views.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
@@ -17,7 +17,7 @@ import { NewWindows } from "./new_windows.ts";
 import { createGoneError, needsOtherProgram, type Page } from "./page.ts";
 import { PageSettings } from "./page_settings.ts";
 import { FilteringProxy } from "./proxy.ts";
-import { createHttpCheck, RequestInterceptor, toHttps } from "./requests.ts";
+import { createHttpExceptionCheck, RequestInterceptor, toHttps } from "./requests.ts";
 import type { BridgeNames } from "./scripts_in_page.ts";
 import { View, type ViewEngine } from "./view.ts";
 
@@ -59,7 +59,7 @@ export class Engine {
     this._proxy = new FilteringProxy(context.config.localNames);
     const secret = randomBytes(8).toString("hex");
     this._bridgeNames = { binding: `call_${secret}`, settle: `settle_${secret}`, ...context.config.client.bridge };
-    const staysHttp = createHttpCheck(context.config);
+    const staysHttp = createHttpExceptionCheck(context.config);
     this._toHttps = (url) => toHttps(url, staysHttp);
     context.onShutdown(() => this.shutDown());
   }
@@ -99,7 +99,7 @@ export class Engine {
     return view;
   }
 
-  async createView(id: string, options: NewView) {
+  async createView(id: string, options: NewViewOptions) {
     if (this.views.has(id)) throw new PlatformError("refused", "A view with this id already exists");
     const view = new View(id, options.settings, () => this.start(), this._toHttps);
     view.isOutsideTabs = options.isApart === true;
@@ -177,7 +177,9 @@ export class Engine {
   private async _waitUntilShown(page: Page) {
     const isInBackground = () => {
       const shownPage = this.views.get(this._lastShownView?.id ?? "")?.page;
-      return shownPage !== undefined && shownPage.scriptGroup !== page.scriptGroup && !page.isClosed;
+      return (
+        shownPage !== undefined && shownPage.firstPageOfScriptGroup !== page.firstPageOfScriptGroup && !page.isClosed
+      );
     };
     while (isInBackground()) {
       await new Promise<void>((done) => {
@@ -238,7 +240,7 @@ export class Engine {
         if (
           !page ||
           page.isClosed ||
-          page.isLost ||
+          page.isUnresponsive ||
           page.isFrozen === shouldFreeze ||
           (shouldFreeze && page.shouldFinishLoading)
         )
@@ -311,7 +313,7 @@ export class Engine {
     page.onLoadEnd = () => unawaited(this._applyPauses(), "web view");
     page.onOtherProgramUrl = (url, isMainFrame) => {
       unawaited(
-        requests.askForNavigation(page.viewId ? page : (page.opener ?? page), url, "GET", isMainFrame),
+        requests.askClientToAllowNavigation(page.viewId ? page : (page.opener ?? page), url, "GET", isMainFrame),
         "web view",
       );
     };
@@ -338,7 +340,7 @@ export class Engine {
     if (this._isShutDown) return;
     log("Chromium ended by itself", "browser");
     for (const page of chromium.pages.values()) {
-      page.markAsLost(true);
+      page.markAsUnresponsive(true);
       page.isClosed = true;
     }
   }

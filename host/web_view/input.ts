@@ -46,8 +46,8 @@ export class Input {
   private _tappingFinger: TouchPoint | undefined;
   private _clockDifferenceMs = Number.POSITIVE_INFINITY;
   /** Number of the last typed input that the page has handled, and number of the last one sent. */
-  lastHandledTurn: number | undefined;
-  private _lastTurn = 0;
+  lastHandledInputNumber: number | undefined;
+  private _lastTypedInputNumber = 0;
   /** Called when the page has handled all typed input. */
   onTypingHandled: (() => void) | undefined;
   private _lastTapSent: Promise<unknown> = Promise.resolve();
@@ -125,12 +125,12 @@ export class Input {
         return;
       default: {
         const turnNumber = "turn" in request ? request.turn : undefined;
-        if (turnNumber !== undefined) this._lastTurn = turnNumber;
+        if (turnNumber !== undefined) this._lastTypedInputNumber = turnNumber;
         this._enqueueTyping(async () => {
           await this._sendTyped(request);
           if (turnNumber === undefined) return;
           // Doesn't wait for the page here, so that further input can be sent.
-          this._lastKeySent.then(() => this._onTurnHandled(turnNumber)).catch(() => undefined);
+          this._lastKeySent.then(() => this._onTypedInputHandled(turnNumber)).catch(() => undefined);
         });
       }
     }
@@ -170,9 +170,9 @@ export class Input {
     return (time + this._clockDifferenceMs) / 1000;
   }
 
-  private _onTurnHandled(turn: number) {
-    this.lastHandledTurn = turn;
-    if (turn === this._lastTurn) this.onTypingHandled?.();
+  private _onTypedInputHandled(turn: number) {
+    this.lastHandledInputNumber = turn;
+    if (turn === this._lastTypedInputNumber) this.onTypingHandled?.();
   }
 
   /** Sends typed input in its order, although some of it waits for the page. */

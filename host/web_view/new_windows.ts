@@ -28,7 +28,7 @@ export class NewWindows {
 
   private async _askClient(page: Page, url: string | null): Promise<boolean> {
     const { opener } = page;
-    if (!opener?.viewId || !opener.windowAllowance.tryAcquire()) {
+    if (!opener?.viewId || !opener.newWindowRateLimiter.tryAcquire()) {
       this._chromium.closePage(page);
       return false;
     }

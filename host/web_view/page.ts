@@ -33,11 +33,11 @@ type RetriedCommand =
  */
 let lastDocumentNumber = Date.now();
 /** Maximum time that an old document may delay the next one. */
-const maxOldDocumentMs = 5000;
+const newDocumentTimeoutMs = 5000;
 /**
  * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
  */
-const functionsWithActivation: readonly (keyof PageScriptFunctions)[] = [
+const functionsWithUserActivation: readonly (keyof PageScriptFunctions)[] = [
   "copySelection",
   "pasteText",
   "chooseOptions",
@@ -51,7 +51,7 @@ const maxFirstPaintMs = 500;
 /** Time after a tap in which it counts as the reason for what the page does, as in ordinary browsers. */
 const tapValidityMs = 5000;
 const isTapStillValid = (at: number) => Date.now() - at < tapValidityMs;
-const noHit: HitResult = { type: 0, extra: null, url: null };
+const emptyHitResult: HitResult = { type: 0, extra: null, url: null };
 
 /**
  * One page of the engine: a tab, or a popup that has no view yet. Tracks how the page navigates and loads, and emits
@@ -69,7 +69,7 @@ export class Page {
   url = "about:blank";
   title = "";
   /** Whether the page's process has crashed or hangs. The page never answers again. */
-  isLost = false;
+  isUnresponsive = false;
   isClosed = false;
   /**
    * Whether the page is navigating to another document, and perhaps waits for the client's decision. The engine answers
@@ -100,16 +100,16 @@ export class Page {
   shouldFinishLoading = false;
   /** When the user last tapped, typed or navigated in this page, in epoch milliseconds. 0: never. */
   lastUserActionAt = 0;
-  readonly loginAllowance = new RateLimiter(5, 60_000);
-  readonly windowAllowance = new RateLimiter(10, 5000);
-  readonly downloadAllowance = new RateLimiter(10, 5000);
+  readonly loginRateLimiter = new RateLimiter(5, 60_000);
+  readonly newWindowRateLimiter = new RateLimiter(10, 5000);
+  readonly downloadRateLimiter = new RateLimiter(10, 5000);
   /** URL of the last window that the page opened. */
   lastOpenedUrl = "";
   /** Whether the page opened its last window because of a tap. */
   hasOpenedByTap = false;
   readonly isOpenedByTap: boolean;
   /** The link or image that the last tap or click hit. */
-  lastHitResult: HitResult = noHit;
+  lastHitResult: HitResult = emptyHitResult;
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
   readonly scripts: PageScripts;
@@ -208,14 +208,14 @@ export class Page {
   }
 
   /** The first of the pages that can access each other by script. A dialog in one of them blocks all. */
-  get scriptGroup(): Page {
-    return this.opener && this.canAccessOpener ? this.opener.scriptGroup : this;
+  get firstPageOfScriptGroup(): Page {
+    return this.opener && this.canAccessOpener ? this.opener.firstPageOfScriptGroup : this;
   }
 
   /** Throws if the page is closed or has crashed. */
-  throwIfGone() {
+  throwIfClosedOrCrashed() {
     if (this.isClosed) throw createGoneError();
-    if (this.isLost) throw createCrashError();
+    if (this.isUnresponsive) throw createCrashError();
   }
 
   /** The world of the web page's own scripts in the main frame. Undefined before the first document. */
@@ -228,7 +228,7 @@ export class Page {
    * page's console. With `world`, the expression never runs in a later document.
    */
   async evaluate(expression: string, world?: ScriptWorld): Promise<unknown> {
-    this.throwIfGone();
+    this.throwIfClosedOrCrashed();
     const options = { expression, returnByValue: true, uniqueContextId: world?.uniqueId };
     const reply = await this.session.send("Runtime.evaluate", options).catch((error) => {
       // Returns null for values that can't be sent, such as the window itself.
@@ -248,7 +248,7 @@ export class Page {
   }
 
   async callAsync(body: string, args: Record<string, unknown>): Promise<unknown> {
-    this.throwIfGone();
+    this.throwIfClosedOrCrashed();
     const names = Object.keys(args);
     const { mainWorld } = this;
     if (!mainWorld) throw new PlatformError("other", "The page has no document yet");
@@ -266,7 +266,7 @@ export class Page {
   }
 
   async loadedFile(url: string): Promise<Uint8Array | null> {
-    this.throwIfGone();
+    this.throwIfClosedOrCrashed();
     const file = await this.session.send("Page.getResourceContent", { frameId: this.targetId, url }).catch(() => null);
     return file && new Uint8Array(Buffer.from(file.content, file.base64Encoded ? "base64" : "utf8"));
   }
@@ -285,11 +285,11 @@ export class Page {
     args: Parameters<PageScriptFunctions[N]>,
     world?: ScriptWorld,
   ): Promise<ReturnType<PageScriptFunctions[N]> | undefined> {
-    this.throwIfGone();
+    this.throwIfClosedOrCrashed();
     const { session, uniqueId } = world ?? this.documents.findWorld(this.targetId, true) ?? {};
     if (!session) return undefined;
     const expression = `kuvo.${name}(${args.map((arg) => JSON.stringify(arg)).join()})`;
-    const userGesture = functionsWithActivation.includes(name);
+    const userGesture = functionsWithUserActivation.includes(name);
     const options = { expression, uniqueContextId: uniqueId, returnByValue: true, userGesture };
     const { result } = await session.send("Runtime.evaluate", options);
     return result.value as ReturnType<PageScriptFunctions[N]>;
@@ -360,10 +360,11 @@ export class Page {
    * Starts a time limit for the new document once the server has responded. An endless script in the old document could
    * block it forever.
    */
-  expectDocument(url: string) {
+  startNewDocumentTimeout(url: string) {
     clearTimeout(this._navigationTimer);
     // Sets no time limit for a blank first document, which can't block the next one.
-    if (!this.isStillBlank) this._navigationTimer = setTimeout(() => this.onNavigationTimeout?.(url), maxOldDocumentMs);
+    if (!this.isStillBlank)
+      this._navigationTimer = setTimeout(() => this.onNavigationTimeout?.(url), newDocumentTimeoutMs);
   }
 
   /**
@@ -383,15 +384,15 @@ export class Page {
       try {
         return await this.session.send(method, params);
       } catch (error) {
-        if (attempt === 20 || this.isClosed || this.isLost) throw error;
+        if (attempt === 20 || this.isClosed || this.isUnresponsive) throw error;
         await new Promise((done) => setTimeout(done, 15));
       }
     }
   }
 
-  markAsLost(didCrash: boolean) {
-    if (this.isLost || this.isClosed) return;
-    this.isLost = true;
+  markAsUnresponsive(didCrash: boolean) {
+    if (this.isUnresponsive || this.isClosed) return;
+    this.isUnresponsive = true;
     clearTimeout(this._navigationTimer);
     this.session.rejectPendingCalls(createCrashError());
     this.documents.removeSession();

@@ -13,12 +13,12 @@ import type { Engine } from "./engine.ts";
 import { Input, type InputRequest } from "./input.ts";
 import type { Page } from "./page.ts";
 import type { ViewerMessage } from "./page_script_messages.ts";
-import { Presses, unmoved, type Verdict } from "./presses.ts";
+import { noShift, PressQueue, type PressVerdict } from "./press_queue.ts";
 import type { ProtocolEvent } from "./protocol.ts";
 import { SentPictures } from "./sent_pictures.ts";
 
 /** Time after user input or scrolling in which pictures come at full speed. */
-const fullSpeedMs = 500;
+const fullFrameRateDurationMs = 500;
 /** Interval between pictures of a page at rest. */
 const idlePictureIntervalMs = 1000 / 12;
 /** Time after the last scrolling at which a sharp picture is made. */
@@ -28,7 +28,7 @@ const maxPixelRatio = 2;
 const maxPicturePixels = 2_500_000;
 const minScrollingPixelRatio = 0.75;
 
-const maxSwitchMs = 3000;
+const pageSwitchTimeoutMs = 3000;
 /** Delay before another attempt to show a page after a failure. */
 const retryDelayMs = 200;
 /**
@@ -40,10 +40,10 @@ const maxScreencastStarts = 6;
 /** Maximum time that user input waits for a page that comes to the front or changes its size. */
 const maxInputDelayMs = 5000;
 /** Maximum time between a change on the page and a picture that shows it. */
-const maxDrawMs = 100;
+const maxPictureDelayMs = 100;
 /** Time that a press waits for the page's answer before the host checks whether the page is navigating. */
 const pressTimeoutMs = 500;
-const maxBusyPageMs = 5000;
+const busyPageTimeoutMs = 5000;
 
 type LongPressRequest = Extract<LiveViewRequest, { is: "hold" }>;
 
@@ -63,7 +63,7 @@ interface Screencast {
   shownView: ShownView;
   page: Page;
   input: Input;
-  presses: Presses;
+  pressQueue: PressQueue;
   /** Number of the document that was last reported to the client. */
   reportedDocument: number;
   /** Whether pictures are smaller, and so arrive sooner, because the page scrolls. */
@@ -187,9 +187,9 @@ class PictureConnection {
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
     if (isMove) this._onScroll(screencast);
     this._acknowledgeFrames();
-    if (request.is === "touch" || request.is === "mouse") screencast.presses.take(request);
+    if (request.is === "touch" || request.is === "mouse") screencast.pressQueue.handleRequest(request);
     else if (request.is === "wheel") screencast.input.sendRequest(request);
-    else screencast.presses.after(() => this._handleInput(screencast, request));
+    else screencast.pressQueue.runAfterPresses(() => this._handleInput(screencast, request));
   }
 
   private _handleInput(
@@ -203,24 +203,29 @@ class PictureConnection {
   }
 
   /** Finds out where the element is now that the user saw at this point. */
-  private async _judgePress(page: Page, x: number, y: number, seen: SeenPicture | undefined): Promise<Verdict> {
+  private async _locatePressedElement(
+    page: Page,
+    x: number,
+    y: number,
+    seen: SeenPicture | undefined,
+  ): Promise<PressVerdict> {
     const timeSpan = seen?.picture ? this._sentPictures.getSeenTimeSpan(seen.picture) : undefined;
     const isSeen = () => !page.isNavigatedByApp && seen?.document === page.documentNumber;
     if (!timeSpan || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
-    if (page.isNavigating || !page.hasPageScripts) return unmoved;
-    const answer = page.callPageScript("findTapped", [x, y, timeSpan.from, timeSpan.to]);
+    if (page.isNavigating || !page.hasPageScripts) return noShift;
+    const answer = page.callPageScript("findTappedElement", [x, y, timeSpan.from, timeSpan.to]);
     const timeoutError = new Error("The page is busy");
     const found = await withTimeout(answer, pressTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
-      return page.isNavigating ? unmoved : withTimeout(answer, maxBusyPageMs, timeoutError);
+      return page.isNavigating ? noShift : withTimeout(answer, busyPageTimeoutMs, timeoutError);
     });
     return isSeen() && found ? found : "missed";
   }
 
-  private _sendNews(news: LiveViewEvent) {
+  private _sendEvent(news: LiveViewEvent) {
     if (this._socket.readyState === 1) this._socket.send(JSON.stringify(news));
   }
 
@@ -236,7 +241,7 @@ class PictureConnection {
         this._shouldSwitchAgain = false;
         try {
           // An engine that crashes leaves some commands unanswered.
-          await withTimeout(this._switchScreencast(), maxSwitchMs, new Error("the browser didn't answer"));
+          await withTimeout(this._switchScreencast(), pageSwitchTimeoutMs, new Error("the browser didn't answer"));
         } catch (error) {
           // Tries again, as the engine may be restarting.
           log(`pictures: ${errorText(error)}`, "browser");
@@ -257,7 +262,7 @@ class PictureConnection {
     const old = this._screencast;
     if (old && (old.page !== page || old.shownView !== shown || page?.isClosed)) {
       this._screencast = undefined;
-      this._sentPictures.endNewest(Date.now());
+      this._sentPictures.markNewestAsOutdated(Date.now());
       old.stop();
     }
     if (!shown || !view || !page || page.isClosed) {
@@ -275,36 +280,36 @@ class PictureConnection {
     const input = old?.page === page ? old.input : new Input(page, this._engine);
     const presses =
       old?.page === page
-        ? old.presses
-        : new Presses(
+        ? old.pressQueue
+        : new PressQueue(
             (request) => input.sendRequest(request),
-            (x, y, seen) => this._judgePress(page, x, y, seen),
-            (isScrolling) => this._sendNews({ is: "missed", view: shown.view, isScrolling }),
+            (x, y, seen) => this._locatePressedElement(page, x, y, seen),
+            (isScrolling) => this._sendEvent({ is: "missed", view: shown.view, isScrolling }),
           );
     const stopFrames = page.session.on("Page.screencastFrame", (frame) => this._onFrame(frame));
     // Makes sure that a picture follows each load. A page that draws itself early may cause none, and the former page
     // would stay on the screen.
     const stopLoads = page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId === page.targetId && this._screencast?.page === page) this._expectPicture(this._screencast);
+      if (frameId === page.targetId && this._screencast?.page === page) this._restartIfNoPicture(this._screencast);
     });
     const stopMoves = page.session.on("Page.frameNavigated", ({ frame }) => {
       if (!frame.parentId && this._screencast?.page === page) this._resetInputState(this._screencast);
     });
     page.onViewerMessage = (news, world) => this._onPageMessage(news, world);
-    const reportNavigatedByApp = () => this._sendNews({ is: "led", view: shown.view, yes: page.isNavigatedByApp });
+    const reportNavigatedByApp = () => this._sendEvent({ is: "led", view: shown.view, yes: page.isNavigatedByApp });
     page.onNavigatedByAppChange = reportNavigatedByApp;
     page.onFirstPaint = () => {
       if (this._screencast?.page !== page) return;
       this._reportDocument(this._screencast);
       // An empty document looks like a former empty one, and causes no picture.
       if (this._screencast.reportedDocument !== page.documentNumber)
-        this._expectPicture(this._screencast, 1, page.paintedAt);
+        this._restartIfNoPicture(this._screencast, 1, page.paintedAt);
     };
     this._screencast = {
       shownView: shown,
       page,
       input,
-      presses,
+      pressQueue: presses,
       reportedDocument: 0,
       isReduced: false,
       stop() {
@@ -319,7 +324,7 @@ class PictureConnection {
     };
     this._lastJpeg = "";
     this._startScreencast(this._screencast);
-    this._expectPicture(this._screencast);
+    this._restartIfNoPicture(this._screencast);
     page.reportAllDocuments();
     // Reports a navigation that is under way, as the user may still see the old document, whose input is ignored.
     if (page.isNavigatedByApp) reportNavigatedByApp();
@@ -339,9 +344,9 @@ class PictureConnection {
     input.focusedWorld = undefined;
     input.openPickerWorld = undefined;
     input.onTypingHandled = undefined;
-    this._sendNews({ is: "focus", view, field: null });
-    this._sendNews({ is: "selection", view, selection: null });
-    this._sendNews({ is: "listGone", view });
+    this._sendEvent({ is: "focus", view, field: null });
+    this._sendEvent({ is: "selection", view, selection: null });
+    this._sendEvent({ is: "listGone", view });
   }
 
   /**
@@ -353,12 +358,12 @@ class PictureConnection {
     if (
       screencast.reportedDocument === document ||
       paintedAt === undefined ||
-      this._lastFrameSeconds * 1000 < paintedAt - maxDrawMs
+      this._lastFrameSeconds * 1000 < paintedAt - maxPictureDelayMs
     )
       return;
     screencast.reportedDocument = document;
-    this._sentPictures.startDocument();
-    this._sendNews({
+    this._sentPictures.markNewestAsNewDocument();
+    this._sendEvent({
       is: "document",
       view: screencast.shownView.view,
       document,
@@ -371,7 +376,7 @@ class PictureConnection {
    * Restarts the screencast if no picture comes that was made after `since`, in epoch milliseconds. An older picture
    * may still show the former page.
    */
-  private _expectPicture(screencast: Screencast, attempt = 1, since = Date.now()) {
+  private _restartIfNoPicture(screencast: Screencast, attempt = 1, since = Date.now()) {
     // Two restarts at a time would interrupt each other's pictures.
     clearTimeout(this._pictureTimer);
     this._pictureTimer = setTimeout(
@@ -379,7 +384,7 @@ class PictureConnection {
         if (this._screencast !== screencast || this._lastFrameSeconds * 1000 > since || attempt >= maxScreencastStarts)
           return;
         this._restartScreencast(screencast, screencast.isReduced);
-        this._expectPicture(screencast, attempt + 1);
+        this._restartIfNoPicture(screencast, attempt + 1);
       },
       firstPictureTimeoutMs * 2 ** (attempt - 1),
     );
@@ -465,14 +470,14 @@ class PictureConnection {
         scrollX: scrollOffsetX,
         scrollY: scrollOffsetY,
       };
-      this._sentPictures.add(this._lastPictureNumber, timestamp * 1000);
+      this._sentPictures.addPicture(this._lastPictureNumber, timestamp * 1000);
       this._socket.send(encodePicture(picture, jpeg));
-    } else this._sentPictures.renewNewest(timestamp * 1000);
+    } else this._sentPictures.markNewestAsCurrent(timestamp * 1000);
     this._lastJpeg = data;
     this._reportDocument(screencast);
     this._unacknowledgedFrames.push(sessionId);
     // The engine makes no further pictures until one of the two is acknowledged, so changes from now on stay unseen.
-    if (this._unacknowledgedFrames.length > 1) this._sentPictures.endNewest(Date.now());
+    if (this._unacknowledgedFrames.length > 1) this._sentPictures.markNewestAsOutdated(Date.now());
     this._acknowledgeFrames();
   }
 
@@ -486,7 +491,7 @@ class PictureConnection {
     if (!screencast) return;
     const now = performance.now();
     const maxPicturesInTransit = 2 + Math.min(6, Math.floor(this._roundTripMs / 16));
-    const isFollowing = now - Math.max(this._lastInputAt, this._lastScrollAt) < fullSpeedMs;
+    const isFollowing = now - Math.max(this._lastInputAt, this._lastScrollAt) < fullFrameRateDurationMs;
     while (
       this._unacknowledgedFrames.length > 0 &&
       this._lastPictureNumber - this._lastDrawnNumber < maxPicturesInTransit
@@ -498,7 +503,7 @@ class PictureConnection {
       }
       this._lastAcknowledgedAt = now;
       this._acknowledgeFrame(screencast, this._unacknowledgedFrames.shift()!);
-      if (this._mayMissChange && this._unacknowledgedFrames.length === 0) this._expectPicture(screencast);
+      if (this._mayMissChange && this._unacknowledgedFrames.length === 0) this._restartIfNoPicture(screencast);
     }
     if (!screencast.isReduced) return;
     const restIn = sharpPictureDelayMs - (now - this._lastScrollAt);
@@ -523,12 +528,12 @@ class PictureConnection {
   private async _handleLongPress(screencast: Screencast, { x, y, byMouse }: LongPressRequest) {
     const { view } = screencast.shownView;
     const { page, input } = screencast;
-    const verdict = await screencast.presses.verdict;
+    const verdict = await screencast.pressQueue.lastVerdict;
     if (typeof verdict === "string") return;
     const { world, point } = await page.locateInPressedFrame(x + verdict.dx, y + verdict.dy);
     if (byMouse) {
       const hit = page.isNavigating ? page.lastHitResult : await page.callPageScript("getHitAt", point, world);
-      if (hit) this._sendNews({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
+      if (hit) this._sendEvent({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
       return;
     }
     const { gestureNumber, focusedWorld } = input;
@@ -538,7 +543,7 @@ class PictureConnection {
     // Removes the focus from a field in another document, as copying would otherwise still use that field.
     if (isFocusInOtherDocument && held?.takes && held.hit.type === 0 && !held.editable)
       await page.callPageScript("blur", [], focusedWorld);
-    if (held) this._sendNews({ is: "held", view, x, y, ...held });
+    if (held) this._sendEvent({ is: "held", view, x, y, ...held });
   }
 
   private _onPageMessage(news: ViewerMessage, world: ScriptWorld) {
@@ -556,12 +561,12 @@ class PictureConnection {
     }
     if (news.is === "pressed") return;
     if (news.is === "pulls") {
-      if (!input.scrollY) this._sendNews({ is: "pull", view });
+      if (!input.scrollY) this._sendEvent({ is: "pull", view });
       return;
     }
     if (news.is === "focus") {
       input.focusedWorld = news.field ? world : undefined;
-      const tell = () => this._sendNews({ ...news, view, turn: input.lastHandledTurn });
+      const tell = () => this._sendEvent({ ...news, view, turn: input.lastHandledInputNumber });
       // Repeats the message when all typed input is handled, as the page may report the focus before the engine
       // confirms the input.
       input.onTypingHandled = tell;
@@ -570,6 +575,6 @@ class PictureConnection {
     }
     if (news.is === "list" || news.is === "picker") input.openPickerWorld = world;
     if (news.is === "copied" && news.text) this._engine.copiedText = news.isFormatted ? news.text : "";
-    this._sendNews({ ...news, view } as LiveViewEvent);
+    this._sendEvent({ ...news, view } as LiveViewEvent);
   }
 }

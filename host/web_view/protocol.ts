@@ -13,7 +13,7 @@ export type ProtocolEvent<E extends keyof Events> = Events[E][0];
 /** Maximum size of a message. Larger ones are skipped, as a web page may log any amount of text. */
 const maxMessageBytes = 16 * 1024 * 1024;
 /** Number of bytes kept of a skipped message, to find out its type. */
-const skippedHeadBytes = 400;
+const maxSkippedMessagePreviewBytes = 400;
 
 /** Splits a stream of bytes into messages, each of which ends with a zero byte. */
 export class MessageReader {
@@ -42,8 +42,10 @@ export class MessageReader {
   private _addPart(part: Buffer) {
     this._messageSize += part.length;
     if (this._messageSize <= this._maxBytes) this._messageParts.push(part);
-    else if (this._messageParts.length > 1 || this._messageParts[0]?.length !== skippedHeadBytes) {
-      this._messageParts = [Buffer.from(Buffer.concat([...this._messageParts, part]).subarray(0, skippedHeadBytes))];
+    else if (this._messageParts.length > 1 || this._messageParts[0]?.length !== maxSkippedMessagePreviewBytes) {
+      this._messageParts = [
+        Buffer.from(Buffer.concat([...this._messageParts, part]).subarray(0, maxSkippedMessagePreviewBytes)),
+      ];
     }
   }
 

@@ -28,7 +28,7 @@ export interface RequestCallbacks {
 /**
  * Returns a function that checks whether a URL stays http, as the configuration says so. All others change to https.
  */
-export function createHttpCheck({ client: page, localNames }: HostContext["config"]): (url: URL) => boolean {
+export function createHttpExceptionCheck({ client: page, localNames }: HostContext["config"]): (url: URL) => boolean {
   const configuredUrls = [page.gameSite, page.gameApi, ...Object.values(page.services)].filter((url) =>
     URL.canParse(url),
   );
@@ -52,7 +52,7 @@ export class RequestInterceptor {
   private readonly _context: HostContext;
   private readonly _chromium: Chromium;
   private readonly _callbacks: RequestCallbacks;
-  private readonly _staysHttp: (url: URL) => boolean;
+  private readonly _canStayHttp: (url: URL) => boolean;
   /** HTML that the app has provided for the next document of a page. */
   private readonly _providedHtml = new Map<Page, string>();
   /** Pages whose current navigation was started by the web page itself. Redirects belong to the same navigation. */
@@ -64,7 +64,7 @@ export class RequestInterceptor {
     this._context = context;
     this._chromium = chromium;
     this._callbacks = owner;
-    this._staysHttp = createHttpCheck(context.config);
+    this._canStayHttp = createHttpExceptionCheck(context.config);
   }
 
   start() {
@@ -148,7 +148,7 @@ export class RequestInterceptor {
       // Sets a time limit for documents that the app has requested. Others aren't requested again after a timeout, as
       // the request may have spent something in the game.
       if (!redirectTarget && !this._pagesNavigatingThemselves.has(page))
-        page.expectDocument(request.url + (request.urlFragment ?? ""));
+        page.startNewDocumentTimeout(request.url + (request.urlFragment ?? ""));
       browserSession.post("Fetch.continueRequest", { requestId });
       return;
     }
@@ -181,7 +181,7 @@ export class RequestInterceptor {
       if (!page.viewId) this._chromium.closePage(page);
       return;
     }
-    const httpsUrl = toHttps(request.url, this._staysHttp);
+    const httpsUrl = toHttps(request.url, this._canStayHttp);
     if (httpsUrl !== request.url) {
       redirectRequest(httpsUrl);
       return;
@@ -195,7 +195,7 @@ export class RequestInterceptor {
         return;
       }
     } else if (this._pagesNavigatingThemselves.has(page)) {
-      if (!(await this.askForNavigation(page, request.url + (request.urlFragment ?? ""), request.method))) {
+      if (!(await this.askClientToAllowNavigation(page, request.url + (request.urlFragment ?? ""), request.method))) {
         refuseRequest();
         return;
       }
@@ -216,7 +216,7 @@ export class RequestInterceptor {
     } else page.navigate("Page.navigate", { url: fullUrl, referrer: headers.Referer });
   }
 
-  askForNavigation(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
+  askClientToAllowNavigation(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
     const navigationRequest = { url, isMainFrame, method, byTap: page.hasRecentUserInput };
     return this._context.requestFromClient(
       "webView.navigate",
@@ -249,7 +249,7 @@ export class RequestInterceptor {
 
   private async _findLogin(page: Page, loginArea: { host: string; realm: string }) {
     const storedLogin = this.logins.takeDroppedLogin(loginArea);
-    if (storedLogin || !page.loginAllowance.tryAcquire()) return storedLogin;
+    if (storedLogin || !page.loginRateLimiter.tryAcquire()) return storedLogin;
     const login = await this._context.requestFromClient(
       "webView.login",
       [page.viewId, loginArea],

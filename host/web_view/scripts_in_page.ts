@@ -6,11 +6,18 @@ const loadFunctionText = async (file: string): Promise<string> =>
   String(Object.values(await import(new URL(`./in_page/${file}.ts`, import.meta.url).href))[0]);
 
 const pageScriptFiles = ["bridge", "tools", "document_events", "touch", "fields", "pickers", "styles", "search"];
-const [bridge, tools, documentEvents, touch, fields, pickers, styles, search] = await Promise.all(
-  pageScriptFiles.map(loadFunctionText),
-);
-const tapScriptFiles = ["new_document", "tap_targets", "layout_history", "tap_guard"];
-const [refuseEarlyPresses, tapTargets, layoutHistory, tapGuard] = await Promise.all(
+const [
+  bridgeSource,
+  toolsSource,
+  documentEventsSource,
+  touchSource,
+  fieldsSource,
+  pickersSource,
+  stylesSource,
+  searchSource,
+] = await Promise.all(pageScriptFiles.map(loadFunctionText));
+const tapScriptFiles = ["early_presses", "tap_targets", "layout_history", "tap_guard"];
+const [earlyPressesSource, tapTargetsSource, layoutHistorySource, tapGuardSource] = await Promise.all(
   tapScriptFiles.map(loadFunctionText),
 );
 
@@ -26,7 +33,7 @@ export interface BridgeNames {
  * client busy.
  */
 export const minCallSize = 1000;
-export const buildBridgeSource = (names: BridgeNames) => `(${bridge})(${JSON.stringify(names)}, ${minCallSize})`;
+export const buildBridgeSource = (names: BridgeNames) => `(${bridgeSource})(${JSON.stringify(names)}, ${minCallSize})`;
 
 /**
  * Maximum length of a page's URL in characters. The client stores URLs, and the engine freezes for a second when it
@@ -38,13 +45,13 @@ export const maxUrlLength = 8000;
 export const isolatedWorldName = "kuvo";
 export const messageBindingName = "kuvoTell";
 export const pageScriptsSource = `if (globalThis.${messageBindingName} && !Object.hasOwn(globalThis, "kuvo")) {
-  const tools = (${tools})("${messageBindingName}");
+  const tools = (${toolsSource})("${messageBindingName}");
   // Must come first, so that our other listeners don't receive refused presses.
-  (${refuseEarlyPresses})(tools);
+  (${earlyPressesSource})(tools);
   // Only the main document checks taps. It treats a frame as one of its elements.
-  const guard = window === top && (${tapGuard})(tools, (${layoutHistory})(tools, (${tapTargets})(tools)));
-  (${documentEvents})(${maxUrlLength}, tools);
-  const touch = (${touch})(tools);
-  const other = { ...(${fields})(tools, touch.reportSelection), ...(${pickers})(tools), ...(${styles})(tools), ...(${search})(tools) };
+  const guard = window === top && (${tapGuardSource})(tools, (${layoutHistorySource})(tools, (${tapTargetsSource})(tools)));
+  (${documentEventsSource})(${maxUrlLength}, tools);
+  const touch = (${touchSource})(tools);
+  const other = { ...(${fieldsSource})(tools, touch.reportSelection), ...(${pickersSource})(tools), ...(${stylesSource})(tools), ...(${searchSource})(tools) };
   globalThis.kuvo = { ...touch, ...other, ...guard };
 }`;

@@ -1,50 +1,50 @@
-/** A picture may lack changes that were made within this time before it. */
-const maxLagMs = 60;
-/** On an idle machine, every visible change gets a picture within this time. */
-const nextPictureMs = 100;
-/** The same on a busy machine. */
-const maxDrawMs = 400;
-/** Nobody reacts sooner to a new picture. */
-const minReactionMs = 140;
-/** Enough for the slowest connection. */
-const maxPictures = 600;
+/** Maximum time between a change of the page and a picture that shows it, for changes made just before the picture. */
+const maxCaptureDelayMs = 60;
+/** Maximum time until a visible change appears in a picture, on an idle machine. */
+const maxIdlePictureDelayMs = 100;
+/** Maximum time until a visible change appears in a picture, on a busy machine. */
+const maxBusyPictureDelayMs = 400;
+/** Minimum time that a user needs to react to a new picture. */
+const minUserReactionMs = 140;
+/** Maximum number of remembered pictures. Enough for the slowest connection. */
+const maxRememberedPictures = 600;
 
 interface SentPicture {
   number: number;
-  /** When it was made, in epoch milliseconds. */
+  /** When the picture was made, in epoch milliseconds. */
   madeAt: number;
-  /** Until when the page looked like this. Undefined: it still does. */
-  until?: number;
-  /** When the app reported it as drawn. */
+  /** Until when the page looked like this picture, in epoch milliseconds. Undefined: the page still looks like this. */
+  validUntil?: number;
+  /** When the app confirmed that the picture was on the screen, in epoch milliseconds. */
   drawnAt?: number;
 }
 
-/** Remembers which state of the web page the last pictures showed, and when the user saw them. */
+/** Remembers when the web page looked like each of the last pictures, and when the user saw them. */
 export class SentPictures {
   private _pictures: SentPicture[] = [];
-  /** Number of the first picture that shows the present document. */
-  private _firstOfDocument = 0;
+  /** Number of the first picture that shows the current document. */
+  private _firstPictureOfDocument = 0;
 
-  add(number: number, madeAt: number) {
-    this.endNewest(madeAt);
-    this._pictures = [...this._pictures.slice(1 - maxPictures), { number, madeAt }];
+  addPicture(number: number, madeAt: number) {
+    this.markNewestAsOutdated(madeAt);
+    this._pictures = [...this._pictures.slice(1 - maxRememberedPictures), { number, madeAt }];
   }
 
   /** Marks the newest picture as the first of a new document. */
-  startDocument() {
-    this._firstOfDocument = this._pictures.at(-1)?.number ?? 0;
+  markNewestAsNewDocument() {
+    this._firstPictureOfDocument = this._pictures.at(-1)?.number ?? 0;
   }
 
-  /** Call this when the page still looks like the newest picture. */
-  renewNewest(madeAt: number) {
+  /** Records that the page still looks like the newest picture. */
+  markNewestAsCurrent(madeAt: number) {
     const newest = this._pictures.at(-1);
-    if (newest) Object.assign(newest, { madeAt, until: undefined });
+    if (newest) Object.assign(newest, { madeAt, validUntil: undefined });
   }
 
-  /** Call this when the page may have changed since the newest picture. `at`: until when the picture was right. */
-  endNewest(at: number) {
+  /** Records that the page may have changed since the newest picture. `at`: until when the picture was up to date. */
+  markNewestAsOutdated(at: number) {
     const newest = this._pictures.at(-1);
-    if (newest) newest.until ??= at;
+    if (newest) newest.validUntil ??= at;
   }
 
   markDrawn(number: number) {
@@ -53,18 +53,22 @@ export class SentPictures {
   }
 
   /**
-   * Returns when the web page looked as the user saw it, if the picture with this number is on their screen. Both times are
-   * epoch milliseconds. Undefined if the user can't have seen the present document yet.
+   * Returns the time span in which the web page looked as the user saw it, in epoch milliseconds. `number`: the picture
+   * that is on the user's screen. Undefined: the user can't have seen the current document yet.
    */
   getSeenTimeSpan(number: number): { from: number; to: number } | undefined {
     const now = Date.now();
     const picture = this._pictures.findLast(
-      (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= now - minReactionMs,
+      (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= now - minUserReactionMs,
     );
-    if (!picture || picture.number < this._firstOfDocument) return undefined;
-    const { madeAt, until = now } = picture;
-    // Another picture right after this one may show changes that this one lacks.
-    const from = until - madeAt < nextPictureMs ? madeAt - maxLagMs : Math.max(madeAt, until - maxDrawMs);
+    if (!picture || picture.number < this._firstPictureOfDocument) return undefined;
+    const { madeAt, validUntil = now } = picture;
+    // Uses the time before this picture if the next picture followed at once, as that one may show changes that this
+    // one lacks.
+    const from =
+      validUntil - madeAt < maxIdlePictureDelayMs
+        ? madeAt - maxCaptureDelayMs
+        : Math.max(madeAt, validUntil - maxBusyPictureDelayMs);
     return { from, to: Math.max(from, madeAt) };
   }
 }

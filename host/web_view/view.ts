@@ -1,5 +1,5 @@
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { NewView, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
+import type { NewViewOptions, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createGoneError, type Page } from "./page.ts";
 import { defaultViewSettings, type PageSettings } from "./page_settings.ts";
@@ -70,7 +70,7 @@ export class View {
     page.onNewDocument = () => this._pageSettings?.applyInitialScale();
     page.onNavigationTimeout = (url) => {
       if (page.viewId !== this.id) return;
-      page.isLost = true;
+      page.isUnresponsive = true;
       unawaited(this.load(url), "web view");
     };
     engine.installScripts(page);
@@ -78,7 +78,7 @@ export class View {
     this.onNewPage?.();
   }
 
-  async create({ scripts, url }: NewView, adopted: Page | undefined) {
+  async create({ scripts, url }: NewViewOptions, adopted: Page | undefined) {
     const engine = await this._startEngine();
     this.scripts = scripts;
     await this.attachPage(adopted ?? (await engine.newPage()), engine);
@@ -162,13 +162,13 @@ export class View {
   /** Returns the page. Throws if it is closed or has crashed. */
   get livePage(): Page {
     if (!this.page) throw createGoneError();
-    this.page.throwIfGone();
+    this.page.throwIfClosedOrCrashed();
     return this.page;
   }
 
   /** Returns the page for a load, and first replaces a closed or crashed one. */
   private async _ensureLivePage(): Promise<Page> {
-    if (!this.page || this.page.isClosed || this.page.isLost) {
+    if (!this.page || this.page.isClosed || this.page.isUnresponsive) {
       this._pageReplacement ??= this._replacePage();
       await this._pageReplacement.finally(() => {
         this._pageReplacement = undefined;

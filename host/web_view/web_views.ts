@@ -30,7 +30,7 @@ export function createWebViews(context: HostContext): WebViews {
     goForward: async (id) => getView(id).navigateHistory(1),
     async url(id) {
       const { page: shownPage } = getView(id);
-      return shownPage && !shownPage.isLost && !shownPage.isClosed ? shownPage.url : null;
+      return shownPage && !shownPage.isUnresponsive && !shownPage.isClosed ? shownPage.url : null;
     },
     title: async (id) => getLivePage(id).title,
     html: async (id) => getView(id).getHtml(),

@@ -77,19 +77,19 @@ function createBackupFunction(
 }
 type SentData = Record<string, unknown>;
 
-const disabledSharing: Backup["share"] = { ownShareEnabled: false, ownSharePassword: "", ownSharePrefs: [] };
+const disabledSharingSettings: Backup["share"] = { ownShareEnabled: false, ownSharePassword: "", ownSharePrefs: [] };
 
 /** Setting keys by the name of a group that players can share. */
-const sharedGroups: Record<string, string[]> = {
+const shareableSettingGroups: Record<string, string[]> = {
   shortcuts: ["kuvo_activeShortcutsList", "kuvo_shortcutMenu", "kuvo_shortcutTile"],
   userscripts: ["kuvo_userScriptsList"],
   targets: ["kuvo_targetsList"],
 };
 
-type AssistAttack = Record<string, string | undefined>;
+type AssistRequest = Record<string, string | undefined>;
 
 /** Returns the facts about the opponent that the caller has chosen to share. */
-function describeOpponent(attack: AssistAttack): string[] {
+function describeOpponent(attack: AssistRequest): string[] {
   const { attackLevel, attackLife, attackAge, exactStats, ffsStats, fairFight, estimatedStats } = attack;
   const { xanax, refills, drinks } = attack;
   const [estimatedTotal] = (estimatedStats ?? "").split("\n");
@@ -136,7 +136,7 @@ export const cloudFunctions: Record<string, (data: unknown, caller: FunctionCall
     const getKeyOwner = (fields: WireFields | undefined) => state.options.findKeyOwner(getText(fields, "apiKey"));
     const caller = getKeyOwner(await getPlayerDocument(state, uid));
     if (!caller?.faction) return -2;
-    const attack = data as AssistAttack;
+    const attack = data as AssistRequest;
     const opponentName = attack.attackName || `ID ${attack.attackId}`;
     const body = `${caller.name} needs help with ${[opponentName, ...describeOpponent(attack)].join(", ")}`;
     const { attackLevel, attackAge } = attack;
@@ -157,7 +157,7 @@ export const cloudFunctions: Record<string, (data: unknown, caller: FunctionCall
   "prefsBackup-saveUserPrefs": createBackupFunction(async (player, backup, { prefs }, { state }) => {
     const newPrefs = { ...backup?.prefs, ...(prefs as Backup["prefs"]) };
     await state.backups.updateValues(
-      (all) => void all.set(player, { prefs: newPrefs, share: backup?.share ?? disabledSharing }),
+      (all) => void all.set(player, { prefs: newPrefs, share: backup?.share ?? disabledSharingSettings }),
     );
     return { success: true, message: "Your settings were saved" };
   }),
@@ -165,7 +165,7 @@ export const cloudFunctions: Record<string, (data: unknown, caller: FunctionCall
     success: true,
     message: backup ? "Your settings were restored" : "You have no settings online yet",
     prefs: backup?.prefs ?? {},
-    configuration: backup?.share ?? disabledSharing,
+    configuration: backup?.share ?? disabledSharingSettings,
   })),
   "prefsBackup-deleteUserPrefs": createBackupFunction(async (player, _backup, _sent, { state }) => {
     await state.backups.updateValues((all) => void all.delete(player));
@@ -182,11 +182,12 @@ export const cloudFunctions: Record<string, (data: unknown, caller: FunctionCall
   }),
   async "prefsBackup-getImportShare"(data, { state }) {
     const { shareId, sharePassword } = JSON.parse(String(data));
-    const { prefs = {}, share = disabledSharing } = (await state.backups.readValues()).get(String(shareId)) ?? {};
+    const { prefs = {}, share = disabledSharingSettings } =
+      (await state.backups.readValues()).get(String(shareId)) ?? {};
     if (!share.ownShareEnabled || share.ownSharePassword !== sharePassword) {
       return JSON.stringify({ success: false, message: "No backup is shared under this id and password" });
     }
-    const keys = share.ownSharePrefs.flatMap((group) => sharedGroups[group] ?? []);
+    const keys = share.ownSharePrefs.flatMap((group) => shareableSettingGroups[group] ?? []);
     const sharedPrefs = Object.fromEntries(Object.entries(prefs).filter(([key]) => keys.includes(key)));
     return JSON.stringify({ success: true, message: "", prefs: sharedPrefs });
   },

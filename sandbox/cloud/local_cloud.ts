@@ -62,7 +62,7 @@ async function getCaller({ state, request, url }: CloudCall): Promise<string | n
   throw new CloudError(401, "UNAUTHENTICATED");
 }
 
-async function requireSender({ state, request }: CloudCall) {
+async function requirePushSenderPassword({ state, request }: CloudCall) {
   const authorization = request.headers.authorization ?? "";
   if (!isEqualSecret(authorization, `Bearer ${await state.getSecret("sender")}`))
     throw new CloudError(401, "UNAUTHENTICATED");
@@ -89,7 +89,7 @@ function getServerDocument({ options }: CloudState, path: string, time: string) 
  * Deletes documents of lost users with this API key. A device that has lost its user can't delete the old document
  * itself. Documents whose device still receives pushes belong to another device and stay.
  */
-async function deleteLostUsers(state: CloudState, apiKey: unknown) {
+async function deleteAbandonedUserDocuments(state: CloudState, apiKey: unknown) {
   for (const { uid: path, wants } of await getPlayerDocuments(state)) {
     if (!apiKey || wants.apiKey !== apiKey || (await state.isPushTokenRegistered(String(wants.token)))) continue;
     await state.documents.updateValues((all) => void all.delete(path));
@@ -168,7 +168,8 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
         all.clear();
         for (const [path, document] of newDocuments) all.set(path, document);
       });
-      for (const { fields } of deletedDocuments) await deleteLostUsers(call.state, fields.apiKey?.stringValue);
+      for (const { fields } of deletedDocuments)
+        await deleteAbandonedUserDocuments(call.state, fields.apiKey?.stringValue);
       return { writeResults: writes.map(() => ({ updateTime })), commitTime: updateTime };
     },
   ],
@@ -176,7 +177,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     "POST",
     /^v1\/projects\/[^/]+\/messages:send$/,
     async (call) => {
-      await requireSender(call);
+      await requirePushSenderPassword(call);
       const { message } = (await call.readJson()) as { message?: CloudPush & { token?: string } };
       const { token = "", ...push } = message ?? {};
       if (Object.values(push.data ?? {}).some((value) => typeof value !== "string")) {
@@ -200,7 +201,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     /^push\/stream\/([\w-]+)$/,
     async ({ state, request, response, pathParts }) => {
       await state.streamPushes(pathParts[0]!, response);
-      await saveSenderInfo(state, request, pathParts[0]!);
+      await savePushSenderConfig(state, request, pathParts[0]!);
     },
   ],
   [
@@ -246,7 +247,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
     "PUT",
     /^control\/(\w+)$/,
     async (call) => {
-      await requireSender(call);
+      await requirePushSenderPassword(call);
       const name = editableFiles.find((file) => file === call.pathParts[0]);
       if (!name) throw new CloudError(404, "NOT_FOUND");
       await call.state.writeEditableFile(name, await call.readJson());
@@ -280,7 +281,7 @@ const routes: [method: string, path: RegExp, answer: (call: CloudCall) => Promis
 ];
 
 /** Stores this server's address and the push token, for the command that sends pushes by hand. */
-async function saveSenderInfo(state: CloudState, request: IncomingMessage, token: string) {
+async function savePushSenderConfig(state: CloudState, request: IncomingMessage, token: string) {
   const senderAddress = { port: request.socket.localPort, host: request.headers.host, token };
   await replaceFile(
     join(state.options.folder, "cloud_sender.json"),

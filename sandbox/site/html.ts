@@ -8,13 +8,13 @@ export class Html {
   }
 }
 
-type Part = Html | string | number | false | undefined | readonly Part[];
+type HtmlContent = Html | string | number | false | undefined | readonly HtmlContent[];
 
-function toHtmlText(part: Part): string {
+function toHtmlText(part: HtmlContent): string {
   if (part instanceof Html) return part.text;
   if (part === false || part === undefined) return "";
   return typeof part === "object" ? part.map(toHtmlText).join("") : escapeHtml(part);
 }
 
-export const html = (texts: TemplateStringsArray, ...parts: Part[]) =>
+export const html = (texts: TemplateStringsArray, ...parts: HtmlContent[]) =>
   new Html(texts.reduce((page, text, n) => page + toHtmlText(parts[n - 1]) + text));

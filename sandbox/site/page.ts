@@ -39,7 +39,7 @@ export const form = (content: Html | Html[]) => html`<form method="post">${conte
 export const delayedContent = (content: Html, ms = 300) => html`<template data-late="${ms}">${content}</template>`;
 
 /** Returns the player whose id or name is in the address. */
-export function getAddressedPlayer({ world, query }: PageView): Player | undefined {
+export function getPlayerFromQuery({ world, query }: PageView): Player | undefined {
   const name = query.get("NID")?.toLowerCase();
   if (name) return world.state.players.find((player) => player.name.toLowerCase() === name);
   return world.player(Number(query.get("XID") ?? query.get("user2ID") ?? query.get("ID")));

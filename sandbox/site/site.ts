@@ -57,7 +57,7 @@ const drawChat = ({ name }: Player) => html`<aside id="chatRoot">
 ].map((line) => html`<p class="chat-box-message__box__global">${line}</p>`)}</div>
 </aside>`;
 
-const drawFrame = (title: string, content: Html, player?: Player) => html`<!DOCTYPE html>
+const drawPageLayout = (title: string, content: Html, player?: Player) => html`<!DOCTYPE html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
@@ -117,7 +117,7 @@ export function getSignedInPlayer(world: World, cookie: string): Player | undefi
 function logIn(world: World, form: URLSearchParams): SiteReply {
   const player = world.state.players.find(({ id, key }) => key && String(id) === form.get("player"));
   if (!player || form.get("password") !== websitePassword) {
-    return htmlResponse(drawFrame("Login", drawLoginForm(world, "Incorrect player or password.")), 403);
+    return htmlResponse(drawPageLayout("Login", drawLoginForm(world, "Incorrect player or password.")), 403);
   }
   return startSession(world, player, "index.php");
 }
@@ -155,12 +155,12 @@ async function handleLoggedOutRequest(world: World, request: SiteRequest): Promi
   if (path === "citywatch-auth.php") {
     const player = getPlayerByLoginLink(world, query);
     if (player) return startSession(world, player, getRedirectPath(query.get("redirectUrl")));
-    return htmlResponse(drawFrame("Login", drawLoginForm(world, "Email address or password incorrect")), 403);
+    return htmlResponse(drawPageLayout("Login", drawLoginForm(world, "Email address or password incorrect")), 403);
   }
   if (path !== "mobileCaptcha.php") return undefined;
-  if (!isFormSent) return htmlResponse(drawFrame("Captcha", drawCaptchaForm()));
+  if (!isFormSent) return htmlResponse(drawPageLayout("Captcha", drawCaptchaForm()));
   if (solveCaptcha(world, query.get("email") ?? "", form.get("answer") ?? "")) return jsonResponse({ success: true });
-  return htmlResponse(drawFrame("Captcha", drawCaptchaForm("That isn't right.")));
+  return htmlResponse(drawPageLayout("Captcha", drawCaptchaForm("That isn't right.")));
 }
 
 const staticFiles: Record<string, [type: string, body: string]> = {
@@ -210,7 +210,7 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   }
 
   const player = getSignedInPlayer(world, cookie);
-  if (!player) return htmlResponse(drawFrame("Login", drawLoginForm(world)));
+  if (!player) return htmlResponse(drawPageLayout("Login", drawLoginForm(world)));
   if (path === "login.php") return htmlResponse(html`Welcome`, 303, { location: "index.php" });
   const matchesRequest = (one: Pick<Page, "path" | "query">) =>
     one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
@@ -226,7 +226,11 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   const page = pages.find(matchesRequest);
   if (!page)
     return htmlResponse(
-      drawFrame("Not found", html`<p>The local game doesn't have this page. <a href="index.php">Home</a></p>`, player),
+      drawPageLayout(
+        "Not found",
+        html`<p>The local game doesn't have this page. <a href="index.php">Home</a></p>`,
+        player,
+      ),
       404,
     );
 
@@ -235,6 +239,10 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   const content = page.draw(pageView);
   world.save();
   return htmlResponse(
-    drawFrame(title, html`${resultNote && html`<p class="note" role="status">${resultNote}</p>`}${content}`, player),
+    drawPageLayout(
+      title,
+      html`${resultNote && html`<p class="note" role="status">${resultNote}</p>`}${content}`,
+      player,
+    ),
   );
 }

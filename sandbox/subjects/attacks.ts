@@ -3,7 +3,7 @@ import { type Fields, findPlayer, requireNumber, toFields } from "../control_fie
 import { getMainPlayers } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { button, form, getAddressedPlayer, type Page, type PageView, playerLink } from "../site/page.ts";
+import { button, form, getPlayerFromQuery, type Page, type PageView, playerLink } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
@@ -126,7 +126,7 @@ const isWarBetween = (world: World, one: Player, opponent: Player) =>
   });
 
 /** Returns attacks that didn't come from a user's action, but from the daily routine of the other players. */
-function getClockAttacks(world: World): Attack[] {
+function getSimulatedAttacks(world: World): Attack[] {
   return world.state.players.flatMap((player, index) => {
     // Leaves out players without a faction, because only factions' lists show these attacks.
     const hospital = player.faction === 0 ? undefined : getPlight(world, player).hospital;
@@ -151,7 +151,7 @@ function getClockAttacks(world: World): Attack[] {
 }
 
 /** Records a fight in both factions' lists and puts the loser into hospital. */
-function attackPlayer(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minute) {
+function recordAttack(world: World, player: Player, target: Player, won: boolean, seconds = 45 * minute) {
   const now = world.now();
   const faction = world.faction(player.faction);
   const chainHitCount = won && faction ? addHit(world, faction) : 0;
@@ -174,7 +174,7 @@ function attackPlayer(world: World, player: Player, target: Player, won: boolean
   loser.plight = { hospital, passing: !loser.key };
 }
 
-function attack(world: World, player: Player, target: Player): string {
+function tryToAttack(world: World, player: Player, target: Player): string {
   const blockedReason = getBlockedReason(world, player);
   if (blockedReason) return blockedReason;
   if (target === player) return "You can't attack yourself.";
@@ -186,13 +186,13 @@ function attack(world: World, player: Player, target: Player): string {
 
   const strengthRatio = getTotalStats(player) / getTotalStats(target);
   const won = strengthRatio > 0.8 + seededRandom("fight", player.id, target.id, world.now()) * 0.4;
-  attackPlayer(world, player, target, won);
+  recordAttack(world, player, target, won);
   return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
 }
 
 function attackPage(view: PageView) {
   const { world } = view;
-  const target = getAddressedPlayer(view);
+  const target = getPlayerFromQuery(view);
   if (!target) return html`<p>There is no such player.</p>`;
   const { current, maximum } = getBar(world, target, "life");
   return html`
@@ -207,8 +207,8 @@ const createAttackPage = (path: string, sid: string): Page => ({
   title: "Attacking",
   draw: attackPage,
   handleForm: (view) => {
-    const target = getAddressedPlayer(view);
-    return target ? attack(view.world, view.player, target) : "There is no such player.";
+    const target = getPlayerFromQuery(view);
+    return target ? tryToAttack(view.world, view.player, target) : "There is no such player.";
   },
 });
 
@@ -229,7 +229,7 @@ export const attacks: Subject = {
       attacks(call) {
         const { id } = requireOwnFaction(call);
         const isOurPlayer = (player: number) => call.world.player(player)?.faction === id;
-        const all = [...call.world.state.attacks, ...getClockAttacks(call.world)];
+        const all = [...call.world.state.attacks, ...getSimulatedAttacks(call.world)];
         return listAttacks(
           call,
           all.filter(({ attacker, defender }) => isOurPlayer(attacker) || isOurPlayer(defender)),
@@ -242,12 +242,12 @@ export const attacks: Subject = {
     createAttackPage("page.php", "attack"),
     createAttackPage("loader2.php", "getInAttack"),
   ],
-  playerChanges: {
+  playerPropertySetters: {
     /** Lets another player put this one into hospital: the attacker's name or id, or `{ by, seconds }`. */
     hit(world, player, value) {
       const sentData: Fields = typeof value === "object" ? toFields(value) : { by: value };
       const { by, seconds = 45 * minute } = sentData;
-      attackPlayer(world, findPlayer(world, by), player, true, requireNumber(seconds, "seconds"));
+      recordAttack(world, findPlayer(world, by), player, true, requireNumber(seconds, "seconds"));
     },
   },
 };

@@ -2,7 +2,7 @@ import { requireOwnPlayer } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
 import { html } from "../site/html.ts";
 import type { Player } from "../state.ts";
-import { type Icon, type Subject, valueByName } from "../subject.ts";
+import { type Icon, initialValueByName, type Subject } from "../subject.ts";
 import { formatDuration, formatIconDuration } from "../texts.ts";
 import { day, hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
@@ -75,12 +75,12 @@ export function drawBars(world: World, player: Player) {
   return { bars, cooldowns };
 }
 
-const barChanges: Subject["playerChanges"] = {};
+const barSetters: Subject["playerPropertySetters"] = {};
 for (const name of barNames) {
-  barChanges[name] = (world, player, value) => setBar(world, player, name, requireNumber(value, name));
+  barSetters[name] = (world, player, value) => setBar(world, player, name, requireNumber(value, name));
 }
 for (const name of cooldownNames) {
-  barChanges[name] = (world, player, value) => {
+  barSetters[name] = (world, player, value) => {
     player.cooldowns[name] = world.now() + requireNumber(value, name);
   };
 }
@@ -95,7 +95,7 @@ const cooldownIcons: [CooldownName, string, number, number[]][] = [
 /** The player's bars and cooldowns. */
 export const bars: Subject = {
   player: {
-    bars: valueByName(
+    bars: initialValueByName(
       (now) => ({
         MaraQuill: {
           energy: { value: 85, at: now },
@@ -114,7 +114,7 @@ export const bars: Subject = {
         };
       },
     ),
-    cooldowns: valueByName(
+    cooldowns: initialValueByName(
       (now) => ({
         MaraQuill: { drug: now + 95 * minute, medical: 0, booster: now + 7 * hour },
         OdetteMarsh: { drug: 0, medical: now + 3 * hour, booster: 0 },
@@ -170,5 +170,5 @@ export const bars: Subject = {
     }
     return icons;
   },
-  playerChanges: barChanges,
+  playerPropertySetters: barSetters,
 };

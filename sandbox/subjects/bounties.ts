@@ -2,7 +2,7 @@ import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { type PageView, playerLink } from "../site/page.ts";
 import { createPagedList } from "../site/paged_list.ts";
-import { type Subject, valueByName } from "../subject.ts";
+import { initialValueByName, type Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import { getStatus } from "./status.ts";
 
@@ -25,7 +25,7 @@ const { page, listResponse } = createPagedList("bounties.php", "Bounties", drawB
 
 export const bounties: Subject = {
   player: {
-    bounty: valueByName(
+    bounty: initialValueByName(
       () => ({ TobiasFenn: { amount: 250_000, reason: "Ate Mara's sandwich" } }),
       ({ id, key }) => {
         if (key || seededRandom("bounty", id) > 0.25) return null;

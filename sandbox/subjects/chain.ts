@@ -1,7 +1,7 @@
 import { GameError, getRequestedFaction } from "../api_call.ts";
 import { ControlError, type Fields, requireNumber, toFields } from "../control_fields.ts";
 import type { Faction } from "../state.ts";
-import { type Subject, valueByName } from "../subject.ts";
+import { initialValueByName, type Subject } from "../subject.ts";
 import { hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -61,7 +61,7 @@ function setChain(world: World, faction: Faction, sentData: Fields) {
 
 export const chain: Subject = {
   faction: {
-    chain: valueByName(
+    chain: initialValueByName(
       (now) => ({
         "Harbour Lanterns": { hits: 27, start: now - hour, last: now - 20, pace: 100, partyEnds: now + 3 * hour },
       }),
@@ -78,7 +78,7 @@ export const chain: Subject = {
       },
     },
   },
-  playerChanges: {
+  playerPropertySetters: {
     /** The chain of the player's faction: "hit" adds one, `{ hits, timeout, cooldown, pace }` sets it. */
     chain(world, player, value) {
       const faction = world.faction(player.faction);

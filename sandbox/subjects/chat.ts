@@ -94,7 +94,7 @@ ${world.state.chat.said
       },
     },
   ],
-  playerChanges: {
+  playerPropertySetters: {
     /** Sends a message from this player: `{ in, text }`, with "faction", "company" or "elimination" as channel. */
     says(world, player, value) {
       const { in: channelKind = "faction", text = "" } = toFields(value);

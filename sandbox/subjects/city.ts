@@ -1,6 +1,6 @@
 import { html } from "../site/html.ts";
 import { button, type PageView } from "../site/page.ts";
-import { mapStreets, type Subject } from "../subject.ts";
+import { cityMapStreetNames, type Subject } from "../subject.ts";
 import { drawItemMap } from "./lost_items.ts";
 
 const newspaperStories = [
@@ -34,7 +34,7 @@ const newspaper = () => html`
 function cityMap(view: PageView) {
   const { world } = view;
   const mapEntries = world.subjects.flatMap(({ map = [] }) => map);
-  return html`${mapStreets.map(
+  return html`${cityMapStreetNames.map(
     (street) =>
       html`<h5>${street}</h5><ul class="street">${mapEntries
         .filter(([where]) => where === street)

@@ -3,7 +3,7 @@ import { seededInteger, seededPick } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { button, form } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, type Subject, valueByName } from "../subject.ts";
+import { type ApiResponse, initialValueByName, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { day, daysSince } from "../times.ts";
 import { getLastAction, getStatus } from "./status.ts";
@@ -49,7 +49,7 @@ export function getCompany(player: Player) {
   return company && { ...company, kind: companyKinds[company.type]![0] };
 }
 
-export function getJobBlock(player: Player) {
+export function getJobJson(player: Player) {
   const company = getCompany(player);
   return company
     ? {
@@ -68,7 +68,7 @@ export function getJobBlock(player: Player) {
       };
 }
 
-const jobPoints = (player: Player) => ({
+const getJobPoints = (player: Player) => ({
   jobs: Object.fromEntries(starterJobs.map((job) => [job, seededInteger(0, 60, "points", player.id, job)])),
   companies: player.company
     ? [1, 3, 5, 6].map((type) => ({ type, points: seededInteger(0, 240, "points", player.id, type) }))
@@ -110,7 +110,7 @@ function employees({ world, caller }: ApiCall): ApiResponse {
 }
 
 /** Article, number in stock, number sold per day. */
-const articles = [
+const companyProducts = [
   ["Noodles", 40, 65],
   ["Broth", 90, 60],
   ["Chopsticks", 15, 125],
@@ -118,7 +118,7 @@ const articles = [
 
 const companyPage = () =>
   form(html`<table><tr><th>Article</th><th>Stock</th><th>Sold a day</th><th>Order</th></tr>
-    ${articles.map(
+    ${companyProducts.map(
       ([name, stock, sold]) => html`<tr data-stock="${stock}" data-sold="${sold}"><td>${name}</td><td>${stock}</td>
         <td>${sold}</td><td><input name="${name}" type="number" min="0" size="4" aria-label="${name}"></td></tr>`,
     )}</table><p>${button("Order", "do", "order")}</p>`);
@@ -135,7 +135,7 @@ export const companies: Subject = {
       );
     },
     hired: ({ id }, world) => world.now() - seededInteger(5, 400, "hired", id) * day,
-    work: valueByName(
+    work: initialValueByName(
       () => ({ PietNovice: { manual_labor: 5, intelligence: 5, endurance: 5 } }),
       ({ id }) => ({
         manual_labor: seededInteger(500, 90_000, "manual", id),
@@ -166,7 +166,7 @@ export const companies: Subject = {
     workstats: { newFormat: ({ caller }) => ({ workstats: caller.work }), oldFormat: ({ caller }) => caller.work },
     jobpoints: {
       newFormat: ({ caller }) => {
-        const { jobs, companies } = jobPoints(caller);
+        const { jobs, companies } = getJobPoints(caller);
         const companyRows = companies.map(({ type, points }) => ({
           company: { id: type, name: companyKinds[type]![0] },
           points,
@@ -174,7 +174,7 @@ export const companies: Subject = {
         return { jobpoints: { jobs, companies: companyRows } };
       },
       oldFormat: ({ caller }) => {
-        const { jobs, companies } = jobPoints(caller);
+        const { jobs, companies } = getJobPoints(caller);
         const byType = companies.map(
           ({ type, points }) => [String(type), { name: companyKinds[type]![0], jobpoints: points }] as const,
         );
@@ -193,7 +193,7 @@ export const companies: Subject = {
       title: ({ player }) => getCompany(player)?.name ?? "Company",
       draw: companyPage,
       handleForm: (_, sentForm) =>
-        `Ordered: ${articles.map(([name]) => `${Number(sentForm.get(name)) || 0} ${name}`).join(", ")}.`,
+        `Ordered: ${companyProducts.map(([name]) => `${Number(sentForm.get(name)) || 0} ${name}`).join(", ")}.`,
     },
   ],
 };

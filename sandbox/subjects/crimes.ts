@@ -2,7 +2,7 @@ import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { button, form, heading, type PageView } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type Subject, valueByName } from "../subject.ts";
+import { initialValueByName, type Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import { minute } from "../times.ts";
 import type { World } from "../world.ts";
@@ -80,7 +80,7 @@ function handleCrimeForm(view: PageView, sentForm: URLSearchParams): string {
 
 export const crimes: Subject = {
   player: {
-    crimes: valueByName(
+    crimes: initialValueByName(
       () => ({ MaraQuill: 6_210, TobiasFenn: 14_800, OdetteMarsh: 420, PietNovice: 0, InesCalloway: 41_000 }),
       ({ id, level }) => Math.round(level ** 2 * (1 + seededRandom("crimes", id) * 4)),
     ),

@@ -1,7 +1,7 @@
 import { requireOwnPlayer } from "../api_call.ts";
 import { seededRandom } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { type Subject, valueByName } from "../subject.ts";
+import { initialValueByName, type Subject } from "../subject.ts";
 import { day, hour } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -23,9 +23,9 @@ const courseSubjects = [
   ["Machines", "What the red button does"],
   ["Law", "What not to sign"],
 ] as const;
-const tiers = ["Introduction to", "Practical", "Advanced"] as const;
+const courseLevels = ["Introduction to", "Practical", "Advanced"] as const;
 const courses = courseSubjects.flatMap(([subject, lesson], s) =>
-  tiers.map((tier, t) => ({
+  courseLevels.map((tier, t) => ({
     id: s * 3 + t + 1,
     name: `${tier} ${subject}`,
     description: `${lesson}, part ${t + 1}.`,
@@ -44,12 +44,12 @@ function getEducation(world: World, { course, courses }: Player) {
 
 export const education: Subject = {
   player: {
-    courses: valueByName(
+    courses: initialValueByName(
       () => ({ MaraQuill: [1, 2, 4, 10, 11, 16], PietNovice: [] }),
       (player) =>
         courses.map(({ id }) => id).filter((id) => seededRandom("course", player.id, id) < player.level / 120),
     ),
-    course: valueByName(
+    course: initialValueByName(
       (now) => ({ MaraQuill: { id: 3, until: now + 3 * day + 5 * hour } }),
       () => null,
     ),

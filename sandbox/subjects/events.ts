@@ -114,5 +114,5 @@ export const events: Subject = {
       },
     },
   ],
-  playerChanges: { event: (world, player, value) => addEvent(world, player, String(value)) },
+  playerPropertySetters: { event: (world, player, value) => addEvent(world, player, String(value)) },
 };

@@ -4,7 +4,7 @@ import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { type PageView, playerLink } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, type Subject, valueByName } from "../subject.ts";
+import { type ApiResponse, initialValueByName, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { day, daysSince } from "../times.ts";
 import type { World } from "../world.ts";
@@ -39,7 +39,7 @@ const positionByPlayerName: Record<string, string> = {
 export const getMembers = (world: World, faction: number) =>
   world.state.players.filter((player) => player.faction === faction).sort((a, b) => a.joined - b.joined);
 
-export function getFactionBlock(world: World, player: Player) {
+export function getPlayerFactionJson(world: World, player: Player) {
   const faction = world.faction(player.faction);
   return {
     position: faction ? player.position : "None",
@@ -50,7 +50,7 @@ export function getFactionBlock(world: World, player: Player) {
   };
 }
 
-function getBasicData(call: ApiCall): ApiResponse {
+function getBasicFactionData(call: ApiCall): ApiResponse {
   const { world } = call;
   const faction = getRequestedFaction(call);
   // Returns empty fields for an unknown faction, as the real game does.
@@ -117,7 +117,7 @@ function factionPage(view: PageView) {
 }
 
 export const factions: Subject = {
-  playerChanges: {
+  playerPropertySetters: {
     /** Moves the player to the faction with this id; 0 for none. */
     faction(_, player, value) {
       player.faction = requireNumber(value, "faction");
@@ -125,11 +125,11 @@ export const factions: Subject = {
   },
   faction: {
     founded: (_, world) => world.now() - 1_500 * day,
-    respect: valueByName(
+    respect: initialValueByName(
       () => ({ "Harbour Lanterns": 2_418_330, "Fox & Thistle": 1_906_712, "The Late Shift": 18_450 }),
       () => 9_120,
     ),
-    bestChain: valueByName(
+    bestChain: initialValueByName(
       () => ({ "Harbour Lanterns": 1_000, "Fox & Thistle": 500, "The Late Shift": 50 }),
       () => 25,
     ),
@@ -143,7 +143,7 @@ export const factions: Subject = {
       const hasLeader = factionMembers.some(({ name }) => positionByPlayerName[name] === "Leader");
       return !hasLeader && factionMembers.find(({ key }) => !key) === player ? "Leader" : "Member";
     },
-    joined: valueByName(
+    joined: initialValueByName(
       (now) => ({
         MaraQuill: now - 1_400 * day,
         TobiasFenn: now - 1_100 * day,
@@ -154,7 +154,7 @@ export const factions: Subject = {
     ),
     factionAccess: ({ name }) => name !== "OdetteMarsh" && name !== "PietNovice",
   },
-  v1: { faction: { "": getBasicData, basic: getBasicData } },
+  v1: { faction: { "": getBasicFactionData, basic: getBasicFactionData } },
   v2User: {
     faction: {
       isPublic: true,

@@ -8,11 +8,11 @@ import type { World } from "../world.ts";
 import { countries } from "./status.ts";
 
 /** Stocks that users have reported to a site, by country code. */
-type Reports = Record<string, { at: number; items: { id: number; quantity: number; cost: number }[] }>;
+type StockReports = Record<string, { at: number; items: { id: number; quantity: number; cost: number }[] }>;
 
 declare module "../state.ts" {
   interface State {
-    stockReports: { ovik: Reports; prometheus: Reports };
+    stockReports: { ovik: StockReports; prometheus: StockReports };
   }
 }
 
@@ -79,7 +79,7 @@ function getLastReportTime(world: World, country: string, countryIndex: number) 
 type StockSite = keyof World["state"]["stockReports"];
 
 /** Returns the stocks as known to a site: the newer of other players' reports and the app's own. */
-function exportStocks(world: World, site: StockSite): ServiceResponse {
+function createStocksResponse(world: World, site: StockSite): ServiceResponse {
   const stocks = countries.map(([country], countryIndex) => {
     const countryCode = getCountryCode(country);
     const at = getLastReportTime(world, country, countryIndex);
@@ -102,8 +102,8 @@ function exportStocks(world: World, site: StockSite): ServiceResponse {
   return { body: { stocks: new Map(stocks), timestamp } };
 }
 
-function importStocks(world: World, site: StockSite, body: string): ServiceResponse {
-  const { country, items } = JSON.parse(body) as { country: string; items: Reports[string]["items"] };
+function saveStockReport(world: World, site: StockSite, body: string): ServiceResponse {
+  const { country, items } = JSON.parse(body) as { country: string; items: StockReports[string]["items"] };
   if (!countries.some(([name]) => getCountryCode(name) === country))
     return { status: 400, body: { error: "Where is that?" } };
   world.state.stockReports[site][country] = { at: world.now(), items };
@@ -112,8 +112,8 @@ function importStocks(world: World, site: StockSite, body: string): ServiceRespo
 }
 
 export function handleOvikTravel({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
-  if (path === "/api/v1/travel/export/") return exportStocks(world, "ovik");
-  if (path === "/api/v1/travel/import/" && method === "POST") return importStocks(world, "ovik", body);
+  if (path === "/api/v1/travel/export/") return createStocksResponse(world, "ovik");
+  if (path === "/api/v1/travel/import/" && method === "POST") return saveStockReport(world, "ovik", body);
   return undefined;
 }
 
@@ -157,7 +157,7 @@ export const foreignStocks: Subject = {
   services: {
     prometheus({ world, method, path, body }) {
       if (path !== "/api/travel") return undefined;
-      return method === "POST" ? importStocks(world, "prometheus", body) : exportStocks(world, "prometheus");
+      return method === "POST" ? saveStockReport(world, "prometheus", body) : createStocksResponse(world, "prometheus");
     },
   },
 };

@@ -3,7 +3,7 @@ import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { button, form } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, type Subject, valueByName } from "../subject.ts";
+import { type ApiResponse, initialValueByName, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
 import { getBlockedReason } from "./status.ts";
@@ -67,7 +67,7 @@ function trainStat(world: World, player: Player, stat: string): string {
 }
 
 const createInitialStat = (stat: StatName) =>
-  valueByName<Player, number>(
+  initialValueByName<Player, number>(
     () => ({ PietNovice: 10 }),
     ({ id, level }) => Math.round(2 ** (6 + level / 5) * (0.6 + seededRandom(stat, id)) * 10),
   );

@@ -1,7 +1,7 @@
 import type { ApiCall } from "../api_call.ts";
 import { getMainPlayers } from "../population.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, type Subject, valueByName } from "../subject.ts";
+import { type ApiResponse, initialValueByName, type Subject } from "../subject.ts";
 import { day } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -76,7 +76,7 @@ function listProperties({ world, caller }: ApiCall) {
 
 export const housing: Subject = {
   player: {
-    home: valueByName(
+    home: initialValueByName(
       () => ({ MaraQuill: 3, TobiasFenn: 4, OdetteMarsh: 2, PietNovice: 1, InesCalloway: 5 }),
       ({ level }) => Math.min(5, 1 + Math.floor(level / 20)),
     ),

@@ -49,21 +49,21 @@ const equippableTypes = ["Primary", "Secondary", "Melee", "Defensive"];
  * Returns the ids of pieces that can be equipped. Each weapon has its own id; temporary weapons share one that changes
  * with every use.
  */
-function getPieceIds({ items, newIds }: Player, { id, type }: Item): string[] {
+function getEquippablePieceIds({ items, newIds }: Player, { id, type }: Item): string[] {
   const count = items[id] ?? 0;
   if (equippableTypes.includes(type)) return Array.from({ length: count }, (_, n) => String(id * 1000 + n));
   return type === "Temporary" && count > 0 ? [String(id * 1000 + (newIds[id] ?? 0))] : [];
 }
 
-const getItemOfPiece = (world: World, id: string) => world.item(Math.floor(Number(id) / 1000));
+const getItemByPieceId = (world: World, id: string) => world.item(Math.floor(Number(id) / 1000));
 
 function equipItem(world: World, player: Player, id: string): string | null {
-  const item = getItemOfPiece(world, id);
-  if (!item || !getPieceIds(player, item).includes(id)) return null;
+  const item = getItemByPieceId(world, id);
+  if (!item || !getEquippablePieceIds(player, item).includes(id)) return null;
   const isThrown = item.type === "Temporary";
   if (isThrown) player.newIds[item.id] = (player.newIds[item.id] ?? 0) + 1;
-  const otherEquippedIds = player.worn.filter((one) => getItemOfPiece(world, one)?.type !== item.type);
-  player.worn = [...otherEquippedIds, isThrown ? getPieceIds(player, item)[0]! : id];
+  const otherEquippedIds = player.worn.filter((one) => getItemByPieceId(world, one)?.type !== item.type);
+  player.worn = [...otherEquippedIds, isThrown ? getEquippablePieceIds(player, item)[0]! : id];
   return `You equipped your ${item.name}.`;
 }
 
@@ -96,7 +96,7 @@ function drawRow({ player }: PageView, item: Item, count: number, id = "") {
 
 const drawRows = (view: PageView, inventory: { item: Item; count: number }[]) =>
   inventory.flatMap(({ item, count }) => {
-    const ids = getPieceIds(view.player, item);
+    const ids = getEquippablePieceIds(view.player, item);
     return ids.length > 0 ? ids.map((id) => drawRow(view, item, count, id)) : drawRow(view, item, count);
   });
 
@@ -117,7 +117,7 @@ function drawItemPage(view: PageView) {
 }
 
 const drawEquipped = ({ world, player }: PageView) =>
-  html`You wear: ${player.worn.map((id) => getItemOfPiece(world, id)?.name).join(", ") || "nothing"}.`;
+  html`You wear: ${player.worn.map((id) => getItemByPieceId(world, id)?.name).join(", ") || "nothing"}.`;
 
 /**
  * Draws the item list some time after the page, and its end only when scrolled to. On narrow screens, the button has
@@ -252,7 +252,7 @@ export const items: Subject = {
     },
   ],
   script,
-  playerChanges: {
+  playerPropertySetters: {
     /** Gives the player's temporary weapons new ids, as the game does even while a page shows the old ones. */
     reissue({ items }, player) {
       for (const { id, type } of items) if (type === "Temporary") player.newIds[id] = (player.newIds[id] ?? 0) + 1;

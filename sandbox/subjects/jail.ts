@@ -25,7 +25,7 @@ interface Inmate {
 }
 
 const cellCount = 34;
-const bustingNerve = 5;
+const bustNerveCost = 5;
 
 /**
  * Returns all inmates: players in jail, and others who exist only here. When a term is over, the cell gets a new
@@ -92,8 +92,8 @@ function drawRescue({ world, player, query }: PageView) {
     player.money.wallet -= bailPrice;
   } else {
     const currentNerve = getBar(world, player, "nerve").current;
-    if (currentNerve < bustingNerve) return html`<p>You don't dare.</p>`;
-    setBar(world, player, "nerve", currentNerve - bustingNerve);
+    if (currentNerve < bustNerveCost) return html`<p>You don't dare.</p>`;
+    setBar(world, player, "nerve", currentNerve - bustNerveCost);
     if (seededRandom("bust", player.id, inmate.id, currentNerve) < 0.2)
       return html`<p>The guard was awake. ${inmate.name} stays.</p>`;
   }

@@ -7,32 +7,32 @@ import { hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
 
 /** Ids of the bosses in joint attacks, in order. */
-const jointAttackIds = [19, 15, 4];
+const jointAttackBossIds = [19, 15, 4];
 /** Bosses that are attacked at other times. */
 const otherBossIds = [20, 21];
 const trackedBossIds = [4, 15, 19, 20, 21];
 
 /** Time between two joint attacks. Long enough for a boss to leave hospital and reach the highest loot level. */
-const attackIntervalSeconds = 10 * hour;
-const attackSeconds = 10 * minute;
+const jointAttackIntervalSeconds = 10 * hour;
+const jointAttackDurationSeconds = 10 * minute;
 /** After an attack, no next one is announced for this time. */
-const unplannedSeconds = 30 * minute;
+const announcementPauseSeconds = 30 * minute;
 
 const romanNumerals = ["I", "II", "III", "IV", "V"];
 
-export interface Defeat {
+export interface BossDefeat {
   n: number;
   at: number;
   until: number;
 }
 
 /** Returns when the clock last put a boss into hospital. Attacks by players aren't included. */
-export function getLastDefeat(world: World, { id }: Player): Defeat {
+export function getLastDefeat(world: World, { id }: Player): BossDefeat {
   const attackOffset = otherBossIds.includes(id)
-    ? seededInteger(0, attackIntervalSeconds, "boss", id)
-    : (jointAttackIds.indexOf(id) + 1) * 2 * minute;
-  const n = Math.floor((world.now() - attackOffset) / attackIntervalSeconds);
-  const at = n * attackIntervalSeconds + attackOffset;
+    ? seededInteger(0, jointAttackIntervalSeconds, "boss", id)
+    : (jointAttackBossIds.indexOf(id) + 1) * 2 * minute;
+  const n = Math.floor((world.now() - attackOffset) / jointAttackIntervalSeconds);
+  const at = n * jointAttackIntervalSeconds + attackOffset;
   return { n, at, until: at + seededInteger(30, 120, "ward", id, n) * minute };
 }
 
@@ -40,7 +40,7 @@ const getReleaseTime = (world: World, boss: Player) =>
   Math.max(getLastDefeat(world, boss).until, boss.plight?.hospital?.until ?? 0);
 
 /** Returns the loot level as text for a boss outside hospital, and "" for everybody else. */
-export function getLootText(world: World, player: Player): string {
+export function getLootLevelText(world: World, player: Player): string {
   const level = world.isBoss(player) ? getLootLevel(getReleaseTime(world, player), world.clock.now()) : 0;
   return level > 0 ? `Loot level ${romanNumerals[level - 1]}` : "";
 }
@@ -58,12 +58,13 @@ export const getCloudLootData = (world: World) => ({
 /** Returns when the next joint attack takes place. */
 function getAttackSchedule(world: World) {
   const now = world.now();
-  const secondsSinceAttack = now % attackIntervalSeconds;
-  const isAttackRunning = secondsSinceAttack < attackSeconds;
-  const isNextAttackUnplanned = !isAttackRunning && secondsSinceAttack < attackSeconds + unplannedSeconds;
+  const secondsSinceAttack = now % jointAttackIntervalSeconds;
+  const isAttackRunning = secondsSinceAttack < jointAttackDurationSeconds;
+  const isNextAttackUnplanned =
+    !isAttackRunning && secondsSinceAttack < jointAttackDurationSeconds + announcementPauseSeconds;
   return {
     time: {
-      clear: isAttackRunning || isNextAttackUnplanned ? 0 : now - secondsSinceAttack + attackIntervalSeconds,
+      clear: isAttackRunning || isNextAttackUnplanned ? 0 : now - secondsSinceAttack + jointAttackIntervalSeconds,
       current: now,
       attack: isAttackRunning,
       reason: isNextAttackUnplanned ? "everybody has been patched up" : null,
@@ -71,10 +72,10 @@ function getAttackSchedule(world: World) {
     npcs: Object.fromEntries(
       getReleaseTimes(world).map(([id, out]) => [
         id,
-        { name: npcNames[id]!, hosp_out: out, clear: jointAttackIds.includes(Number(id)) },
+        { name: npcNames[id]!, hosp_out: out, clear: jointAttackBossIds.includes(Number(id)) },
       ]),
     ),
-    order: jointAttackIds,
+    order: jointAttackBossIds,
   };
 }
 

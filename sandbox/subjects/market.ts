@@ -29,7 +29,7 @@ function getOffers(world: World, item: Item) {
 }
 
 const rarityColors = ["yellow", "orange", "red"];
-function listings({ world, caller }: ApiCall) {
+function getMarketListings({ world, caller }: ApiCall) {
   return caller.listings.map((offer) => {
     const item = world.item(offer.item)!;
     const isWeapon = item.weaponType !== null;
@@ -81,13 +81,13 @@ export const market: Subject = {
         }),
       }),
     },
-    itemmarket: { newFormat: (call) => ({ itemmarket: listings(call) }) },
+    itemmarket: { newFormat: (call) => ({ itemmarket: getMarketListings(call) }) },
   },
   v2: [
     [
       /^\/user\/itemmarket$/,
       (call) => {
-        const { rows, _metadata } = paginate(call, "/user/itemmarket", listings(call), 100);
+        const { rows, _metadata } = paginate(call, "/user/itemmarket", getMarketListings(call), 100);
         return { itemmarket: rows, _metadata };
       },
     ],

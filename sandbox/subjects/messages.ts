@@ -134,7 +134,7 @@ export const messages: Subject = {
       },
     },
   ],
-  playerChanges: {
+  playerPropertySetters: {
     /** Sends the player a message: `{ from, type, title, text }`. */
     message(world, player, value) {
       const { from, type = "User message", title = "", text = "" } = toFields(value);

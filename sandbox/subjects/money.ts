@@ -2,7 +2,7 @@ import { type ApiCall, requireOwnPlayer } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, type Icon, type Subject, valueByName } from "../subject.ts";
+import { type ApiResponse, type Icon, initialValueByName, type Subject } from "../subject.ts";
 import { formatDollars, formatIconDuration } from "../texts.ts";
 import { day, hour } from "../times.ts";
 import type { World } from "../world.ts";
@@ -60,7 +60,7 @@ function moneyV1(call: ApiCall): ApiResponse {
 
 export const money: Subject = {
   player: {
-    money: valueByName(
+    money: initialValueByName(
       (now) => ({
         MaraQuill: {
           wallet: 184_250,
@@ -134,7 +134,7 @@ export const money: Subject = {
     if (purse.vault) icons.push({ id: 32, title: "Property Vault", description: formatDollars(purse.vault) });
     return icons;
   },
-  playerChanges: {
+  playerPropertySetters: {
     wallet(_, player, value) {
       player.money.wallet = Math.round(requireNumber(value, "wallet"));
     },

@@ -21,14 +21,14 @@ declare module "../state.ts" {
 }
 
 /** Returns the current round of organized crimes. A round lasts 30 hours, and its crime is ready after 9. */
-function getRound(world: World) {
+function getCrimeRound(world: World) {
   const roundIndex = Math.floor((world.now() - world.state.born) / (30 * hour));
   const roundStartedAt = world.state.born + roundIndex * 30 * hour;
   return { round: roundIndex, begins: roundStartedAt, ready: roundStartedAt + 9 * hour };
 }
 
-function createNewCrime(world: World, faction: Faction) {
-  const { round, begins: startedAt, ready } = getRound(world);
+function createNewFormatCrime(world: World, faction: Faction) {
+  const { round, begins: startedAt, ready } = getCrimeRound(world);
   const factionMembers = getMembers(world, faction.id);
   const crimeSlots = ["Lookout", "Locksmith", "Driver", "Muscle"].map((position, n) => ({
     position,
@@ -43,8 +43,8 @@ function createNewCrime(world: World, faction: Faction) {
   return { id: 700_000 + round, name, begins: startedAt, ready, slots: crimeSlots };
 }
 
-function createOldCrimes(world: World, faction: Faction) {
-  const { round, begins: startedAt, ready } = getRound(world);
+function createOldFormatCrimes(world: World, faction: Faction) {
+  const { round, begins: startedAt, ready } = getCrimeRound(world);
   const factionMembers = getMembers(world, faction.id);
   return [round, round - 1].map((n) => ({
     id: 8_000_000 + n,
@@ -60,7 +60,7 @@ function createOldCrimes(world: World, faction: Faction) {
 function listCrimes(call: ApiCall): ApiResponse {
   const faction = requireOwnFaction(call);
   const { world } = call;
-  const oldCrimes = faction.newCrimes ? [] : createOldCrimes(world, faction);
+  const oldCrimes = faction.newCrimes ? [] : createOldFormatCrimes(world, faction);
   return {
     crimes: toKeyedObject(
       oldCrimes,
@@ -91,7 +91,7 @@ function organizedCrime({ world, caller }: ApiCall): ApiResponse {
   const faction = world.faction(caller.faction);
   if (!faction) return { organizedCrime: null };
   if (!faction.newCrimes) return { organizedCrime: { error: "Must be migrated to organized crimes 2.0" } };
-  const crime = createNewCrime(world, faction);
+  const crime = createNewFormatCrime(world, faction);
   if (!crime.slots.some(({ user }) => user === caller.id)) return { organizedCrime: null };
   return {
     organizedCrime: {
@@ -119,7 +119,7 @@ function drawCrimesTab({ world, player }: PageView) {
   }
   const drawMember = (member: Player, last: Html) => html`<li class="member">${playerLink(member)}</li>
     <li class="level">${member.level}</li>${last}`;
-  const currentCrimes = createOldCrimes(world, faction).filter(({ done }) => !done);
+  const currentCrimes = createOldFormatCrimes(world, faction).filter(({ done }) => !done);
   return html`<div id="faction-crimes"><ul class="crimes-list">${currentCrimes.map(
     ({ name, participants }) => html`<li class="organize-wrap"><ul class="item"><li>${name}</li></ul>
       <div class="details-wrap"><ul>
@@ -153,7 +153,7 @@ async function showCrimes() {
 }
 addEventListener("hashchange", showCrimes);
 showCrimes();`,
-  playerChanges: {
+  playerPropertySetters: {
     /** Sets whether the player's faction uses the new organized crimes. */
     newCrimes(world, player, value) {
       const faction = world.faction(player.faction);
@@ -163,7 +163,7 @@ showCrimes();`,
   icons(world, player, isOwnPlayer) {
     const faction = world.faction(player.faction);
     if (!isOwnPlayer || !faction?.newCrimes) return [];
-    const { name, ready, slots } = createNewCrime(world, faction);
+    const { name, ready, slots } = createNewFormatCrime(world, faction);
     if (!slots.some(({ user }) => user === player.id)) return [];
     const remainingSeconds = ready - world.now();
     return remainingSeconds > 0

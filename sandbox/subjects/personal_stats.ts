@@ -1,7 +1,7 @@
 import { getRequestedPlayer } from "../api_call.ts";
 import { seededInteger } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, type Subject, valueByName } from "../subject.ts";
+import { type ApiResponse, initialValueByName, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 import { getNetworth } from "./money.ts";
 import { countAwards } from "./players.ts";
@@ -37,7 +37,7 @@ function getCountersV2(world: World, player: Player): ApiResponse {
 
 export const personalStats: Subject = {
   player: {
-    used: valueByName(
+    used: initialValueByName(
       () => ({ PietNovice: { xanax: 0, ecstasy: 0, lsd: 0, enhancers: 0, cans: 0, refills: 0 } }),
       ({ id, level }) => ({
         xanax: level * seededInteger(2, 30, "x", id),

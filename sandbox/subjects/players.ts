@@ -3,15 +3,15 @@ import { type ApiCall, getRequestedPlayer, requireOwnPlayer, toKeyedObject } fro
 import { getMainPlayers } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
-import { button, delayedContent, getAddressedPlayer, type PageView, playerLink } from "../site/page.ts";
+import { button, delayedContent, getPlayerFromQuery, type PageView, playerLink } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, type Icon, type Subject, valueByName } from "../subject.ts";
+import { type ApiResponse, type Icon, initialValueByName, type Subject } from "../subject.ts";
 import { escapeHtml, formatDollars } from "../texts.ts";
 import { day, daysSince, hour } from "../times.ts";
 import type { World } from "../world.ts";
 import { drawBars, getBar } from "./bars.ts";
-import { getCompany, getJobBlock } from "./companies.ts";
-import { getFactionBlock } from "./factions.ts";
+import { getCompany, getJobJson } from "./companies.ts";
+import { getPlayerFactionJson } from "./factions.ts";
 import { getTotalStats } from "./gym.ts";
 import { getHomeKind, propertyKinds } from "./housing.ts";
 import { getNetworth } from "./money.ts";
@@ -28,10 +28,10 @@ declare module "../state.ts" {
   }
 }
 
-const titles = ["Lookout", "Pickpocket", "Fixer", "Courier", "Forger", "Safecracker", "Smuggler", "Ringleader"];
+const playerTitles = ["Lookout", "Pickpocket", "Fixer", "Courier", "Forger", "Safecracker", "Smuggler", "Ringleader"];
 
 /** Limits for calculating a player's rank. Each limit that is reached raises the rank by one. */
-const rankLimits = {
+const rankThresholds = {
   level: [2, 6, 11, 26, 31, 50, 71, 100],
   crimes: [100, 5_000, 10_000, 20_000, 30_000, 50_000],
   networth: [5e6, 5e7, 5e8, 5e9, 5e10],
@@ -41,10 +41,10 @@ const rankLimits = {
 function getRank(world: World, player: Player) {
   const countReached = (value: number, rankSteps: number[]) => rankSteps.filter((step) => value >= step).length;
   const rankIndex =
-    countReached(player.level, rankLimits.level) +
-    countReached(player.crimes, rankLimits.crimes) +
-    countReached(getNetworth(world, player).total, rankLimits.networth) +
-    countReached(getTotalStats(player), rankLimits.strength);
+    countReached(player.level, rankThresholds.level) +
+    countReached(player.crimes, rankThresholds.crimes) +
+    countReached(getNetworth(world, player).total, rankThresholds.networth) +
+    countReached(getTotalStats(player), rankThresholds.strength);
   return statsRanksTriggers[Math.min(statsRanksTriggers.length - 1, rankIndex)]!;
 }
 
@@ -87,8 +87,8 @@ function getProfile(call: ApiCall): ApiResponse {
     profile_image: `${call.siteAddress}/images/players/${player.id}.svg`,
     life: getBar(world, player, "life"),
     status: getStatus(world, player),
-    job: getJobBlock(player),
-    faction: getFactionBlock(world, player),
+    job: getJobJson(player),
+    faction: getPlayerFactionJson(world, player),
     married: {
       spouse_id: player.spouse,
       spouse_name: world.player(player.spouse)?.name ?? "None",
@@ -141,7 +141,7 @@ function getProfileV2(call: ApiCall): ApiResponse {
 
 function profilePage(view: PageView) {
   const { world } = view;
-  const player = getAddressedPlayer(view);
+  const player = getPlayerFromQuery(view);
   if (!player) return html`<p>There is no such player.</p>`;
   const status = getStatus(world, player);
   const faction = world.faction(player.faction);
@@ -189,7 +189,7 @@ function drawNeighbours({ state: { players } }: World, player: Player) {
 /**
  * Loads links with `data-swap` into the current document and changes the address immediately, as the real website does.
  */
-const swapPages = `
+const pageSwapScript = `
 document.addEventListener("click", (event) => {
   const link = event.target.closest("[data-swap]");
   if (!link) return;
@@ -226,7 +226,7 @@ function homePage({ world, player }: PageView) {
 /** Players' profiles and the home page. */
 export const players: Subject = {
   player: {
-    gender: valueByName(
+    gender: initialValueByName(
       () => ({
         MaraQuill: "Female",
         TobiasFenn: "Male",
@@ -236,7 +236,7 @@ export const players: Subject = {
       }),
       ({ id }) => seededPick(["Male", "Female", "Enby"], "gender", id),
     ),
-    title: valueByName(
+    title: initialValueByName(
       () => ({
         MaraQuill: "Safecracker",
         TobiasFenn: "Courier",
@@ -244,13 +244,13 @@ export const players: Subject = {
         PietNovice: "Lookout",
         InesCalloway: "Ringleader",
       }),
-      ({ id }) => seededPick(titles, "title", id),
+      ({ id }) => seededPick(playerTitles, "title", id),
     ),
-    signup: valueByName(
+    signup: initialValueByName(
       (now) => ({ PietNovice: now - 2 * hour }),
       ({ id }, world) => world.now() - seededInteger(1_000, 2_500, "age", id) * day,
     ),
-    donator: valueByName(
+    donator: initialValueByName(
       () => ({ MaraQuill: true, PietNovice: false }),
       ({ id }) => seededRandom("donator", id) < 0.7,
     ),
@@ -293,13 +293,13 @@ export const players: Subject = {
     if (spouse) icons.push({ id: 8, title: "Married", description: `To ${world.player(spouse)?.name}` });
     return icons;
   },
-  script: swapPages,
+  script: pageSwapScript,
   pages: [
     { path: "", title: "Home", draw: homePage },
     { path: "index.php", title: "Home", draw: homePage },
     {
       path: "profiles.php",
-      title: (view) => `${getAddressedPlayer(view)?.name ?? "Nobody"}'s Profile`,
+      title: (view) => `${getPlayerFromQuery(view)?.name ?? "Nobody"}'s Profile`,
       draw: profilePage,
     },
   ],

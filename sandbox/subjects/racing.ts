@@ -1,6 +1,6 @@
 import { html } from "../site/html.ts";
 import { button, form } from "../site/page.ts";
-import { type Subject, valueByName } from "../subject.ts";
+import { initialValueByName, type Subject } from "../subject.ts";
 import { formatIconDuration } from "../texts.ts";
 import { minute } from "../times.ts";
 
@@ -19,7 +19,7 @@ const racePage = () =>
 
 export const racing: Subject = {
   player: {
-    race: valueByName(
+    race: initialValueByName(
       (now) => ({
         MaraQuill: { track: "Harbour Run", starts: now + 12 * minute, ends: now + 21 * minute, place: 3 },
       }),

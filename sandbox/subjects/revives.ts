@@ -21,7 +21,7 @@ function createReviveService(
 }
 
 const createMessageBody = (text: string) => ({ message: text });
-const respondLikeVendor = createReviveService("/request", "zendraid", () => ({ body: { contract: false } }), {
+const respondToReviveRequest = createReviveService("/request", "zendraid", () => ({ body: { contract: false } }), {
   status: 403,
   body: {},
 });
@@ -53,8 +53,8 @@ export const revives: Subject = {
         body: createMessageBody(notInHospitalText),
       },
     ),
-    revive_midnight: respondLikeVendor,
-    revive_wolverines: respondLikeVendor,
+    revive_midnight: respondToReviveRequest,
+    revive_wolverines: respondToReviveRequest,
     revive_combat_ready: createReviveService(
       "/",
       "userId",

@@ -4,11 +4,11 @@ import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { type PageView, playerLink } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type Subject, valueByName } from "../subject.ts";
+import { initialValueByName, type Subject } from "../subject.ts";
 import { escapeHtml, formatAge, formatDuration } from "../texts.ts";
 import { hour, minute } from "../times.ts";
 import type { World } from "../world.ts";
-import { getLastDefeat, getLootText } from "./loot.ts";
+import { getLastDefeat, getLootLevelText } from "./loot.ts";
 import { isAtWar } from "./wars.ts";
 
 declare module "../state.ts" {
@@ -21,13 +21,13 @@ declare module "../state.ts" {
 }
 
 /** The attacker and the time of an attack that the clock has caused. */
-export interface ClockAttack {
+export interface SimulatedAttack {
   by: number;
   at: number;
 }
 
 export interface Plight {
-  hospital?: { until: number; place: string; details: string; beaten?: ClockAttack };
+  hospital?: { until: number; place: string; details: string; beaten?: SimulatedAttack };
   jail?: { until: number; details: string };
   /** The last flight, which shows the player's location even after landing. */
   flight?: { from: string; to: string; departed: number; arrives: number };
@@ -72,12 +72,12 @@ export function getPlight(world: World, player: Player): Plight {
     return createHospitalStay(world, player, at, until - at, n);
   }
   const routinePlight = getRoutinePlight(world, player);
-  return isAvailable(routinePlight, world.now()) && isAtWar(world, player.faction)
+  return isFreeInHomeCity(routinePlight, world.now()) && isAtWar(world, player.faction)
     ? getWarPlight(world, player)
     : routinePlight;
 }
 
-const isAvailable = ({ hospital, jail, flight }: Plight, now: number) =>
+const isFreeInHomeCity = ({ hospital, jail, flight }: Plight, now: number) =>
   (flight?.to ?? homeCity) === homeCity &&
   Math.max(flight?.arrives ?? 0, hospital?.until ?? 0, jail?.until ?? 0) <= now;
 
@@ -157,7 +157,7 @@ export function getStatus(world: World, player: Player): Status {
     return { ...awayStatus, description, state: "Traveling" };
   }
   if (flight && flight.to !== homeCity) return { ...awayStatus, description: `In ${flight.to}`, state: "Abroad" };
-  return { description: "Okay", details: getLootText(world, player), state: "Okay", color: "green", until: 0 };
+  return { description: "Okay", details: getLootLevelText(world, player), state: "Okay", color: "green", until: 0 };
 }
 
 export function getLastAction(world: World, player: Player) {
@@ -198,7 +198,7 @@ const drawPlayersInState = (state: string) => (view: PageView) => {
 /** Whether players are in hospital, in jail or travelling. */
 export const status: Subject = {
   player: {
-    plight: valueByName<Player, Plight | null>(
+    plight: initialValueByName<Player, Plight | null>(
       (now) => ({
         TobiasFenn: {
           flight: { from: homeCity, to: "Japan", departed: now - 40 * minute, arrives: now + 118 * minute },
@@ -224,7 +224,7 @@ export const status: Subject = {
   },
   pages: [{ path: "hospitalview.php", title: "Hospital", draw: drawPlayersInState("Hospital") }],
   map: [["Getting into trouble", "hospitalview.php", "Hospital"]],
-  playerChanges: {
+  playerPropertySetters: {
     hospital(world, player, value) {
       const place = isFlying(world, player) ? homeCity : getLocation(world, player);
       const until = world.now() + requireNumber(value, "hospital");

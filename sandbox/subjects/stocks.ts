@@ -1,6 +1,6 @@
 import { requireOwnPlayer, toKeyedObject } from "../api_call.ts";
 import type { Player } from "../state.ts";
-import { type Subject, valueByName } from "../subject.ts";
+import { initialValueByName, type Subject } from "../subject.ts";
 import { escapeHtml, formatDollars } from "../texts.ts";
 import { day, hour } from "../times.ts";
 import type { World } from "../world.ts";
@@ -47,7 +47,7 @@ export const getStockPerks = ({ shares }: Player) =>
 
 export const stocks: Subject = {
   player: {
-    shares: valueByName(
+    shares: initialValueByName(
       (now) => ({
         MaraQuill: [
           { stock: 1, shares: 500_000, price: 301.22, at: now - 90 * day },

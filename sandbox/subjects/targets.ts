@@ -42,7 +42,7 @@ export const targets: Subject = {
       },
     ],
   ],
-  playerChanges: {
+  playerPropertySetters: {
     /** Sets the length of the player's target list. Players are added to the world if necessary. */
     targets(world, player, value) {
       const targetCount = requireNumber(value, "targets");

@@ -34,7 +34,7 @@ const getTrades = ({ state }: World, { id }: Player) =>
   state.trades.filter(({ offers }) => offers.some(({ player }) => player === id));
 
 /** One side of a trade, with the four groups of lines that the game shows in different colours. */
-function drawSide(world: World, offer: Offer, side: "left" | "right") {
+function drawTradeSide(world: World, offer: Offer, side: "left" | "right") {
   const player = world.player(offer.player)!;
   const items = Object.entries(offer.items).map(
     ([id, amount]) => `${world.item(Number(id))!.name} x${formatNumber(amount)}`,
@@ -63,7 +63,7 @@ function tradePage({ world, player }: PageView) {
     const ownOffer = offers.find((offer) => offer.player === player.id)!;
     const otherOffer = offers.find((offer) => offer !== ownOffer)!;
     return html`<template data-trade="${id}">${isOver && html`<p>The trade was accepted by ${player.name}</p>`}
-      <div id="trade-container">${drawSide(world, ownOffer, "left")}${drawSide(world, otherOffer, "right")}
+      <div id="trade-container">${drawTradeSide(world, ownOffer, "left")}${drawTradeSide(world, otherOffer, "right")}
       <ul class="log"><li><span class="desc">${playerLink(world.player(otherOffer.player)!)} began the trade</span></li></ul></div>
       ${form([html`<input type="hidden" name="trade" value="${id}">`, button("Add $1,000", "money", 1000)])}</template>`;
   })}`;
@@ -232,7 +232,7 @@ export const trades: Subject = {
   ],
   script,
   map: [["Getting by", "trade.php", "Trades"]],
-  playerChanges: {
+  playerPropertySetters: {
     /** Changes a trade: `{ trade, money?, item?, amount?, isOver? }`. */
     trade: (world, player, value) => changeTrade(world, player, toFields(value)),
     traders(world, _, value) {

@@ -81,7 +81,7 @@ export const travel: Subject = {
   },
   pages: [createTravelPage("travelagency.php"), createTravelPage("page.php", { sid: /^travel$/ })],
   map: [["Getting by", "travelagency.php", "Travel agency"]],
-  playerChanges: {
+  playerPropertySetters: {
     /** Sends the player to a country: its name, or `{ to, seconds }`. */
     travel(world, player, value) {
       const to = typeof value === "string" ? value : toFields(value).to;

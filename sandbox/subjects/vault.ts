@@ -54,7 +54,7 @@ function drawTransaction(world: World, { at, player, change, balance }: VaultTra
     <li class="balance">${formatDollars(balance)}</li></ul></li>`;
 }
 
-function draw({ world, player }: PageView) {
+function drawVaultPage({ world, player }: PageView) {
   const { vaultRows, money } = getVaultOwner(world, player);
   return html`<p>Your vault holds ${formatDollars(money.vault)}.</p>
     ${form([button("Put in $1,000", "change", 1000), button("Take $1,000", "change", -1000)])}
@@ -81,12 +81,12 @@ export const vault: Subject = {
     {
       path: "properties.php",
       title: "Properties",
-      draw,
+      draw: drawVaultPage,
       handleForm: ({ world, player }, sentForm) => moveMoney(world, player, Number(sentForm.get("change"))),
     },
   ],
   map: [["Getting by", "properties.php#/p=options&tab=vault", "Vault"]],
-  playerChanges: {
+  playerPropertySetters: {
     /** Moves money into or out of the vault: `{ change }`. */
     vault: (world, player, value) => void moveMoney(world, player, requireNumber(toFields(value).change, "change")),
   },

@@ -14,10 +14,10 @@ declare module "../state.ts" {
   }
 }
 
-const winningLead = 3_000;
+const winningScoreLead = 3_000;
 
 /** Returns the wars between two factions, the oldest first. A war is announced three days before its start. */
-function getWarsOfPair(world: World, pair: number) {
+function getWarsOfFactionPair(world: World, pair: number) {
   const { thirdWars, factions } = world.state;
   const now = world.now();
   const warsOfPair = [];
@@ -26,7 +26,7 @@ function getWarsOfPair(world: World, pair: number) {
     const scorePerHour = [0, 1].map(
       (side) => seededInteger(300, 420, "pace", pair * 2, week, side) + (side === (week & 1) ? 0 : 150),
     );
-    const endsAt = startsAt + Math.ceil((winningLead / Math.abs(scorePerHour[0]! - scorePerHour[1]!)) * hour);
+    const endsAt = startsAt + Math.ceil((winningScoreLead / Math.abs(scorePerHour[0]! - scorePerHour[1]!)) * hour);
     warsOfPair.push({
       week,
       start: startsAt,
@@ -41,14 +41,14 @@ function getWarsOfPair(world: World, pair: number) {
 export function isAtWar(world: World, faction: number): boolean {
   const now = world.now();
   const pair = Math.floor(world.state.factions.findIndex(({ id }) => id === faction) / 2);
-  return pair >= 0 && getWarsOfPair(world, pair).some(({ start, end }) => start <= now && now < end);
+  return pair >= 0 && getWarsOfFactionPair(world, pair).some(({ start, end }) => start <= now && now < end);
 }
 
 /** Returns all wars, the newest first. */
 export function getWars(world: World) {
   const now = world.now();
   const allWars = world.state.thirdWars.flatMap((_, pair) =>
-    getWarsOfPair(world, pair).map(({ week, start, end, pace, sides }) => {
+    getWarsOfFactionPair(world, pair).map(({ week, start, end, pace, sides }) => {
       const elapsedSeconds = Math.max(0, Math.min(now, end) - start);
       const isWarOver = now >= end;
       return {
@@ -60,7 +60,7 @@ export function getWars(world: World) {
         })),
         start,
         end: isWarOver ? end : 0,
-        target: winningLead,
+        target: winningScoreLead,
         winner: isWarOver ? sides[pace[0]! > pace[1]! ? 0 : 1]!.id : 0,
       };
     }),
@@ -89,7 +89,7 @@ export const wars: Subject = {
       }),
     },
   },
-  playerChanges: {
+  playerPropertySetters: {
     /** Starts a war for the player's faction in this many seconds. */
     war(world, player, value) {
       const factionIndex = world.state.factions.findIndex(({ id }) => id === player.faction);

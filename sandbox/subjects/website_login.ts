@@ -35,8 +35,12 @@ const getPlayablePlayers = (world: World) => world.state.players.filter(({ key }
 const findByEmail = (world: World, email: string) =>
   getPlayablePlayers(world).find(({ login }) => login.email.toLowerCase() === email.toLowerCase());
 
-const createRefusal = (message: string, isCaptchaRequired = false) => ({ success: false, message, isCaptchaRequired });
-const createSignInData = (world: World, { id, login }: Player) => ({
+const createFailedSignInResponse = (message: string, isCaptchaRequired = false) => ({
+  success: false,
+  message,
+  isCaptchaRequired,
+});
+const createSuccessfulSignInResponse = (world: World, { id, login }: Player) => ({
   success: true,
   hash: login.hash,
   playerId: id,
@@ -49,30 +53,32 @@ type SignInStep = (world: World, sentData: JsonObject) => ApiResponse | Promise<
 const signInSteps: Record<string, SignInStep> = {
   getNewDataForLogin(world, sentData) {
     const player = findByEmail(world, asText(sentData.get("email")) ?? "");
-    if (!player) return createRefusal("Password check is failed");
+    if (!player) return createFailedSignInResponse("Password check is failed");
     const { login } = player;
-    if (login.captcha) return createRefusal("Please prove that you are human", true);
+    if (login.captcha) return createFailedSignInResponse("Please prove that you are human", true);
     if (sentData.get("passwordHash") === Buffer.from(websitePassword).toString("base64")) {
       login.failures = 0;
-      return createSignInData(world, player);
+      return createSuccessfulSignInResponse(world, player);
     }
     login.failures++;
     login.captcha = login.failures >= failuresBeforeCaptcha;
-    return createRefusal("Password check is failed", login.captcha);
+    return createFailedSignInResponse("Password check is failed", login.captcha);
   },
   getNewDataForGoogleLogin(world, sentData) {
     const token = asText(sentData.get("idtoken")) ?? "";
     const { idTokens } = world.state;
     const player = Object.hasOwn(idTokens, token) ? world.player(idTokens[token]!) : undefined;
     delete idTokens[token];
-    return player ? createSignInData(world, player) : createRefusal("This account isn't known here");
+    return player
+      ? createSuccessfulSignInResponse(world, player)
+      : createFailedSignInResponse("This account isn't known here");
   },
   async getInitData(world, sentData) {
     const player = getPlayablePlayers(world).find(({ id }) => id === asInt(sentData.get("player_id")));
     const token = Buffer.from(asText(sentData.get("stoken")) ?? "", "base64").toString();
     if (!player || !token.startsWith("$2b$10$") || !(await bcrypt.compare(player.login.hash, token)))
-      return createRefusal("Unknown token");
-    return createSignInData(world, player);
+      return createFailedSignInResponse("Unknown token");
+    return createSuccessfulSignInResponse(world, player);
   },
 };
 
@@ -82,7 +88,7 @@ export async function handleAppSignIn(world: World, body: string): Promise<ApiRe
   const signInStep = asText(sentData.get("step")) ?? "";
   return Object.hasOwn(signInSteps, signInStep)
     ? signInSteps[signInStep]!(world, sentData)
-    : createRefusal("There is no such step");
+    : createFailedSignInResponse("There is no such step");
 }
 
 /** The external sign-in service. Every player is always signed in there. */
@@ -120,7 +126,7 @@ export const websiteLogin: Subject = {
     }),
   },
   state: { idTokens: () => ({}) },
-  playerChanges: {
+  playerPropertySetters: {
     email(_, { login }, email) {
       login.email = String(email);
     },

@@ -254,7 +254,7 @@ export const mapOrEmptyList = <T>(member: ValueType<T>): ValueType<Map<string, T
 };
 
 /** A record for which the game sends a list if it has no fields. */
-export const emptyListOr = <T>(valueType: ValueType<T>, createEmpty: () => T): ValueType<T> => ({
+export const recordOrEmptyList = <T>(valueType: ValueType<T>, createEmpty: () => T): ValueType<T> => ({
   ...valueType,
   readValue: (value) => (Array.isArray(value) ? createEmpty() : valueType.readValue(value)),
 });

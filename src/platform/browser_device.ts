@@ -169,7 +169,7 @@ export function createBrowserDevice(): ClientDevice {
         const openedWindow = window.open(address, "_blank");
         if (!openedWindow) return false;
         openedWindow.opener = null;
-        if (!isWebPage) closeOnReturn(openedWindow);
+        if (!isWebPage) closeWindowOnReturn(openedWindow);
         return true;
       };
       // Asks for another tap if needed: browsers don't count a tap on a notification as user input, and some forget a
@@ -266,7 +266,7 @@ export function createBrowserDevice(): ClientDevice {
  * Closes the empty window that some browsers leave after opening another app. Waits until the user returns, as the
  * browser may still ask for permission in that window.
  */
-function closeOnReturn(openedWindow: Window) {
+function closeWindowOnReturn(openedWindow: Window) {
   const returnController = new AbortController();
   const closeEmptyWindow = () => {
     if (document.visibilityState === "hidden") return;

@@ -20,7 +20,7 @@ const noPushServiceReason =
 const pushRefusedReason =
   'This browser\'s push service turned the last alert away, so they come here only while the app is open. It may want to know whom to reach: see "contact" in the README.';
 
-const askedStorageKey = "kuvo_askedForNotices";
+const permissionAskedStorageKey = "kuvo_askedForNotices";
 /** Maximum time for subscribing. Browsers without a push service never answer. */
 const subscribeTimeoutMs = 10_000;
 /**
@@ -80,8 +80,8 @@ export class BrowserNotifications implements DeviceNotifications {
   }
 
   async requestPermissionOnce() {
-    if (this.state.value.is !== "ask" || localStorage.getItem(askedStorageKey)) return;
-    localStorage.setItem(askedStorageKey, "yes");
+    if (this.state.value.is !== "ask" || localStorage.getItem(permissionAskedStorageKey)) return;
+    localStorage.setItem(permissionAskedStorageKey, "yes");
     await this.requestPermission();
   }
 
@@ -107,7 +107,7 @@ export class BrowserNotifications implements DeviceNotifications {
     for (const notification of await getShownNotifications()) if (!notification.data?.ongoing) notification.close();
   }
 
-  async closeUnless(isWanted: (one: { purpose: string; id: number }) => boolean) {
+  async closeUnwanted(isWanted: (one: { purpose: string; id: number }) => boolean) {
     for (const notification of await getShownNotifications()) if (!isWanted(notification.data)) notification.close();
   }
 

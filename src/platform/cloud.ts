@@ -5,7 +5,7 @@ export interface CloudUser {
 export type CloudValue = null | boolean | number | string | Date | CloudValue[] | { [key: string]: CloudValue };
 export type CloudFields = { [key: string]: CloudValue };
 
-export type WriteHow = "merge" | "update" | "entries" | "set";
+export type DocumentWriteMode = "merge" | "update" | "entries" | "set";
 
 /** The cloud project or its local stand-in. The event "cloud.user" reports sign-ins and sign-outs. */
 export interface Cloud {
@@ -29,7 +29,7 @@ export interface Cloud {
    * replaces all fields. `entries` works like `update`, but also keeps the other entries of a map; null removes an
    * entry.
    */
-  writeDocument(collection: string, id: string, fields: CloudFields, how: WriteHow): Promise<void>;
+  writeDocument(collection: string, id: string, fields: CloudFields, how: DocumentWriteMode): Promise<void>;
   deleteDocument(collection: string, id: string): Promise<void>;
   /** Reads a value of the realtime database once. Null: there is no value. Times out after 4 s. */
   readRealtime(path: string): Promise<unknown>;

@@ -3,7 +3,7 @@ import type { PublicConfig } from "./device.ts";
 import { type FailureKind, PlatformError } from "./platform_error.ts";
 
 /** The client's first message on a new socket. */
-export interface Hello {
+export interface HelloMessage {
   /** Id of this load of the client. A reconnect keeps the id. */
   page: string;
   /** Id of the browser tab. After a reload, the client in the same tab becomes active without asking. */
@@ -24,7 +24,7 @@ export interface Hello {
   seen: number;
 }
 
-export interface Welcome {
+export interface WelcomeMessage {
   /** Id of this run of the host. */
   run: string;
   /** Whether the host continues a known session. False: the host doesn't know this client's earlier calls. */
@@ -45,10 +45,10 @@ export type SerializedError = [kind: FailureKind, message: string, code: string 
  * Name of the service that the client calls to answer a request from the host. As a call, the answer is sent again
  * after a reconnect.
  */
-export const answerService = "answers";
+export const requestAnswerService = "answers";
 
 export type MessageToHost =
-  | ["hello", Hello]
+  | ["hello", HelloMessage]
   /** A call: number, service, method, arguments. After a reconnect it is sent again with the same number. */
   | ["call", number, string, string, unknown[]]
   /** Confirms results by number, so that the host can forget them. */
@@ -65,7 +65,7 @@ export type MessageToHost =
 export type NumberedMessage = ["event", number, string, unknown] | ["ask", number, string, unknown[]];
 
 export type MessageToClient =
-  | ["welcome", Welcome]
+  | ["welcome", WelcomeMessage]
   /** Another client is active. */
   | ["elsewhere"]
   | ["reply", number, true, unknown]
@@ -87,9 +87,9 @@ export const connectionTimeoutMs = heartbeatMs * 2.5;
  * Size from which messages are announced. Nothing else arrives while a phone receives them slowly, which doesn't mean a
  * broken connection.
  */
-export const largeMessageBytes = 1024 * 1024;
+export const minLargeMessageBytes = 1024 * 1024;
 /** Returns the additional time for receiving a large message, at 200 kB a second. */
-export const getTransferMs = (bytes: number) => bytes / 200;
+export const estimateTransferMs = (bytes: number) => bytes / 200;
 
 export const encodeMessage = (frame: MessageToHost | MessageToClient): Uint8Array<ArrayBuffer> => packMessage(frame);
 export const decodeMessage = unpackMessage;

@@ -9,7 +9,7 @@ import type { WebPush } from "./web_push.ts";
 export type DeviceNotificationsState =
   { is: "on" | "ask" } | { is: "while open" | "refused" | "impossible"; why: string; remedy?: string };
 
-type Named = Pick<ShownNotification, "purpose" | "id">;
+type NotificationKey = Pick<ShownNotification, "purpose" | "id">;
 
 /** Notifications on the user's device. The client shows them, or its service worker while the client is closed. */
 export interface DeviceNotifications {
@@ -34,7 +34,7 @@ export interface DeviceNotifications {
   onTap(answer: (response: NotificationResponse) => Promise<void>): void;
   /** `silent`: the app plays the sound and vibrates itself. */
   show(one: ShownNotification, silent: boolean): Promise<void>;
-  close(one: Named): Promise<void>;
+  close(one: NotificationKey): Promise<void>;
   closeAll(): Promise<void>;
-  closeUnless(isWanted: (one: Named) => boolean): Promise<void>;
+  closeUnwanted(isWanted: (one: NotificationKey) => boolean): Promise<void>;
 }

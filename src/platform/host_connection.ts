@@ -6,20 +6,20 @@ import type { Push } from "./background.ts";
 import { BrowserPush } from "./browser_push.ts";
 import type { ClientDevice } from "./client_device.ts";
 import {
-  answerService,
   connectionTimeoutMs,
   decodeMessage,
   deserializeError,
   encodeMessage,
-  getTransferMs,
-  type Hello,
+  estimateTransferMs,
+  type HelloMessage,
   heartbeatMs,
-  largeMessageBytes,
   type MessageToClient,
   type MessageToHost,
   maxMessageBytes,
+  minLargeMessageBytes,
+  requestAnswerService,
   serializeError,
-  type Welcome,
+  type WelcomeMessage,
 } from "./connection_protocol.ts";
 import type { HttpRequest } from "./http.ts";
 import type { ClientRequests, HostServices, Platform, PlatformEvents } from "./platform.ts";
@@ -49,7 +49,7 @@ export type ConnectionState =
   | "overtaken";
 
 interface PendingCall {
-  frame: Uint8Array<ArrayBuffer>;
+  encodedMessage: Uint8Array<ArrayBuffer>;
   isRepeatable: boolean;
   resolve(value: unknown): void;
   reject(error: unknown): void;
@@ -112,7 +112,7 @@ export class HostConnection {
   readonly state = new ValueStream<ConnectionState>("connecting");
   /** Whether the host doesn't respond to user input. The connection may recover or turn out to be broken. */
   readonly isStalled = new ValueStream(false);
-  private _lastProbeAt = 0;
+  private _lastConnectionCheckAt = 0;
   private _stallTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly _options: HostConnectionOptions;
   private readonly _clientId = crypto.randomUUID?.() ?? `${Math.random()}${performance.now()}`;
@@ -129,16 +129,16 @@ export class HostConnection {
   /** When the user last used the client. Null: the client isn't in front. */
   private _lastUsedAt: number | null = Date.now();
   /** When the host was last informed about the client's use. */
-  private _useReportedAt = 0;
+  private _lastUseReportAt = 0;
   private _socket: WebSocket | undefined;
   /** Number of the current connection attempt. Results of earlier attempts are ignored. */
   private _attemptNumber = 0;
   /** Number of consecutive sockets that didn't open although the host had just answered an HTTP request. */
   private _failedSockets = 0;
-  private _lastWelcome: Welcome | undefined;
+  private _lastWelcome: WelcomeMessage | undefined;
   private _mustReload = false;
-  private _resolveWelcome!: (welcome: Welcome) => void;
-  private readonly _firstWelcome = new Promise<Welcome>((opened) => {
+  private _resolveWelcome!: (welcome: WelcomeMessage) => void;
+  private readonly _firstWelcome = new Promise<WelcomeMessage>((opened) => {
     this._resolveWelcome = opened;
   });
   private _retryPauseMs = minRetryPauseMs;
@@ -170,7 +170,7 @@ export class HostConnection {
         this._requestHandlers.set(question, handler as (...args: never[]) => unknown);
         return () => void (this._requestHandlers.get(question) === handler && this._requestHandlers.delete(question));
       },
-      socketParams: (path: string) => ({
+      getSocketParams: (path: string) => ({
         url: new URL(path, this._options.url).href,
         protocols: [this._token, this._clientId],
       }),
@@ -207,10 +207,14 @@ export class HostConnection {
   onUserInput() {
     const now = Date.now();
     this._lastUsedAt = now;
-    if (now - this._useReportedAt >= heartbeatMs) this._reportUse();
-    if (this.state.value !== "open" || this._stallTimer !== undefined || now - this._lastProbeAt < minCheckIntervalMs)
+    if (now - this._lastUseReportAt >= heartbeatMs) this._reportUse();
+    if (
+      this.state.value !== "open" ||
+      this._stallTimer !== undefined ||
+      now - this._lastConnectionCheckAt < minCheckIntervalMs
+    )
       return;
-    this._lastProbeAt = now;
+    this._lastConnectionCheckAt = now;
     this._sendMessage(["ping"]);
     this._stallTimer = setTimeout(() => this.isStalled.set(true), connectionCheckTimeoutMs);
   }
@@ -285,8 +289,8 @@ export class HostConnection {
         return;
       }
       const callNumber = ++this._lastCallNumber;
-      const frame = encodeMessage(["call", callNumber, service, method, args]);
-      if (frame.length > maxMessageBytes) {
+      const encodedMessage = encodeMessage(["call", callNumber, service, method, args]);
+      if (encodedMessage.length > maxMessageBytes) {
         reject(new PlatformError("refused", "That is too much at once"));
         return;
       }
@@ -298,7 +302,7 @@ export class HostConnection {
           }, timeoutMs)
         : undefined;
       const pendingCall: PendingCall = {
-        frame,
+        encodedMessage,
         isRepeatable:
           (repeatableMethods[service as keyof HostServices] as readonly string[] | undefined)?.includes(method) ??
           false,
@@ -312,7 +316,7 @@ export class HostConnection {
         },
       };
       this._pendingCalls.set(callNumber, pendingCall);
-      if (canSend) this._sendBytes(frame);
+      if (canSend) this._sendBytes(encodedMessage);
     });
   }
 
@@ -329,13 +333,13 @@ export class HostConnection {
   }
 
   private _reportUse() {
-    this._useReportedAt = Date.now();
-    this._sendMessage(["alive", this._lastMessageNumber, this._lastUsedAt && this._useReportedAt - this._lastUsedAt]);
+    this._lastUseReportAt = Date.now();
+    this._sendMessage(["alive", this._lastMessageNumber, this._lastUsedAt && this._lastUseReportAt - this._lastUsedAt]);
   }
 
   private _sendBytes(frame: Uint8Array<ArrayBuffer>) {
     if (this._socket?.readyState !== WebSocket.OPEN) return;
-    if (frame.length > largeMessageBytes) this._socket.send(encodeMessage(["ping", frame.length]));
+    if (frame.length > minLargeMessageBytes) this._socket.send(encodeMessage(["ping", frame.length]));
     this._socket.send(frame);
   }
 
@@ -376,7 +380,7 @@ export class HostConnection {
       const { tabId: tab } = this._options;
       const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
       const pendingCallNumbers = [...this._pendingCalls.keys()];
-      const helloMessage: Hello = {
+      const helloMessage: HelloMessage = {
         tab,
         timeZone,
         page: this._clientId,
@@ -437,7 +441,7 @@ export class HostConnection {
         return;
       case "beat":
         this._reportUse();
-        if (frame[1]) this._startSilenceTimer(connectionTimeoutMs + getTransferMs(frame[1]));
+        if (frame[1]) this._startSilenceTimer(connectionTimeoutMs + estimateTransferMs(frame[1]));
         return;
       case "reply": {
         const [, callNumber, ok, value] = frame;
@@ -481,8 +485,8 @@ export class HostConnection {
     } catch (error) {
       response = [number, false, serializeError(error)];
     }
-    await this._callService(answerService, "give", response).catch((error) =>
-      this._callService(answerService, "give", [number, false, serializeError(error)]),
+    await this._callService(requestAnswerService, "give", response).catch((error) =>
+      this._callService(requestAnswerService, "give", [number, false, serializeError(error)]),
     );
   }
 
@@ -492,7 +496,7 @@ export class HostConnection {
     clock.setOffset(offset + (Math.abs(clockDifferenceMs) > maxIgnoredClockDifferenceMs ? clockDifferenceMs : 0));
   }
 
-  private _onWelcome(welcome: Welcome) {
+  private _onWelcome(welcome: WelcomeMessage) {
     this._retryPauseMs = minRetryPauseMs;
     this._reportUse();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
@@ -507,7 +511,7 @@ export class HostConnection {
       return;
     }
     this.state.set("open");
-    for (const { frame } of this._pendingCalls.values()) this._sendBytes(frame);
+    for (const { encodedMessage } of this._pendingCalls.values()) this._sendBytes(encodedMessage);
     if (!previousWelcome) this._resolveWelcome(welcome);
   }
 
@@ -530,7 +534,8 @@ export class HostConnection {
       ),
     );
     // Includes calls that were made while the settings were being sent.
-    if (hasNewestSettings) for (const { frame } of this._pendingCalls.values()) this._sendBytes(frame);
+    if (hasNewestSettings)
+      for (const { encodedMessage } of this._pendingCalls.values()) this._sendBytes(encodedMessage);
     this.state.set(hasNewestSettings ? "restarted" : "overtaken");
     // Updates the storage state, as a full disk may only have concerned the former host.
     if (hasNewestSettings) unawaited(this._callService("storage", "tell", []), "storage");

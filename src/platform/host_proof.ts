@@ -1,6 +1,6 @@
 import { toBase64 } from "../utils/base64.ts";
 
-const algorithm = { name: "HMAC", hash: "SHA-256" };
+const proofAlgorithm = { name: "HMAC", hash: "SHA-256" };
 
 export interface HostChallenge {
   /** Names the token without revealing it or its hash. */
@@ -17,7 +17,7 @@ export async function makeHostChallenge(token: string): Promise<HostChallenge> {
   const encoder = new TextEncoder();
   const nonce = crypto.randomUUID();
   const tokenHash = await subtle.digest("SHA-256", encoder.encode(token));
-  const key = await subtle.importKey("raw", tokenHash, algorithm, false, ["sign"]);
+  const key = await subtle.importKey("raw", tokenHash, proofAlgorithm, false, ["sign"]);
   const [tokenId, proof] = await Promise.all([
     subtle.digest("SHA-256", tokenHash),
     subtle.sign("HMAC", key, encoder.encode(nonce)),

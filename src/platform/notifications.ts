@@ -92,7 +92,7 @@ export const maxShownNotifications = 100;
 /**
  * Maximum time for the client to answer. A client on a sleeping phone doesn't, and notifications are shown without it.
  */
-export const clientTimeoutMs = 5000;
+export const clientResponseTimeoutMs = 5000;
 
 /** The device's notifications. Events: "notification.shown", "notification.response", "notification.gone". */
 export interface Notifications {

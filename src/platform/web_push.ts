@@ -6,7 +6,7 @@ export interface BrowserSubscription {
 }
 
 /** How notifications reach the user while no client is open. */
-export interface PushWays {
+export interface PushDelivery {
   /**
    * Public key with which the calling browser subscribes. Null: the browser runs on the host's computer, whose desktop
    * shows notifications.
@@ -18,7 +18,7 @@ export interface PushWays {
 
 /** Sends notifications to the user's browsers. A subscription ends when its browser is signed out. */
 export interface WebPush {
-  ways(): Promise<PushWays>;
+  ways(): Promise<PushDelivery>;
   /**
    * Sends further notifications for the calling browser to this subscription. Returns false if the browser's push
    * service refused the last one. With `workerKey`, the browser's service worker can report a new subscription while no

@@ -35,7 +35,7 @@ export interface ViewSettings {
   allowDownloads: boolean;
 }
 
-export interface NewView {
+export interface NewViewOptions {
   url?: string;
   /** Id of a window that a web page has opened. The new view takes over this window. */
   windowId?: string;
@@ -105,7 +105,7 @@ export interface WebViews {
   /** Starts the engine before the first view is created. */
   prewarm(): Promise<void>;
 
-  create(view: string, options: NewView): Promise<void>;
+  create(view: string, options: NewViewOptions): Promise<void>;
   dispose(view: string): Promise<void>;
   /** Returns the ids of all views in the host. A reloaded client closes them or uses them again. */
   list(): Promise<string[]>;

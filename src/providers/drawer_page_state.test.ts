@@ -19,7 +19,7 @@ import { ConnectivityHandler } from "./connectivity_handler.ts";
 import { DrawerPageState } from "./drawer_page_state.ts";
 import { Navigation } from "./navigation.ts";
 import { SettingsProvider } from "./settings_provider.ts";
-import { enqueueStartUpDialogs } from "./start_up_dialogs.ts";
+import { enqueueChangelogAfterUpdate } from "./start_up_dialogs.ts";
 import { ThemeProvider } from "./theme_provider.ts";
 
 let device: TestPlatform;
@@ -214,7 +214,7 @@ test("uploads a new cloud user's profile at once, then again after half a day", 
   const settings = the("SettingsProvider");
   const halfDay = 43_200_000;
   settings.updateLastUsed(clock.now() - halfDay / 2);
-  await shell.startShell();
+  await shell.startApp();
   await shell.onAppResumed();
   expect(upload).not.toHaveBeenCalled();
   the("AuthRecovery").onAppResumed = async () => settings.updateLastUsed(0);
@@ -242,7 +242,7 @@ test("reports use twice a day while the app stays visible, and never while it is
   const settings = the("SettingsProvider");
   settings.updateLastUsed(clock.now());
   const startTicker = vi.spyOn(ticker, "every");
-  await shell.startShell();
+  await shell.startApp();
   await vi.waitFor(() => expect(startTicker).toHaveBeenCalled());
   const cloudSyncSpy = vi.spyOn(the("AuthRecovery"), "onAppResumed");
   const reportHours: number[] = [];
@@ -265,9 +265,9 @@ test("uploads the profile after a reload if the first upload failed", async () =
     setVibrationPattern: async () => undefined,
   });
   the("SettingsProvider").updateLastUsed(0);
-  await shell.startShell();
+  await shell.startApp();
   await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(1));
-  await new DrawerPageState().startShell();
+  await new DrawerPageState().startApp();
   await vi.waitFor(() => expect(upload).toHaveBeenCalledTimes(2));
 });
 
@@ -314,7 +314,7 @@ test("applies remote configuration at start-up and shows the news dialogs one by
       { timeout: 3000 },
     );
 
-  await shell.startShell();
+  await shell.startApp();
   await closeNextDialog();
   // Expects the update offer not to be marked as shown yet, so that it appears again after a reload.
   expect(await prefs.getKuvoUpdateDialogVersion()).toBe(0);
@@ -338,7 +338,7 @@ test("applies remote configuration at start-up and shows the news dialogs one by
   expect(await prefs.getKuvoUpdateDialogVersion()).toBe(99_999);
   const enqueue = vi.spyOn(DialogQueue, "enqueue");
   runFlags.appUpdatedThisRun = false;
-  await new DrawerPageState().startShell();
+  await new DrawerPageState().startApp();
   await new Promise((wait) => setTimeout(wait, 50));
   expect(enqueue).not.toHaveBeenCalled();
 });
@@ -348,21 +348,21 @@ test("shows the list of changes after each reload until the player has closed it
   const queuedDialogs: (() => Promise<unknown>)[] = [];
   vi.spyOn(DialogQueue, "enqueue").mockImplementation((show) => void queuedDialogs.push(show));
   runFlags.appUpdatedThisRun = true;
-  await enqueueStartUpDialogs();
+  await enqueueChangelogAfterUpdate();
   runFlags.appUpdatedThisRun = false;
-  await enqueueStartUpDialogs();
+  await enqueueChangelogAfterUpdate();
   expect(queuedDialogs).toHaveLength(2);
   const shownDialog = queuedDialogs[1]!();
   const { dialogs, closeDialog } = the("Navigation");
   closeDialog(dialogs[0]!.id);
   await shownDialog;
-  await enqueueStartUpDialogs();
+  await enqueueChangelogAfterUpdate();
   expect(queuedDialogs).toHaveLength(2);
 });
 
 test("keeps a feature disabled by the server while the server can't be reached", async () => {
   device.remoteConfig.fetch = () => Promise.reject(new Error("no network"));
   device.remoteConfig.values = async () => ({ ovik_upload_enabled: "false" });
-  await shell.startShell();
+  await shell.startApp();
   await vi.waitFor(() => expect(the("SettingsProvider").ovikUploadEnabledRemoteConfig).toBe(false));
 });

@@ -13,9 +13,9 @@ import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
-import { EntryRouter } from "./entry_router.ts";
+import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
 import { RemoteConfigLoader } from "./remote_config_loader.ts";
-import { enqueueAnnouncement, enqueueStartUpDialogs } from "./start_up_dialogs.ts";
+import { enqueueAnnouncement, enqueueChangelogAfterUpdate } from "./start_up_dialogs.ts";
 import { isAppTheme } from "./theme_provider.ts";
 import { syncScriptsWithHost } from "./userscripts/sync_scripts_with_host.ts";
 
@@ -87,7 +87,7 @@ export class DrawerPageState {
   locationBeforeReload: ClientLocation | null = null;
   /** Resolves once settings and player are loaded. Links and notifications that open the app wait for this. */
   readonly whenSettingsLoaded: Promise<void>;
-  readonly entryRouter = new EntryRouter(this);
+  readonly notificationAndLinkRouter = new NotificationAndLinkRouter(this);
   private readonly _remoteConfig = new RemoteConfigLoader();
   private _resolveSettingsLoaded!: () => void;
   private _lastUsageReport: Promise<void> = Promise.resolve();
@@ -98,7 +98,12 @@ export class DrawerPageState {
     });
     makeAutoObservable(
       this,
-      { openedSections: observableRef, sectionProps: observableRef, whenSettingsLoaded: false, entryRouter: false },
+      {
+        openedSections: observableRef,
+        sectionProps: observableRef,
+        whenSettingsLoaded: false,
+        notificationAndLinkRouter: false,
+      },
       { autoBind: true },
     );
   }
@@ -146,7 +151,7 @@ export class DrawerPageState {
   }
 
   /** Starts the app's shell: loads everything, then starts all work that needs the settings. */
-  async startShell() {
+  async startApp() {
     DialogQueue.setAuthGate();
     await this.loadApp();
     // Forces an upload to the cloud, which doesn't know the app's new version yet.
@@ -158,10 +163,10 @@ export class DrawerPageState {
     if (launchNotification?.toAnswer)
       unawaited(the("NotificationTray").openReplyField(launchNotification), "notification");
     else if (launchNotification?.payload)
-      unawaited(this.entryRouter.openNotificationPayload(launchNotification.payload), "notification");
+      unawaited(this.notificationAndLinkRouter.openNotificationPayload(launchNotification.payload), "notification");
     this._remoteConfig.startListening();
     unawaited(notifyFeatures("onStarted"), "start");
-    unawaited(enqueueStartUpDialogs(), "start-up dialogs");
+    unawaited(enqueueChangelogAfterUpdate(), "start-up dialogs");
     const recoveryDone = the("AuthRecovery").startAuthRecovery();
     const recoveryFinished = recoveryDone.finally(() => {
       runFlags.justImportedFromLocalBackup = false;

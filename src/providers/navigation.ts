@@ -1,12 +1,12 @@
 import { compareShallow, makeAutoObservable, observableRef } from "mobx";
 import type { DialogResult, Pages } from "../config/pages.ts";
 
-export interface OpenPage {
+export interface OpenedPage {
   id: number;
   name: string;
   props: object;
-  /** Whether the page covers dialogs, too. Pages opened from an urgent page are urgent as well. */
-  isUrgent: boolean;
+  /** Whether the page covers dialogs, too. Pages opened from such a page cover them as well. */
+  coversDialogs: boolean;
   /** Passes the page's result to the code that opened the page. */
   onClosed(result: unknown): void;
 }
@@ -16,8 +16,8 @@ export interface OpenPage {
  * `the("Navigation").open("AlternativeKeysPage", {})` opens a page and resolves with its result.
  */
 export class Navigation {
-  pages: OpenPage[] = [];
-  dialogs: OpenPage[] = [];
+  pages: OpenedPage[] = [];
+  dialogs: OpenedPage[] = [];
   private _lastId = 0;
 
   constructor() {
@@ -32,10 +32,10 @@ export class Navigation {
     return this.pages.at(-1)?.name ?? "";
   }
 
-  open<N extends keyof Pages>(name: N, props: Pages[N], isUrgent = this.pages.at(-1)?.isUrgent ?? false) {
+  open<N extends keyof Pages>(name: N, props: Pages[N], coversDialogs = this.pages.at(-1)?.coversDialogs ?? false) {
     return new Promise<DialogResult<N> | undefined>((resolve) => {
-      const onClosed = resolve as OpenPage["onClosed"];
-      this.pages = [...this.pages, { id: ++this._lastId, name: name as string, props, isUrgent, onClosed }];
+      const onClosed = resolve as OpenedPage["onClosed"];
+      this.pages = [...this.pages, { id: ++this._lastId, name: name as string, props, coversDialogs, onClosed }];
     });
   }
 
@@ -55,11 +55,14 @@ export class Navigation {
   /** Opens a registered dialog above everything and resolves with its result. */
   openDialog<N extends keyof Pages>(name: N, props: Pages[N]): Promise<DialogResult<N> | undefined> {
     // Ignores a double tap: the second tap may arrive before the first tap's dialog covers the button.
-    const isSameDialog = (one: OpenPage) => one.name === name && compareShallow(one.props, props);
+    const isSameDialog = (one: OpenedPage) => one.name === name && compareShallow(one.props, props);
     if (this.dialogs.some(isSameDialog)) return Promise.resolve(undefined);
     return new Promise((resolve) => {
-      const onClosed = resolve as OpenPage["onClosed"];
-      this.dialogs = [...this.dialogs, { id: ++this._lastId, name: name as string, props, isUrgent: false, onClosed }];
+      const onClosed = resolve as OpenedPage["onClosed"];
+      this.dialogs = [
+        ...this.dialogs,
+        { id: ++this._lastId, name: name as string, props, coversDialogs: false, onClosed },
+      ];
     });
   }
 

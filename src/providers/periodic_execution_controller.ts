@@ -5,6 +5,7 @@ import { unawaited } from "../utils/unawaited.ts";
 
 interface TaskDetails {
   callback: () => Promise<unknown>;
+  /** Minimum time between two runs. */
   hours: number;
 }
 

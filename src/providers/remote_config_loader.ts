@@ -6,13 +6,13 @@ import { errorText, log } from "../utils/log.ts";
 import { parseBoolean } from "../utils/parse_boolean.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { remoteSettingFields } from "./setting_fields.ts";
+import { remoteConfigSettingFields } from "./setting_fields.ts";
 import { enqueueUpdateOffer } from "./start_up_dialogs.ts";
 
 const minFetchIntervalSeconds = 86_400;
 
 /** Default texts for keys that remote configuration doesn't contain. */
-const defaultConfigTexts: Record<string, string> = {
+const defaultRemoteConfigTexts: Record<string, string> = {
   use_browser_cache: "user",
   revive_wolverines: "1 million or 1 Xanax",
   revive_midnight: "1.8 million or 2 Xanax",
@@ -45,11 +45,11 @@ export class RemoteConfigLoader {
   applyConfigValues(values: Record<string, string>) {
     try {
       const settings = the("SettingsProvider") as unknown as Record<string, unknown>;
-      for (const [field, [defaultValue, key]] of Object.entries(remoteSettingFields)) {
+      for (const [field, [defaultValue, key]] of Object.entries(remoteConfigSettingFields)) {
         settings[field] =
           typeof defaultValue === "boolean"
             ? parseBoolean(values[key], true)
-            : (values[key] ?? defaultConfigTexts[key] ?? "");
+            : (values[key] ?? defaultRemoteConfigTexts[key] ?? "");
       }
       runFlags.apiV2LegacyRequests = values.apiV2LegacyRequests ?? "";
       unawaited(

@@ -22,7 +22,7 @@ import { createChoiceField, createCustomField, createStoredField } from "./setti
 export type BrowserSetting = "app" | "external";
 export type NaturalNerveBarSource = "off" | "zendraStats" | "ovik";
 
-const nerveBarSources: Record<string, NaturalNerveBarSource> = { ovik: "ovik", zendrastats: "zendraStats" };
+const nerveBarSourceByStoredText: Record<string, NaturalNerveBarSource> = { ovik: "ovik", zendrastats: "zendraStats" };
 
 function createNotificationTypeField(key: `kuvo_${string}NotificationType` & SettingKey) {
   const { read, write } = getPlainAccessors(key);
@@ -200,7 +200,7 @@ export const settingFields = {
   ),
   naturalNerveBarSource: createCustomField<NaturalNerveBarSource>(
     "ovik",
-    async () => nerveBarSources[await prefs.getNaturalNerveBarSource()] ?? "off",
+    async () => nerveBarSourceByStoredText[await prefs.getNaturalNerveBarSource()] ?? "off",
     (source) => prefs.setNaturalNerveBarSource(source.toLowerCase()),
   ),
   useNukeRevive: createStoredField("kuvo_useNukeRevive"),
@@ -411,7 +411,7 @@ export const settingFields = {
 /**
  * Switches and texts that remote configuration sets, each with its default value and its key. They are never stored.
  */
-export const remoteSettingFields = {
+export const remoteConfigSettingFields = {
   browserExtendHeightForKeyboardRemoteConfigAllowed: [true, "browser_extend_height_for_keyboard_allowed"],
   browserCenterEditingTextFieldRemoteConfigAllowed: [true, "browser_center_editing_text_field_allowed"],
   browserRestoreWebViewFocusRemoteConfigAllowed: [true, "browser_restore_webview_focus_allowed"],

@@ -13,7 +13,7 @@ export interface SettingField<T, S extends string | null | undefined> {
    * Name of the method that sets the value. `undefined`: the field itself is writable. `null`: read-only, except for
    * methods of the class that extends the holder.
    */
-  setter: S;
+  setterName: S;
   /** Key in the store, if the setting is stored as one plain value. */
   key?: SettingKey;
 }
@@ -24,7 +24,7 @@ export function createCustomField<T, S extends string | null | undefined = undef
   write: (value: T) => Promise<void>,
   setter?: S,
 ): SettingField<T, S> {
-  return { defaultValue, read, write, setter: setter as S };
+  return { defaultValue, read, write, setterName: setter as S };
 }
 
 /** Defines a setting whose value is the same in memory and in the store. */
@@ -54,18 +54,18 @@ export function createChoiceField<T extends string, S extends string | undefined
 // biome-ignore lint/suspicious/noExplicitAny: a table has rows of every type
 type SettingFields = Record<string, SettingField<any, string | null | undefined>>;
 type WritableFields<R extends SettingFields> = {
-  [F in keyof R as R[F]["setter"] extends undefined ? F : never]: R[F]["defaultValue"];
+  [F in keyof R as R[F]["setterName"] extends undefined ? F : never]: R[F]["defaultValue"];
 };
 type ReadOnlyFields<R extends SettingFields> = {
-  readonly [F in keyof R as R[F]["setter"] extends undefined ? never : F]: R[F]["defaultValue"];
+  readonly [F in keyof R as R[F]["setterName"] extends undefined ? never : F]: R[F]["defaultValue"];
 };
 type SetterMethods<R extends SettingFields> = {
-  [F in keyof R as NonNullable<R[F]["setter"]>]: (value: R[F]["defaultValue"]) => void;
+  [F in keyof R as NonNullable<R[F]["setterName"]>]: (value: R[F]["defaultValue"]) => void;
 };
 
 /** The names of the boolean settings that the app can change. */
 export type BooleanFieldName<R extends SettingFields> = {
-  [F in keyof R & string]: R[F]["defaultValue"] extends boolean ? (R[F]["setter"] extends null ? never : F) : never;
+  [F in keyof R & string]: R[F]["defaultValue"] extends boolean ? (R[F]["setterName"] extends null ? never : F) : never;
 }[keyof R & string];
 
 /** Holds the values of a table of settings. Views are redrawn only when a field that they read changes. */
@@ -105,8 +105,8 @@ export class SettingsHolder<R extends SettingFields> {
   }
 
   /** Turns a boolean setting on or off by its field name, through its setter method if it has one. */
-  setSwitch(field: BooleanFieldName<R>, on: boolean) {
-    const { setter } = this._fields[field]!;
+  setBooleanSetting(field: BooleanFieldName<R>, on: boolean) {
+    const { setterName: setter } = this._fields[field]!;
     const self = this as unknown as Record<string, unknown>;
     if (setter) (self[setter] as (on: boolean) => void).call(this, on);
     else self[field] = on;
@@ -136,7 +136,7 @@ export function createSettingsHolderClass<R extends SettingFields>(fields: R) {
       super(fields);
     }
   }
-  for (const [field, { setter }] of Object.entries(fields)) {
+  for (const [field, { setterName: setter }] of Object.entries(fields)) {
     const setValue = function (this: Holder, value: never) {
       this._setAndStore(field, value);
     };

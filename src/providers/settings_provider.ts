@@ -10,32 +10,36 @@ import { errorText, log } from "../utils/log.ts";
 import { runFlags } from "../utils/run_flags.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { createSamePlayerCheck } from "./same_player_check.ts";
-import { remoteSettingFields, settingFields } from "./setting_fields.ts";
+import { remoteConfigSettingFields, settingFields } from "./setting_fields.ts";
 import { type BooleanFieldName, createSettingsHolderClass } from "./settings_holder.ts";
 import { deleteSavedSession } from "./web_view/login_session.ts";
 
 type SettingName = keyof typeof settingFields;
 export type BooleanSettingName = BooleanFieldName<typeof settingFields>;
 type SettingValue<F extends SettingName> = (typeof settingFields)[F]["defaultValue"];
-type RemoteSettings = {
-  [F in keyof typeof remoteSettingFields]: (typeof remoteSettingFields)[F][0] extends boolean ? boolean : string;
+type RemoteConfigSettings = {
+  [F in keyof typeof remoteConfigSettingFields]: (typeof remoteConfigSettingFields)[F][0] extends boolean
+    ? boolean
+    : string;
 };
 
 const StoredSettings = createSettingsHolderClass(settingFields);
 
 /** Adds the settings that come from remote configuration, which are never stored. */
-class SettingsWithRemote extends StoredSettings {
+class SettingsWithRemoteConfig extends StoredSettings {
   private readonly _remoteValues = observable<Record<string, boolean | string>>(
-    Object.fromEntries(Object.entries(remoteSettingFields).map(([field, [defaultValue]]) => [field, defaultValue])),
+    Object.fromEntries(
+      Object.entries(remoteConfigSettingFields).map(([field, [defaultValue]]) => [field, defaultValue]),
+    ),
   );
 
   static {
-    for (const field of Object.keys(remoteSettingFields)) {
-      Object.defineProperty(SettingsWithRemote.prototype, field, {
-        get(this: SettingsWithRemote) {
+    for (const field of Object.keys(remoteConfigSettingFields)) {
+      Object.defineProperty(SettingsWithRemoteConfig.prototype, field, {
+        get(this: SettingsWithRemoteConfig) {
           return this._remoteValues[field];
         },
-        set(this: SettingsWithRemote, value: boolean | string) {
+        set(this: SettingsWithRemoteConfig, value: boolean | string) {
           runInAction(() => {
             this._remoteValues[field] = value;
           });
@@ -45,7 +49,7 @@ class SettingsWithRemote extends StoredSettings {
   }
 }
 
-const SettingsBase = SettingsWithRemote as new () => SettingsWithRemote & RemoteSettings;
+const SettingsBase = SettingsWithRemoteConfig as new () => SettingsWithRemoteConfig & RemoteConfigSettings;
 
 /** The app-wide settings, including the switches from remote configuration. */
 export class SettingsProvider extends SettingsBase {

@@ -1,7 +1,7 @@
 import { action, isObservable, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../config/registry.ts";
 import { Shortcut, type ShortcutLook } from "../models/shortcuts/shortcut.ts";
-import { appThreadName, stockShortcuts } from "../models/shortcuts/stock_shortcuts.ts";
+import { appForumThreadName, stockShortcuts } from "../models/shortcuts/stock_shortcuts.ts";
 import { platform } from "../platform/platform.ts";
 import { gameUrl } from "../services/open_link.ts";
 import { prefs } from "../services/prefs.ts";
@@ -154,6 +154,7 @@ export class ShortcutsProvider {
     }
   }
 
+  /** Creates the built-in shortcuts and loads the player's active shortcuts. */
   private async _initializeStockShortcuts() {
     this._isLoaded = false;
     const tile = await prefs.getShortcutTile();
@@ -200,11 +201,12 @@ const resetShortcut = action((shortcut: Shortcut) => {
   shortcut.iconColor = null;
 });
 
+/** Creates the built-in shortcuts with their original values. */
 function configureStockShortcuts(): Shortcut[] {
   const { support_thread: supportThreadUrl } = platform().config.services;
   return stockShortcuts.flatMap(([color, rows]) =>
     rows.map(([name, nickname, path, icon]) => {
-      const url = (name === appThreadName && supportThreadUrl) || gameUrl(path);
+      const url = (name === appForumThreadName && supportThreadUrl) || gameUrl(path);
       const builtInValues = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };
       return makeShortcutObservable({
         ...Shortcut.createEmpty(),

@@ -19,7 +19,7 @@ interface SortCriteria<P> {
 }
 
 /** Criteria for lists that can be sorted by the end of a hospital stay. */
-interface HospitalCriteria<P> extends SortCriteria<P> {
+interface HospitalSortCriteria<P> extends SortCriteria<P> {
   /** Whether the player is free to attack. Hospital sort orders list these players separately. */
   isPlayerOkay(player: P): boolean;
   showsOkayPlayersFirst: boolean;
@@ -70,7 +70,7 @@ function createRankFunction<P>(
   });
 }
 
-function createHospitalRankFunction<P>(sort: string, criteria: HospitalCriteria<P>): (player: P) => SortRank {
+function createHospitalRankFunction<P>(sort: string, criteria: HospitalSortCriteria<P>): (player: P) => SortRank {
   const { showsOkayPlayersFirst, okayPlayersSort, isPlayerOkay } = criteria;
   const rankByHospitalTime = createRankFunction(sort, criteria, 1);
   if (sort === "hospitalDes" && !showsOkayPlayersFirst) return rankByHospitalTime;
@@ -86,7 +86,7 @@ function createHospitalRankFunction<P>(sort: string, criteria: HospitalCriteria<
 export function sortPlayers<P>(
   players: readonly P[],
   sort: string,
-  criteria: SortCriteria<P> | HospitalCriteria<P>,
+  criteria: SortCriteria<P> | HospitalSortCriteria<P>,
 ): P[] {
   const rank =
     "isPlayerOkay" in criteria && isHospitalSort(sort)

@@ -28,17 +28,18 @@ function parseUpdateOffer(json: string): { version: number; details: string } | 
   }
 }
 
-const unreadChangelog = createTabValue<true>("kuvo_unreadNews");
+/** Set until the player has closed the list of changes. Kept over a reload. */
+const unreadChangelogFlag = createTabValue<true>("kuvo_unreadNews");
 
 /** Queues the list of changes after an update of the app. Until the player has closed it, a reload shows it again. */
-export async function enqueueStartUpDialogs() {
+export async function enqueueChangelogAfterUpdate() {
   const navigation = the("Navigation");
   DialogQueue.startCollectingDialogs();
-  if (runFlags.appUpdatedThisRun || unreadChangelog.get()) {
-    unreadChangelog.set(true);
+  if (runFlags.appUpdatedThisRun || unreadChangelogFlag.get()) {
+    unreadChangelogFlag.set(true);
     const showChangelog = async () => {
       await navigation.openDialog("ChangelogDialog", {});
-      unreadChangelog.set(null);
+      unreadChangelogFlag.set(null);
     };
     DialogQueue.enqueue(showChangelog, "Changelog", 100);
   }

@@ -69,7 +69,7 @@ export class UserController {
     this._factionId = id;
     const storedFactionId = this.basic?.faction?.factionId ?? id;
     if (storedFactionId !== id) this._updateStoredProfile({ faction: { ...Faction.createEmpty(), factionId: id } });
-    unawaited(reportGroupIdChange("Faction", id), "faction change");
+    unawaited(reportFactionOrCompanyChange("Faction", id), "faction change");
   }
   get companyId() {
     return this._companyId;
@@ -78,7 +78,7 @@ export class UserController {
     this._companyId = id;
     const storedCompanyId = this.basic?.job?.companyId ?? id;
     if (storedCompanyId !== id) this._updateStoredProfile({ job: { ...Job.createEmpty(), companyId: id } });
-    unawaited(reportGroupIdChange("Company", id), "company change");
+    unawaited(reportFactionOrCompanyChange("Company", id), "company change");
   }
 
   /** The key for this service: the entered key if that is enabled and not empty, otherwise the game's API key. */
@@ -244,7 +244,7 @@ export class UserController {
   }
 }
 
-const lastKnownIdStorage = {
+const lastKnownGroupIdStorage = {
   Faction: { load: prefs.getLastKnownFaction, store: prefs.setLastKnownFaction },
   Company: { load: prefs.getLastKnownCompany, store: prefs.setLastKnownCompany },
 } as const;
@@ -253,8 +253,8 @@ const lastKnownIdStorage = {
  * Reports a changed faction or company to all features. Every profile refresh sets the ids, so unchanged ones are
  * ignored.
  */
-async function reportGroupIdChange(groupKind: keyof typeof lastKnownIdStorage, id: number) {
-  const { load, store } = lastKnownIdStorage[groupKind];
+async function reportFactionOrCompanyChange(groupKind: keyof typeof lastKnownGroupIdStorage, id: number) {
+  const { load, store } = lastKnownGroupIdStorage[groupKind];
   const lastKnownId = await load();
   if (lastKnownId === id) return;
   log(`${groupKind} changed from ${lastKnownId} to ${id}!!`);

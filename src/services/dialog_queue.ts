@@ -8,7 +8,7 @@ interface DialogRequest {
 }
 
 const collectionPeriodMs = 500;
-const maxGateMs = 15_000;
+const maxAuthGateWaitMs = 15_000;
 const pauseBetweenDialogsMs = 100;
 
 class AuthGate {
@@ -75,7 +75,7 @@ class DialogQueueClass {
         timer = setTimeout(() => {
           log("DialogQueue: Auth gate timeout (15s), proceeding anyway");
           done();
-        }, maxGateMs);
+        }, maxAuthGateWaitMs);
       });
       void Promise.race([this._authGate.whenOpened, gateTimeout]).then(() => {
         clearTimeout(timer);

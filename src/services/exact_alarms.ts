@@ -58,15 +58,15 @@ const profileTitles: Record<string, string> = {
   raceStart: "Race start alarm",
 };
 const irregularProfileIds: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
-const getOwnEntry = (texts: Record<string, string>, key: string) =>
+const getOwnPropertyValue = (texts: Record<string, string>, key: string) =>
   Object.hasOwn(texts, key) ? texts[key] : undefined;
 
 /** Describes and cancels alarms that the device rings by itself. */
 export const AlarmKitServiceIos = {
   /** Returns the alarm's id, title and tag for an event of the dashboard. */
   profileDescriptor: (key: string): AlarmKitProfileDescriptor => ({
-    id: `profile_${getOwnEntry(irregularProfileIds, key) ?? key}`,
-    title: getOwnEntry(profileTitles, key) ?? "Alarm",
+    id: `profile_${getOwnPropertyValue(irregularProfileIds, key) ?? key}`,
+    title: getOwnPropertyValue(profileTitles, key) ?? "Alarm",
     tag: key === "travel" ? key : `profile:${key}`,
   }),
 

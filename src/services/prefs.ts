@@ -155,7 +155,7 @@ export function getPlainAccessors<K extends SettingKey>(key: K) {
   };
 }
 
-const noUpperLimit = 110;
+const unlimitedTravelEnergyThreshold = 110;
 const removeUnusedTabsTask = "removeUnusedTabs";
 const getPeriodicTaskKey = (task: string) => `kuvo_periodic_${task}`;
 
@@ -315,7 +315,7 @@ const specialPrefs = {
   async setTravelEnergyRangeWarningRange(min: number, max: number) {
     await Promise.all([
       plainPrefs.setTravelEnergyRangeWarningThresholdMin(min),
-      plainPrefs.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperLimit)),
+      plainPrefs.setTravelEnergyRangeWarningThresholdMax(Math.min(max, unlimitedTravelEnergyThreshold)),
     ]);
   },
 

@@ -65,7 +65,7 @@ const alertLooks: Partial<Record<ChannelSubject, AlertLook>> = {
   "Alerts forums": ["notification_forums", greenColor, ({ bulkDetails = "" }) => `forums###${bulkDetails}`],
 };
 
-interface Appearance {
+interface NotificationAppearance {
   channel: Channel;
   icon: string;
   color: number;
@@ -73,7 +73,7 @@ interface Appearance {
 }
 
 /** Returns the look of an alert and the payload for its tap, by the subject in the channel's id. */
-export function getAppearance(data: PushData, vibration: VibrationModifier): Appearance {
+export function getAppearance(data: PushData, vibration: VibrationModifier): NotificationAppearance {
   const channelId = data.sendbird == null ? (data.channelId ?? "") : "sendbird";
   for (const [subject, alertLook] of Object.entries(alertLooks) as [ChannelSubject, AlertLook][]) {
     if (!channelId.includes(subject)) continue;

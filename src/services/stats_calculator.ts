@@ -34,7 +34,8 @@ export const statsRanksTriggers = [
 ];
 const statsResults = ["< 2k", "2k - 25k", "20k - 250k", "200k - 2.5M", "2M - 25M", "20M - 250M", "> 200M"];
 
-const countReached = (value: number, triggers: number[]) => triggers.filter((trigger) => value >= trigger).length;
+const countReachedTriggers = (value: number, triggers: number[]) =>
+  triggers.filter((trigger) => value >= trigger).length;
 
 export const StatsCalculator = {
   /** Estimates the range of a player's battle stats from their public profile. Returns "unk" if a value is missing. */
@@ -44,9 +45,9 @@ export const StatsCalculator = {
       const rankValue = statsRanksTriggers.findLastIndex((name) => rank.includes(name)) + 1;
       const resultIndex =
         rankValue -
-        countReached(level, statsLevelTriggers) -
-        countReached(crimes, statsCrimesTriggers) -
-        countReached(networth, statsNetworthTriggers) -
+        countReachedTriggers(level, statsLevelTriggers) -
+        countReachedTriggers(crimes, statsCrimesTriggers) -
+        countReachedTriggers(networth, statsNetworthTriggers) -
         1;
       return statsResults[resultIndex] ?? "unk";
     } catch (error) {

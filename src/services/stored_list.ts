@@ -7,7 +7,7 @@ import { errorText, log } from "../utils/log.ts";
  * Saves a damaged stored text to a file of this name, before the setting is overwritten. The user may be able to repair
  * it by hand.
  */
-export async function saveUnreadable(name: string, text: string) {
+export async function saveUnreadableText(name: string, text: string) {
   try {
     await platform().storage.keepUnreadable(name, text);
   } catch (error) {
@@ -33,7 +33,7 @@ export async function readEntries<E extends JsonValue, T>(
       log(`${name}: ${errorText(error)}`);
     }
     if (value !== undefined) readableEntries.push(value);
-    else await saveUnreadable(name, typeof entry === "string" ? entry : writeJson(entry));
+    else await saveUnreadableText(name, typeof entry === "string" ? entry : writeJson(entry));
   }
   return readableEntries;
 }
@@ -48,6 +48,6 @@ export async function readStoredList<T>(name: string, text: string, { readValue 
     // Invalid JSON. The text is saved below.
   }
   if (entries) return readEntries(name, entries, readValue);
-  await saveUnreadable(name, text);
+  await saveUnreadableText(name, text);
   return [];
 }

@@ -7,7 +7,7 @@ const maxTapDistance = 20;
 const maxQuickTapMs = 250;
 const maxTapMs = 1000;
 
-const scrollEvents = ["touchstart", "touchmove"];
+const eventsNeededForScrolling = ["touchstart", "touchmove"];
 
 const controlSelector = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
 const findControl = ({ target }: Event) =>
@@ -79,11 +79,14 @@ export function ignoreAccidentalTaps() {
     }
     event.stopPropagation();
     // Prevents the click and the focus that would follow. Scrolling stays possible.
-    if (event.cancelable && !scrollEvents.includes(event.type)) event.preventDefault();
+    if (event.cancelable && !eventsNeededForScrolling.includes(event.type)) event.preventDefault();
   };
   // Marks changes after a key press or a phone's "back" button as expected, too.
   for (const type of ["keydown", "popstate"]) window.addEventListener(type, markShownAfterNextFrame, { capture: true });
-  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrollEvents]) {
-    window.addEventListener(type, blockAccidentalEvent, { capture: true, passive: scrollEvents.includes(type) });
+  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...eventsNeededForScrolling]) {
+    window.addEventListener(type, blockAccidentalEvent, {
+      capture: true,
+      passive: eventsNeededForScrolling.includes(type),
+    });
   }
 }

@@ -9,12 +9,12 @@ export interface LogLine {
 }
 
 /** Each secret with its encoded forms (base64, URL encoding), which are removed too. */
-const formsBySecret = new Map<string, readonly string[]>();
+const encodedFormsBySecret = new Map<string, readonly string[]>();
 const logListeners = new Set<(logLine: LogLine) => void>();
 
 /** Removes this text from all later log lines. */
 export function keepOutOfLogs(secret: string) {
-  if (secret.length < 4 || formsBySecret.has(secret)) return;
+  if (secret.length < 4 || encodedFormsBySecret.has(secret)) return;
   const encodedSecret = toBase64(new TextEncoder().encode(secret));
   // The encoded secret without its last characters, which differ if the secret is only the beginning of an encoded
   // text.
@@ -25,7 +25,7 @@ export function keepOutOfLogs(secret: string) {
   ]);
   const allForms = new Set([secret, ...base64Forms].flatMap((text) => [text, encodeURIComponent(text)]));
   allForms.delete(secret);
-  formsBySecret.set(secret, [...allForms]);
+  encodedFormsBySecret.set(secret, [...allForms]);
 }
 
 /**
@@ -36,9 +36,9 @@ const isCommonWord = (secret: string) => secret.length < 16 && /^(?:\P{L}+|\p{Lu
 
 /** Replaces known secrets, and the values of query fields and headers that usually hold one, by "***". */
 export function redactSecrets(text: string): string {
-  const uncommonSecrets = [...formsBySecret.keys()].filter((secret) => !isCommonWord(secret));
+  const uncommonSecrets = [...encodedFormsBySecret.keys()].filter((secret) => !isCommonWord(secret));
   // Sorts longer secrets first, because a secret may contain another one.
-  const secretForms = [...uncommonSecrets, ...[...formsBySecret.values()].flat()].sort(
+  const secretForms = [...uncommonSecrets, ...[...encodedFormsBySecret.values()].flat()].sort(
     (one, other) => other.length - one.length,
   );
   return secretForms

@@ -2,17 +2,17 @@ import { isResultOfUserAction } from "./last_action.ts";
 import { layoutPartSelector } from "./layout_parts.ts";
 
 /** Elements that may appear or move while the user looks: cards of lists and of the dashboard, dialogs and messages. */
-const itemSelector = `${layoutPartSelector("movingItems")} > *, ${layoutPartSelector("movingItem")}, .MuiModal-root`;
+const movingItemSelector = `${layoutPartSelector("movingItems")} > *, ${layoutPartSelector("movingItem")}, .MuiModal-root`;
 const listSelector = layoutPartSelector("scroller");
 /** Returns the card, dialog or message that contains this element. */
-export const findMovingItem = (part: Element) => part.closest(itemSelector);
+export const findMovingItem = (part: Element) => part.closest(movingItemSelector);
 
 /** How long a card ignores taps after its movement. */
-const blockedCardMs = 250;
+const movedCardTapBlockMs = 250;
 /** Duration of the animation that moves a card to its new place. */
 const cardAnimationMs = 200;
 /** A new dialog ignores taps for this long: it fades in, and the user has to notice it first. */
-const blockedDialogMs = 400;
+const newDialogTapBlockMs = 400;
 /** Movements up to this many pixels don't count. */
 const maxIgnoredDistance = 8;
 
@@ -63,8 +63,8 @@ export function blockTapsOnMovedItems() {
   let isUserAction = false;
 
   const blockTapsOnItem = (item: HTMLElement) => {
-    const listBlockMs = item.getAnimations().length > 0 ? cardAnimationMs + blockedCardMs : blockedCardMs;
-    const ms = item.closest(listSelector) ? listBlockMs : blockedDialogMs;
+    const listBlockMs = item.getAnimations().length > 0 ? cardAnimationMs + movedCardTapBlockMs : movedCardTapBlockMs;
+    const ms = item.closest(listSelector) ? listBlockMs : newDialogTapBlockMs;
     blockedUntil.set(item, performance.now() + ms);
     item.dataset.new = "";
     const unblock = () => performance.now() >= blockedUntil.get(item)! && delete item.dataset.new;
@@ -95,7 +95,7 @@ export function blockTapsOnMovedItems() {
         (Math.abs(down) > maxIgnoredDistance && Math.abs(visibleShift) > maxIgnoredDistance)
       );
     };
-    for (const item of document.querySelectorAll<HTMLElement>(itemSelector)) {
+    for (const item of document.querySelectorAll<HTMLElement>(movingItemSelector)) {
       const isVisible = item.offsetWidth > 0;
       // Keeps the last known position of an element that is hidden behind the browser or another section, so that its
       // taps aren't blocked when the user returns.

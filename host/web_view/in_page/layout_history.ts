@@ -1,36 +1,36 @@
-import type { TapTarget, tapTargets } from "./tap_targets.ts";
+import type { createTapTargetFinder, TapTarget } from "./tap_targets.ts";
 import type { PageTools } from "./tools.ts";
 
-/** What lay where in the page for a while. */
-export interface Snapshot {
-  /** The layout came about between these two times, in epoch milliseconds. */
+/** Positions of everything that can be tapped, as they were for a while. */
+export interface LayoutSnapshot {
+  /** The page got this layout between these two times, in epoch milliseconds. */
   changedAfter: number;
   changedBefore: number;
-  /** The part of the page that was zoomed in on. */
-  view: { x: number; y: number; scale: number };
+  /** Position and zoom factor of the part of the page that was visible. */
+  visibleArea: { x: number; y: number; scale: number };
   targets: TapTarget[];
 }
 
-/** Remembers for some seconds what lay where: players act on pictures that are a little old. */
-export function layoutHistory(
+/** Remembers for some seconds where everything was that can be tapped, because users act on slightly old pictures. */
+export function createLayoutHistory(
   { listen, onDocumentReady, unclobber }: PageTools,
-  { findTargets, forgetTexts }: ReturnType<typeof tapTargets>,
+  { findTargets, forgetTexts }: ReturnType<typeof createTapTargetFinder>,
 ) {
   const keptMs = 5000;
-  /** Snapshots take at most one part in so many of the page's time. */
+  /** Limits snapshots to this fraction (1/30) of the page's time. */
   const maxShare = 30;
   const maxRestMs = 400;
-  /** Time between two snapshots while nothing but endless animations runs, such as a spinner. */
+  /** Time between two snapshots while only endless animations run, such as a spinner. */
   const spinnerMs = 100;
 
-  let snapshots: Snapshot[] = [];
-  /** When the page first changed after the last snapshot, and when it last did. */
+  let snapshots: LayoutSnapshot[] = [];
+  /** When the page first and last changed after the last snapshot, in epoch milliseconds. */
   let firstChange: number | undefined;
   let lastChange = 0;
   let lookedAt = Date.now();
   let tookMs = 0;
 
-  /** Returns the time until the next snapshot if something moves without a change in the document, else null. */
+  /** Returns the time in ms until the next snapshot while an animation runs. Null: nothing is animated. */
   const animationPause = () => {
     const running = unclobber(document)
       .getAnimations()
@@ -47,30 +47,30 @@ export function layoutHistory(
     one.right === other.right &&
     one.bottom === other.bottom &&
     one.label === other.label &&
-    one.row === other.row &&
+    one.listEntryText === other.listEntryText &&
     one.price === other.price &&
     one.isCovered === other.isCovered;
-  const isSameLayout = (one: Snapshot, other: Snapshot) =>
-    one.view.x === other.view.x &&
-    one.view.y === other.view.y &&
-    one.view.scale === other.view.scale &&
+  const isSameLayout = (one: LayoutSnapshot, other: LayoutSnapshot) =>
+    one.visibleArea.x === other.visibleArea.x &&
+    one.visibleArea.y === other.visibleArea.y &&
+    one.visibleArea.scale === other.visibleArea.scale &&
     one.targets.length === other.targets.length &&
     one.targets.every((target, i) => isSameTarget(target, other.targets[i]));
 
-  /** Returns the present layout. */
-  const look = (): Snapshot => {
+  /** Measures the current layout and remembers it. */
+  const takeSnapshot = (): LayoutSnapshot => {
     const startedAt = performance.now();
     const { offsetLeft: x, offsetTop: y, scale } = window.visualViewport!;
     const now = Date.now();
     const isKnown = firstChange !== undefined && !isAnimating();
     const [changedAfter, changedBefore] = isKnown ? [firstChange!, lastChange] : [lookedAt, now];
-    const snapshot = { changedAfter, changedBefore, view: { x, y, scale }, targets: findTargets() };
+    const snapshot = { changedAfter, changedBefore, visibleArea: { x, y, scale }, targets: findTargets() };
     lookedAt = now;
     firstChange = undefined;
     tookMs = performance.now() - startedAt;
     const last = snapshots.at(-1);
     if (last && isSameLayout(last, snapshot)) return last;
-    // The newest of the old snapshots still shows the layout at the beginning of the kept time.
+    // Keeps the newest of the expired snapshots, as it shows the layout at the beginning of the remembered time.
     const oldest = snapshots.findLastIndex(({ changedBefore }) => changedBefore < now - keptMs);
     snapshots = [...snapshots.slice(Math.max(oldest, 0)), snapshot];
     return snapshot;
@@ -80,10 +80,10 @@ export function layoutHistory(
   const plan = () => {
     if (isPlanned) return;
     isPlanned = true;
-    // Right after the page has drawn itself nothing needs to be measured anew.
+    // Measures right after the page was drawn, when the browser has the layout ready.
     requestAnimationFrame(() =>
       setTimeout(() => {
-        look();
+        takeSnapshot();
         const restMs = Math.min(tookMs * maxShare, maxRestMs);
         setTimeout(
           () => {
@@ -116,14 +116,14 @@ export function layoutHistory(
   });
 
   return {
-    look,
-    /** Returns the last layout if nothing has changed since, which costs less. */
-    lookIfChanged(): Snapshot {
+    takeSnapshot,
+    /** Returns the last snapshot if nothing has changed since, as measuring takes time. */
+    getCurrentSnapshot(): LayoutSnapshot {
       const last = snapshots.at(-1);
-      return last && firstChange === undefined && !isAnimating() ? last : look();
+      return last && firstChange === undefined && !isAnimating() ? last : takeSnapshot();
     },
-    /** Returns all layouts that the page may have had in this time, the oldest first. */
-    between(from: number, to: number): Snapshot[] {
+    /** Returns all layouts that the page may have had between these times, the oldest first. */
+    getSnapshotsBetween(from: number, to: number): LayoutSnapshot[] {
       const found = snapshots.filter(({ changedAfter }, i) => {
         const replacedBefore = snapshots[i + 1]?.changedBefore ?? Number.POSITIVE_INFINITY;
         return changedAfter <= to && replacedBefore >= from;

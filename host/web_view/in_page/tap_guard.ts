@@ -1,16 +1,16 @@
 import type { PageScriptFunctions } from "../page_script_messages.ts";
-import type { layoutHistory, Snapshot } from "./layout_history.ts";
+import type { createLayoutHistory, LayoutSnapshot } from "./layout_history.ts";
 import type { TapTarget } from "./tap_targets.ts";
 import type { PageTools } from "./tools.ts";
 
 /**
- * Drops presses that would hit something else than the user saw. Before each press, the host calls `findTapped` to find
+ * Drops presses that would hit something else than the user saw. Before each press, the host calls `findTappedElement` to find
  * the target that the user's picture showed at that point. Until the click, the page may still put another target there.
  */
-export function tapGuard(
+export function installTapGuard(
   { sendMessage, listen, toDocumentPoint, unclobber }: PageTools,
-  history: ReturnType<typeof layoutHistory>,
-): Pick<PageScriptFunctions, "findTapped"> {
+  history: ReturnType<typeof createLayoutHistory>,
+): Pick<PageScriptFunctions, "findTappedElement"> {
   const maxExpectedPressAgeMs = 1000;
   const maxPressFeedbackAgeMs = 2000;
   const maxScrollEventPauseMs = 100;
@@ -25,7 +25,7 @@ export function tapGuard(
   });
 
   /** Returns the smallest visible target at a point, in the document's coordinates. */
-  const findTargetAt = ({ targets }: Snapshot, x: number, y: number) => {
+  const findTargetAt = ({ targets }: LayoutSnapshot, x: number, y: number) => {
     const getArea = (target: TapTarget) => (target.right - target.left) * (target.bottom - target.top);
     return targets
       .filter((one) => !one.isCovered && x >= one.left && x <= one.right && y >= one.top && y <= one.bottom)
@@ -47,22 +47,28 @@ export function tapGuard(
     // Many pages replace elements by equal new ones.
     const isSameElement = one.element === other.element || !one.element.isConnected;
     const isSameTag = one.element.localName === other.element.localName;
-    return isSameElement && isSameTag && one.row === other.row && one.price === other.price && isSameLabel(one, other);
+    return (
+      isSameElement &&
+      isSameTag &&
+      one.listEntryText === other.listEntryText &&
+      one.price === other.price &&
+      isSameLabel(one, other)
+    );
   };
 
   /** Finds the present position of a target. A page may also move the contents of a list from element to element. */
-  const findMovedTarget = (target: TapTarget, { targets }: Snapshot) => {
-    const { element, label, row, price } = target;
+  const findMovedTarget = (target: TapTarget, { targets }: LayoutSnapshot) => {
+    const { element, label, listEntryText, price } = target;
     const getClass = (one: Element) => unclobber(one).getAttribute("class");
     const equalTargets = targets.filter(
       (one) =>
         one.label === label &&
-        one.row === row &&
+        one.listEntryText === listEntryText &&
         one.price === price &&
         one.element.localName === element.localName &&
         getClass(one.element) === getClass(element),
     );
-    const isUniqueInList = equalTargets.length === 1 && row !== "";
+    const isUniqueInList = equalTargets.length === 1 && listEntryText !== "";
     return isUniqueInList ? equalTargets[0] : equalTargets.find((one) => one.element === element);
   };
 
@@ -89,7 +95,7 @@ export function tapGuard(
   };
   /** Marks the press as missed if another target is at its position by now. */
   const checkPress = (press: Press, { clientX, clientY }: MouseEvent) => {
-    const currentTarget = findTargetAt(history.lookIfChanged(), clientX, clientY);
+    const currentTarget = findTargetAt(history.getCurrentSnapshot(), clientX, clientY);
     const { target, labels } = press;
     const hasFeedbackLabel = target && currentTarget && labels.includes(currentTarget.label);
     const pressedTarget = hasFeedbackLabel ? { ...target, label: currentTarget.label } : target;
@@ -106,7 +112,7 @@ export function tapGuard(
       (one) => now - one.at < maxExpectedPressAgeMs && Math.hypot(one.x - x, one.y - y) < 2,
     );
     expectedPresses = expectedPresses.filter((one) => one !== expectedPress);
-    const target = expectedPress ? expectedPress.target : findTargetAt(history.lookIfChanged(), x, y);
+    const target = expectedPress ? expectedPress.target : findTargetAt(history.getCurrentSnapshot(), x, y);
     const labels = target ? [target.label] : [];
     const press: Press = { pointerId, isTouch: pointerType !== "mouse", x, y, target, labels, isMissed: false };
     presses = [...presses.slice(-8), press];
@@ -117,7 +123,7 @@ export function tapGuard(
   for (const type of ["pointerdown", "touchstart"] as const) {
     const rememberLabel = () => {
       const press = presses.at(-1);
-      const { targets } = history.lookIfChanged();
+      const { targets } = history.getCurrentSnapshot();
       const currentTarget = targets.find(({ element }) => element === press?.target?.element);
       if (press && currentTarget) press.labels.push(currentTarget.label);
     };
@@ -157,18 +163,18 @@ export function tapGuard(
   });
 
   return {
-    findTapped(x, y, from, to) {
-      const seenTargets = history.between(from, to).map((snapshot) => {
-        const { view } = snapshot;
-        return findTargetAt(snapshot, x / view.scale + view.x, y / view.scale + view.y);
+    findTappedElement(x, y, from, to) {
+      const seenTargets = history.getSnapshotsBetween(from, to).map((snapshot) => {
+        const { visibleArea } = snapshot;
+        return findTargetAt(snapshot, x / visibleArea.scale + visibleArea.x, y / visibleArea.scale + visibleArea.y);
       });
       const seenTarget = seenTargets.at(-1);
-      const layout = history.look();
+      const layout = history.takeSnapshot();
       const [left, top] = toDocumentPoint(x, y);
       const storeExpectedPress = (target: TapTarget | undefined, dx: number, dy: number) => {
         const press = { x: left + dx, y: top + dy, at: performance.now(), target };
         expectedPresses = [...expectedPresses.slice(-4), press];
-        const { scale } = layout.view;
+        const { scale } = layout.visibleArea;
         return { dx: dx * scale, dy: dy * scale };
       };
       if (!seenTargets.every((target) => isSameTarget(target, seenTarget))) return "missed";

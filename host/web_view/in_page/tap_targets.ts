@@ -1,24 +1,24 @@
 import type { PageTools } from "./tools.ts";
 
-/** Something on the page that a tap can mean: a control, a text or an image. */
+/** An element of the page that the user may want to tap: a control, a text or an image. */
 export interface TapTarget {
   element: Element;
   left: number;
   top: number;
   right: number;
   bottom: number;
-  /** What a control says. Empty for all else, and for icons. */
+  /** Text of the control. Empty for icons and for everything that is no control. */
   label: string;
-  /** The names of the list entries around the target, from the inside out. Empty: it is in no list. */
-  row: string;
-  /** What a button costs that buys something. */
+  /** Names of the list entries that contain the target, the innermost first. Empty: the target is in no list. */
+  listEntryText: string;
+  /** Price near a button that buys or sells something. Empty for all other targets. */
   price: string;
-  /** Whether something else lies over the middle of the target. */
+  /** Whether another element covers the middle of the target. */
   isCovered: boolean;
 }
 
-/** Finds and names all that can be tapped in the visible part of the page. */
-export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
+/** Finds everything that can be tapped in the visible part of the page, and names it. */
+export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTools) {
   const maxRowHeight = 250;
   const controls =
     "a[href], button, input, label, select, summary, textarea, [onclick], [tabindex], [contenteditable], " +
@@ -26,17 +26,20 @@ export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
   const media = /^(img|picture|canvas|svg|video|iframe|object|embed)$/;
   const editable = "textarea, [contenteditable]:not([contenteditable=false])";
   const buttonInput = /^(submit|button|reset)$/;
-  /** A sum of money with a word or two, as prices have them. A sentence with a sum reports what has happened. */
+  /** Matches a price: a sum of money with at most a few words. A longer sentence with a sum isn't a price. */
   const priceText = /^[^\d$€£]{0,12}[$€£]\s?\d[\d.,]*\D{0,12}$/;
   const buying = /\b(buy|pay|bid|bet|purchase|sell)\b/i;
   const page = unclobber(document);
 
-  /** The texts in each element, until something in it changes. */
+  /** Cached texts of each element, removed when something in the element changes. */
   let knownTexts = new WeakMap<Node, readonly string[]>();
 
   let hasComponents = false;
 
-  /** Returns links and texts in reading order, without figures: those count up or down while the target stays the same. */
+  /**
+   * Returns the element's links and texts in reading order. Omits numbers, as they may count up or down while the
+   * element stays the same.
+   */
   const textsIn = (element: Element): readonly string[] => {
     const known = knownTexts.get(element);
     if (known) return known;
@@ -58,7 +61,7 @@ export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
     if (!own.matches(editable)) {
       for (const node of own.childNodes) {
         if (node instanceof Text) add(node.data);
-        // What a button in a row says is no name of the row.
+        // Skips buttons, as their labels don't name the list entry.
         else if (node instanceof Element && node.localName !== "button") texts.push(...textsIn(node));
         if (texts.length > 20) break;
       }
@@ -68,7 +71,7 @@ export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
     return texts;
   };
 
-  /** Returns the next or previous entry if the element is one of a list. */
+  /** Returns the next or previous list entry. Undefined: the element isn't a list entry. */
   const neighbourOf = (element: Element): Element | undefined => {
     const { localName, classList, nextElementSibling, previousElementSibling } = unclobber(element);
     const isEntry = (other: Element | null) => {
@@ -78,7 +81,9 @@ export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
     };
     return [nextElementSibling, previousElementSibling].find(isEntry) ?? undefined;
   };
-  /** Returns the first text that tells an entry of a list from its neighbour, and all texts of anything else. */
+  /**
+   * Returns the first text that distinguishes a list entry from its neighbour. Without a neighbour, returns all texts.
+   */
   const ownName = (element: Element, neighbour: Element | undefined) => {
     const texts = textsIn(element);
     if (!neighbour) return texts.join();
@@ -88,12 +93,12 @@ export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
 
   /** Returns all targets that are at least partly visible. */
   const findTargets = (): TapTarget[] => {
-    // Nobody reports changes inside components.
+    // Clears the cached texts, as changes inside web components aren't reported.
     if (hasComponents) knownTexts = new WeakMap();
     hasComponents = false;
     const targets: TapTarget[] = [];
     const rowNames = new Map<Element, string>();
-    /** Names the entries of all lists around something. */
+    /** Returns the names of all list entries that contain the element. */
     const rowsAround = (element: Element | null): string => {
       if (!element || element === page.body || unclobber(element).clientHeight > maxRowHeight) return "";
       const known = rowNames.get(element);
@@ -119,9 +124,9 @@ export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
         (Math.max(top, 0) + Math.min(bottom, innerHeight)) / 2,
       );
       const isCovered = hit !== null && !own.contains(hit) && !unclobber(hit).contains(element);
-      const row = rowsAround(isRow ? element : parentElement);
+      const listEntryText = rowsAround(isRow ? element : parentElement);
       const price = buying.test(label) ? priceNear(parentElement) : "";
-      targets.push({ element, left, top, right, bottom, label, row, price, isCovered });
+      targets.push({ element, left, top, right, bottom, label, listEntryText, price, isCovered });
     };
     const hasText = (element: Element) => {
       for (const node of unclobber(element).childNodes) if (node instanceof Text && /\S/.test(node.data)) return true;
@@ -135,7 +140,7 @@ export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
         const isEmpty = box.width < 1 || box.height < 1;
         const isOff = box.bottom < 0 || box.right < 0 || box.top > innerHeight || box.left > innerWidth;
         if (isOff && !isEmpty) {
-          // Long lists are mostly out of sight. What overflows such a part may still be visible.
+          // Skips elements outside the visible area, unless their overflowing content may be visible.
           const isLikeLast = lastHidden?.className === own.className && lastHidden?.localName === own.localName;
           const overflows = () => own.scrollHeight > own.clientHeight || own.scrollWidth > own.clientWidth;
           if (isLikeLast || !overflows()) {
@@ -148,7 +153,7 @@ export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
           isControl =
             own.matches(controls) ||
             (!isInControl && box.height <= maxRowHeight && getComputedStyle(element).cursor === "pointer");
-          // Lists often listen for clicks anywhere in an entry.
+          // Treats list entries as targets, as lists often listen for clicks anywhere in an entry.
           const isRow = !isControl && !isInControl && box.height <= maxRowHeight && neighbourOf(element) !== undefined;
           if (isControl || isRow || (!isInControl && (media.test(own.localName) || hasText(element))))
             add(element, box, isControl, isRow);
@@ -167,7 +172,7 @@ export function tapTargets({ unclobber, closedShadowRoots }: PageTools) {
 
   return {
     findTargets,
-    /** Must hear of each change in the page: else names are out of date. */
+    /** Removes the cached texts of changed elements. Must be called for every change in the page. */
     forgetTexts(changes: readonly MutationRecord[]) {
       if (changes.length > 300) knownTexts = new WeakMap();
       else

@@ -13,7 +13,18 @@ import {
   Travel,
 } from "../profile/shared_blocks.ts";
 import { ZendraIcons } from "../profile/zendra_icons.ts";
-import { asIs, dateTime, emptyListOr, int, nullable, type RecordOf, real, record, required, text } from "../record.ts";
+import {
+  asIs,
+  dateTime,
+  int,
+  nullable,
+  type RecordOf,
+  real,
+  record,
+  recordOrEmptyList,
+  required,
+  text,
+} from "../record.ts";
 
 const Chain = record({ ...BarsChain.fields, modifier: required(real) });
 const { destination, ...flightTimes } = Travel.fields;
@@ -40,7 +51,7 @@ export const AppWidgetApiModel = record({
   married: required(Married),
   states: required(States),
   last_action: required(LastAction),
-  icons: nullable(emptyListOr(ZendraIcons, ZendraIcons.createEmpty)),
+  icons: nullable(recordOrEmptyList(ZendraIcons, ZendraIcons.createEmpty)),
   happy: required(PersonalBars),
   energy: required(PersonalBars),
   nerve: required(PersonalBars),

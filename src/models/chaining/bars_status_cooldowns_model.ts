@@ -12,13 +12,13 @@ import {
   Travel,
 } from "../profile/shared_blocks.ts";
 import {
-  emptyListOr,
   int,
   missingIfInvalid,
   nullable,
   nullIfInvalid,
   type RecordOf,
   record,
+  recordOrEmptyList,
   required,
   text,
 } from "../record.ts";
@@ -55,7 +55,7 @@ const fields = record({
   job: nullable(Job),
   faction: nullable(OwnFaction),
   married: nullable(Married),
-  icons: nullable(emptyListOr(Basicicons, Basicicons.createEmpty)),
+  icons: nullable(recordOrEmptyList(Basicicons, Basicicons.createEmpty)),
   states: nullable(States),
   last_action: nullable(LastAction),
   // The user's competition; null if unreadable. The format differs between competitions, and an unknown one must not

@@ -56,9 +56,9 @@ const Competition = record({
   votes: nullable(int),
   position: nullable(anyAsText),
 });
-const competitionCrash = "Kuvo Crash at Competition model";
-const reportedCompetition = withCrashReport(Competition, competitionCrash, (error) => {
-  logErrorToCrashlytics(competitionCrash, `Kuvo Error: ${errorText(error)}`, error.stack);
+const competitionCrashMessage = "Kuvo Crash at Competition model";
+const competitionWithCrashReport = withCrashReport(Competition, competitionCrashMessage, (error) => {
+  logErrorToCrashlytics(competitionCrashMessage, `Kuvo Error: ${errorText(error)}`, error.stack);
   logToUser(`Kuvo Error at Competition model: ${errorText(error)}, ${error.stack}`);
 });
 
@@ -85,5 +85,5 @@ export const savedProfileFields = {
   last_action: nullable(LastAction),
   discord: nullable(Discord),
   // The player's part in a competition; null if there is none, for which the game sends an empty list.
-  competition: nullIfInvalid(reportedCompetition),
+  competition: nullIfInvalid(competitionWithCrashReport),
 };

@@ -1,5 +1,5 @@
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { bool, emptyListOr, int, nullable, type RecordOf, real, record, text, withDefault } from "../record.ts";
+import { bool, int, nullable, type RecordOf, real, record, recordOrEmptyList, text, withDefault } from "../record.ts";
 import { savedPlayerFields, savedProfileFields } from "./saved_player.ts";
 
 /** Icon 13 is the text that names the bounty. */
@@ -17,7 +17,7 @@ export const TargetModel = record({
   /** Epoch milliseconds. */
   timeAdded: withDefault(int, 0),
   ...savedProfileFields,
-  basicicons: nullable(emptyListOr(TargetBasicIcons, TargetBasicIcons.createEmpty)),
+  basicicons: nullable(recordOrEmptyList(TargetBasicIcons, TargetBasicIcons.createEmpty)),
   bountyAmount: nullable(int),
 });
 export type TargetModel = RecordOf<typeof TargetModel>;

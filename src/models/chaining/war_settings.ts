@@ -39,7 +39,7 @@ export const warSortTypes = [
 ] as const;
 export type WarSortType = (typeof warSortTypes)[number];
 
-const SortIndex: ValueType<WarSortType> = {
+const sortTypeAsIndex: ValueType<WarSortType> = {
   typeName: "the place of a sort",
   readValue: (value) => warSortTypes[int.readValue(value) ?? -1],
   writeValue: (sort) => warSortTypes.indexOf(sort),
@@ -52,7 +52,7 @@ const range = nullable(Range);
 export const WarSettings = record({
   okayTargetsAtTop: withDefault(bool, false),
   /** The order of members who aren't in hospital. */
-  secondarySortForOkay: withDefault(SortIndex, "levelDes"),
+  secondarySortForOkay: withDefault(sortTypeAsIndex, "levelDes"),
   // Weights for the smart score, from -1 (low values first) to 1 (high values first). 0 ignores the value.
   weightHospitalTime: weight,
   weightLife: weight,
@@ -84,7 +84,9 @@ export const WarSettings = record({
   lastSettingsTabIndex: withDefault(int, 0),
 });
 export type WarSettings = Readonly<RecordOf<typeof WarSettings>>;
-export type WarWeight = Extract<keyof WarSettings, `weight${string}`>;
-export type WarRange = Extract<keyof WarSettings, `${string}Range`>;
+export type WarWeightKey = Extract<keyof WarSettings, `weight${string}`>;
+export type WarRangeKey = Extract<keyof WarSettings, `${string}Range`>;
 
-export const warWeights = Object.keys(WarSettings.fields).filter((name) => name.startsWith("weight")) as WarWeight[];
+export const warWeightKeys = Object.keys(WarSettings.fields).filter((name) =>
+  name.startsWith("weight"),
+) as WarWeightKey[];

@@ -34,8 +34,9 @@ const readValue = <T>(value: JsonValue, valueType: ValueType<T>): T => {
   return parsedValue;
 };
 
-const statsType = listOf(FFScouterPlayerStats);
-export const ffScouterStatsFromJson = (reply: JsonValue): FFScouterPlayerStats[] => readValue(reply, statsType);
+const playerStatsListType = listOf(FFScouterPlayerStats);
+export const ffScouterStatsFromJson = (reply: JsonValue): FFScouterPlayerStats[] =>
+  readValue(reply, playerStatsListType);
 
 const ActivityMeta = record({
   subject_type: nullable(text),

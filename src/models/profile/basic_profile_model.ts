@@ -1,4 +1,4 @@
-import { asIs, dateTime, emptyListOr, int, nullable, type RecordOf, record, required, text } from "../record.ts";
+import { asIs, dateTime, int, nullable, type RecordOf, record, recordOrEmptyList, required, text } from "../record.ts";
 import {
   Faction,
   firstProfileFields,
@@ -33,7 +33,7 @@ export const BasicProfileModel = record({
   job: required(Job),
   faction: required(Faction),
   married: required(Married),
-  basicicons: required(emptyListOr(Basicicons, Basicicons.createEmpty)),
+  basicicons: required(recordOrEmptyList(Basicicons, Basicicons.createEmpty)),
   states: required(States),
   last_action: required(LastAction),
 });

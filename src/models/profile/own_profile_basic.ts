@@ -3,13 +3,13 @@ import { errorText, log } from "../../utils/log.ts";
 import {
   asIs,
   bool,
-  emptyListOr,
   type Field,
   int,
   missingIfInvalid,
   nullable,
   type RecordOf,
   record,
+  recordOrEmptyList,
   text,
   withDefault,
 } from "../record.ts";
@@ -67,7 +67,7 @@ const fields = record({
   job: nullable(record(missingIfInvalid(Job.fields))),
   faction: nullable(record(missingIfInvalid(Faction.fields))),
   married: nullable(record(missingIfInvalid(Married.fields))),
-  basicicons: nullable(emptyListOr(BasicIcons, BasicIcons.createEmpty)),
+  basicicons: nullable(recordOrEmptyList(BasicIcons, BasicIcons.createEmpty)),
   states: nullable(record(missingIfInvalid(States.fields))),
   last_action: nullable(record(missingIfInvalid(LastAction.fields))),
   strength_info: infoTexts,

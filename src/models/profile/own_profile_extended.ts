@@ -2,7 +2,6 @@ import {
   anyAsText,
   asIs,
   dateTime,
-  emptyListOr,
   int,
   listOf,
   mapOf,
@@ -10,6 +9,7 @@ import {
   type RecordOf,
   real,
   record,
+  recordOrEmptyList,
   required,
   text,
   withDefault,
@@ -77,6 +77,6 @@ export const OwnProfileExtended = record({
   messages: asIs,
   notifications: nullable(Notifications),
   travel: nullable(Travel),
-  icons: nullable(emptyListOr(ZendraIcons, ZendraIcons.createEmpty)),
+  icons: nullable(recordOrEmptyList(ZendraIcons, ZendraIcons.createEmpty)),
 });
 export type OwnProfileExtended = RecordOf<typeof OwnProfileExtended>;

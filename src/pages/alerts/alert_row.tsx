@@ -5,7 +5,7 @@ import { type ReactNode, useId } from "react";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
-import { NeverSentWarning } from "../../widgets/notifications/never_sent_warning.tsx";
+import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 
 interface AlertDescriptionProps {
   icon: string;
@@ -24,7 +24,7 @@ interface AlertRowProps extends AlertDescriptionProps {
   value: boolean;
   disabled?: boolean;
   /** Whether the alert is being switched on or off. A progress indicator then replaces the switch. */
-  isSwitching?: boolean;
+  isTogglePending?: boolean;
   onChange(on: boolean): void;
 }
 
@@ -38,7 +38,7 @@ export function AlertRow({
   needsCloud,
   value,
   disabled,
-  isSwitching,
+  isTogglePending,
   onChange,
   children,
 }: AlertRowProps) {
@@ -63,7 +63,7 @@ export function AlertRow({
           {help && (
             <small id={`${id}-help`}>
               {typeof help === "string" ? <LongText text={help} /> : help}
-              {needsCloud && <NeverSentWarning />}
+              {needsCloud && <UnsupportedAlertWarning />}
             </small>
           )}
         </span>
@@ -72,11 +72,11 @@ export function AlertRow({
           checked={value}
           disabled={disabled}
           // Only hides the switch while it is replaced, because removing it would lose the keyboard focus.
-          sx={isSwitching ? { position: "absolute", opacity: 0 } : undefined}
-          onChange={(_, on) => !isSwitching && onChange(on)}
+          sx={isTogglePending ? { position: "absolute", opacity: 0 } : undefined}
+          onChange={(_, on) => !isTogglePending && onChange(on)}
           slotProps={{ input: { "aria-labelledby": id, "aria-describedby": help ? `${id}-help` : undefined } }}
         />
-        {isSwitching && <CircularProgress size={20} aria-labelledby={id} className="al-wait" />}
+        {isTogglePending && <CircularProgress size={20} aria-labelledby={id} className="al-wait" />}
       </label>
       {children && (
         <div className="al-under" role="group" aria-labelledby={id}>

@@ -33,11 +33,11 @@ interface Props {
   options: readonly (readonly [kind: string, label: string])[];
   selectedKinds: readonly string[];
   /** Whether switching an entry on hides it. Changes the look of the switches. */
-  excludesSelected?: boolean;
+  isExclusionList?: boolean;
   onChange(kind: string, on: boolean): Promise<unknown>;
 }
 
-function ChoicesDialog({ title, text, options, selectedKinds, excludesSelected, onChange }: Props) {
+function ChoicesDialog({ title, text, options, selectedKinds, isExclusionList, onChange }: Props) {
   const { close } = useOpenPage();
   return (
     <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
@@ -47,7 +47,7 @@ function ChoicesDialog({ title, text, options, selectedKinds, excludesSelected, 
           <SwitchRow
             key={kind}
             label={label}
-            hidesContent={excludesSelected}
+            hidesContent={isExclusionList}
             value={selectedKinds.includes(kind)}
             onChange={(on) => unawaited(onChange(kind, on), title)}
           />
@@ -65,7 +65,7 @@ export const EventsFilterDialog = observer(() => {
       text="Choose which type of events you would like to filter OUT (you won't receive notifications from these)."
       options={eventKinds}
       selectedKinds={alerts.user?.eventsFilter ?? []}
-      excludesSelected
+      isExclusionList
       onChange={(kind, on) => (on ? alerts.addToEventsFilter(kind) : alerts.removeFromEventsFilter(kind))}
     />
   );

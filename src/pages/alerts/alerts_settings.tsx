@@ -42,7 +42,7 @@ import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../..
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
-import { NeverSentWarning } from "../../widgets/notifications/never_sent_warning.tsx";
+import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
 import { AlertsSettingsState, warnAboutDonorSetting } from "./alerts_settings_state.ts";
@@ -464,7 +464,7 @@ const EventAlerts = observer(() => {
               Stock market gain/loss
               <small>
                 Configure price gain/loss alerts for any traded company
-                <NeverSentWarning />
+                <UnsupportedAlertWarning />
               </small>
             </span>
             <IconButton

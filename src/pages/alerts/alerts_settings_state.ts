@@ -38,14 +38,14 @@ export class AlertsSettingsState {
     await Promise.all([the("FirestoreHelper").refreshUser(), accessCheck, this._checkPushAddress()]);
     // Sends the player's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.reportUsageToCloud(), "cloud profile");
-    await this._shareNewFactionAccess();
+    await this._shareApiKeyWithAlertServer();
   }
 
   /**
    * Switches the alert on again once the player's key gains access to the attacks. The server can then use this key
    * instead of waiting for another member's.
    */
-  private async _shareNewFactionAccess() {
+  private async _shareApiKeyWithAlertServer() {
     const alerts = the("FirestoreHelper");
     const { user, loadError } = alerts;
     const canShareAccess = this.factionAccess === "granted" && user?.retalsNotification && !user.retalsNotificationHost;

@@ -9,7 +9,7 @@ import { AlertRow } from "./alert_row.tsx";
 const chatAlertTitle = "Zendra chat messages";
 const chatAlertHelp = "Enable notifications for ZENDRA chat messages";
 // Replaces the help text while the connection is being retried. Equally short, so that the rows below don't move.
-const retryingHelp = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
+const connectionRetryHelp = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
 
 const channelExclusionSettings = [
   ["excludeFactionMessages", "Exclude faction messages", "Faction messages won't be shown"],
@@ -36,9 +36,9 @@ export const ChatAlerts = observer(() => {
         <AlertRow
           icon={mdiChatOutline}
           title={chatAlertTitle}
-          help={isOn && chat.isRetryingRegistration ? retryingHelp : chatAlertHelp}
+          help={isOn && chat.isRetryingRegistration ? connectionRetryHelp : chatAlertHelp}
           value={isOn}
-          isSwitching={chat.isSwitchingNotifications}
+          isTogglePending={chat.isSwitchingNotifications}
           onChange={toggleChatAlerts}
         >
           {isOn && (
@@ -52,7 +52,7 @@ export const ChatAlerts = observer(() => {
                 <SwitchRow
                   key={field}
                   label={label}
-                  help={chat[field] ? <AllDevicesHelp text={help} /> : help}
+                  help={chat[field] ? <HelpWithAllDevicesWarning text={help} /> : help}
                   hidesContent
                   value={chat[field]}
                   onChange={(exclude) => {
@@ -77,7 +77,7 @@ export const ChatAlerts = observer(() => {
   );
 });
 
-const AllDevicesHelp = ({ text }: { text: string }) => (
+const HelpWithAllDevicesWarning = ({ text }: { text: string }) => (
   <>
     {text}
     <br />

@@ -24,7 +24,7 @@ export const OvikInfoButton = () => (
   />
 );
 
-function AwardDeadline({ award: { daysLeft, awardedTime } }: { award: Award }) {
+function DaysLeftOrAchievedDate({ award: { daysLeft, awardedTime } }: { award: Award }) {
   if (daysLeft === null) return null;
   if (daysLeft === Number.POSITIVE_INFINITY) return <Icon path={mdiInfinity} label="No time limit" />;
   if (daysLeft > 0) return `${formatInteger(Math.round(daysLeft))} days`;
@@ -43,7 +43,7 @@ export function AwardProgress({ award }: { award: Award }) {
         {percent}% - {formatInteger(Math.ceil(current))}/{formatInteger(Math.ceil(goal))}
       </FillBar>
       <span className="aw-until">
-        <AwardDeadline award={award} />
+        <DaysLeftOrAchievedDate award={award} />
         {noteText && (
           <IconButton
             isSmall

@@ -6,7 +6,7 @@ import { getRemPixels } from "../../utils/rem.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { OvikInfoButton } from "./award_progress.tsx";
-import type { GraphEntry } from "./awards_state.ts";
+import type { AwardGraphBar } from "./awards_state.ts";
 
 /** Width of the axis labels, which depends on the text size. */
 const getAxisWidth = () => Math.round(3 * getRemPixels());
@@ -14,8 +14,8 @@ const barColors = { achieved: "#4caf50", missing: "#b04540", touched: "#ffc107" 
 const chartMarginPx = 12;
 
 /** Returns a bar's height as the logarithm of the award's circulation. 0 for awards that at most one player has. */
-const getBarHeight = ({ circulation }: GraphEntry) => (circulation > 1 ? Math.log10(circulation) : 0);
-const getMaxPowerOfTen = (entries: readonly GraphEntry[]) => Math.ceil(Math.max(1, ...entries.map(getBarHeight)));
+const getBarHeight = ({ circulation }: AwardGraphBar) => (circulation > 1 ? Math.log10(circulation) : 0);
+const getMaxPowerOfTen = (entries: readonly AwardGraphBar[]) => Math.ceil(Math.max(1, ...entries.map(getBarHeight)));
 const formatAxisLabel = (power: number) =>
   power === 0 ? "0" : power > 2 ? `${10 ** (power - 3)}K` : String(10 ** power);
 
@@ -31,7 +31,7 @@ const getGridLineY = (power: number, maxPower: number, height: number) =>
 /** Draws all bars on a canvas, because hundreds of DOM elements would be slow. */
 function drawBars(
   canvas: HTMLCanvasElement,
-  entries: readonly GraphEntry[],
+  entries: readonly AwardGraphBar[],
   { width, height }: ChartSize,
   selectedIndex: number,
 ) {
@@ -58,7 +58,7 @@ function drawBars(
 }
 
 /** Bar chart of how many players have each award. Touching a bar or pressing the arrow keys shows its name. */
-export default function AwardsGraphs({ entries }: { entries: readonly GraphEntry[] }) {
+export default function AwardsGraphs({ entries }: { entries: readonly AwardGraphBar[] }) {
   const containerRef = useRef<HTMLDivElement>(null);
   const canvasRef = useRef<HTMLCanvasElement>(null);
   const [size, setSize] = useState<ChartSize>({ width: 0, height: 0 });

@@ -161,17 +161,15 @@ const AwardsError = observer(({ state }: Props) => {
 });
 
 const AwardsActions = observer(({ state }: Props) => {
-  const { sort, sortBy, graphEntries } = state;
+  const { sort, sortBy, graphBars } = state;
   return (
     <>
-      {graphEntries.length > 0 && (
+      {graphBars.length > 0 && (
         <IconButton
           path={mdiChartBar}
           label="Graph of the awards' rarity"
           caption="Graph"
-          onTap={() =>
-            unawaited(the("Navigation").open("AwardsGraphs", { entries: state.graphEntries }), "awards graph")
-          }
+          onTap={() => unawaited(the("Navigation").open("AwardsGraphs", { entries: state.graphBars }), "awards graph")}
         />
       )}
       <MenuButton

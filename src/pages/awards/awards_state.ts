@@ -19,7 +19,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** A bar in the graph of all awards. */
-export interface GraphEntry {
+export interface AwardGraphBar {
   name: string;
   circulation: number;
   isAchieved: boolean;
@@ -38,13 +38,13 @@ interface AwardsData {
   rarityScore: number;
   /** Achieved and total awards by lower-case name, e.g. "allawards" or "crimes". */
   countsByName: ReadonlyMap<string, AwardCount>;
-  graphEntries: readonly GraphEntry[];
+  graphBars: readonly AwardGraphBar[];
 }
 
 const parseNumber = (value: JsonValue | undefined) =>
   (value instanceof RealNumber ? value.value : Number(value ?? 0)) || 0;
 
-function parseGraphEntry(value: JsonValue): GraphEntry[] {
+function parseAwardGraphBar(value: JsonValue): AwardGraphBar[] {
   const [name, circulation, achieved, , rarity] = asList(value) ?? [];
   if (typeof name !== "string") return [];
   const isAchieved = parseNumber(achieved) !== 0;
@@ -85,7 +85,7 @@ function parseAwardsResponse(text: string): AwardsData & { pinnedIds: readonly s
     awards: parseAwards(response),
     rarityScore: response.object("player").number("awardsScor") / 10_000,
     countsByName,
-    graphEntries: response.list("graph", []).flatMap(parseGraphEntry),
+    graphBars: response.list("graph", []).flatMap(parseAwardGraphBar),
     pinnedIds: response.list("pinnedAwards", []).map(String),
   };
 }
@@ -207,13 +207,13 @@ export class AwardsState {
   }
 
   /** Graph bars of the categories that aren't hidden. */
-  get graphEntries(): readonly GraphEntry[] {
+  get graphBars(): readonly AwardGraphBar[] {
     const shownAwardNames = new Set(
       (this._awardsData?.awards ?? [])
         .filter(({ category }) => !this.hiddenCategories.includes(category))
         .map(({ name }) => name),
     );
-    return (this._awardsData?.graphEntries ?? []).filter(({ name }) => shownAwardNames.has(name));
+    return (this._awardsData?.graphBars ?? []).filter(({ name }) => shownAwardNames.has(name));
   }
 
   sortBy(sort: AwardsSortType) {

@@ -8,7 +8,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 
-const showPinResult = (text: string, isDone: boolean) =>
+const showAwardPinToast = (text: string, isDone: boolean) =>
   showToast({ text, color: isDone ? toastColors.green : toastColors.red, seconds: 6, subject: "award's pin" });
 
 async function togglePin(award: Award) {
@@ -19,7 +19,7 @@ async function togglePin(award: Award) {
   if (awards.isPinned(award)) {
     const isUnpinned = await awards.removePinned(award);
     if (isSamePlayer())
-      showPinResult(isUnpinned ? `Unpinned ${name}!` : `Error unpinning ${name}! ${retryText}`, isUnpinned);
+      showAwardPinToast(isUnpinned ? `Unpinned ${name}!` : `Error unpinning ${name}! ${retryText}`, isUnpinned);
     return;
   }
   const isPinListFull = () => awards.pinnedList.length >= maxPinnedAwards;
@@ -29,7 +29,7 @@ async function togglePin(award: Award) {
     ? `Could not pin ${name}! Only ${maxPinnedAwards} pinned awards are allowed!`
     : `Error pinning ${name}! ${retryText}`;
   // Doesn't show the result to a different player.
-  if (isSamePlayer()) showPinResult(isNowPinned ? `Pinned ${name}!` : errorMessage, isNowPinned);
+  if (isSamePlayer()) showAwardPinToast(isNowPinned ? `Pinned ${name}!` : errorMessage, isNowPinned);
 }
 
 /** Pins or unpins an award on the site. Inactive while a request is running. */

@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import { findCreatedInstance } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { AwardsProvider } from "../../providers/awards/awards_provider.ts";
-import type { GraphEntry } from "./awards_state.ts";
+import type { AwardGraphBar } from "./awards_state.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -13,7 +13,7 @@ declare module "../../config/registry.ts" {
 declare module "../../config/pages.ts" {
   interface Pages {
     /** Graph of how many players have each award. */
-    AwardsGraphs: { entries: readonly GraphEntry[] };
+    AwardsGraphs: { entries: readonly AwardGraphBar[] };
   }
 }
 

@@ -15,7 +15,7 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
-import { addById } from "../../widgets/player_lists/add_by_id.ts";
+import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Edits and sorts the list of players that panic mode attacks. */
 const AddChainTargetDialog = observer(() => {
@@ -28,7 +28,7 @@ const AddChainTargetDialog = observer(() => {
     const idError = validateTargetId(id.trim(), panicTargets);
     setError(idError);
     if (idError !== "") return;
-    if (await run(() => addById("panic", id.trim()))) setId((typed) => (typed === id ? "" : typed));
+    if (await run(() => addIdToList("panic", id.trim()))) setId((typed) => (typed === id ? "" : typed));
   };
   return (
     <ListDialog

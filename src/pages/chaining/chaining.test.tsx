@@ -38,7 +38,7 @@ beforeEach(async () => {
   register("AudioController", new AudioController());
   register("OwnStatusController", new OwnStatusController());
   chainController = register("ChainStatusController", new ChainStatusController());
-  await chainController.watcherSettings.loaded;
+  await chainController.watcherSettings.whenLoaded;
 });
 afterEach(async () => {
   cleanup();

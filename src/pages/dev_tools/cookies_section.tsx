@@ -10,7 +10,14 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LoadingMessage } from "../../widgets/common/states.tsx";
 import { SortHeader } from "./sort_header.tsx";
-import { CollapsibleSection, EditDialog, EntryDialog, EntryRow, ExpiryField, NewEntryForm } from "./storage_parts.tsx";
+import {
+  CollapsibleSection,
+  EditStorageEntryDialog,
+  ExpiryField,
+  NewStorageEntryForm,
+  StorageEntryDialog,
+  StorageEntryRow,
+} from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
 
 const httpOnlyCookieText = "HttpOnly cookies cannot be deleted individually";
@@ -38,7 +45,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
       />
       {cookies.length === 0 && <p className="dt-none">No cookies for this domain.</p>}
       {state.cookieTableSort.sortRows(cookies).map((cookie) => (
-        <EntryRow
+        <StorageEntryRow
           key={`${cookie.name} ${cookie.domain} ${cookie.path} ${cookie.partition?.topLevelSite}`}
           cells={[cookie.name, cookie.value]}
           onOpen={() => setOpened({ cookie, isEdited: false })}
@@ -55,7 +62,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
               onTap={() => unawaited(deleteCookie(cookie), "delete cookie")}
             />
           )}
-        </EntryRow>
+        </StorageEntryRow>
       ))}
       <NewCookieForm state={state} />
       <Button
@@ -67,7 +74,7 @@ const CookieList = observer(({ state, cookies }: { state: StorageState; cookies:
         Clear all cookies for this domain
       </Button>
       {opened && !opened.isEdited && (
-        <EntryDialog
+        <StorageEntryDialog
           title={opened.cookie.name}
           value={opened.cookie.value}
           expiresMs={opened.cookie.expiresMs}
@@ -92,9 +99,9 @@ function EditCookieDialog({ state, cookie, onClose }: { state: StorageState; coo
   const saveCookie = async (value: string) =>
     (await state.editCookie(cookie, { value, expiresMs })) && latestExpiryMs.current === expiresMs;
   return (
-    <EditDialog name={cookie.name} value={cookie.value} onSave={saveCookie} onClose={onClose}>
+    <EditStorageEntryDialog name={cookie.name} value={cookie.value} onSave={saveCookie} onClose={onClose}>
       <ExpiryField label="Expires Date" value={expiresMs} onChange={changeExpiry} />
-    </EditDialog>
+    </EditStorageEntryDialog>
   );
 }
 
@@ -119,7 +126,7 @@ function NewCookieForm({ state }: { state: StorageState }) {
     return isAdded;
   };
   return (
-    <NewEntryForm
+    <NewStorageEntryForm
       fields={cookieFields}
       initialTexts={emptyCookie}
       optionalField="domain"
@@ -132,6 +139,6 @@ function NewCookieForm({ state }: { state: StorageState }) {
         labelPlacement="start"
         control={<Checkbox checked={isSecure} onChange={(_, on) => setIsSecure(on)} />}
       />
-    </NewEntryForm>
+    </NewStorageEntryForm>
   );
 }

@@ -8,7 +8,7 @@ import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CommandHistory } from "./command_history.ts";
 import { NetworkState } from "./network_state.ts";
 import { formatBytes, formatMilliseconds, getGridLineValues, getRequestPhases, parseFileUrl } from "./resources.ts";
-import { compareScripts, findMatchRule } from "./script_changes.ts";
+import { compareScripts, findMatchingUrlPattern } from "./script_changes.ts";
 import { StorageState } from "./storage_state.ts";
 
 let app: TestApp;
@@ -179,7 +179,7 @@ test("counts changed and removed scripts by name and source", () => {
   ]);
   expect(compareScripts(previousScripts, currentScripts)).toEqual({ changedCount: 2, removedCount: 1 });
   const url = "https://a.test/city.php";
-  expect(findMatchRule(["https://b.test/*", "*"], url)).toBe("*");
-  expect(findMatchRule(["https://a.test/city*"], url)).toBe("https://a.test/city*");
-  expect(findMatchRule(["https://*.test/*"], url)).toBe("Unknown");
+  expect(findMatchingUrlPattern(["https://b.test/*", "*"], url)).toBe("*");
+  expect(findMatchingUrlPattern(["https://a.test/city*"], url)).toBe("https://a.test/city*");
+  expect(findMatchingUrlPattern(["https://*.test/*"], url)).toBe("Unknown");
 });

@@ -12,7 +12,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
-import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
+import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 import { NetworkTab } from "./network_tab.tsx";
 import { ScriptsTab } from "./scripts_tab.tsx";
 import { StorageTab } from "./storage_tab.tsx";
@@ -40,7 +40,7 @@ const DevToolsMainPage = observer(({ tabUid, initialTab }: Pages["DevToolsMainPa
   const browser = the("WebViewProvider");
   // Looks up the view at each render, because a crashed one is replaced by another.
   const webView = browser.getTabByUid(tabUid)?.webView;
-  const page = webView && "controller" in webView ? (webView as ToolPage) : null;
+  const page = webView && "controller" in webView ? (webView as TabPage) : null;
   const shouldClose = !page || (!isHidden && !browser.isBrowserOnScreen);
   useEffect(() => {
     // Closes the tools when the tab has closed, or when a notification has led the player out of the browser.

@@ -2,12 +2,12 @@ import { mdiImageBrokenVariant, mdiImageOutline } from "@mdi/js";
 import { useEffect, useRef, useState } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
-import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
+import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 
 const svgMimeType = "image/svg+xml";
 
 interface Props {
-  page: ToolPage;
+  page: TabPage;
   url: string;
   type: string;
   size?: "xl";

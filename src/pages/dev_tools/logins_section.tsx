@@ -8,7 +8,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { LoadingMessage } from "../../widgets/common/states.tsx";
 import { SortHeader } from "./sort_header.tsx";
-import { CollapsibleSection, EntryRow } from "./storage_parts.tsx";
+import { CollapsibleSection, StorageEntryRow } from "./storage_parts.tsx";
 import type { StorageState } from "./storage_state.ts";
 
 /** Lists stored HTTP authentication logins by site. A password is shown only after a tap on its row. */
@@ -32,14 +32,14 @@ export const LoginsSection = observer(({ state }: { state: StorageState }) => {
             buttonsLabel="Del"
           />
           {state.loginTableSort.sortRows(siteLogins).map((login) => (
-            <EntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
+            <StorageEntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
               <IconButton
                 path={mdiDeleteOutline}
                 color="var(--red)"
                 label={`Delete ${login.user}`}
                 onTap={() => unawaited(state.deleteLogins([login]), "forget login")}
               />
-            </EntryRow>
+            </StorageEntryRow>
           ))}
         </div>
       ))}

@@ -2,11 +2,11 @@ import { makeAutoObservable, observableRef } from "mobx";
 import { prefs } from "../../services/prefs.ts";
 import { readJson, toPlainValue } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
-import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
+import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 import { getNameForSorting, type Resource } from "./resources.ts";
 import { TableSort } from "./table_sort.ts";
 
-const stringFields = ["name", "initiatorType", "entryType"];
+const stringResourceFields = ["name", "initiatorType", "entryType"];
 
 /** Parses the list of loaded files. Drops fields of the wrong type, because a web page can return anything. */
 function parseResources(json: unknown): Resource[] {
@@ -15,7 +15,7 @@ function parseResources(json: unknown): Resource[] {
   return parsedResources.map((one) =>
     Object.fromEntries(
       Object.entries(Object(one)).filter(
-        ([name, value]) => typeof value === (stringFields.includes(name) ? "string" : "number"),
+        ([name, value]) => typeof value === (stringResourceFields.includes(name) ? "string" : "number"),
       ),
     ),
   );
@@ -38,9 +38,9 @@ export class NetworkState {
     },
     "start",
   );
-  private readonly _page: ToolPage;
+  private readonly _page: TabPage;
 
-  constructor(page: ToolPage) {
+  constructor(page: TabPage) {
     this._page = page;
     makeAutoObservable<NetworkState, "_page">(
       this,

@@ -16,10 +16,10 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
+import { shortenText } from "./expandable_text.tsx";
 import { LoadedImage } from "./loaded_image.tsx";
 import { NetworkChart } from "./network_chart.tsx";
 import { NetworkState } from "./network_state.ts";
-import { shortenText } from "./page_text.tsx";
 import { ResourceDetails } from "./resource_details.tsx";
 import {
   formatMilliseconds,

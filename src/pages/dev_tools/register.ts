@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { TerminalProvider } from "../../providers/web_view/terminal_provider.ts";
-import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
+import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -13,7 +13,7 @@ declare module "../../config/pages.ts" {
   interface Pages {
     /** Developer tools for a browser tab. `initialTab`: index of the tool to open. */
     DevToolsMainPage: { tabUid: string; initialTab: number };
-    TerminalDialog: { page: ToolPage };
+    TerminalDialog: { page: TabPage };
   }
   interface DialogResults {
     /**

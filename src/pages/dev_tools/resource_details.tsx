@@ -3,9 +3,9 @@ import { useState } from "react";
 import { copyText } from "../../services/copy_text.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
+import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
+import { ExpandableText } from "./expandable_text.tsx";
 import { LoadedImage } from "./loaded_image.tsx";
-import { PageText } from "./page_text.tsx";
 import {
   formatBytes,
   formatMilliseconds,
@@ -19,7 +19,7 @@ import { useZoom } from "./use_zoom.ts";
 const copyUrl = (url: string) => copyText(url, { text: "URL copied to clipboard", seconds: 4, isAboutBrowser: true });
 
 /** Shows the details of a file that the web page has loaded. */
-export function ResourceDetails({ resource, page, onClose }: { resource: Resource; page: ToolPage; onClose(): void }) {
+export function ResourceDetails({ resource, page, onClose }: { resource: Resource; page: TabPage; onClose(): void }) {
   const [isLarge, setIsLarge] = useState(false);
   const zoom = useZoom();
   const { name, entryType, initiatorType, startTime, transferSize, decodedBodySize } = resource;
@@ -68,7 +68,7 @@ export function ResourceDetails({ resource, page, onClose }: { resource: Resourc
           <div key={label}>
             <dt>{label}</dt>
             <dd>
-              <PageText text={value} />
+              <ExpandableText text={value} />
             </dd>
           </div>
         ))}

@@ -2,7 +2,7 @@
  * Returns the rule by which a userscript probably matches the URL. For display only: `UserScriptsProvider` decides
  * which scripts run.
  */
-export const findMatchRule = (matches: readonly string[], url: string): string =>
+export const findMatchingUrlPattern = (matches: readonly string[], url: string): string =>
   matches.find((pattern) => pattern === "*" || url.includes(pattern.replaceAll("*", ""))) ?? "Unknown";
 
 export interface ScriptChanges {

@@ -21,16 +21,16 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
-import { PageText } from "./page_text.tsx";
-import { compareScripts, findMatchRule, type ScriptChanges } from "./script_changes.ts";
+import { ExpandableText } from "./expandable_text.tsx";
+import { compareScripts, findMatchingUrlPattern, type ScriptChanges } from "./script_changes.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
 
-const removalNotes = [
+const scriptRemovalNotes = [
   "Changes might only fully take effect on the next page load if the script has modified the page memory.",
   "It is recommended to open a new tab or restart the app to ensure a clean state.",
   "On iOS, this might not work if this tab was opened from another tab.",
 ];
-const disableNotes = ["This will disable the script globally.", ...removalNotes];
+const scriptDisablingNotes = ["This will disable the script globally.", ...scriptRemovalNotes];
 
 type OpenedDialog = { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ScriptChanges };
 
@@ -87,7 +87,7 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
           actions={<Button onClick={closeDialog}>Close</Button>}
         >
           <pre className="dt-source">
-            <PageText text={opened.script.source} />
+            <ExpandableText text={opened.script.source} />
           </pre>
         </KuvoDialog>
       )}
@@ -106,7 +106,7 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
           }}
         >
           <p>Are you sure you want to disable '{opened.script.name}'?</p>
-          <NotesList texts={disableNotes} />
+          <NotesList texts={scriptDisablingNotes} />
         </ConfirmDialog>
       )}
       {opened?.is === "changes" && (
@@ -146,7 +146,7 @@ const ScriptChangesText = ({ changes: { changedCount, removedCount } }: { change
     {removedCount > 0 && (
       <div>
         <b>{removedCount} script(s) disabled/removed.</b>
-        <NotesList texts={removalNotes} />
+        <NotesList texts={scriptRemovalNotes} />
       </div>
     )}
   </div>
@@ -181,7 +181,7 @@ const ScriptCard = observer(({ script, url, openDialog }: ScriptCardProps) => {
       <p className="k-line">
         <Icon path={mdiFilterVariant} size="s" className="k-quiet" />
         <span className="k-quiet">Match Rule: </span>
-        <code className="k-cut">{findMatchRule([...matches, ...includes], url)}</code>
+        <code className="k-cut">{findMatchingUrlPattern([...matches, ...includes], url)}</code>
       </p>
       <p className="k-line">
         <Icon path={runsAtDocumentStart ? mdiSkipPrevious : mdiSkipNext} size="s" className="k-quiet" />

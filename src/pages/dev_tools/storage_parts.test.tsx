@@ -4,7 +4,7 @@ import type { Cookie } from "../../platform/web_views.ts";
 import { testApp } from "../../testing.ts";
 import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CookiesSection } from "./cookies_section.tsx";
-import { EditDialog, EntryDialog, EntryRow, NewEntryForm } from "./storage_parts.tsx";
+import { EditStorageEntryDialog, NewStorageEntryForm, StorageEntryDialog, StorageEntryRow } from "./storage_parts.tsx";
 import { StorageState } from "./storage_state.ts";
 
 afterEach(cleanup);
@@ -12,7 +12,9 @@ afterEach(cleanup);
 test("keeps text that is typed while the previous entry is being added", async () => {
   const pendingAdds: (() => void)[] = [];
   const addSlowly = () => new Promise<boolean>((done) => pendingAdds.push(() => done(true)));
-  render(<NewEntryForm fields={[["key", "Key"]]} initialTexts={{ key: "" }} buttonLabel="Add" onAdd={addSlowly} />);
+  render(
+    <NewStorageEntryForm fields={[["key", "Key"]]} initialTexts={{ key: "" }} buttonLabel="Add" onAdd={addSlowly} />,
+  );
   const textField = screen.getByRole<HTMLInputElement>("textbox");
   const addEntryWhileTyping = async (text: string, nextText: string) => {
     fireEvent.change(textField, { target: { value: text } });
@@ -29,7 +31,7 @@ test("keeps the dialog open if the value changes while it is being saved", async
   const pendingSave = Promise.withResolvers<boolean>();
   const onSave = vi.fn(() => pendingSave.promise);
   const onClose = vi.fn();
-  render(<EditDialog name="Key" value="1" onSave={onSave} onClose={onClose} />);
+  render(<EditStorageEntryDialog name="Key" value="1" onSave={onSave} onClose={onClose} />);
   const clickSave = () => fireEvent.click(screen.getByRole("button", { name: "Save" }));
   clickSave();
   fireEvent.change(screen.getByRole("textbox"), { target: { value: "12" } });
@@ -89,13 +91,13 @@ test(`renders only the beginning of a long text until the player taps "More"`, (
   const getTextLength = () => document.body.textContent!.length;
   const doNothing = () => undefined;
   render(
-    <EntryRow cells={[longText, longText]} onOpen={doNothing}>
+    <StorageEntryRow cells={[longText, longText]} onOpen={doNothing}>
       x
-    </EntryRow>,
+    </StorageEntryRow>,
   );
   expect(getTextLength()).toBeLessThan(2000);
   cleanup();
-  render(<EntryDialog title={longText} value={longText} onEdit={doNothing} onClose={doNothing} />);
+  render(<StorageEntryDialog title={longText} value={longText} onEdit={doNothing} onClose={doNothing} />);
   expect(getTextLength()).toBeLessThan(10_000);
   fireEvent.click(screen.getByRole("button", { name: "More" }));
   expect(document.querySelector(".dt-value")?.textContent).toBe(longText);

@@ -10,7 +10,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
-import { PageText, shortenText } from "./page_text.tsx";
+import { ExpandableText, shortenText } from "./expandable_text.tsx";
 
 /** A collapsible section, closed at first. */
 export function CollapsibleSection({
@@ -37,7 +37,7 @@ export function CollapsibleSection({
   );
 }
 
-interface EntryRowProps {
+interface StorageEntryRowProps {
   cells: readonly string[];
   onOpen(): void;
   /** Buttons at the end of the row. */
@@ -45,7 +45,7 @@ interface EntryRowProps {
 }
 
 /** A row with a stored entry. A tap opens its details. */
-export const EntryRow = ({ cells, onOpen, children }: EntryRowProps) => (
+export const StorageEntryRow = ({ cells, onOpen, children }: StorageEntryRowProps) => (
   <div className="dt-row dt-entry">
     <button type="button" className="k-tap" onClick={onOpen}>
       {cells.map((text, place) => (
@@ -59,7 +59,7 @@ export const EntryRow = ({ cells, onOpen, children }: EntryRowProps) => (
   </div>
 );
 
-interface EntryDialogProps {
+interface StorageEntryDialogProps {
   title: string;
   value: string;
   expiresMs?: number;
@@ -75,7 +75,7 @@ const copyValue = (value: string) => copyText(value, { text: "Value copied", sec
 const maxEditableLength = 100_000;
 
 /** Shows a stored entry in full, with buttons to edit, copy and delete it. */
-export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose }: EntryDialogProps) {
+export function StorageEntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose }: StorageEntryDialogProps) {
   const isTooLongToEdit = value.length > maxEditableLength;
   return (
     <KuvoDialog
@@ -107,7 +107,7 @@ export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose
     >
       <b>Value:</b>
       <p className="dt-value">
-        <PageText text={value} />
+        <ExpandableText text={value} />
       </p>
       {isTooLongToEdit && <p className="k-quiet k-t12">This value is too long to be edited here.</p>}
       {expiresMs !== undefined && (
@@ -120,7 +120,7 @@ export function EntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose
   );
 }
 
-interface EditDialogProps {
+interface EditStorageEntryDialogProps {
   name: string;
   value: string;
   /** Resolves to false if saving failed. The dialog then stays open with the typed value. */
@@ -130,7 +130,13 @@ interface EditDialogProps {
   children?: ReactNode;
 }
 
-export function EditDialog({ name, value: initialValue, onSave, onClose, children }: EditDialogProps) {
+export function EditStorageEntryDialog({
+  name,
+  value: initialValue,
+  onSave,
+  onClose,
+  children,
+}: EditStorageEntryDialogProps) {
   const [value, setValue] = useState(initialValue);
   const latestValue = useRef(initialValue);
   const saveValue = async () => {
@@ -168,7 +174,7 @@ export function EditDialog({ name, value: initialValue, onSave, onClose, childre
   );
 }
 
-interface NewEntryFormProps<F extends string> {
+interface NewStorageEntryFormProps<F extends string> {
   fields: readonly (readonly [name: F, label: string])[];
   initialTexts: Readonly<Record<F, string>>;
   /** Name of the field that may stay empty. */
@@ -180,14 +186,14 @@ interface NewEntryFormProps<F extends string> {
   children?: ReactNode;
 }
 
-export function NewEntryForm<F extends string>({
+export function NewStorageEntryForm<F extends string>({
   fields,
   initialTexts,
   optionalField,
   buttonLabel,
   onAdd,
   children,
-}: NewEntryFormProps<F>) {
+}: NewStorageEntryFormProps<F>) {
   const [texts, setTexts] = useState(initialTexts);
   const [hasSubmitted, setHasSubmitted] = useState(false);
   const isFieldMissing = (field: F) => field !== optionalField && texts[field] === "";

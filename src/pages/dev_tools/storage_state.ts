@@ -5,7 +5,7 @@ import { prefs } from "../../services/prefs.ts";
 import { errorText } from "../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
+import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 import { TableSort } from "./table_sort.ts";
 
 export type StorageKind = "local" | "session";
@@ -55,10 +55,10 @@ export class StorageState {
       ascending: [prefs.getDevToolsStorageHttpAuthSortAscending, prefs.setDevToolsStorageHttpAuthSortAscending],
     },
   );
-  private readonly _page: ToolPage;
+  private readonly _page: TabPage;
   private _loadCount = 0;
 
-  constructor(page: ToolPage) {
+  constructor(page: TabPage) {
     this._page = page;
     makeAutoObservable<StorageState, "_page" | "_loadCount">(
       this,
@@ -132,19 +132,19 @@ export class StorageState {
    * Removes deleted entries from the list before the request ends. Otherwise a second tap could delete the row that
    * moves up later.
    */
-  private _showRemainingEntries(remainingEntries: Partial<Pick<StorageState, "cookies" | "items" | "logins">>) {
+  private _replaceEntriesAfterDeletion(remainingEntries: Partial<Pick<StorageState, "cookies" | "items" | "logins">>) {
     // Discards the results of a running load, which may still contain the deleted entries.
     this._loadCount++;
     Object.assign(this, remainingEntries);
   }
 
-  private get _requiredUrl(): string {
+  private get _urlOrThrow(): string {
     if (!this.url) throw new Error("This page can't keep anything");
     return this.url;
   }
 
   addCookie(cookie: Cookie) {
-    return this._changeAndReload(async () => platform().webViews.setCookie(this._requiredUrl, cookie));
+    return this._changeAndReload(async () => platform().webViews.setCookie(this._urlOrThrow, cookie));
   }
   /** Changes a cookie's value and expiry, and keeps its other attributes. */
   editCookie(cookie: Cookie, change: Pick<Cookie, "value" | "expiresMs">) {
@@ -154,11 +154,11 @@ export class StorageState {
     return this.addCookie({ ...cookie, ...change, domain });
   }
   deleteCookies(cookies: readonly Cookie[]) {
-    this._showRemainingEntries({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
+    this._replaceEntriesAfterDeletion({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
     return this._changeAndReload(() =>
       Promise.all(
         cookies.map(async ({ name, domain, path = "/", partition }) =>
-          platform().webViews.deleteCookie(this._requiredUrl, name, domain, path, partition),
+          platform().webViews.deleteCookie(this._urlOrThrow, name, domain, path, partition),
         ),
       ),
     );
@@ -168,7 +168,7 @@ export class StorageState {
     return this._changeAndReload(async () => this._page.controller?.view.setStorageItem(kind, key, value));
   }
   removeItem(kind: StorageKind, key: string) {
-    this._showRemainingEntries({
+    this._replaceEntriesAfterDeletion({
       items: { ...this.items, [kind]: this.items[kind]?.filter((one) => one.key !== key) },
     });
     return this._changeAndReload(async () => this._page.controller?.view.removeStorageItem(kind, key));
@@ -178,7 +178,7 @@ export class StorageState {
   }
 
   deleteLogins(logins: readonly SiteLogin[]) {
-    this._showRemainingEntries({ logins: this.logins?.filter((one) => !logins.includes(one)) });
+    this._replaceEntriesAfterDeletion({ logins: this.logins?.filter((one) => !logins.includes(one)) });
     return this._changeAndReload(() =>
       platform().webViews.forgetLogins(logins.map(({ host, realm }) => ({ host, realm }))),
     );

@@ -5,8 +5,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { CookiesSection } from "./cookies_section.tsx";
-import { ItemsSection } from "./items_section.tsx";
 import { LoginsSection } from "./logins_section.tsx";
+import { StorageItemsSection } from "./storage_items_section.tsx";
 import { CollapsibleSection } from "./storage_parts.tsx";
 import { StorageState } from "./storage_state.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
@@ -22,8 +22,8 @@ export const StorageTab = observer(({ page }: ToolTabProps) => {
   return (
     <div className="dt-storage">
       <CookiesSection state={state} />
-      <ItemsSection state={state} kind="local" name="Local" />
-      <ItemsSection state={state} kind="session" name="Session" />
+      <StorageItemsSection state={state} kind="local" name="Local" />
+      <StorageItemsSection state={state} kind="session" name="Session" />
       <LoginsSection state={state} />
       <DiskUsageSection state={state} />
     </div>

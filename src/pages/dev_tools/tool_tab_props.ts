@@ -1,8 +1,8 @@
-import type { ToolPage } from "../../widgets/webviews/page/page_module.ts";
+import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 
 /** Props of the tabs in the developer tools. */
 export interface ToolTabProps {
-  page: ToolPage;
+  page: TabPage;
   /** Hides the tools while a page of the app is open in front of them (true), or shows them again (false). */
   setToolsHidden(areHidden: boolean): void;
 }

@@ -9,7 +9,7 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import "./ffscouter.css";
 import { type FFScouterInfoPageProps, FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
-import { KeySetup, SiteLink } from "./key_setup.tsx";
+import { FFScouterLink, KeySetup } from "./key_setup.tsx";
 
 const termsOfUse = [
   "FFScouter will make API requests to Zendra using your API key to obtain information about you and your attacks. These requests may be made up to 13 times per day.",
@@ -141,7 +141,7 @@ const TermsAndDataPolicy = () => (
       <p style={{ textAlign: "center" }}>FFScouter is developed by InesCalloway [2439595]</p>
     )}
     <p style={{ textAlign: "center" }}>
-      <SiteLink title="FFScouter">Visit the FFScouter website for full details</SiteLink>
+      <FFScouterLink title="FFScouter">Visit the FFScouter website for full details</FFScouterLink>
     </p>
   </>
 );

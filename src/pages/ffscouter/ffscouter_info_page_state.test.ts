@@ -61,7 +61,7 @@ test("checks and registers a new key before the app saves and uses it", async ()
   expect(requestedEndpoints).toEqual(["check-key", "register"]);
 
   const reopenedPage = openPage();
-  expect([reopenedPage.keySetupExpanded, reopenedPage.key, reopenedPage.alternativeKeyKind]).toEqual([
+  expect([reopenedPage.keySetupExpanded, reopenedPage.key, reopenedPage.storedKeyKind]).toEqual([
     false,
     dedicatedKey,
     "dedicated",

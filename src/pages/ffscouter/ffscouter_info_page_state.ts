@@ -7,7 +7,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Returns the initial status of the API key in the text field. Each edit of the field resets the status. */
-const createKeyStatus = () => ({
+const createInitialKeyStatus = () => ({
   checking: false,
   registering: false,
   /** Whether "Accept & Enable" is waiting for the key check. */
@@ -35,7 +35,7 @@ export class FFScouterInfoPageState {
   /** The API key in the text field, saved or not. */
   key = "";
   keySetupExpanded: boolean;
-  keyStatus = createKeyStatus();
+  keyStatus = createInitialKeyStatus();
   private readonly _closePage: () => void;
 
   constructor({ openKeySetup = false, isUnregistered = false, close }: FFScouterInfoPageProps & { close(): void }) {
@@ -45,12 +45,12 @@ export class FFScouterInfoPageState {
       this.key = user.alternativeFFScouterKey.trim();
       this.keyStatus.registered = false;
     }
-    this.keySetupExpanded = openKeySetup || this.alternativeKeyKind !== "dedicated";
+    this.keySetupExpanded = openKeySetup || this.storedKeyKind !== "dedicated";
     this._closePage = close;
     makeAutoObservable(this, {}, { autoBind: true });
   }
 
-  get keyLooksValid() {
+  get isKeyFormatValid() {
     return /^[a-zA-Z0-9]{16}$/.test(this.key);
   }
   get isSameAsMainKey() {
@@ -61,7 +61,7 @@ export class FFScouterInfoPageState {
     return !this.isSameAsMainKey && this.key !== the("UserController").enteredAlternativeKeys.alternativeFFScouterKey;
   }
   /** What kind of FFScouter key is stored, regardless of the text field. */
-  get alternativeKeyKind(): "none" | "dedicated" | "same as the main key" {
+  get storedKeyKind(): "none" | "dedicated" | "same as the main key" {
     const {
       alternativeFFScouterKeyEnabled: isEnabled,
       enteredAlternativeKeys: enteredKeys,
@@ -73,7 +73,7 @@ export class FFScouterInfoPageState {
 
   editKey(text: string) {
     this.key = text.trim().slice(0, 16);
-    this.keyStatus = createKeyStatus();
+    this.keyStatus = createInitialKeyStatus();
   }
   toggleKeySetup() {
     this.keySetupExpanded = !this.keySetupExpanded;
@@ -83,7 +83,7 @@ export class FFScouterInfoPageState {
   }
   /** Discards pending requests: a response for an outdated key status is ignored. */
   dispose() {
-    this.keyStatus = createKeyStatus();
+    this.keyStatus = createInitialKeyStatus();
   }
 
   async checkKey() {
@@ -126,7 +126,7 @@ export class FFScouterInfoPageState {
    */
   async acceptAndEnable() {
     const { key, keyStatus } = this;
-    if (this.keyLooksValid && !this.isSameAsMainKey && !keyStatus.savedAsAlternative) {
+    if (this.isKeyFormatValid && !this.isSameAsMainKey && !keyStatus.savedAsAlternative) {
       this._updateKeyStatus({ enabling: true });
       const result = await FFScouterComm.checkKey(key);
       if (keyStatus !== this.keyStatus) return;
@@ -150,7 +150,7 @@ export class FFScouterInfoPageState {
     this._closePage();
   }
 
-  private _updateKeyStatus(changes: Partial<ReturnType<typeof createKeyStatus>>) {
+  private _updateKeyStatus(changes: Partial<ReturnType<typeof createInitialKeyStatus>>) {
     Object.assign(this.keyStatus, changes);
   }
   private _showKeySetup() {

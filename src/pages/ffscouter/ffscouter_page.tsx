@@ -97,7 +97,7 @@ interface Props {
  * Refreshes the status of all targets. During a refresh, the button shows the progress and a tap cancels the refresh.
  */
 const RefreshAllButton = observer(({ state }: Props) => {
-  const refreshRun = state.refreshAllRun;
+  const refreshRun = state.runningTargetsRefresh;
   const canStop = useCanCancel(refreshRun);
   if (!refreshRun) {
     return (

@@ -109,7 +109,7 @@ export class FFScouterPageState {
   /** Search results, in the order in which FFScouter returns them. */
   targets: readonly FFScouterTarget[] = [];
   /** The running refresh of all targets; null when none is running. */
-  refreshAllRun: RefreshRun | null = null;
+  runningTargetsRefresh: RefreshRun | null = null;
   readonly pacedRefresh = new PacedRefresh();
   readonly whenLoaded: Promise<void>;
   private readonly _playerId = the("UserController").playerId;
@@ -122,7 +122,7 @@ export class FFScouterPageState {
         filters: observableRef,
         error: observableRef,
         targets: observableRef,
-        refreshAllRun: observableRef,
+        runningTargetsRefresh: observableRef,
         pacedRefresh: false,
         whenLoaded: false,
         _playerId: false,
@@ -139,7 +139,7 @@ export class FFScouterPageState {
     this.stopRefreshing();
   }
   stopRefreshing() {
-    this.refreshAllRun?.stop();
+    this.runningTargetsRefresh?.stop();
   }
 
   isFieldValid(field: FilterField): boolean {
@@ -174,7 +174,7 @@ export class FFScouterPageState {
       if (!result.success) this.error = { message: result.errorMessage, code: result.errorCode };
       else if (!result.data) this.error = { message: "Failed to fetch targets", code: null };
       else {
-        this.refreshAllRun?.stop();
+        this.runningTargetsRefresh?.stop();
         this.targets = result.data;
         if (result.data.length === 0) this.error = { message: noTargetsText, code: null };
         // Keeps the filters open if the player has changed them during the search.
@@ -204,15 +204,15 @@ export class FFScouterPageState {
   }
 
   async refreshAllTargets() {
-    if (this.refreshAllRun) return;
+    if (this.runningTargetsRefresh) return;
     const refreshRun = this.pacedRefresh.refreshAll(
       this.targets.flatMap(({ playerId }) => playerId ?? []),
       this._refreshTarget,
     );
-    this.refreshAllRun = refreshRun;
+    this.runningTargetsRefresh = refreshRun;
     await refreshRun.whenFinished;
     runInAction(() => {
-      this.refreshAllRun = null;
+      this.runningTargetsRefresh = null;
     });
     if (refreshRun.isStopped) return;
     const failedCountText = refreshRun.failedCount > 0 ? ` (${refreshRun.failedCount} failed)` : "";

@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
-import { AttackNameButton, FactionMark, PresenceMark, RefreshButton } from "../../widgets/player_card/marks.tsx";
+import { AttackPlayerButton, FactionMark, OnlineStatusMark, RefreshButton } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
 import type { FFScouterPageState } from "./ffscouter_page_state.ts";
@@ -37,15 +37,15 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
       <div className="f-card">
         <CardRow position="first">
           <span className="f-who">
-            <AttackNameButton
+            <AttackPlayerButton
               name={name}
-              state={statusState}
+              playerState={statusState}
               onAttack={(tap) => unawaited(state.startAttackSeriesAt(target, tap), "attack")}
             />
             <span className="k-t11 k-quiet">[{playerId}]</span>
           </span>
           <span className="pc-end pc-tight">
-            <AffiliationMarks target={target} name={name} />
+            <FactionAndCompanyMarks target={target} name={name} />
             <span className="pc-level">Lv {target.level ?? "?"}</span>
             <RefreshButton
               name={name}
@@ -80,7 +80,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
 });
 
 /** Marks factions, with the user's own in red, and members of the user's own company, as a warning before an attack. */
-const AffiliationMarks = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
+const FactionAndCompanyMarks = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
   const { factionId, factionName, companyId, companyName } = target;
   const companyLabel = HtmlParser.fix(companyName ?? "Company");
   return (
@@ -112,7 +112,7 @@ function StatusRow({ target }: { target: FFScouterTarget }) {
   const presence = target.lastActionStatus ?? "Offline";
   return (
     <CardRow>
-      <PresenceMark status={presence}>{presence}</PresenceMark>
+      <OnlineStatusMark status={presence}>{presence}</OnlineStatusMark>
       <b className={`k-line k-${tone} f-plight`}>
         <Icon path={mdiCircle} size="s" />
         <span className="k-cut">{text}</span>

@@ -26,7 +26,7 @@ import type { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 import { getFFScouterSiteUrl, openWebPageDialog } from "./open_site.ts";
 
 /** Page of the game that offers a new API key with exactly the permissions that FFScouter needs. */
-const newKeyPath =
+const newApiKeyPagePath =
   "preferences.php#tab=api?step=addNewKey&title=FFScouterv3.2" +
   "&user=hof,faction,basic,profile,cooldowns,refills,attacks,battlestats,personalstats" +
   "&faction=members,rankedwarreport,warfare,wars,rankedwars&zendra=rankedwarreport,rankedwars";
@@ -47,8 +47,8 @@ const keyStatusBanners = {
 
 /** Guides the player through creating, registering and saving an API key for FFScouter. */
 export const KeySetup = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { keySetupExpanded: isExpanded, alternativeKeyKind } = state;
-  const { icon, tone, text } = keyStatusBanners[alternativeKeyKind];
+  const { keySetupExpanded: isExpanded, storedKeyKind } = state;
+  const { icon, tone, text } = keyStatusBanners[storedKeyKind];
   return (
     <div className="k-setup">
       <button type="button" className="k-tap" aria-expanded={isExpanded} onClick={state.toggleKeySetup}>
@@ -99,7 +99,7 @@ const ErrorText = ({ text }: { text: string }) =>
   );
 
 const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { key, isSameAsMainKey, keyLooksValid, keyStatus } = state;
+  const { key, isSameAsMainKey, isKeyFormatValid, keyStatus } = state;
   return (
     <SetupStep number={1} title="Create a dedicated API key">
       <p>
@@ -108,7 +108,7 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
       <Button
         variant="outlined"
         startIcon={<Icon path={mdiOpenInNew} />}
-        onClick={() => openWebPageDialog("Create API Key", gameUrl(newKeyPath))}
+        onClick={() => openWebPageDialog("Create API Key", gameUrl(newApiKeyPagePath))}
       >
         Create FFScouter Key on Zendra
       </Button>
@@ -135,7 +135,7 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
           main key private. You can still proceed, but consider using a dedicated key.
         </StatusMessage>
       )}
-      {keyLooksValid && !isSameAsMainKey && keyStatus.registered === null && (
+      {isKeyFormatValid && !isSameAsMainKey && keyStatus.registered === null && (
         <StatusMessage tone="green" icon={mdiCheckCircleOutline}>
           Great! You're using a dedicated key.
         </StatusMessage>
@@ -145,11 +145,11 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
 });
 
 const RegisterKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { key, keyLooksValid, keyStatus } = state;
+  const { key, isKeyFormatValid, keyStatus } = state;
   return (
     <SetupStep number={2} title="Check & register your key">
-      {key !== "" && !keyLooksValid && <p className="k-red">Key must be exactly 16 alphanumeric characters.</p>}
-      {keyLooksValid && keyStatus.registered === null && (
+      {key !== "" && !isKeyFormatValid && <p className="k-red">Key must be exactly 16 alphanumeric characters.</p>}
+      {isKeyFormatValid && keyStatus.registered === null && (
         <>
           <p>Check if your key is already registered with FFScouter, or register it now.</p>
           <Button
@@ -194,7 +194,7 @@ const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState })
         />
         <span>
           <label htmlFor={id}>I have read and agree to the </label>
-          <SiteLink title="FFScouter Policy">FFScouter Data Policy and Terms</SiteLink>
+          <FFScouterLink title="FFScouter Policy">FFScouter Data Policy and Terms</FFScouterLink>
         </span>
       </div>
       <Button
@@ -212,8 +212,8 @@ const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState })
 });
 
 const SaveKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { isSameAsMainKey, keyLooksValid, keyStatus } = state;
-  if (!keyLooksValid || !keyStatus.registered) return null;
+  const { isSameAsMainKey, isKeyFormatValid, keyStatus } = state;
+  if (!isKeyFormatValid || !keyStatus.registered) return null;
   return (
     <SetupStep number={3} title="Save key in Zendra Kuvo">
       {isSameAsMainKey ? (
@@ -242,7 +242,7 @@ const SaveKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
 });
 
 /** Link to the FFScouter website. */
-export function SiteLink({ title, children }: { title: string; children: ReactNode }) {
+export function FFScouterLink({ title, children }: { title: string; children: ReactNode }) {
   return (
     <button
       type="button"

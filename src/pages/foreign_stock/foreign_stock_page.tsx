@@ -14,7 +14,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { stockSorts } from "../../models/travel/foreign_stock_sort.ts";
-import { hasStockSites, stockProviderNames } from "../../providers/foreign_stocks/stock_sources.ts";
+import { hasConfiguredStockWebsites, stockWebsiteNames } from "../../providers/foreign_stocks/stock_sources.ts";
 import { analytics } from "../../services/analytics.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
 import { formatCount } from "../../utils/numbers.ts";
@@ -45,7 +45,7 @@ import { HiddenStocksDialog } from "./hidden_stocks_dialog.tsx";
 import { StockCard } from "./stock_card.tsx";
 import { StockFilters } from "./stock_filters.tsx";
 import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
-import { formatAge, formatAgo } from "./time_texts.ts";
+import { formatAge, formatTimeAgo } from "./time_texts.ts";
 
 const guidedTourDelayMs = 1000;
 const guidedTourSteps: readonly TourStep[] = [
@@ -150,7 +150,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
         <ErrorMessage
           icon={mdiAirplaneOff}
           text={
-            hasStockSites()
+            hasConfiguredStockWebsites()
               ? "There was an error getting the information, please try again later or pull to refresh!"
               : "No source for foreign stocks is configured. Add the address of OVIK or Prometheus to your configuration file."
           }
@@ -180,7 +180,7 @@ const DataSourceLine = observer(({ state: { stockData, load, isLoading } }: Prop
   const dataAge = useClockValue((now) => formatAge(now - timestamp * 1000));
   return (
     <div className="fs-source">
-      <span>Last server update: {formatAgo(dataAge)}</span>
+      <span>Last server update: {formatTimeAgo(dataAge)}</span>
       <IconButton
         isSmall
         size="s"
@@ -196,10 +196,10 @@ const DataSourceLine = observer(({ state: { stockData, load, isLoading } }: Prop
           type="button"
           className="k-tap"
           onClick={() =>
-            showToast({ text: `Data provided by ${stockProviderNames[source]}`, color: toastColors.blue, seconds: 4 })
+            showToast({ text: `Data provided by ${stockWebsiteNames[source]}`, color: toastColors.blue, seconds: 4 })
           }
         >
-          PROVIDER <b>{stockProviderNames[source]}</b>
+          PROVIDER <b>{stockWebsiteNames[source]}</b>
         </button>
       )}
     </div>
@@ -224,7 +224,7 @@ const StockBanners = observer(({ state }: Props) => {
         <div className="fs-banner">
           <Icon path={mdiAirplaneLanding} className="k-orange" />
           <p className="k-grow">
-            Showing only {destination.name} stocks {destination.reason}
+            Showing only {destination.name} stocks {destination.filterReason}
           </p>
           <IconButton
             path={mdiFilterOff}

@@ -112,7 +112,7 @@ test.each([
 ])("opened for %o by a player with %j, shows %s", async (destination, more, shown, reason = "") => {
   const page = await openPage({ destination, userStatus: createUserStatus(more) });
   expect(getVisibleKeys(page)).toBe(shown);
-  expect(page.destination?.reason ?? "").toContain(reason);
+  expect(page.destination?.filterReason ?? "").toContain(reason);
   page.dismissDestination();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8 jap-5");
 });

@@ -5,7 +5,7 @@ import { getStockAlertName, type PricedStock, type ReportedStock } from "../../m
 import type { StockSortType } from "../../models/travel/foreign_stock_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { readAsUser } from "../../providers/cloud/read_as_user.ts";
+import { readAsCloudUser } from "../../providers/cloud/read_as_cloud_user.ts";
 import "../../providers/foreign_stocks/stock_choices.ts";
 import { type ForeignStockData, fetchStocks } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
@@ -33,10 +33,10 @@ export interface Destination {
   country: CountryName;
   name: string;
   /** Why only this country is shown, as text for the player. */
-  reason: string;
+  filterReason: string;
 }
 
-const destinationReasons: Record<string, string> = {
+const destinationFilterReasons: Record<string, string> = {
   Traveling: "(you are traveling there)",
   Abroad: "(you are currently there)",
   Hospital: "(you are hospitalised there)",
@@ -203,10 +203,10 @@ export class ForeignStockPageState {
     const countryName = isAutomatic ? countryCheck(status.description, status.state) : this._requestedCountry;
     const country = CountryHelper.fromName(countryName);
     if (country === "ZENDRA") return null;
-    const reason = isAutomatic
-      ? (destinationReasons[status.state ?? ""] ?? "(you are traveling or abroad)")
+    const filterReason = isAutomatic
+      ? (destinationFilterReasons[status.state ?? ""] ?? "(you are traveling or abroad)")
       : "from your travel tap";
-    return { country, name: countryName, reason };
+    return { country, name: countryName, filterReason };
   }
   dismissDestination() {
     this.isDestinationDismissed = true;
@@ -299,7 +299,7 @@ async function fetchHistory({ countryCode, name }: ReportedStock): Promise<Stock
   if (name.includes("/")) return "none";
   try {
     const documentId = getStockAlertName({ countryCode, name });
-    const documentFields = await readAsUser(() => platform().cloud.readDocument("stocks-main", documentId));
+    const documentFields = await readAsCloudUser(() => platform().cloud.readDocument("stocks-main", documentId));
     return documentFields ? readStockHistory(documentFields) : "none";
   } catch (error) {
     log(`Stock history: ${errorText(error)}`);

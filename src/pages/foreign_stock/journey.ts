@@ -101,7 +101,7 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
   return { ...defaultAdvice, soldOutText: `Depletes at ${formatHour(soldOutAt)}` };
 }
 
-export interface BarCheck {
+export interface BarStatusAtReturn {
   text: string;
   /** Whether a bar fills up or a cooldown ends before the player returns, which wastes energy or time. */
   isWasted: boolean;
@@ -113,7 +113,11 @@ const hourMs = 3_600_000;
  * Checks which bars fill up and which cooldowns end before the player returns. Values missing from the game's response
  * are skipped.
  */
-export function checkBarsAndCooldowns(userStatus: BarsStatusCooldownsModel, returnAt: number, now: number): BarCheck[] {
+export function checkBarsAndCooldowns(
+  userStatus: BarsStatusCooldownsModel,
+  returnAt: number,
+  now: number,
+): BarStatusAtReturn[] {
   const { energy, nerve, cooldowns } = userStatus;
   const reportedAt = userStatus.serverTime === null ? now : userStatus.serverTime * 1000;
   const checks: [seconds: number | null | undefined, doneText: string, name: string, laterText: string][] = [
@@ -123,7 +127,7 @@ export function checkBarsAndCooldowns(userStatus: BarsStatusCooldownsModel, retu
     [cooldowns.medical, "No medical cooldown", "Medical cooldown", "Medical cooldown will be over"],
     [cooldowns.booster, "No booster cooldown", "Booster cooldown", "Booster cooldown will be over"],
   ];
-  return checks.flatMap(([seconds, doneText, name, laterText]): BarCheck[] => {
+  return checks.flatMap(([seconds, doneText, name, laterText]): BarStatusAtReturn[] => {
     if (seconds === null || seconds === undefined) return [];
     const at = reportedAt + seconds * 1000;
     if (at >= returnAt) return [{ text: `- ${name} OK`, isWasted: false }];
@@ -137,4 +141,4 @@ export const checkBarsForImmediateDeparture = (
   userStatus: BarsStatusCooldownsModel,
   journey: Journey,
   now: number,
-): BarCheck[] => checkBarsAndCooldowns(userStatus, getReturnTime(journey), now);
+): BarStatusAtReturn[] => checkBarsAndCooldowns(userStatus, getReturnTime(journey), now);

@@ -10,7 +10,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import { getShortCountryName } from "../../providers/foreign_stocks/stock_choices.ts";
-import { type ForeignStockData, stockProviderNames } from "../../providers/foreign_stocks/stock_sources.ts";
+import { type ForeignStockData, stockWebsiteNames } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { Flight } from "../../services/travel/flights.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { clock } from "../../utils/clock.ts";
@@ -28,7 +28,7 @@ import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { explainTravelTimes, getJourney } from "./journey.ts";
 import { hasRestockAlert, StockDetails } from "./stock_details.tsx";
-import { formatAge, formatAgo, formatHour } from "./time_texts.ts";
+import { formatAge, formatHour, formatTimeAgo } from "./time_texts.ts";
 
 export interface StockProps {
   state: ForeignStockPageState;
@@ -74,7 +74,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
         isOpen={state.isCardOpen(key)}
         onToggle={() => state.toggleCard(key)}
         className={hasRestockAlert(stock) ? "fs-card fs-watched" : "fs-card"}
-        head={
+        header={
           <>
             <FlagButton stock={stock} onTap={openTravelAgency} />
             <div className="fs-facts">
@@ -103,7 +103,7 @@ export const StockCard = observer(({ state, stock, onFlagTap }: Props) => {
                 <button
                   type="button"
                   className={`k-tap fs-age ${source === "cloud" ? "k-red" : ageTone}`}
-                  aria-label={`Recorded ${formatAgo(age)}`}
+                  aria-label={`Recorded ${formatTimeAgo(age)}`}
                   onClick={() => showDataAgeToast(age, source)}
                 >
                   <Icon path={mdiClockOutline} />
@@ -149,9 +149,9 @@ function formatDataAge(ms: number): string[] {
   return [formatAge(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
 }
 function showDataAgeToast(age: string, source: ForeignStockData["source"]) {
-  const ago = formatAgo(age);
+  const ago = formatTimeAgo(age);
   if (source !== "cloud") {
-    showToast({ text: `${stockProviderNames[source]} data recorded ${ago}`, color: toastColors.blue });
+    showToast({ text: `${stockWebsiteNames[source]} data recorded ${ago}`, color: toastColors.blue });
     return;
   }
   const text = `Main providers cannot be reached!

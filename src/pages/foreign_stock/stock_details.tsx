@@ -21,7 +21,7 @@ import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/states.t
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import {
-  type BarCheck,
+  type BarStatusAtReturn,
   checkBarsAndCooldowns,
   checkBarsForImmediateDeparture,
   explainTravelTimes,
@@ -132,9 +132,12 @@ const TravelPlan = observer(({ state, stock, history }: Props & { history: Stock
       )}
       {userStatus && journey && the("SettingsProvider").showBarsCooldownAnalysis && (
         <>
-          <BarCheckList title="immediate departure" checks={checkBarsForImmediateDeparture(userStatus, journey, now)} />
+          <BarStatusAtReturnList
+            title="immediate departure"
+            checks={checkBarsForImmediateDeparture(userStatus, journey, now)}
+          />
           {isPlayerHome && advice?.takeOffAt && (
-            <BarCheckList
+            <BarStatusAtReturnList
               title={`delayed departure: ${formatHourAndDate(advice.takeOffAt)}`}
               checks={filterWastedBars(
                 checkBarsAndCooldowns(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
@@ -148,9 +151,9 @@ const TravelPlan = observer(({ state, stock, history }: Props & { history: Stock
 });
 
 const getDelayedReturnAt = ({ oneWayFlightMs }: Journey, takeOffAt: number) => takeOffAt + 2 * oneWayFlightMs;
-const filterWastedBars = (checks: BarCheck[]) => checks.filter(({ isWasted }) => isWasted);
+const filterWastedBars = (checks: BarStatusAtReturn[]) => checks.filter(({ isWasted }) => isWasted);
 
-const BarCheckList = ({ title, checks }: { title: string; checks: BarCheck[] }) => (
+const BarStatusAtReturnList = ({ title, checks }: { title: string; checks: BarStatusAtReturn[] }) => (
   <div className="fs-checks">
     <p className="k-quiet">Bars/cooldowns ({title}):</p>
     {checks.map(({ text, isWasted }) => (

@@ -29,4 +29,4 @@ export function formatAge(ms: number): string {
   return size ? formatCount(Math.floor(ms / size), name) : "";
 }
 /** Turns a formatted age into "3 hours ago", or "seconds ago" for "". */
-export const formatAgo = (age: string): string => (age === "" ? "seconds ago" : `${age} ago`);
+export const formatTimeAgo = (age: string): string => (age === "" ? "seconds ago" : `${age} ago`);

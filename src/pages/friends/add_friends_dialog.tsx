@@ -12,7 +12,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
-import { addById, cancelFriendsImport } from "../../widgets/player_lists/add_by_id.ts";
+import { addIdToList, cancelFriendsImport } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Adds one player or all members of a faction to the friends list. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
@@ -23,7 +23,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
     const id = idField.readValidId();
     if (id === null) return;
     // Waits for the end of the import and shows the result, even if the dialog has been closed meanwhile.
-    const resultToast = await addById(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
+    const resultToast = await addIdToList(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
     showToast(resultToast);
     if (resultToast.color !== toastColors.red) idField.clearHandledId(id);
   };
@@ -82,7 +82,7 @@ function AddFriendForm() {
   const [isBusy, run] = useRequestWithToast();
   const addTypedFriend = async () => {
     const id = idField.readValidId();
-    if (id !== null && (await run(() => addById("friends", id)))) idField.clearHandledId(id);
+    if (id !== null && (await run(() => addIdToList("friends", id)))) idField.clearHandledId(id);
   };
   const addFriendIfIdle = () => !isBusy && unawaited(addTypedFriend, "new friend");
   return (

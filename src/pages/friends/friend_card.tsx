@@ -13,18 +13,18 @@ import { LinkButton } from "../../widgets/common/link_button.tsx";
 import { CardMenu, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { removePlayer } from "../../widgets/kept_players/remove_player.ts";
 import {
-  CompanyMark,
   FactionMark,
+  GreyDataAge,
   LastActionMark,
   NoteButton,
-  PlainDataAge,
+  PlayerStatusLabel,
   RefreshButton,
-  StateMark,
+  SameCompanyMark,
 } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 
 /** Returns handlers that open a page of the game, with separate browser settings for a tap and a long press. */
-const createLinkHandlers = (path: string) => ({
+const createTapHandlersForLink = (path: string) => ({
   onTap: () => openLink(gameUrl(path)),
   onLongPress: () => openLink(gameUrl(path), "long"),
 });
@@ -56,12 +56,12 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
             <IconButton
               path={mdiSwapHorizontal}
               label={`Trade with ${name}`}
-              {...createLinkHandlers(`trade.php#step=start&userID=${playerId}`)}
+              {...createTapHandlersForLink(`trade.php#step=start&userID=${playerId}`)}
             />
             <IconButton
               path={mdiEmailOutline}
               label={`Write to ${name}`}
-              {...createLinkHandlers(`messages.php#/p=compose&XID=${playerId}`)}
+              {...createTapHandlersForLink(`messages.php#/p=compose&XID=${playerId}`)}
             />
           </span>
         </CardRow>
@@ -74,16 +74,16 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
                 <span className="k-cut k-t11">{HtmlParser.fix(faction.factionName ?? "")}</span>
               </>
             )}
-            <CompanyMark name={name} job={friend.job} />
+            <SameCompanyMark name={name} job={friend.job} />
           </span>
           <span className="pc-end">
-            <StateMark status={friend.status} />
+            <PlayerStatusLabel status={friend.status} />
           </span>
         </CardRow>
         <CardRow>
           <LastActionMark lastAction={friend.lastAction} label="Action:" />
           <span className="pc-end fr-low">
-            <PlainDataAge at={friend.lastUpdated} />
+            <GreyDataAge at={friend.lastUpdated} />
             <RefreshButton
               name={name}
               isRefreshing={refreshResult === "running"}

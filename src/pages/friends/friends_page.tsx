@@ -14,7 +14,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/states.tsx";
 import { ListActions } from "../../widgets/kept_players/list_actions.tsx";
 import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
-import { cancelFriendsImport } from "../../widgets/player_lists/add_by_id.ts";
+import { cancelFriendsImport } from "../../widgets/player_lists/add_id_to_list.ts";
 import { AddFriendsDialog } from "./add_friends_dialog.tsx";
 import { FriendCard } from "./friend_card.tsx";
 
@@ -62,7 +62,7 @@ const FriendsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <ListActions list={list} pastVerb="updated" onAdd={() => setOpenedDialog("add")} />
+        <ListActions list={list} successVerb="updated" onAdd={() => setOpenedDialog("add")} />
         {nameSearch.note}
       </div>
       {list.isLoaded && scroller ? <FriendList scroller={scroller} /> : <LoadingMessage />}

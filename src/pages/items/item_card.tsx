@@ -14,12 +14,12 @@ import { getRarity } from "./rarity.ts";
 
 interface Props {
   state: ItemsState;
-  entry: SearchableItem;
+  searchableItem: SearchableItem;
   isPinned: boolean;
 }
 
-export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
-  const { id, name } = entry;
+export const ItemCard = observer(({ state, searchableItem, isPinned }: Props) => {
+  const { id, name } = searchableItem;
   const pinAction = isPinned
     ? { path: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => state.unpinItem(id) }
     : { path: mdiPin, label: "Pin", color: "#1565C0", run: () => state.pinItem(id) };
@@ -28,25 +28,25 @@ export const ItemCard = observer(({ state, entry, isPinned }: Props) => {
       <ExpandableCard
         name={name}
         isOpen={state.isCardOpen(id)}
-        onToggle={() => state.toggleCard(entry)}
+        onToggle={() => state.toggleCard(searchableItem)}
         className={isPinned ? "it-card it-pinned" : "it-card"}
-        head={
+        header={
           <>
-            <ItemSummary entry={entry} />
+            <ItemSummary searchableItem={searchableItem} />
             <span className="it-actions">
               <CardMenu name={name} actions={[pinAction]} />
-              {entry.item.tradeable && <MarketButton entry={entry} />}
+              {searchableItem.item.tradeable && <MarketButton searchableItem={searchableItem} />}
             </span>
           </>
         }
       >
-        <ItemDetails state={state} entry={entry} />
+        <ItemDetails state={state} searchableItem={searchableItem} />
       </ExpandableCard>
     </SwipeCard>
   );
 });
 
-function ItemSummary({ entry: { id, name, type, item } }: { entry: SearchableItem }) {
+function ItemSummary({ searchableItem: { id, name, type, item } }: { searchableItem: SearchableItem }) {
   const { marketValue, sellPrice, circulation } = item;
   return (
     <>
@@ -79,7 +79,7 @@ function RarityMark({ circulation }: { circulation: number }) {
   );
 }
 
-function MarketButton({ entry: { id, name, item } }: { entry: SearchableItem }) {
+function MarketButton({ searchableItem: { id, name, item } }: { searchableItem: SearchableItem }) {
   const marketUrl = gameUrl(`page.php?sid=ItemMarket#/market/view=search&itemID=${id}`);
   return (
     <IconButton

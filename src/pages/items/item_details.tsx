@@ -16,34 +16,36 @@ const bodyParts = ["Head", "Throat", "Foot", "Leg", "Hand", "Arm", "Heart", "Sto
 const maxShownOffers = 3;
 
 /** Details in an open item card: market offers, description, effect and requirements. */
-export const ItemDetails = observer(({ state, entry: { id, item } }: { state: ItemsState; entry: SearchableItem }) => {
-  const offers = item.tradeable ? state.getOffers(id) : null;
-  const isVisible = useIsPageVisible("items");
-  useEffect(() => {
-    if (isVisible && offers) unawaited(offers.refreshIfStale(), "offers");
-  }, [isVisible, offers]);
-  const description = (
-    <p className="it-quiet">{HtmlParser.fix((item.description ?? "").replace(garbledQuotePattern, "'"))}</p>
-  );
-  if (offers && !offers.offers) {
-    if (!offers.error) return <LoadingSkeleton />;
+export const ItemDetails = observer(
+  ({ state, searchableItem: { id, item } }: { state: ItemsState; searchableItem: SearchableItem }) => {
+    const offers = item.tradeable ? state.getOffers(id) : null;
+    const isVisible = useIsPageVisible("items");
+    useEffect(() => {
+      if (isVisible && offers) unawaited(offers.refreshIfStale(), "offers");
+    }, [isVisible, offers]);
+    const description = (
+      <p className="it-quiet">{HtmlParser.fix((item.description ?? "").replace(garbledQuotePattern, "'"))}</p>
+    );
+    if (offers && !offers.offers) {
+      if (!offers.error) return <LoadingSkeleton />;
+      return (
+        <>
+          <CardErrorMessage text="ERROR: could not contact API to retrieve details!" />
+          <p className="it-quiet">{offers.error.zendraErrorDetails}</p>
+          {description}
+        </>
+      );
+    }
     return (
       <>
-        <CardErrorMessage text="ERROR: could not contact API to retrieve details!" />
-        <p className="it-quiet">{offers.error.zendraErrorDetails}</p>
+        {offers ? <OfferList offers={offers} /> : <p className="it-quiet">non-tradeable</p>}
         {description}
+        <ItemProperties item={item} />
+        {item.requirement && <p>Requirement: {HtmlParser.fix(item.requirement)}</p>}
       </>
     );
-  }
-  return (
-    <>
-      {offers ? <OfferList offers={offers} /> : <p className="it-quiet">non-tradeable</p>}
-      {description}
-      <ItemProperties item={item} />
-      {item.requirement && <p>Requirement: {HtmlParser.fix(item.requirement)}</p>}
-    </>
-  );
-});
+  },
+);
 
 const OfferList = observer(({ offers: { offers, loadedAt, error } }: { offers: ItemOffers }) => {
   const { formatHour } = createTimeFormatter(loadedAt);
@@ -72,12 +74,12 @@ const OfferList = observer(({ offers: { offers, loadedAt, error } }: { offers: I
 const formatDecimal = (value: number) => (Number.isInteger(value) ? value.toFixed(1) : String(value));
 
 function ItemProperties({ item: { coverage, weaponType, effect } }: { item: Item }) {
-  if (coverage) return <CoverageList coverage={coverage} />;
+  if (coverage) return <BodyCoverageList coverage={coverage} />;
   if (weaponType) return <p>Weapon type: {HtmlParser.fix(weaponType)}</p>;
   return effect && <p>Effect: {HtmlParser.fix(effect)}</p>;
 }
 
-const CoverageList = ({ coverage }: { coverage: Coverage }) => (
+const BodyCoverageList = ({ coverage }: { coverage: Coverage }) => (
   <>
     <p className="it-quiet">Full body coverage: {formatDecimal(coverage["Full Body Coverage"])}</p>
     <ul className="it-coverage">

@@ -84,23 +84,22 @@ const SortMenu = observer(({ state: { sort, sortBy } }: Props) => (
 ));
 
 const ItemList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { pinnedEntries, filteredEntries, searchText } = state;
-  const hasFewResults =
-    pinnedEntries.length > 0 && searchText !== "" && filteredEntries.length < minResultsToFillScreen;
+  const { pinnedItems, filteredItems, searchText } = state;
+  const hasFewResults = pinnedItems.length > 0 && searchText !== "" && filteredItems.length < minResultsToFillScreen;
   // Removes the extra space only after the longer list is rendered, so that the page doesn't jump.
   const hadFewResults = useDeferredValue(hasFewResults);
   return (
     <>
-      {pinnedEntries.length > 0 && <h2 className="it-title">PINNED ITEMS</h2>}
+      {pinnedItems.length > 0 && <h2 className="it-title">PINNED ITEMS</h2>}
       <CardGrid
         scroller={scroller}
-        items={[...pinnedEntries, ...filteredEntries]}
+        items={[...pinnedItems, ...filteredItems]}
         getId={({ id }) => id}
-        topGroup={{ count: pinnedEntries.length, divider: <ItemSearchField state={state} /> }}
+        topGroup={{ count: pinnedItems.length, divider: <ItemSearchField state={state} /> }}
       >
-        {(entry, index) => <ItemCard state={state} entry={entry} isPinned={index < pinnedEntries.length} />}
+        {(entry, index) => <ItemCard state={state} searchableItem={entry} isPinned={index < pinnedItems.length} />}
       </CardGrid>
-      {filteredEntries.length === 0 && <NoItemsMessage state={state} />}
+      {filteredItems.length === 0 && <NoItemsMessage state={state} />}
       {(hasFewResults || hadFewResults) && <div className="it-room" />}
     </>
   );
@@ -113,10 +112,10 @@ const ItemSearchField = observer(({ state: { searchText, searchFor } }: Props) =
 ));
 
 const NoItemsMessage = observer(
-  ({ state: { searchText, pinnedEntries, hiddenCategories, categoryCounts, setAllCategoriesShown } }: Props) => {
+  ({ state: { searchText, pinnedItems, hiddenCategories, categoryCounts, setAllCategoriesShown } }: Props) => {
     const searchTerm = searchText.trim();
     if (hiddenCategories.length === 0) {
-      const noItemText = pinnedEntries.length > 0 ? "No other item" : "No item";
+      const noItemText = pinnedItems.length > 0 ? "No other item" : "No item";
       return <EmptyMessage icon={mdiMagnify} text={`${noItemText} has "${searchTerm}" in its name or id.`} />;
     }
     const text = searchTerm

@@ -37,7 +37,7 @@ const sortValueGetters: Record<ItemSortKey<ItemsSortType>, (entry: SearchableIte
 };
 
 /** Sorts items. Items with equal values keep their order. */
-function sortEntries(entries: readonly SearchableItem[], sort: ItemsSortType): SearchableItem[] {
+function sortItems(entries: readonly SearchableItem[], sort: ItemsSortType): SearchableItem[] {
   const getSortValue = sortValueGetters[sort.slice(0, -3) as ItemSortKey<ItemsSortType>];
   const direction = sort.endsWith("Asc") ? 1 : -1;
   const sortableEntries = entries.map((entry) => ({ entry, value: getSortValue(entry) }));
@@ -112,24 +112,24 @@ export class ItemsState {
   }
 
   /** All items by name. Other sort orders start from this list, so items with equal values are sorted by name. */
-  private get _entries(): readonly SearchableItem[] {
-    return sortEntries([...(this._items ?? [])].map(createSearchableItem), "nameAsc");
+  private get _itemsSortedByName(): readonly SearchableItem[] {
+    return sortItems([...(this._items ?? [])].map(createSearchableItem), "nameAsc");
   }
-  private get _sortedEntries(): readonly SearchableItem[] {
-    return this.sort === "nameAsc" ? this._entries : sortEntries(this._entries, this.sort);
+  private get _sortedItems(): readonly SearchableItem[] {
+    return this.sort === "nameAsc" ? this._itemsSortedByName : sortItems(this._itemsSortedByName, this.sort);
   }
 
-  get pinnedEntries(): readonly SearchableItem[] {
-    return this._sortedEntries.filter(({ id }) => this._pinnedIds.includes(id));
+  get pinnedItems(): readonly SearchableItem[] {
+    return this._sortedItems.filter(({ id }) => this._pinnedIds.includes(id));
   }
 
   /** Items that aren't pinned and match the search and filters. */
-  get filteredEntries(): readonly SearchableItem[] {
+  get filteredItems(): readonly SearchableItem[] {
     // Ignores the space that phone keyboards add after a completed word.
     const searchTerm = this.searchText.trim().toLowerCase();
     const matchesFilters = ({ id, type, searchText }: SearchableItem) =>
       searchText.includes(searchTerm) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
-    return this._sortedEntries.filter(matchesFilters);
+    return this._sortedItems.filter(matchesFilters);
   }
 
   /** Number of items in each category, in the game's order. */
@@ -164,10 +164,10 @@ export class ItemsState {
   }
 
   pinItem(id: string) {
-    this._setPinnedIds([...this.pinnedEntries.map((entry) => entry.id), id]);
+    this._setPinnedIds([...this.pinnedItems.map((entry) => entry.id), id]);
   }
   unpinItem(id: string) {
-    this._setPinnedIds(this.pinnedEntries.map((entry) => entry.id).filter((one) => one !== id));
+    this._setPinnedIds(this.pinnedItems.map((entry) => entry.id).filter((one) => one !== id));
   }
   private _setPinnedIds(ids: readonly string[]) {
     this._pinnedIds = ids;

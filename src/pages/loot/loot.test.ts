@@ -4,7 +4,7 @@ import { type TargetModel, targetModelFromJson } from "../../models/chaining/tar
 import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { getPayloadDestination } from "../../providers/entry_routes.ts";
+import { getPayloadDestination } from "../../providers/notification_and_link_destinations.ts";
 import { getLootLevel } from "../../services/loot_levels.ts";
 import { standIn, type TestApp, testApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";

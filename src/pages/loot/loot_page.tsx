@@ -15,7 +15,7 @@ import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { LootFilterDialog } from "./loot_filter_dialog.tsx";
-import { isAttackOngoing, LootPageState } from "./loot_page_state.ts";
+import { hasRangersAttackStarted, LootPageState } from "./loot_page_state.ts";
 import { LootRangersCard } from "./loot_rangers_card.tsx";
 import { NpcCard } from "./npc_card.tsx";
 
@@ -110,7 +110,7 @@ const LootActions = observer(({ state }: Props) => {
 const BossList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
   const { activeSchedule, bosses, shownBosses, reminders } = state;
   const isPreviousAttackOrder = useClockValue(
-    (now) => activeSchedule !== null && activeSchedule.next === 0 && !isAttackOngoing(activeSchedule, now),
+    (now) => activeSchedule !== null && activeSchedule.next === 0 && !hasRangersAttackStarted(activeSchedule, now),
   );
   return (
     <>

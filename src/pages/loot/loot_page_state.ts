@@ -30,7 +30,7 @@ const maxReleaseDifferenceSeconds = 60;
  * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
  * the start yet.
  */
-export const isAttackOngoing = ({ next, isOngoing }: LootSchedule, now: number) =>
+export const hasRangersAttackStarted = ({ next, isOngoing }: LootSchedule, now: number) =>
   isOngoing || (next > 0 && next <= now);
 
 function parseSchedule(responseText: string): LootSchedule {
@@ -56,7 +56,7 @@ export class LootPageState {
   readonly reminders = createLootReminders(this);
   private _bosses: readonly LootModel[] | null = null;
   /** Whether the database marks the Loot Rangers as active. */
-  private _isScheduleActive = false;
+  private _areLootRangersActive = false;
   private _bossesLoadedAt = Number.NEGATIVE_INFINITY;
   private _scheduleRequestedAt = Number.NEGATIVE_INFINITY;
   private _bossesPromise: Promise<void> | null = null;
@@ -86,7 +86,7 @@ export class LootPageState {
   }
   /** The schedule if the Loot Rangers are active and it lists any bosses; otherwise null. */
   get activeSchedule(): LootSchedule | null {
-    return this._isScheduleActive && this.schedule?.npcs.length ? this.schedule : null;
+    return this._areLootRangersActive && this.schedule?.npcs.length ? this.schedule : null;
   }
   /** All bosses. Those in the schedule come first, in attack order. */
   get bosses(): readonly LootModel[] {
@@ -121,15 +121,16 @@ export class LootPageState {
     const previousSchedule = this.schedule;
     const isAttackAhead = previousSchedule !== null && previousSchedule.next > clock.now();
     if (
-      !this._isScheduleActive ||
+      !this._areLootRangersActive ||
       isAttackAhead ||
       clock.getElapsedMs(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
     )
       return;
     await this._loadSchedule();
-    const wasAttackOngoing = previousSchedule !== null && isAttackOngoing(previousSchedule, clock.now());
+    const wasAttackOngoing = previousSchedule !== null && hasRangersAttackStarted(previousSchedule, clock.now());
     // Reloads the bosses after an attack: defeated ones are in hospital, so their times have changed.
-    if (wasAttackOngoing && this.schedule && !isAttackOngoing(this.schedule, clock.now())) await this._loadBosses();
+    if (wasAttackOngoing && this.schedule && !hasRangersAttackStarted(this.schedule, clock.now()))
+      await this._loadBosses();
     await this.reminders.syncWithEvents();
   }
 
@@ -151,7 +152,7 @@ export class LootPageState {
     try {
       const { npcs, releases, isScheduleActive } = await FirebaseRtdbHelper.getLootSchedule();
       runInAction(() => {
-        this._isScheduleActive = isScheduleActive;
+        this._areLootRangersActive = isScheduleActive;
       });
       const bosses: LootModel[] = [];
       let loadFailure: ApiError | null = null;

@@ -11,14 +11,14 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
-import { isAttackOngoing, type LootPageState } from "./loot_page_state.ts";
+import { hasRangersAttackStarted, type LootPageState } from "./loot_page_state.ts";
 import { rangersAttackReminderId } from "./loot_reminders.ts";
 import { EventTime, formatEventTime } from "./loot_time.tsx";
 
 const minuteMs = 60_000;
 
 function startRangersAttack(schedule: LootSchedule) {
-  const attackNote = isAttackOngoing(schedule, clock.now())
+  const attackNote = hasRangersAttackStarted(schedule, clock.now())
     ? "The attack is under way!"
     : `Attacks due to commence ${formatEventTime(schedule.next)}!`;
   const [ids, names] = [schedule.npcs.map(({ id }) => id), schedule.npcs.map(({ name }) => name)];
@@ -32,7 +32,7 @@ interface Props {
 
 /** Card with the time and targets of the Loot Rangers' next attack. */
 export const LootRangersCard = observer(({ schedule, state }: Props) => {
-  const isAttackRunning = useClockValue((now) => isAttackOngoing(schedule, now));
+  const isAttackRunning = useClockValue((now) => hasRangersAttackStarted(schedule, now));
   // Highlights the attack button one to two minutes before the attack.
   const isAttackNear = useClockValue((now) => Math.floor((schedule.next - now) / minuteMs) === 1);
   const hasNextAttack = schedule.next > 0 || isAttackRunning;

@@ -16,15 +16,15 @@ function formatCountdown(moment: number, now: number): string {
   return [seconds / 3600, (seconds / 60) % 60, seconds % 60].map(twoDigits).join(":");
 }
 
-const showsCountdowns = () => the("SettingsProvider").lootTimerType === "timer";
+const areCountdownsShown = () => the("SettingsProvider").lootTimerType === "timer";
 
 /** Formats an event's time as "in 01:05:09" or "at 14:05 LT", depending on the player's setting. */
 export const formatEventTime = (moment: number): string =>
-  showsCountdowns() ? `in ${formatCountdown(moment, clock.now())}` : `at ${formatClockTime(moment)}`;
+  areCountdownsShown() ? `in ${formatCountdown(moment, clock.now())}` : `at ${formatClockTime(moment)}`;
 
 /** Shows an event's time as a countdown or clock time. Only this small component renders every second. */
 export const EventTime = observer(({ moment }: { moment: number }) => {
-  const isCountdown = showsCountdowns();
+  const isCountdown = areCountdownsShown();
   const countdownText = useClockValue((now) => (isCountdown ? formatCountdown(moment, now) : ""));
   return (
     <>

@@ -22,7 +22,7 @@ import { EventTime, formatClockTime } from "./loot_time.tsx";
 
 /** Lowest loot level that is highlighted as worth an attack. */
 const minHighlightedLevel = 4;
-const maxMsUntilNearLevel = 600_000;
+const nearLevelThresholdMs = 600_000;
 
 const npcIcons: Record<string, string> = {
   4: mdiAccountTieHat,
@@ -100,7 +100,7 @@ const LootLevelMarks = ({ level }: { level: number }) => (
 /** A future loot level with its time and reminder button. */
 const UpcomingLevelRow = observer(({ boss, level, reminders }: Props & { level: number }) => {
   const startsAt = getLevelStart(boss.hospout, level);
-  const isLevelNear = useClockValue((now) => startsAt - now < maxMsUntilNearLevel);
+  const isLevelNear = useClockValue((now) => startsAt - now < nearLevelThresholdMs);
   return (
     <div className={`lt-level ${isLevelNear && level >= minHighlightedLevel ? "k-orange" : ""}`}>
       <span className="k-grow">Level {level}</span>{" "}

@@ -10,7 +10,7 @@ import { attackUrl } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ProfileCheck } from "../../widgets/profile_check/profile_check.ts";
-import { AttackNavigator, type AttackPage } from "../../widgets/webviews/chaining/attack_navigator.ts";
+import { AttackNavigator, type AttackNavigatorPage } from "../../widgets/webviews/chaining/attack_navigator.ts";
 import { WebPageState } from "../../widgets/webviews/dialogs/web_page_state.ts";
 import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
 import { parsePageTitle } from "../../widgets/webviews/page/page_title.ts";
@@ -19,10 +19,10 @@ import { parsePageTitle } from "../../widgets/webviews/page/page_title.ts";
  * State of the panic browser, a separate browser for attacks that save a chain. Targets that can't be attacked are
  * always skipped.
  */
-export class PanicBrowserState implements BrowsedPage, AttackPage {
+export class PanicBrowserState implements BrowsedPage, AttackNavigatorPage {
   readonly webPageState: WebPageState;
   readonly attackNavigator = new AttackNavigator(this, {
-    areToastsForBrowser: false,
+    areToastsShownOverBrowser: false,
     getSkipRules: () => ({ first: true, later: true }),
   });
   /** Whether the back button closes the browser. Otherwise it returns to the attack page. */
@@ -80,7 +80,7 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
   load(url: string) {
     this.webPageState.load(url);
   }
-  setBackButton(closesBrowser: boolean) {
+  setBackButtonClosesBrowser(closesBrowser: boolean) {
     this.backButtonClosesBrowser = closesBrowser;
   }
   runScript(source: string): Promise<unknown> {
@@ -99,7 +99,7 @@ export class PanicBrowserState implements BrowsedPage, AttackPage {
 
   goBack() {
     // Makes the next tap on the button close the browser, in case the step back fails.
-    this.setBackButton(true);
+    this.setBackButtonClosesBrowser(true);
     if (!this.attackNavigator.returnToAttack()) unawaited(this._navigateHistory("Back"), "back");
   }
   goForward() {

@@ -10,8 +10,8 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { ProfileCheckCard } from "../../widgets/profile_check/profile_check_card.tsx";
-import { SeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
-import { BackOrClose } from "../../widgets/webviews/page/back_or_close.tsx";
+import { AttackSeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
+import { BackOrCloseButton } from "../../widgets/webviews/page/back_or_close.tsx";
 import { useSwipe } from "../../widgets/webviews/page/use_swipe.ts";
 import { PictureView } from "../../widgets/webviews/picture/picture_view.tsx";
 import "../../widgets/webviews/screen/browser.css";
@@ -47,7 +47,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
         <PictureView
           id={controller.id}
           isShown={isVisible}
-          getTargetName={browserState.attackNavigator.getTargetNameAt}
+          getAttackTargetName={browserState.attackNavigator.getTargetNameByUrl}
           onRefresh={browserState.reload}
           onLongPress={() => undefined}
         />
@@ -67,7 +67,7 @@ const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
   const { hidesChat } = page;
   return (
     <>
-      <BackOrClose isCloseButton={page.backButtonClosesBrowser} onBack={page.goBack} onClose={() => close()} />
+      <BackOrCloseButton isCloseButton={page.backButtonClosesBrowser} onBack={page.goBack} onClose={() => close()} />
       <div className="k-title-area" {...swipes}>
         <button
           type="button"
@@ -88,7 +88,7 @@ const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
         />
       )}
       <IconButton path={mdiRefresh} label="Reload" onTap={page.reload} />
-      <SeriesTools attackNavigator={page.attackNavigator} />
+      <AttackSeriesTools attackNavigator={page.attackNavigator} />
     </>
   );
 });

@@ -5,7 +5,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { createFactionAdvisory, estimateCrimeFromEvents, fetchUserCrime } from "./organized_crimes.ts";
+import { createCrimeStatusFromFaction, estimateCrimeFromEvents, fetchUserCrime } from "./organized_crimes.ts";
 
 const now = 1_700_000_000;
 const createCrimeList = (secondsUntilReady: number, memberStates: string[], initiated = 0) => {
@@ -21,7 +21,7 @@ test.each([
   ["OC is ready, but 2 participants are not!", createCrimeList(-60, ["Okay", "Jail", "Traveling"])],
   [undefined, createCrimeList(-60, ["Okay"], 1)],
 ])("describes the faction's crime: %s", (text, crimes) => {
-  expect(createFactionAdvisory(crimes, 1, now * 1000, () => "then")?.ocStatusText).toBe(text);
+  expect(createCrimeStatusFromFaction(crimes, 1, now * 1000, () => "then")?.ocStatusText).toBe(text);
 });
 
 test.each([
@@ -72,5 +72,5 @@ test("uses events that arrive while the faction's crimes are being fetched", asy
     page.events = [{ event: "You and your team robbed a bank", timestamp: now + 1 }, selectionEvent];
     return null;
   });
-  expect((await ask())?.advisory?.ocEventsText).toBe("");
+  expect((await ask())?.oldSystemStatus?.ocEventsText).toBe("");
 });

@@ -11,7 +11,7 @@ import { toDate } from "../../utils/days.ts";
 import type { CardQuery, ProfilePageState } from "./profile_page_state.ts";
 
 /** Messages about the player's organized crime in the game's older crime system. "oc" means organized crime. */
-export interface CrimeAdvisory {
+export interface OldSystemCrimeStatus {
   ocTime: Date;
   ocEventsKnown: boolean;
   ocEventsText: string;
@@ -21,7 +21,7 @@ export interface CrimeAdvisory {
   ocEventsReady: boolean;
 }
 
-const createEmptyAdvisory = (now: number): CrimeAdvisory => ({
+const createEmptyCrimeStatus = (now: number): OldSystemCrimeStatus => ({
   ocTime: new Date(now),
   ocEventsKnown: false,
   ocEventsText: "",
@@ -38,12 +38,12 @@ type FormatTime = (time: Date) => string;
  * Builds the messages from the faction's crime list, which only some members may see. Returns null if the player has no
  * upcoming crime.
  */
-export function createFactionAdvisory(
+export function createCrimeStatusFromFaction(
   crimes: CrimeList,
   playerId: number,
   now: number,
   formatTime: FormatTime,
-): CrimeAdvisory | null {
+): OldSystemCrimeStatus | null {
   const id = String(playerId);
   const upcomingCrime = [...crimes].find(
     ({ initiated, participants }) => initiated === 0 && participants?.some((members) => members.has(id)),
@@ -56,7 +56,7 @@ export function createFactionAdvisory(
     .filter((member) => member?.state !== "Okay").length;
   const ocStatusText = ocReady ? formatReadyText(unreadyCount) : `OC will be ready @ ${formatTime(ocTime)}`;
   const ocNamedStatusText = `${upcomingCrime.crimeName ?? "OC"}: ${ocStatusText}`;
-  return { ...createEmptyAdvisory(now), ocTime, ocReady, ocStatusText, ocNamedStatusText };
+  return { ...createEmptyCrimeStatus(now), ocTime, ocReady, ocStatusText, ocNamedStatusText };
 }
 
 function formatReadyText(unreadyCount: number): string {
@@ -82,31 +82,31 @@ export function estimateCrimeFromEvents(events: readonly Event[]): CrimeEstimate
 }
 
 /** Builds the messages from the time estimated from events, for players who can't see the faction's crime list. */
-function createEventsAdvisory(crimeAt: number, now: number, formatTime: FormatTime): CrimeAdvisory {
+function createCrimeStatusFromEvents(crimeAt: number, now: number, formatTime: FormatTime): OldSystemCrimeStatus {
   const ocEventsReady = crimeAt <= now;
   const ocTime = toDate(crimeAt);
   const ocEventsText = ocEventsReady
     ? "A faction organized crime might be ready!"
     : `A faction organized crime will be ready @ ${formatTime(ocTime)}`;
-  return { ...createEmptyAdvisory(now), ocTime, ocEventsKnown: true, ocEventsText, ocEventsReady };
+  return { ...createEmptyCrimeStatus(now), ocTime, ocEventsKnown: true, ocEventsText, ocEventsReady };
 }
 
 /**
  * Returns the messages about the player's crime. Remembers its estimated time in the settings, because the player may
  * delete the events.
  */
-async function findCrimeAdvisory(
+async function findOldSystemCrimeStatus(
   page: ProfilePageState,
-  lastAdvisory: CrimeAdvisory | undefined,
-): Promise<CrimeAdvisory> {
+  lastAdvisory: OldSystemCrimeStatus | undefined,
+): Promise<OldSystemCrimeStatus> {
   const { formatTime } = page;
   const settings = the("SettingsProvider");
   const isSamePlayer = createSamePlayerCheck();
   const crimesResponse = await ApiCallsV1.getFactionCrimes();
   const now = clock.now();
-  if (!isSamePlayer()) return createEmptyAdvisory(now);
+  if (!isSamePlayer()) return createEmptyCrimeStatus(now);
   if (crimesResponse && !(crimesResponse instanceof ApiError)) {
-    const factionAdvisory = createFactionAdvisory(
+    const factionAdvisory = createCrimeStatusFromFaction(
       crimesResponse.crimes?.values() ?? [],
       the("UserController").playerId,
       now,
@@ -123,30 +123,31 @@ async function findCrimeAdvisory(
   const estimatedCrimeAt = crimeInEvents === "over" ? 0 : (crimeInEvents?.due ?? settings.oCrimeLastKnown);
   if (estimatedCrimeAt !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = estimatedCrimeAt;
   return estimatedCrimeAt === 0 || estimatedCrimeAt === settings.oCrimeDisregarded
-    ? createEmptyAdvisory(now)
-    : createEventsAdvisory(estimatedCrimeAt, now, formatTime);
+    ? createEmptyCrimeStatus(now)
+    : createCrimeStatusFromEvents(estimatedCrimeAt, now, formatTime);
 }
 
 /** Hides all messages about the crime that is due at this time. */
 export const disregardCrime = (time: Date) => the("SettingsProvider").changeOCrimeDisregarded(time.getTime());
-export const isCrimeDisregarded = ({ ocEventsKnown, ocTime }: CrimeAdvisory): boolean =>
+export const isCrimeDisregarded = ({ ocEventsKnown, ocTime }: OldSystemCrimeStatus): boolean =>
   ocEventsKnown && ocTime.getTime() === the("SettingsProvider").oCrimeDisregarded;
 
 interface UserCrimeResult {
   /** The crime in the game's newer crime system. */
   organizedCrime?: UserOrganizedCrimeResponse;
   /** Messages about the crime in the game's older crime system. */
-  advisory?: CrimeAdvisory;
+  oldSystemStatus?: OldSystemCrimeStatus;
   /** Whether the game has confirmed which of the two systems the faction uses. */
-  isSystemKnown: boolean;
+  isCrimeSystemKnown: boolean;
 }
 
 /** Fetches the player's organized crime from the crime system that their faction uses. */
 export const fetchUserCrime: CardQuery<UserCrimeResult> = async (page, lastResult) => {
   const settings = the("SettingsProvider");
   if (!settings.oCrimesEnabled || !page.profile?.faction?.factionId) return null;
-  const isSystemKnown = lastResult?.isSystemKnown || (await settings.checkIfUserIsOnOCv2());
-  if (!settings.playerInOCv2) return { advisory: await findCrimeAdvisory(page, lastResult?.advisory), isSystemKnown };
+  const isCrimeSystemKnown = lastResult?.isCrimeSystemKnown || (await settings.checkIfUserIsOnOCv2());
+  if (!settings.playerInOCv2)
+    return { oldSystemStatus: await findOldSystemCrimeStatus(page, lastResult?.oldSystemStatus), isCrimeSystemKnown };
   const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
-  return organizedCrime ? { organizedCrime, isSystemKnown } : undefined;
+  return organizedCrime ? { organizedCrime, isCrimeSystemKnown } : undefined;
 };

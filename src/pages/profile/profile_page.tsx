@@ -23,7 +23,7 @@ import { DashboardHeader } from "./cards/dashboard_header.tsx";
 import { GamePagesMenu } from "./game_pages_menu.tsx";
 import { ProfilePageState } from "./profile_page_state.ts";
 import { loadCardHeights, saveLayout } from "./saved_layout.ts";
-import { StaleDataNotice, useStaleReason } from "./stale_data_notice.tsx";
+import { StaleDataNotice, useStaleDataReason } from "./stale_data_notice.tsx";
 import { fetchStatsHistory } from "./stats_chart_download.ts";
 
 const tourStepTitle = "Did you know?";
@@ -65,7 +65,7 @@ const Dashboard = observer(() => {
     const timer = window.setTimeout(() => startGuidedTour(dashboardTourSteps), dashboardTourDelayMs);
     return () => window.clearTimeout(timer);
   }, [isDashboardShown]);
-  const staleReason = useStaleReason(page, isVisible);
+  const staleReason = useStaleDataReason(page, isVisible);
 
   return (
     <div className={`p-page ${staleReason ? "p-old" : ""}`}>
@@ -129,7 +129,7 @@ function usePageLifecycle(page: ProfilePageState) {
 }
 
 /** Name of the card that spans the full width above several columns. In a single column it is an ordinary card. */
-const fullWidthCard = "Shortcuts";
+const fullWidthCardName = "Shortcuts";
 
 const CardColumns = observer(({ page }: CardProps) => {
   const containerRef = useRef<HTMLDivElement>(null);
@@ -142,14 +142,16 @@ const CardColumns = observer(({ page }: CardProps) => {
     (name) => findCard(name) && findCard(name)?.shouldShowCard?.() !== false,
   );
   const hasSeveralColumns = columnCount > 1;
-  const columnCardNames = hasSeveralColumns ? shownCards.filter((name) => name !== fullWidthCard) : shownCards;
+  const columnCardNames = hasSeveralColumns ? shownCards.filter((name) => name !== fullWidthCardName) : shownCards;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new order or column count may move cards, not a changed height
   const cardColumns = useMemo(
     () => distributeCards(columnCardNames, columnCount, (name) => findCard(name)?.estimateHeight?.() ?? 0),
     [columnCount, `${columnCardNames}`],
   );
-  const cardHeights = useSavedHeights(page, containerRef, measuredColumnCount);
-  const renderCard = (name: string) => <CardSlot key={name} name={name} page={page} savedHeight={cardHeights[name]} />;
+  const cardHeights = useSavedCardHeights(page, containerRef, measuredColumnCount);
+  const renderCard = (name: string) => (
+    <CardOrPlaceholder key={name} name={name} page={page} savedHeight={cardHeights[name]} />
+  );
   return (
     <div ref={containerRef} className={`p-cards ${hasSeveralColumns ? "wide" : ""}`}>
       {measuredColumnCount && (
@@ -166,7 +168,9 @@ const CardColumns = observer(({ page }: CardProps) => {
                 Fetching data...
               </p>
             ))}
-          {(hasSeveralColumns || hasLoadFailed) && shownCards.includes(fullWidthCard) && renderCard(fullWidthCard)}
+          {(hasSeveralColumns || hasLoadFailed) &&
+            shownCards.includes(fullWidthCardName) &&
+            renderCard(fullWidthCardName)}
           {hasLoadFailed ? (
             <LoadError page={page} />
           ) : (
@@ -202,7 +206,7 @@ function useColumnCount(containerRef: RefObject<HTMLElement | null>): number | n
  * Returns the saved height of each card, which reserves its space while it loads. Saves the heights when the app is
  * hidden.
  */
-function useSavedHeights(
+function useSavedCardHeights(
   { isAllDataLoaded, hasValidData }: CardProps["page"],
   containerRef: RefObject<HTMLElement | null>,
   columnCount: number | null,
@@ -222,36 +226,38 @@ function useSavedHeights(
  * Shows a placeholder for a card until the first data is loaded, then the card. Cards without `estimateHeight` need no
  * data and appear immediately.
  */
-const CardSlot = observer(({ name, page, savedHeight }: CardProps & { name: string; savedHeight?: number }) => {
-  const { View, estimateHeight, hasLateContent } = findCard(name)!;
-  const isCardReady = page.canShowCards || !estimateHeight;
-  const expectedHeight = savedHeight ?? estimateHeight?.() ?? 0;
-  const reservedHeight = savedHeight ?? `${expectedHeight / 16}rem`;
-  return (
-    <>
-      {!isCardReady && (
-        <div className="p-ghost" style={{ height: reservedHeight }}>
-          <Card title={name}>
-            <LoadingSkeleton rows={Math.max(1, Math.floor((expectedHeight - 40) / 44))} />
-          </Card>
-        </div>
-      )}
-      {(page.hasValidData || !estimateHeight) && (
-        <div
-          className="p-slot"
-          {...layoutPart("movingItem")}
-          data-card={name}
-          hidden={!isCardReady}
-          style={{ minHeight: hasLateContent && !page.isAllDataLoaded ? reservedHeight : undefined }}
-        >
-          <ErrorBoundary name={name} fallback={(fault) => <ErrorCard viewError={fault} name={name} />}>
-            <View page={page} />
-          </ErrorBoundary>
-        </div>
-      )}
-    </>
-  );
-});
+const CardOrPlaceholder = observer(
+  ({ name, page, savedHeight }: CardProps & { name: string; savedHeight?: number }) => {
+    const { View, estimateHeight, hasLateContent } = findCard(name)!;
+    const isCardReady = page.canShowCards || !estimateHeight;
+    const expectedHeight = savedHeight ?? estimateHeight?.() ?? 0;
+    const reservedHeight = savedHeight ?? `${expectedHeight / 16}rem`;
+    return (
+      <>
+        {!isCardReady && (
+          <div className="p-ghost" style={{ height: reservedHeight }}>
+            <Card title={name}>
+              <LoadingSkeleton rows={Math.max(1, Math.floor((expectedHeight - 40) / 44))} />
+            </Card>
+          </div>
+        )}
+        {(page.hasValidData || !estimateHeight) && (
+          <div
+            className="p-slot"
+            {...layoutPart("movingItem")}
+            data-card={name}
+            hidden={!isCardReady}
+            style={{ minHeight: hasLateContent && !page.isAllDataLoaded ? reservedHeight : undefined }}
+          >
+            <ErrorBoundary name={name} fallback={(fault) => <ErrorCard viewError={fault} name={name} />}>
+              <View page={page} />
+            </ErrorBoundary>
+          </div>
+        )}
+      </>
+    );
+  },
+);
 
 const LoadError = observer(({ page }: CardProps) => (
   <ErrorMessage text={`There was an error: ${page.loadError.zendraErrorDetails}`}>

@@ -548,7 +548,7 @@ test("removes a player's data and reminders when another player signs in", async
   the("SettingsProvider").playerInOCv2 = true;
   await signInAs("TobiasFenn");
   await vi.waitFor(() =>
-    expect(page.getQueryResult(fetchUserCrime)?.advisory?.ocNamedStatusText).toContain("OC will be ready"),
+    expect(page.getQueryResult(fetchUserCrime)?.oldSystemStatus?.ocNamedStatusText).toContain("OC will be ready"),
   );
 });
 

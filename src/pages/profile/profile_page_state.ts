@@ -60,9 +60,9 @@ export class ProfilePageState {
   eventsError: ApiError | null = null;
   misc: OwnProfileMisc | null = null;
   isMiscLoaded = false;
-  /** When `misc` was last fetched, in epoch milliseconds. */
+  /** When `miscProfile` was last fetched, in epoch milliseconds. */
   miscFetchedAt = 0;
-  /** Why `misc` is missing or stale. */
+  /** Why `miscProfile` is missing or stale. */
   miscError: ApiError | null = null;
   virus: UserVirus | null = null;
   /** Whether the virus was fetched. `virus` is then null if the player programs none. */
@@ -100,7 +100,7 @@ export class ProfilePageState {
   private _runningMiscRefresh: Promise<void> | null = null;
   private _runningEventsRefresh: Promise<void> | null = null;
   private readonly _cardNames: readonly string[];
-  private readonly _firstQueryRuns: Promise<void>[] = [];
+  private readonly _initialQueryPromises: Promise<void>[] = [];
   private readonly _queryRunCounts = new Map<CardQuery<unknown>, number>();
   private readonly _queryResults = observable.map<CardQuery<unknown>, unknown>([], { deep: false });
   private _stopRefreshTimer: (() => void) | undefined;
@@ -133,7 +133,7 @@ export class ProfilePageState {
       _runningMiscRefresh: false,
       _runningEventsRefresh: false,
       _cardNames: false,
-      _firstQueryRuns: false,
+      _initialQueryPromises: false,
       _queryRunCounts: false,
       _queryResults: false,
       getQueryResult: false,
@@ -199,7 +199,7 @@ export class ProfilePageState {
   pauseRefreshes() {
     this._stopRefreshTimer?.();
     this._stopRefreshTimer = undefined;
-    setStatusSource("provider");
+    setPlayerStatusUpdater("provider");
   }
 
   private async _loadInitialData() {
@@ -229,13 +229,13 @@ export class ProfilePageState {
     this._stopRefreshTimer = ticker.every(1, this._refreshDueData);
     // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
-      unawaited(this._updateProviders(this.profile), "own status");
+      unawaited(this._passProfileToProviders(this.profile), "own status");
   }
 
   private _refreshDueData() {
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
-      setStatusSource("provider");
+      setPlayerStatusUpdater("provider");
       return;
     }
     const now = clock.now();
@@ -254,6 +254,7 @@ export class ProfilePageState {
 
   // Requests to the game.
 
+  /** Requests the player's profile and the faction's chain, and shows the new data on the dashboard. */
   async fetchApi() {
     if (!this._isPageMounted) return;
     const requestNumber = ++this._lastStartedRequestNumber;
@@ -282,7 +283,7 @@ export class ProfilePageState {
       hasFirstRequestEnded: true,
       staleDataError: null,
     });
-    const providersUpdate = this._updateProviders(profileResponse);
+    const providersUpdate = this._passProfileToProviders(profileResponse);
     if (!this.isMiscLoaded) {
       const remainingData = Promise.all([this._refreshMisc(), this.getEvents()]);
       unawaited(remainingData, "dashboard");
@@ -304,7 +305,7 @@ export class ProfilePageState {
   private async _showCardsWhenReady(remainingData: Promise<unknown>) {
     // Waits for the cards' own queries too, which are registered by the time the other data arrives.
     const allDataLoaded = remainingData
-      .then(() => Promise.all(this._firstQueryRuns))
+      .then(() => Promise.all(this._initialQueryPromises))
       .catch(() => undefined)
       .then(() => this._updateFields({ canShowCards: true, isAllDataLoaded: true }));
     await Promise.race([allDataLoaded, new Promise((done) => setTimeout(done, maxFirstDisplayWaitMs))]);
@@ -333,12 +334,12 @@ export class ProfilePageState {
     return clock.getElapsedMs(at) <= (model.chain.timeout ?? 0) * 1000 ? model : inactiveChain;
   }
 
-  private async _updateProviders(profile: OwnProfileExtended) {
+  private async _passProfileToProviders(profile: OwnProfileExtended) {
     const userController = the("UserController");
     userController.factionId = profile.faction?.factionId ?? 0;
     userController.companyId = profile.job?.companyId ?? 0;
     if (!this._stopRefreshTimer) return;
-    setStatusSource("profile");
+    setPlayerStatusUpdater("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const raceIcons = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
     const externalStatusModel: BarsStatusCooldownsModel = {
@@ -392,9 +393,10 @@ export class ProfilePageState {
     if (!this._isPageMounted) return;
     const virus = this.isVirusFetched ? this.virus : undefined;
     const rankedWar = this.isRankedWarFetched ? this.rankedWar : undefined;
-    await the("OwnStatusController").setOtherEventData({ misc: this.misc, virus, rankedWar });
+    await the("OwnStatusController").setNonStatusEventData({ miscProfile: this.misc, virus, rankedWar });
   }
 
+  /** Fetches the data of the Misc card, which changes slowly, and the player's virus. */
   async getMiscCardInfo() {
     const [miscResponse, virusResponse] = await Promise.all([
       ApiCallsV2.getUserProfileMisc_v2(),
@@ -432,7 +434,7 @@ export class ProfilePageState {
       // Starts the query after rendering, because it changes observable state.
       const firstRun = Promise.resolve().then(() => this.runQuery(query));
       unawaited(firstRun, "dashboard");
-      if (!this.canShowCards) this._firstQueryRuns.push(firstRun);
+      if (!this.canShowCards) this._initialQueryPromises.push(firstRun);
     }
     return (this._queryResults.get(key) as T | undefined) ?? null;
   }
@@ -509,7 +511,7 @@ export class ProfilePageState {
  * Sets who updates the player's status: the dashboard ("profile"), or `OwnStatusController` by its own requests
  * ("provider").
  */
-function setStatusSource(statusSource: "provider" | "profile") {
+function setPlayerStatusUpdater(statusSource: "provider" | "profile") {
   the("OwnStatusController").statusSource = statusSource;
 }
 

@@ -6,6 +6,7 @@ interface SavedLayout {
   columns?: number;
   /** Card heights in px, by card name. */
   rooms?: Readonly<Record<string, number>>;
+  /** `data-line` names of the lines that were visible. */
   lines?: readonly string[];
 }
 

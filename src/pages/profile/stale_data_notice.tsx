@@ -16,7 +16,7 @@ const maxDataAgeMs = 60_000;
  * Returns why the dashboard's data is stale, or "" if it isn't. `isVisible`: whether the dashboard is visible; a hidden
  * one isn't refreshed.
  */
-export function useStaleReason(
+export function useStaleDataReason(
   { hasValidData, staleDataError, serverTime }: CardProps["page"],
   isVisible: boolean,
 ): string {

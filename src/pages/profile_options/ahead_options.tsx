@@ -8,79 +8,84 @@ import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
-type TimeOptions = readonly (readonly [value: number, label: string])[];
+type AheadTimeOptions = readonly (readonly [value: number, label: string])[];
 
-interface AheadPageConfig {
+interface AheadTimePageConfig {
   event: NotificationWithAheadTime;
   title: string;
   /** Names the event at the end of the page's introduction: "before ...". */
   eventText: string;
-  secondsOptions: TimeOptions;
-  minutesOptions: TimeOptions;
+  secondsOptions: AheadTimeOptions;
+  minutesOptions: AheadTimeOptions;
 }
 
-const shortOptionsInSeconds: TimeOptions = [
+const shortAheadTimesInSeconds: AheadTimeOptions = [
   [20, "20 seconds"],
   [40, "40 seconds"],
   [60, "1 minute"],
   [120, "2 minutes"],
   [300, "5 minutes"],
 ];
-const shortOptionsInMinutes: TimeOptions = [
+const shortAheadTimesInMinutes: AheadTimeOptions = [
   [0, "Same minute"],
   [1, "1 minute before"],
   [2, "2 minutes before"],
   [5, "5 minutes before"],
   [10, "10 minutes before"],
 ];
-const longOptionsInMinutes: TimeOptions = [
+const longAheadTimesInMinutes: AheadTimeOptions = [
   [1, "1 minute"],
   [10, "10 minutes"],
   [30, "30 minutes"],
   [60, "1 hour"],
   [360, "6 hours"],
 ];
-const convertOptionsToSeconds = (minutes: TimeOptions): TimeOptions =>
+const convertOptionsToSeconds = (minutes: AheadTimeOptions): AheadTimeOptions =>
   minutes.map(([value, label]) => [value * 60, label] as const);
 
-const hospitalPageConfig: AheadPageConfig = {
+const hospitalPageConfig: AheadTimePageConfig = {
   event: "hospital",
   title: "Hospital notification",
   eventText: "hospital release",
-  secondsOptions: [...shortOptionsInSeconds, [600, "10 minutes"]],
-  minutesOptions: shortOptionsInMinutes,
+  secondsOptions: [...shortAheadTimesInSeconds, [600, "10 minutes"]],
+  minutesOptions: shortAheadTimesInMinutes,
 };
-const jailPageConfig: AheadPageConfig = {
+const jailPageConfig: AheadTimePageConfig = {
   event: "jail",
   title: "Jail notification",
   eventText: "jail release",
-  secondsOptions: shortOptionsInSeconds,
-  minutesOptions: shortOptionsInMinutes,
+  secondsOptions: shortAheadTimesInSeconds,
+  minutesOptions: shortAheadTimesInMinutes,
 };
-const raceStartPageConfig: AheadPageConfig = {
+const raceStartPageConfig: AheadTimePageConfig = {
   event: "raceStart",
   title: "Race start notification",
   eventText: "a races starts",
-  secondsOptions: convertOptionsToSeconds(longOptionsInMinutes),
-  minutesOptions: longOptionsInMinutes,
+  secondsOptions: convertOptionsToSeconds(longAheadTimesInMinutes),
+  minutesOptions: longAheadTimesInMinutes,
 };
-const warPageConfig: AheadPageConfig = {
+const warPageConfig: AheadTimePageConfig = {
   event: "rankedWar",
   title: "War notification",
   eventText: "a ranked war starts",
-  secondsOptions: convertOptionsToSeconds(longOptionsInMinutes),
-  minutesOptions: longOptionsInMinutes,
+  secondsOptions: convertOptionsToSeconds(longAheadTimesInMinutes),
+  minutesOptions: longAheadTimesInMinutes,
 };
 
 /** Adds a stored value that is no longer offered to the choices, so that the page still shows it. */
-const addStoredValueIfMissing = (choices: TimeOptions, storedValue: number, unit: string): TimeOptions =>
+const addStoredValueIfMissing = (choices: AheadTimeOptions, storedValue: number, unit: string): AheadTimeOptions =>
   choices.some(([value]) => value === storedValue) ? choices : [...choices, [storedValue, `${storedValue} ${unit}`]];
 
 /** Creates a page with settings for how long before an event its notification, alarm or timer goes off. */
-const createAheadOptionsPage = (pageConfig: AheadPageConfig) =>
+const createAheadOptionsPage = (pageConfig: AheadTimePageConfig) =>
   observer(() => {
     const settings = the("SettingsProvider");
-    const renderRow = (label: string, notificationType: NotificationType, timeOptions: TimeOptions, unit: string) => {
+    const renderRow = (
+      label: string,
+      notificationType: NotificationType,
+      timeOptions: AheadTimeOptions,
+      unit: string,
+    ) => {
       const settingKey = getAheadSettingName(pageConfig.event, notificationType);
       return (
         <SelectRow

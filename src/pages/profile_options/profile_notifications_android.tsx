@@ -10,7 +10,7 @@ import { NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EnergyNerveTriggerDialog } from "./energy_nerve_trigger_dialog.tsx";
-import { minTriggerLevels, type TriggerBar } from "./trigger_levels.ts";
+import { type BarWithTriggerLevel, minTriggerLevels } from "./trigger_levels.ts";
 
 const notificationTypeOptions = [
   ["notification", "Notification"],
@@ -92,7 +92,7 @@ function NotificationTimesLink({ event }: { event: ProfileNotification }) {
   return <NavigationRow isIndented label={label} openPage={() => the("Navigation").open(page, {} as never)} />;
 }
 
-const TriggerLevelRow = observer(({ bar, max }: { bar: TriggerBar; max: number }) => {
+const TriggerLevelRow = observer(({ bar, max }: { bar: BarWithTriggerLevel; max: number }) => {
   const settings = the("SettingsProvider");
   const settingKey = `${bar}NotificationValue` as const;
   const [isDialogOpen, setIsDialogOpen] = useState(false);

@@ -32,7 +32,7 @@ const ProfileOptionsPage = observer((props: Props) => {
         <hr />
         <StatsChartSection chart={props.statsChart} />
         <hr />
-        <PanelSections />
+        <ExpandablePanelsAndMiscSections />
         <hr />
         <FormSection title="CARDS ORDER">
           <SortableList ids={[...profileSectionOrder]} onMove={moveCard}>
@@ -221,15 +221,15 @@ const ChartRangeRow = observer(({ options, hasData }: { options: ChartRange[]; h
   );
 });
 
-const shownCountOptions = [3, 10, 25, 50, 75, 100].map((count) => [count, String(count)] as const);
+const maxShownRowsOptions = [3, 10, 25, 50, 75, 100].map((count) => [count, String(count)] as const);
 
-const PanelSections = observer(() => {
+const ExpandablePanelsAndMiscSections = observer(() => {
   const settings = the("SettingsProvider");
   const renderCountRow = (label: string, name: "eventsShowNumber" | "messagesShowNumber") => (
     <SelectRow
       label={label}
       value={settings[name]}
-      options={shownCountOptions}
+      options={maxShownRowsOptions}
       onChange={(number) => {
         settings[name] = number;
       }}

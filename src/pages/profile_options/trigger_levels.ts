@@ -1,7 +1,7 @@
-export type TriggerBar = "energy" | "nerve";
+export type BarWithTriggerLevel = "energy" | "nerve";
 
 /** Lowest selectable level for energy and nerve notifications. */
-export const minTriggerLevels: Record<TriggerBar, number> = { energy: 10, nerve: 2 };
+export const minTriggerLevels: Record<BarWithTriggerLevel, number> = { energy: 10, nerve: 2 };
 
 /** Returns an error message for the typed level, or "" if it is valid. */
 export function validateTriggerLevel(text: string, minLevel: number, maxLevel: number): string {

@@ -21,7 +21,7 @@ import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
 import { LongPressModeDialog } from "./long_press_mode_dialog.tsx";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
-const enabledSettingKeys = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
+const settingKeyByItemOwner = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
 
 /** Chooses and sorts the quick items shown above the game's items page or faction armoury. */
 const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
@@ -31,8 +31,8 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
     unawaited(state.loadItems(), "quick items");
   }, [state]);
   const settings = the("SettingsProvider");
-  const areQuickItemsEnabled = settings[enabledSettingKeys[owner]];
-  const { isLoaded } = state.quickItemList;
+  const areQuickItemsEnabled = settings[settingKeyByItemOwner[owner]];
+  const { isLoaded } = state.quickItemsProvider;
   return (
     <PageDialog
       title={owner === "own" ? "Quick items" : "Quick faction items"}
@@ -42,7 +42,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
       }
     >
       <div className="k-form">
-        <AppSwitch field={enabledSettingKeys[owner]} label="Enable quick items" />
+        <AppSwitch field={settingKeyByItemOwner[owner]} label="Enable quick items" />
         {areQuickItemsEnabled && !isLoaded && <LoadingMessage />}
         {areQuickItemsEnabled && isLoaded && (
           <>
@@ -86,8 +86,8 @@ const PersonalItemOptions = observer(({ state }: Props) => {
 });
 
 const ActiveItems = observer(({ state }: Props) => {
-  const { quickItemList, itemOwner, openDialog, removeItem } = state;
-  const { quickItems, moveItem } = quickItemList;
+  const { quickItemsProvider, itemOwner, openDialog, removeItem } = state;
+  const { quickItems, moveItem } = quickItemsProvider;
   const { quickItemsHoldToAdd } = the("SettingsProvider");
   return (
     <FormSection title="ACTIVE QUICK ITEMS">
@@ -117,13 +117,18 @@ const ActiveItems = observer(({ state }: Props) => {
 });
 
 const AvailableItems = observer(({ state }: Props) => {
-  const { itemOwner, quickItemList, availableItems, searchText, setSearchText, areItemsLoading, loadError } = state;
+  const { itemOwner, quickItemsProvider, availableItems, searchText, setSearchText, areItemsLoading, loadError } =
+    state;
   return (
     <FormSection title={itemOwner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
       {itemOwner === "faction" && <SearchField placeholder="Search" value={searchText} onChange={setSearchText} />}
       {availableItems.map((item) => (
         <ItemRow key={getQuickItemKey(item)} item={item} name={item.name}>
-          <AddButton name={item.name ?? ""} isAdded={quickItemList.hasItem(item)} onAdd={() => state.addItem(item)} />
+          <AddButton
+            name={item.name ?? ""}
+            isAdded={quickItemsProvider.hasItem(item)}
+            onAdd={() => state.addItem(item)}
+          />
         </ItemRow>
       ))}
       {areItemsLoading && <LoadingMessage />}
@@ -141,7 +146,7 @@ const AvailableItems = observer(({ state }: Props) => {
 });
 
 const OpenedDialog = observer(({ state }: Props) => {
-  const { openedDialog, closeDialog, removeAllItems, quickItemList } = state;
+  const { openedDialog, closeDialog, removeAllItems, quickItemsProvider } = state;
   if (openedDialog === null) return null;
   if (openedDialog === "wipe") {
     return (
@@ -167,7 +172,7 @@ const OpenedDialog = observer(({ state }: Props) => {
   return (
     <LoadoutNameDialog
       loadout={loadout}
-      onSave={(name) => quickItemList.renameLoadout(loadout.loadoutNumber!, name)}
+      onSave={(name) => quickItemsProvider.renameLoadout(loadout.loadoutNumber!, name)}
       onClose={closeDialog}
     />
   );

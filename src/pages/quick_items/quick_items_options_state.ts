@@ -22,19 +22,24 @@ export class QuickItemsOptionsState {
    * Keys of items added since the page was opened. They stay in the list of available items, so that rows don't move
    * under the finger.
    */
-  private _addedKeys: readonly string[] = [];
+  private _recentlyAddedItemKeys: readonly string[] = [];
   private _loadedItems: readonly QuickItem[] | null = null;
 
   constructor(owner: QuickItemOwner) {
     this.itemOwner = owner;
-    makeAutoObservable<this, "_addedKeys" | "_loadedItems">(
+    makeAutoObservable<this, "_recentlyAddedItemKeys" | "_loadedItems">(
       this,
-      { itemOwner: false, openedDialog: observableRef, _addedKeys: observableRef, _loadedItems: observableRef },
+      {
+        itemOwner: false,
+        openedDialog: observableRef,
+        _recentlyAddedItemKeys: observableRef,
+        _loadedItems: observableRef,
+      },
       { autoBind: true },
     );
   }
 
-  get quickItemList() {
+  get quickItemsProvider() {
     return the(this.itemOwner === "own" ? "QuickItemsProvider" : "QuickItemsProviderFaction");
   }
 
@@ -47,7 +52,7 @@ export class QuickItemsOptionsState {
     const searchText = this.searchText.trim().toLowerCase();
     const allItems = [...quickItemLists[this.itemOwner].extras, ...(this._loadedItems ?? [])];
     const isItemOffered = (item: QuickItem) =>
-      !this.quickItemList.hasItem(item) || this._addedKeys.includes(getQuickItemKey(item));
+      !this.quickItemsProvider.hasItem(item) || this._recentlyAddedItemKeys.includes(getQuickItemKey(item));
     return allItems.filter((item) => isItemOffered(item) && item.name?.toLowerCase().includes(searchText));
   }
 
@@ -66,15 +71,15 @@ export class QuickItemsOptionsState {
   }
 
   addItem(item: QuickItem) {
-    this._addedKeys = [...this._addedKeys, getQuickItemKey(item)];
-    this.quickItemList.addItem(item);
+    this._recentlyAddedItemKeys = [...this._recentlyAddedItemKeys, getQuickItemKey(item)];
+    this.quickItemsProvider.addItem(item);
   }
 
   removeItem(item: QuickItem) {
-    const index = this.quickItemList.quickItems.findIndex((one) => getQuickItemKey(one) === getQuickItemKey(item));
-    this.quickItemList.removeItem(item);
+    const index = this.quickItemsProvider.quickItems.findIndex((one) => getQuickItemKey(one) === getQuickItemKey(item));
+    this.quickItemsProvider.removeItem(item);
     const text = `${getQuickItemName(item)} removed`;
-    const undoAction = { text: "Undo", run: () => this.quickItemList.addItem(item, index) };
+    const undoAction = { text: "Undo", run: () => this.quickItemsProvider.addItem(item, index) };
     showBrowserToast({ text, seconds: 6, action: undoAction });
   }
 
@@ -85,12 +90,12 @@ export class QuickItemsOptionsState {
     this.openedDialog = null;
   }
   openRemoveAllDialog() {
-    if (this.quickItemList.quickItems.length > 0) return this.openDialog("wipe");
+    if (this.quickItemsProvider.quickItems.length > 0) return this.openDialog("wipe");
     const text = "You have no active quick items, activate some!";
     showBrowserToast({ text, color: toastColors.orange, seconds: 2 });
   }
   removeAllItems() {
-    this.quickItemList.removeAllItems();
+    this.quickItemsProvider.removeAllItems();
     this.closeDialog();
   }
 }

@@ -16,7 +16,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
-import { addById } from "../../widgets/player_lists/add_by_id.ts";
+import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 import { removeFactionFromWar } from "../../widgets/war/remove_faction.ts";
 
 interface Props {
@@ -78,7 +78,7 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
   );
 });
 
-const maxWeekdayDistanceMs = 6 * 86_400_000;
+const maxDistanceForWeekdayMs = 6 * 86_400_000;
 
 /**
  * Shows a war's time with its weekday, or with its date if it is six days away or more, when a weekday would be
@@ -87,7 +87,7 @@ const maxWeekdayDistanceMs = 6 * 86_400_000;
 const WarTimeText = observer(({ at }: { at: number | null | undefined }) => {
   const warTime = toDate((at ?? 0) * 1000);
   const { formatDayWeek, formatDayMonth, formatHour } = createTimeFormatter(warTime);
-  const isWithinSixDays = Math.abs(warTime.getTime() - clock.now()) < maxWeekdayDistanceMs;
+  const isWithinSixDays = Math.abs(warTime.getTime() - clock.now()) < maxDistanceForWeekdayMs;
   return `${isWithinSixDays ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
 });
 
@@ -126,7 +126,7 @@ const WarRosterButton = observer(({ id, name }: { id: string; name: string }) =>
   const addToRoster = async () => {
     setIsAddingFaction(true);
     try {
-      showToast(await addById("war", id));
+      showToast(await addIdToList("war", id));
       await pauseUntilNoticed();
     } finally {
       setIsAddingFaction(false);

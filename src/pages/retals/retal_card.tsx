@@ -15,14 +15,14 @@ import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import {
-  AttackNameButton,
+  AttackPlayerButton,
   FactionInfoButton,
   LastActionMark,
   LastAttackRespect,
 } from "../../widgets/player_card/marks.tsx";
 import { isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
-import { TargetButton } from "../../widgets/player_card/target_button.tsx";
+import { ToggleTargetButton } from "../../widgets/player_card/toggle_target_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
 
 /** Starts an attack series with this player and the retaliation targets below in the list. */
@@ -43,9 +43,9 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
   return (
     <PlayerCard name={name} isPanicTarget={isPanicTarget(playerId)}>
       <CardRow position="first">
-        <AttackNameButton
+        <AttackPlayerButton
           name={name}
-          state={state}
+          playerState={state}
           onAttack={(tap) => unawaited(startAttackSeriesFrom(retal, tap), "attack")}
         />
         {profile?.factionName && (
@@ -53,7 +53,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         )}
         <span className="pc-end pc-tight">
           <span className="pc-level">{profile && `L${profile.level}`}</span>
-          <TargetButton name={name} id={String(playerId)} />
+          <ToggleTargetButton name={name} id={String(playerId)} />
         </span>
       </CardRow>
       <CardRow>
@@ -67,7 +67,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         />
       </CardRow>
       <CardRow>
-        <StatsLine knownPlayer={{ playerId, playerName: name }} figures={details?.publicFigures} />
+        <StatsLine knownPlayer={{ playerId, playerName: name }} profileSummary={details?.profileSummary} />
         <span className="pc-end">
           <LocationMark status={playerStatus} />
           <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.lastActionOf(profile) : null} />

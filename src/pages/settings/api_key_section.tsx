@@ -52,7 +52,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
               <button
                 type="button"
                 className="k-tap k-hit k-blue"
-                onClick={() => unawaited(state.useStoredKey, "API key")}
+                onClick={() => unawaited(state.returnToStoredKey, "API key")}
               >
                 <b>Use it again</b>
               </button>
@@ -90,7 +90,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          unawaited(state.loadTypedKey(), "API key");
+          unawaited(state.loadPlayerOfTypedKey(), "API key");
         }}
       >
         <KeyField
@@ -159,7 +159,7 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
             <Button
               variant="outlined"
               disabled={isLoadingPlayer}
-              onClick={() => unawaited(state.loadTypedKey(), "API key")}
+              onClick={() => unawaited(state.loadPlayerOfTypedKey(), "API key")}
             >
               Reload
             </Button>

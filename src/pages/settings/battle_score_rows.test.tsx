@@ -16,7 +16,9 @@ let platform: TestPlatform;
 let settings: SettingsProvider;
 let stopLog: () => void;
 
-const Rows = observer(() => battleScoreRows().map(({ label, view }) => <Fragment key={label}>{view}</Fragment>));
+const BattleScoreRows = observer(() =>
+  battleScoreRows().map(({ label, view }) => <Fragment key={label}>{view}</Fragment>),
+);
 
 beforeEach(async () => {
   stopLog = onLog(() => undefined);
@@ -26,7 +28,7 @@ beforeEach(async () => {
   register("Navigation", { open: openPage } as never);
   register("FFScouterCacheController", new FFScouterCacheController());
   openPage.mockReset();
-  render(<Rows />);
+  render(<BattleScoreRows />);
 });
 afterEach(async () => {
   cleanup();

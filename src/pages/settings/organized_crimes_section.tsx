@@ -5,7 +5,7 @@ import type { SearchableSection } from "../../widgets/settings/searchable_rows.t
 import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 import { spiesSourceNames } from "../../widgets/spies/spies_source.tsx";
 
-const nerveSourceHelp =
+const nerveBarSourceHelp =
   "Choose the source of the Natural Nerve Bar (NNB) that will be shown for each member of your faction available to plan an organized crime";
 
 /** Settings for the faction's organized crimes. */
@@ -21,7 +21,7 @@ export function organizedCrimesSection(): SearchableSection {
           label="Nerve bar source"
           help={
             isSourceAvailable
-              ? nerveSourceHelp
+              ? nerveBarSourceHelp
               : `${spiesSourceNames[nerveBarSource]} is switched off on this installation.`
           }
           value={nerveBarSource}

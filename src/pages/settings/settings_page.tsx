@@ -67,7 +67,7 @@ const SettingsPage = observer(() => {
     unawaited(state.refreshPlayerIfNeeded(true), "API key");
     return ticker.every(keyRetryIntervalSeconds, () => state.refreshPlayerIfNeeded());
   }, [isVisible, state]);
-  if (!state.areSettingsRestored) {
+  if (!state.isStoredKeyRestored) {
     return (
       <PageFrame title="Settings">
         <LoadingMessage />

@@ -35,8 +35,8 @@ export class SettingsPageState {
   /** Whether the loaded player's details are open. */
   arePlayerDetailsOpen = false;
   /** Progress of the update of all notification channels after a change of the vibration. */
-  channelsUpdateState: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
-  areSettingsRestored = false;
+  notificationChannelsState: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
+  isStoredKeyRestored = false;
   /** Number of the latest request for a player. Responses to earlier requests are ignored. */
   private _latestRequestNumber = 0;
   private _profileLoadedAt = 0;
@@ -76,7 +76,7 @@ export class SettingsPageState {
   /** Updates all notification channels to the chosen vibration and plays it once. */
   changeVibration(name: string) {
     the("SettingsProvider").changeVibration(name);
-    this.channelsUpdateState = "being rebuilt";
+    this.notificationChannelsState = "being rebuilt";
     unawaited(this._applyVibration(name), "vibration");
   }
 
@@ -87,7 +87,7 @@ export class SettingsPageState {
     const { clientDevice } = platform();
     if (name !== "no-vib" && clientDevice.canVibrate()) clientDevice.vibrate(pattern);
     await channelsUpdate;
-    this._updateFields({ channelsUpdateState: "rebuilt" });
+    this._updateFields({ notificationChannelsState: "rebuilt" });
   }
 
   private async _restoreStoredKey() {
@@ -101,13 +101,13 @@ export class SettingsPageState {
       }
     } finally {
       runInAction(() => {
-        this.areSettingsRestored = true;
+        this.isStoredKeyRestored = true;
       });
     }
   }
 
   /** Loads the player of the typed key. Called by "Load", "Reload" and the Enter key. */
-  async loadTypedKey() {
+  async loadPlayerOfTypedKey() {
     const key = sanitizeApiKey(this.typedKey);
     if (key === "") this._updateFields({ keyError: "The API Key is empty!" });
     else await this.getApiDetails(key, true);
@@ -135,7 +135,7 @@ export class SettingsPageState {
   }
 
   /** Returns to the stored key after another key has failed. */
-  async useStoredKey() {
+  async returnToStoredKey() {
     const { apiKey } = the("UserController");
     this._showStoredKey(apiKey);
     await this.getApiDetails(apiKey, false, true);
@@ -234,7 +234,7 @@ export class SettingsPageState {
     changedFields: Partial<
       Pick<
         this,
-        "isLoadingPlayer" | "profile" | "loadError" | "arePlayerDetailsOpen" | "channelsUpdateState" | "keyError"
+        "isLoadingPlayer" | "profile" | "loadError" | "arePlayerDetailsOpen" | "notificationChannelsState" | "keyError"
       >
     >,
   ) {

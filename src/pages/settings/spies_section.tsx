@@ -7,7 +7,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createAppSwitchRow } from "../../widgets/settings/setting_rows.tsx";
-import { SpiesAge, spiesSourceNames } from "../../widgets/spies/spies_source.tsx";
+import { SpyReportsAge, spiesSourceNames } from "../../widgets/spies/spies_source.tsx";
 
 /** Settings for the source of spied battle stats, and the number and age of stored spies. */
 export function spiesSection(): SearchableSection {
@@ -77,7 +77,7 @@ const StoredSpiesCount = observer(() => (
       </span>
       <span className="k-line">
         <Icon path={mdiClockOutline} size="s" />
-        <SpiesAge />
+        <SpyReportsAge />
       </span>
     </span>
   </div>

@@ -15,7 +15,7 @@ import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { useRequestWithToast } from "../../widgets/common/use_request_with_toast.ts";
-import { addById } from "../../widgets/player_lists/add_by_id.ts";
+import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 
 function removeFriendlyFaction({ id, name }: FriendlyFaction) {
   const settings = the("SettingsProvider");
@@ -109,7 +109,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
       setError("Enter a valid ID!");
       return;
     }
-    if (await runRequest((cancelled) => addById(isPlayerId ? "alliesByPlayer" : "allies", String(id), cancelled)))
+    if (await runRequest((cancelled) => addIdToList(isPlayerId ? "alliesByPlayer" : "allies", String(id), cancelled)))
       onClose();
   };
   return (

@@ -6,7 +6,7 @@ import type { SearchableSection } from "../../widgets/settings/searchable_rows.t
 import {
   createAppSwitchRow,
   createHeadingRow,
-  createNoteRow,
+  createUnsearchableRow,
   type SettingRowTexts,
 } from "../../widgets/settings/setting_rows.tsx";
 
@@ -33,7 +33,7 @@ const HeaderDoubleTapSwitch = observer((rowTexts: SettingRowTexts) => {
 /** Settings for full screen mode: its size, how to leave it, and which links open in it. */
 export function fullScreenSection(): SearchableSection {
   const rows = [
-    createNoteRow(
+    createUnsearchableRow(
       "Full screen note",
       <p className="k-help">NOTE: full screen mode is only accessible if using tabs and through the quick menu tab!</p>,
     ),

@@ -26,7 +26,7 @@ export function deepLinksSection(): SearchableSection {
  * Opens the browser with the text size panel. Does nothing if the panel is already open, because this button stays
  * visible in split screen.
  */
-function openLiveTextPanel() {
+function openTextSizePanel() {
   const navigation = the("Navigation");
   the("WebViewProvider").browserShowInForeground = true;
   if (navigation.dialogs.some(({ name }) => name === "BrowserTextLivePanel")) return;
@@ -42,7 +42,7 @@ export function textScaleSection(): SearchableSection {
         label="Adjust text size live"
         help="Opens the browser with a panel to adjust the text zoom while you see the result. Tap the X in the panel when you are done."
       >
-        <Button variant="contained" onClick={openLiveTextPanel}>
+        <Button variant="contained" onClick={openTextSizePanel}>
           Set
         </Button>
       </FormRow>

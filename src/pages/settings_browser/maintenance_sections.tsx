@@ -28,7 +28,7 @@ const RemoteConfigSwitch = observer(({ settingKey, label, help }: RemoteConfigSw
       help={isAllowed ? help : remotelyDisabledText}
       value={isAllowed && settings[settingKey]}
       disabled={!isAllowed}
-      onChange={(on) => settings.setSwitch(settingKey, on)}
+      onChange={(on) => settings.setBooleanSetting(settingKey, on)}
     />
   );
 });

@@ -10,7 +10,7 @@ import type { SearchableRow, SearchableSection } from "../../widgets/settings/se
 import {
   createAppSwitchRow,
   createBrowserSwitchRow,
-  createNoteRow,
+  createUnsearchableRow,
   type SettingRowTexts,
 } from "../../widgets/settings/setting_rows.tsx";
 
@@ -76,7 +76,7 @@ export function tabsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const { useTabsFullBrowser, useTabsHideFeature } = settings;
   const rows: SearchableRow[] = [
-    createNoteRow(
+    createUnsearchableRow(
       "Tabs description",
       <p className="k-help">
         <LongText text="Tabs might increase memory and processor usage; be sure that you get familiar with how tabs work (see the Tips section). It is highly recommended to use tabs to improve your Zendra Kuvo experience." />

@@ -14,13 +14,13 @@ interface ShortcutRowProps extends Pick<Shortcut, "iconUrl" | "color" | "name"> 
   iconColor?: number | null;
   /** Buttons at the right end of the row. */
   children: ReactNode;
-  handlers?: HTMLAttributes<HTMLElement>;
+  eventHandlers?: HTMLAttributes<HTMLElement>;
 }
 
-export function ShortcutRow({ iconUrl, iconColor, color, name, children, handlers }: ShortcutRowProps) {
+export function ShortcutRow({ iconUrl, iconColor, color, name, children, eventHandlers }: ShortcutRowProps) {
   const edgeColorStyle = { "--edge": toCssColor(color) } as CSSProperties;
   return (
-    <div className="s-row k-opt" style={edgeColorStyle} {...handlers}>
+    <div className="s-row k-opt" style={edgeColorStyle} {...eventHandlers}>
       <span>
         <ShortcutIcon iconUrl={iconUrl} color={iconColor} />
         <span>{name}</span>
@@ -64,7 +64,7 @@ export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRo
     <div {...row} className={`s-swipe ${shift === null ? "still" : ""}`} style={rowStyle}>
       {renderAction("start", "Remove", mdiTrashCanOutline, state.removeShortcut)}
       {renderAction("end", "Edit", mdiPencil, state.openEditDialog)}
-      <ShortcutRow {...shortcut} handlers={handlers}>
+      <ShortcutRow {...shortcut} eventHandlers={handlers}>
         {handle}
       </ShortcutRow>
     </div>

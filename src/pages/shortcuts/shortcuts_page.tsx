@@ -91,7 +91,7 @@ const AvailableShortcuts = observer(({ state }: Props) =>
 );
 
 const OpenedDialog = observer(({ state }: Props) => {
-  const { openedDialog, initialShortcutLook, saveShortcut, closeDialog, removeAllShortcuts } = state;
+  const { openedDialog, initialDialogValues, saveShortcut, closeDialog, removeAllShortcuts } = state;
   if (!openedDialog) return null;
   if (openedDialog.is !== "wipe") {
     const dialogProps =
@@ -100,7 +100,7 @@ const OpenedDialog = observer(({ state }: Props) => {
         : ({ submitLabel: "Add", maxNameLength: 30 } as const);
     return (
       <ShortcutDialog
-        initialLook={initialShortcutLook}
+        initialValues={initialDialogValues}
         {...dialogProps}
         urlHelp={copyUrlTip}
         onDone={saveShortcut}

@@ -7,7 +7,7 @@ import type { SwipeSide } from "../../widgets/common/use_card_swipe.ts";
 
 const defaultShortcutColor = 0xffff9800;
 
-const defaultShortcutLook: ShortcutLook = {
+const newShortcutDefaults: ShortcutLook = {
   name: "",
   url: "",
   iconUrl: kuvoIconPath,
@@ -22,12 +22,12 @@ export class ShortcutsPageState {
   /** The shortcut whose row is swiped aside, and the side on which its button is visible. */
   swipedShortcut: { shortcut: Shortcut; side: SwipeSide } | null = null;
   /** Shortcuts added since the page was opened. They stay in the list, so that rows don't move under the finger. */
-  private _addedShortcuts: readonly Shortcut[] = [];
+  private _recentlyAddedShortcuts: readonly Shortcut[] = [];
 
   constructor() {
-    makeAutoObservable<this, "_addedShortcuts">(
+    makeAutoObservable<this, "_recentlyAddedShortcuts">(
       this,
-      { openedDialog: observableRef, swipedShortcut: observableRef, _addedShortcuts: observableRef },
+      { openedDialog: observableRef, swipedShortcut: observableRef, _recentlyAddedShortcuts: observableRef },
       { autoBind: true },
     );
   }
@@ -38,10 +38,12 @@ export class ShortcutsPageState {
 
   /** Built-in shortcuts that aren't active, and those added since the page was opened. */
   get availableShortcuts(): readonly Shortcut[] {
-    return the("ShortcutsProvider").allShortcuts.filter((one) => !one.active || this._addedShortcuts.includes(one));
+    return the("ShortcutsProvider").allShortcuts.filter(
+      (one) => !one.active || this._recentlyAddedShortcuts.includes(one),
+    );
   }
   addShortcut(shortcut: Shortcut) {
-    this._addedShortcuts = [...this._addedShortcuts, shortcut];
+    this._recentlyAddedShortcuts = [...this._recentlyAddedShortcuts, shortcut];
     the("ShortcutsProvider").activateShortcut(shortcut);
   }
 
@@ -69,8 +71,8 @@ export class ShortcutsPageState {
   }
 
   /** Initial values of the fields in the open dialog. */
-  get initialShortcutLook(): ShortcutLook {
-    if (this.openedDialog?.is !== "edit") return defaultShortcutLook;
+  get initialDialogValues(): ShortcutLook {
+    if (this.openedDialog?.is !== "edit") return newShortcutDefaults;
     const { nickname, url, iconUrl, color, iconColor } = this.openedDialog.shortcut;
     const isKnownIcon = shortcutIconOptions.some(({ path }) => path === iconUrl);
     return { name: nickname, url, iconUrl: isKnownIcon ? iconUrl : kuvoIconPath, color, iconColor };

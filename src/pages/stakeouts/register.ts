@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
-import { type ShowStakeoutAlert, StakeoutsController } from "../../providers/stakeouts/stakeouts_controller.ts";
+import { type ShowStakeoutAlertFunction, StakeoutsController } from "../../providers/stakeouts/stakeouts_controller.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
@@ -9,7 +9,7 @@ declare module "../../config/registry.ts" {
   }
 }
 
-const loadAndShowAlert: ShowStakeoutAlert = (stakeout, metConditions) =>
+const loadAndShowAlert: ShowStakeoutAlertFunction = (stakeout, metConditions) =>
   unawaited(
     async () => (await import("./stakeout_alert.tsx")).showStakeoutAlert({ stakeout, metConditions }),
     "stakeout alert",

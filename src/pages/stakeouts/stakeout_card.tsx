@@ -48,7 +48,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
         isOpen={isOpen}
         onToggle={onToggle}
         className="st-card"
-        head={
+        header={
           <div className="k-grow">
             <CardRow position="first">
               <LinkButton

@@ -36,7 +36,7 @@ const StakeoutsPage = observer(() => {
     <PageFrame
       title="Stakeouts"
       scrollRef={setScroller}
-      fixedContent={<SilencedNotice />}
+      fixedContent={<StakeoutsSilencedNotice />}
       actions={
         <>
           <IconButton
@@ -77,7 +77,12 @@ const StakeoutsPage = observer(() => {
 export default StakeoutsPage;
 
 const StakeoutsSwitch = observer(() => {
-  const { stakeoutsEnabled, isEnabling, enableStakeOuts, disableStakeouts } = the("StakeoutsController");
+  const {
+    stakeoutsEnabled,
+    isPreparingAlerts: isEnabling,
+    enableStakeOuts,
+    disableStakeouts,
+  } = the("StakeoutsController");
   const switchStakeouts = (on: boolean) => {
     if (on) unawaited(enableStakeOuts, "stakeouts");
     else disableStakeouts();
@@ -94,7 +99,7 @@ const StakeoutsSwitch = observer(() => {
   );
 });
 
-const SilencedNotice = observer(() => {
+const StakeoutsSilencedNotice = observer(() => {
   const { stakeoutsSleepTime } = the("SettingsProvider");
   const areStakeoutsSilenced = useClockValue((now) => stakeoutsSleepTime > now);
   if (!areStakeoutsSilenced) return null;

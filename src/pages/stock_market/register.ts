@@ -10,13 +10,13 @@ declare module "../../config/pages.ts" {
   }
 }
 
-const page = () => import("./stock_market_alerts_page.tsx");
+const loadStockMarketPage = () => import("./stock_market_alerts_page.tsx");
 
 /** Stock market: the value of the user's shares, and price alerts. */
 export const stockMarket: Feature = {
   pages: {
-    "section:stockMarket": page,
-    StockMarketAlertsPage: page,
+    "section:stockMarket": loadStockMarketPage,
+    StockMarketAlertsPage: loadStockMarketPage,
     SharePriceDialog: () => import("./share_price_dialog.tsx"),
   },
 };

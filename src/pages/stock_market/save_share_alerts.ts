@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { showAlertConfirmationToast, warnIfMainSwitchOff } from "../../providers/notifications/alert_toasts.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
-import { type AlertPrices, formatAlertEntry } from "./alert_entry.ts";
+import { type AlertPrices, formatPriceAlerts } from "./price_alerts.ts";
 
 /** Returns the main switch of all price alerts. */
 export function getPriceAlertSwitch() {
@@ -19,7 +19,7 @@ export function getPriceAlertSwitch() {
 /** Saves a stock's price alerts and shows the result, with a warning if the main switch for price alerts is off. */
 export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
   const firestoreHelper = the("FirestoreHelper");
-  const alertEntry = formatAlertEntry(acronym, prices);
+  const alertEntry = formatPriceAlerts(acronym, prices);
   const toastSubject = "alerts";
   const isSamePlayer = createSamePlayerCheck();
   const isSaved = await firestoreHelper.addStockMarketShare(acronym, alertEntry);

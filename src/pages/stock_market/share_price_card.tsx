@@ -8,7 +8,7 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { formatPrice } from "./alert_entry.ts";
+import { formatPrice } from "./price_alerts.ts";
 import { getOwnedSharesValue, type StockMarketState } from "./stock_market_state.ts";
 
 /** Card of a stock: its price, the user's shares and the price alerts. */
@@ -23,7 +23,7 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
       isOpen={state.isCardOpen(acronym)}
       onToggle={() => state.toggleCard(acronym)}
       className={alertGain !== null || alertLoss !== null ? "sm-watched" : ""}
-      head={
+      header={
         <>
           <div className="k-grow sm-facts">
             <h3>

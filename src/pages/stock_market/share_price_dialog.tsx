@@ -11,8 +11,8 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 import { useOpenPage } from "../../widgets/common/open_page.ts";
-import { formatPrice } from "./alert_entry.ts";
-import { maxPriceTextLength, PriceField } from "./price_field.ts";
+import { formatPrice } from "./price_alerts.ts";
+import { maxPriceTextLength, PriceFieldState } from "./price_field_state.ts";
 import { saveShareAlerts } from "./save_share_alerts.ts";
 
 /** Sets the prices at which the user gets an alert for this stock. */
@@ -20,8 +20,8 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   const { close } = useOpenPage();
   const { currentPrice, acronym } = stock;
   const price = currentPrice ?? 0;
-  const [gainField] = useState(() => new PriceField("gain", price, stock.alertGain));
-  const [lossField] = useState(() => new PriceField("loss", price, stock.alertLoss));
+  const [gainField] = useState(() => new PriceFieldState("gain", price, stock.alertGain));
+  const [lossField] = useState(() => new PriceFieldState("loss", price, stock.alertLoss));
   const saveAlerts = () => {
     // Checks both fields before stopping, so that each shows its own error.
     if (![gainField.validatePrice(), lossField.validatePrice()].every((isValid) => isValid)) return;
@@ -56,38 +56,40 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
 });
 export default SharePriceDialog;
 
-const PriceFieldRow = observer(({ title, field, onDone }: { title: string; field: PriceField; onDone(): void }) => (
-  <section className="sm-field">
-    <h3>
-      {title} <i>({field.textInOtherUnit})</i>
-    </h3>
-    <div className="k-row">
-      <TextField
-        className="k-grow"
-        value={field.typedText}
-        placeholder={field.placeholder}
-        error={field.errorMessage !== ""}
-        helperText={field.errorMessage}
-        onChange={(event) => field.setTypedText(event.target.value)}
-        onKeyDown={createEnterHandler(onDone)}
-        slotProps={{
-          htmlInput: {
-            "aria-label": `${title} in ${field.isTypedInPercent ? "percent" : "dollars"}`,
-            inputMode: "decimal",
-            maxLength: maxPriceTextLength,
-            className: field.isOutOfRange ? "k-orange" : "",
-          },
-          input: {
-            startAdornment: <InputAdornment position="start">{field.isTypedInPercent ? "%" : "$"}</InputAdornment>,
-          },
-        }}
-      />
-      <IconButton
-        path={field.isTypedInPercent ? mdiCurrencyUsd : mdiPercentOutline}
-        label={`${title}: type it in ${field.isTypedInPercent ? "dollars" : "percent"}`}
-        onTap={field.toggleUnit}
-      />
-      <IconButton path={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clearText} />
-    </div>
-  </section>
-));
+const PriceFieldRow = observer(
+  ({ title, field, onDone }: { title: string; field: PriceFieldState; onDone(): void }) => (
+    <section className="sm-field">
+      <h3>
+        {title} <i>({field.textInOtherUnit})</i>
+      </h3>
+      <div className="k-row">
+        <TextField
+          className="k-grow"
+          value={field.typedText}
+          placeholder={field.placeholder}
+          error={field.errorMessage !== ""}
+          helperText={field.errorMessage}
+          onChange={(event) => field.setTypedText(event.target.value)}
+          onKeyDown={createEnterHandler(onDone)}
+          slotProps={{
+            htmlInput: {
+              "aria-label": `${title} in ${field.isTypedInPercent ? "percent" : "dollars"}`,
+              inputMode: "decimal",
+              maxLength: maxPriceTextLength,
+              className: field.isOutOfRange ? "k-orange" : "",
+            },
+            input: {
+              startAdornment: <InputAdornment position="start">{field.isTypedInPercent ? "%" : "$"}</InputAdornment>,
+            },
+          }}
+        />
+        <IconButton
+          path={field.isTypedInPercent ? mdiCurrencyUsd : mdiPercentOutline}
+          label={`${title}: type it in ${field.isTypedInPercent ? "dollars" : "percent"}`}
+          onTap={field.toggleUnit}
+        />
+        <IconButton path={mdiDeleteOutline} label={`Remove: ${title}`} className="k-red" onTap={field.clearText} />
+      </div>
+    </section>
+  ),
+);

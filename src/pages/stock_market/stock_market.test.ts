@@ -2,8 +2,8 @@ import { expect, onTestFinished, test } from "vitest";
 import { the } from "../../config/registry.ts";
 import { standIn, testApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { formatAlertEntry, parseAlertEntry } from "./alert_entry.ts";
-import { PriceField } from "./price_field.ts";
+import { formatPriceAlerts, parsePriceAlerts } from "./price_alerts.ts";
+import { PriceFieldState } from "./price_field_state.ts";
 import { saveShareAlerts } from "./save_share_alerts.ts";
 import { StockMarketState } from "./stock_market_state.ts";
 
@@ -12,12 +12,12 @@ test.each([
   ["ABC-G-n-L-19.99", { gain: null, loss: 19.99 }],
   ["ABC-G-30.5-L-20.0", { gain: 30.5, loss: 20 }],
 ])("formats and parses the entry %s", (entry, prices) => {
-  expect(formatAlertEntry("ABC", prices)).toBe(entry);
-  expect(parseAlertEntry(entry)).toEqual(["ABC", prices]);
+  expect(formatPriceAlerts("ABC", prices)).toBe(entry);
+  expect(parsePriceAlerts(entry)).toEqual(["ABC", prices]);
 });
 
 test.each(["rejects the invalid entry %j", "AB", "ABC-G-x-L-n", "ABC-G-1.0"])("%j can't be read", (entry) => {
-  expect(parseAlertEntry(entry)).toBeNull();
+  expect(parsePriceAlerts(entry)).toBeNull();
 });
 
 test.each([
@@ -33,7 +33,7 @@ test.each([
 ] as const)(
   "a %s alert (percent: %s) typed as %j becomes %s, or %s in the other unit",
   (alertType, isPercent, typedPrice, text, textInOtherUnit, expectedAlert, error) => {
-    const priceField = new PriceField(alertType, 200, null);
+    const priceField = new PriceFieldState(alertType, 200, null);
     if (isPercent) priceField.toggleUnit();
     priceField.setTypedText(typedPrice);
     expect([

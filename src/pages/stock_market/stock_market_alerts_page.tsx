@@ -19,7 +19,7 @@ import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/states.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
-import { NeverSentWarning } from "../../widgets/notifications/never_sent_warning.tsx";
+import { UnsupportedAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 import { getPriceAlertSwitch } from "./save_share_alerts.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
@@ -126,7 +126,7 @@ const PriceAlertsSwitch = observer(() => {
           ) : (
             <>
               Main toggle for the custom price alerts you set up below
-              <NeverSentWarning />
+              <UnsupportedAlertWarning />
             </>
           )
         }

@@ -10,10 +10,10 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { FactionMark, FairFightValue } from "../../widgets/player_card/marks.tsx";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
-import { TargetButton } from "../../widgets/player_card/target_button.tsx";
+import { ToggleTargetButton } from "../../widgets/player_card/toggle_target_button.tsx";
 
 /** Number of results shown as dots. The first dot is larger and stands for the latest attack. */
-const maxResultDots = 10;
+const maxAttackResultDots = 10;
 
 /** Formats an attack's time as "05 March 14:07", in the local time zone. */
 function formatAttackTime(seconds: number, timeFormat: TimeFormatSetting): string {
@@ -41,7 +41,7 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
           {opponentFaction.factionName && (
             <FactionMark name={targetName} faction={{ ...opponentFaction, position: null }} />
           )}
-          {targetName && <TargetButton name={targetName} id={targetId} />}
+          {targetName && <ToggleTargetButton name={targetName} id={targetId} />}
         </span>
       </CardRow>
       <CardRow>
@@ -54,7 +54,7 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
       <CardRow position="last">
         Last results:
         <span className="t-dots" role="img" aria-label={seriesResults.map((won) => (won ? "won" : "lost")).join(", ")}>
-          {seriesResults.slice(0, maxResultDots).map((isWon, index) => (
+          {seriesResults.slice(0, maxAttackResultDots).map((isWon, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: they never move
             <i key={index} style={{ background: isWon ? "#4CAF50" : "#F44336" }} />
           ))}

@@ -8,7 +8,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
-import { addPendingIds } from "../../widgets/player_lists/add_by_id.ts";
+import { addPendingIds } from "../../widgets/player_lists/add_id_to_list.ts";
 import AttacksPage from "./attacks_page.tsx";
 
 let app: TestApp;

@@ -10,7 +10,7 @@ import { Sheet, SheetTabs } from "../../widgets/common/sheet.tsx";
 import { useTabSwipe } from "../../widgets/common/use_tab_swipe.ts";
 import "../../widgets/list_sheet/list_sheet.css";
 import { hospitalScale, RangeRow, type RangeScale } from "../../widgets/list_sheet/range_row.tsx";
-import { OkayPlayersOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
+import { OkayPlayersSortOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
 const sortSheetTabs = [
   ["sorting", "Sorting"],
@@ -52,7 +52,7 @@ const SortingTab = observer(() => {
       onChoose={sortBy}
       onFavorite={listSettings.toggleFavoriteSort}
       hospitalOptions={
-        <OkayPlayersOptions
+        <OkayPlayersSortOptions
           sorts={targetSorts}
           label="Show non-hospital at top"
           help="Okay targets appear first when sorting by hospital."

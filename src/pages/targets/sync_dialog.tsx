@@ -114,7 +114,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
       )}
       {comparison === "asking" && <LoadingMessage text="Connecting to Ovik..." />}
       {Array.isArray(comparison) && (
-        <OvikSyncSection rows={comparison} refreshComparison={compareTargets} onDone={onClose} />
+        <OvikSyncSection comparisonRows={comparison} refreshComparison={compareTargets} onDone={onClose} />
       )}
       {typeof comparison === "object" && "problem" in comparison && <CardErrorMessage text={comparison.problem} />}
     </KuvoDialog>
@@ -205,12 +205,12 @@ async function importFromOvik(rows: readonly TargetSyncRow[]): Promise<ToastRequ
 }
 
 interface OvikSyncProps {
-  rows: TargetSyncRow[];
+  comparisonRows: TargetSyncRow[];
   refreshComparison(): Promise<void>;
   onDone(): void;
 }
 
-const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncProps) => {
+const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }: OvikSyncProps) => {
   const { runningImport } = the("TargetsProvider").list;
   const [isExporting, setIsExporting] = useState(false);
   const [isImporting, runImport] = useRequestWithToast();
@@ -227,7 +227,7 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
       </section>
     );
   }
-  const countRows = (matchesRow: (row: TargetSyncRow) => unknown) => rows.filter(matchesRow).length;
+  const countRows = (matchesRow: (row: TargetSyncRow) => unknown) => comparisonRows.filter(matchesRow).length;
   const inBothCount = countRows(({ ovikNote, localNote }) => ovikNote && localNote);
   const targetCounts = [
     [mdiCloudDownloadOutline, countRows(({ localNote }) => !localNote), "only in Ovik"],
@@ -235,11 +235,11 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
     [mdiCellphone, countRows(({ ovikNote }) => !ovikNote), "only in Zendra Kuvo"],
   ] as const;
   const importTargets = async () => {
-    if (await runImport(() => importFromOvik(rows))) onDone();
+    if (await runImport(() => importFromOvik(comparisonRows))) onDone();
   };
   const exportTargets = async () => {
     setIsExporting(true);
-    const { success, text } = await sendTargetsToOvik(rows);
+    const { success, text } = await sendTargetsToOvik(comparisonRows);
     showToast({ text, color: success ? toastColors.green : toastColors.red, seconds: 5 });
     // Loads the site's data again. Otherwise an import would restore the notes from before this export.
     await refreshComparison();
@@ -255,7 +255,9 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
         <IconButton
           path={mdiInformationOutline}
           label="Show which targets are where"
-          onTap={() => unawaited(the("Navigation").openDialog("OvikTargetsDistribution", { rows }), "Ovik targets")}
+          onTap={() =>
+            unawaited(the("Navigation").openDialog("OvikTargetsDistribution", { rows: comparisonRows }), "Ovik targets")
+          }
         />
       </div>
       {targetCounts.map(([icon, count, where]) => (
@@ -269,7 +271,7 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
         fullWidth
         variant="outlined"
         loading={isImporting}
-        disabled={isExporting || rows.every(({ ovikNote }) => !ovikNote)}
+        disabled={isExporting || comparisonRows.every(({ ovikNote }) => !ovikNote)}
         startIcon={<Icon path={mdiDownload} />}
         onClick={() => unawaited(importTargets, "import from Ovik")}
       >
@@ -278,7 +280,7 @@ const OvikSyncSection = observer(({ rows, refreshComparison, onDone }: OvikSyncP
       <Button
         fullWidth
         variant="outlined"
-        disabled={isExporting || rows.every(({ localNote }) => !localNote)}
+        disabled={isExporting || comparisonRows.every(({ localNote }) => !localNote)}
         startIcon={<Icon path={mdiUpload} />}
         onClick={() => unawaited(exportTargets, "export to Ovik")}
       >

@@ -12,7 +12,7 @@ import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_in
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import {
-  AttackNameButton,
+  AttackPlayerButton,
   BountyMark,
   DataAge,
   FactionMark,
@@ -49,9 +49,9 @@ export const TargetCard = observer(({ target, positionText, onRemove }: Props) =
     <SwipeCard name={name} startActions={[removeAction]} endActions={panicActions}>
       <PlayerCard name={name} refreshResult={refreshResult} isPanicTarget={isPanicTarget(playerId)}>
         <CardRow position="first">
-          <AttackNameButton
+          <AttackPlayerButton
             name={name}
-            state={status?.state}
+            playerState={status?.state}
             onAttack={(tap) => unawaited(startAttackSeriesFrom(playerId, tap), "attack")}
           />
           <span className="pc-end pc-tight">

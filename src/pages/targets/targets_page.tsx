@@ -85,7 +85,7 @@ const TargetsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <ListActions list={list} pastVerb="updated and sorted" onAdd={() => setOpenedDialog("add")} />
+        <ListActions list={list} successVerb="updated and sorted" onAdd={() => setOpenedDialog("add")} />
         <ChainWidget />
         {nameSearch.note}
         {listSettings.colorFilterOut.length > 0 && (

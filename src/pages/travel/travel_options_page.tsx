@@ -12,29 +12,29 @@ import { TravelNotificationTextDialog } from "./travel_notification_text_dialog.
 
 type LeadTimeOptions = readonly (readonly [code: string, label: string])[];
 
-const alarmLeadTimes: LeadTimeOptions = [
+const commonLeadTimes: LeadTimeOptions = [
   ["2", "1 minute"],
   ["3", "2 minutes"],
   ["4", "5 minutes"],
 ];
-const notificationChoices: LeadTimeOptions = [
+const notificationLeadTimes: LeadTimeOptions = [
   ["exact", "On time"],
   ["0", "20 seconds"],
   ["1", "40 seconds"],
-  ...alarmLeadTimes,
+  ...commonLeadTimes,
 ];
-const alarmChoices: LeadTimeOptions = [
+const alarmLeadTimeOptions: LeadTimeOptions = [
   ["0", "Same minute"],
   ["1", "1 minute before"],
   ["2", "2 minutes before"],
   ["3", "5 minutes before"],
 ];
 /** Timers have slightly longer lead times than notifications, since they take longer to be noticed. */
-const timerChoices: LeadTimeOptions = [
+const timerLeadTimes: LeadTimeOptions = [
   ["exact", "On time"],
   ["0", "30 seconds"],
   ["1", "45 seconds"],
-  ...alarmLeadTimes,
+  ...commonLeadTimes,
 ];
 
 interface LeadTimeRowProps {
@@ -75,9 +75,9 @@ export default function TravelOptionsAndroid() {
           Here you can specify your preferred notification trigger time before arrival. Tap the text icon in the appbar
           to change the notification title and body.
         </p>
-        <LeadTimeRow label="Notification" kind="notification" choices={notificationChoices} />
-        <LeadTimeRow label="Alarm" kind="alarm" choices={alarmChoices} />
-        <LeadTimeRow label="Timer" kind="timer" choices={timerChoices} />
+        <LeadTimeRow label="Notification" kind="notification" choices={notificationLeadTimes} />
+        <LeadTimeRow label="Alarm" kind="alarm" choices={alarmLeadTimeOptions} />
+        <LeadTimeRow label="Timer" kind="timer" choices={timerLeadTimes} />
       </div>
       {isTextDialogOpen && <TravelNotificationTextDialog onClose={() => setIsTextDialogOpen(false)} />}
     </PageFrame>

@@ -119,7 +119,7 @@ const TravelStageView = observer(({ state }: Props) => {
         {hasArrived ? "Arrived in" : "Approaching"} {currentTravel.destination}!
       </b>
       <TravelReturnWidget flight={currentTravel} />
-      <GameButton icon={hasArrived ? mdiMapMarker : mdiAirport} isMain>
+      <GameButton icon={hasArrived ? mdiMapMarker : mdiAirport} isHighlighted>
         {hasArrived ? "Go visit!" : "Open Zendra"}
       </GameButton>
       <ForeignStocksButton state={state} />
@@ -220,13 +220,13 @@ const DestinationPicture = ({ country }: { country: string }) =>
 interface GameButtonProps {
   icon: string;
   /** Whether the button is highlighted as the most likely next action. */
-  isMain?: boolean;
+  isHighlighted?: boolean;
   path?: string;
   children: ReactNode;
 }
 
-const GameButton = ({ icon, isMain, path = "", children }: GameButtonProps) => (
-  <LinkButton path={path} className={`tr-button ${isMain ? "main" : ""}`}>
+const GameButton = ({ icon, isHighlighted, path = "", children }: GameButtonProps) => (
+  <LinkButton path={path} className={`tr-button ${isHighlighted ? "main" : ""}`}>
     <Icon path={icon} />
     {children}
   </LinkButton>
@@ -238,14 +238,14 @@ const TravelAgencyButton = () => (
   </GameButton>
 );
 
-function ForeignStocksButton({ state, isMain }: Props & { isMain?: boolean }) {
+function ForeignStocksButton({ state, isMain: isHighlighted }: Props & { isMain?: boolean }) {
   if (!hasPage("ForeignStockPage")) return null;
   // Whether to offer the travel agency: only at home, or while the player's location is unknown.
   const canOpenTravelAgency = () => !state.currentTravel || getTravelStage(state.currentTravel, clock.now()) === "home";
   return (
     <button
       type="button"
-      className={`k-tap tr-button ${isMain ? "main" : ""}`}
+      className={`k-tap tr-button ${isHighlighted ? "main" : ""}`}
       onClick={() => unawaited(openForeignStocks(openTappedLink, canOpenTravelAgency), "foreign stocks")}
     >
       <Icon path={mdiPackageVariantClosed} />

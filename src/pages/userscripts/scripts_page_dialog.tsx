@@ -19,7 +19,7 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
   const { openedDialog, closeDialog } = state;
   switch (openedDialog?.is) {
     case "caution":
-      return <CautionDialog state={state} />;
+      return <UserscriptsCautionDialog state={state} />;
     case "disclaimer":
       return <DisclaimerDialog onClose={closeDialog} />;
     case "examples":
@@ -134,7 +134,7 @@ export const ScriptsPageDialog = observer(({ state }: Props) => {
   return null;
 });
 
-function CautionDialog({ state }: Props) {
+function UserscriptsCautionDialog({ state }: Props) {
   return (
     <ConfirmDialog
       title="CAUTION"

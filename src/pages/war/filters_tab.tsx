@@ -2,7 +2,7 @@ import { mdiCalculator } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import type { WarRange } from "../../models/chaining/war_settings.ts";
+import type { WarRangeKey } from "../../models/chaining/war_settings.ts";
 import { estimateBands } from "../../providers/strength/strength.ts";
 import {
   type BattleStatRange,
@@ -18,7 +18,7 @@ import { hospitalScale, RangeRow, type RangeScale } from "../../widgets/list_she
 import { RangeDialog } from "./range_dialog.tsx";
 import { formatCompact } from "./score_texts.ts";
 
-const basicRangeFilters: readonly [WarRange, string, RangeScale][] = [
+const basicRangeFilters: readonly [WarRangeKey, string, RangeScale][] = [
   ["levelRange", "Level (max: 100)", { min: 1, max: 100, step: 1, format: formatCompact }],
   ["lifeRange", "Life (max: 10.0k)", { min: 0, max: 10_000, step: 100, format: formatCompact }],
   ["fairFightRange", "Fair Fight (max: 3)", { min: 1, max: 3, step: 0.02, format: formatCompact }],
@@ -82,7 +82,7 @@ export const FiltersTab = observer(() => {
   );
 });
 
-const RangeFilterRow = observer(({ name, label, scale }: { name: WarRange; label: string; scale: RangeScale }) => {
+const RangeFilterRow = observer(({ name, label, scale }: { name: WarRangeKey; label: string; scale: RangeScale }) => {
   const { warSettings, changeSettings, allMemberData } = the("WarController");
   const unknownCount = warSettings[name] ? countMembersHiddenAsUnknown(name, allMemberData) : 0;
   return (

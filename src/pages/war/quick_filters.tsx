@@ -37,28 +37,38 @@ export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
   return (
     <div className="w-filters">
       <span>
-        <FilterSwitch path={mdiCircle} tone="k-green" label="Only who is online or idle" {...createOnlineToggle(1)} />
-        <FilterSwitch path={mdiMinusCircle} tone="k-red" label="Only who is offline" {...createOnlineToggle(2)} />
+        <FilterSwitch
+          iconPath={mdiCircle}
+          colorClass="k-green"
+          label="Only who is online or idle"
+          {...createOnlineToggle(1)}
+        />
+        <FilterSwitch
+          iconPath={mdiMinusCircle}
+          colorClass="k-red"
+          label="Only who is offline"
+          {...createOnlineToggle(2)}
+        />
       </span>
       <span>
-        <FilterSwitch path={mdiCheckBold} tone="k-green" label="Only who is okay" {...createStateToggle(1)} />
+        <FilterSwitch iconPath={mdiCheckBold} colorClass="k-green" label="Only who is okay" {...createStateToggle(1)} />
         <FilterSwitch
-          path={mdiHospital}
-          tone="k-red"
+          iconPath={mdiHospital}
+          colorClass="k-red"
           label="Only who is in hospital or jail"
           {...createStateToggle(2)}
         />
       </span>
       <span>
-        <FilterSwitch path={mdiMapMarker} label="Only who is where you are" {...countryToggle} />
+        <FilterSwitch iconPath={mdiMapMarker} label="Only who is where you are" {...countryToggle} />
       </span>
       <span>
-        <FilterSwitch path={mdiAirplane} label="Only who is abroad or on the way" {...createTravelToggle(1)} />
-        <FilterSwitch path={mdiAirplaneOff} label="Only who is at home" {...createTravelToggle(2)} />
+        <FilterSwitch iconPath={mdiAirplane} label="Only who is abroad or on the way" {...createTravelToggle(1)} />
+        <FilterSwitch iconPath={mdiAirplaneOff} label="Only who is at home" {...createTravelToggle(2)} />
       </span>
       <span>
         <FilterSwitch
-          path={mdiLinkVariant}
+          iconPath={mdiLinkVariant}
           label="Show the chain"
           on={warController.showChainWidget}
           toggleFilter={warController.toggleChainWidget}
@@ -69,15 +79,19 @@ export const QuickFilters = observer(({ page }: { page: WarPageState }) => {
 });
 
 interface FilterSwitchProps {
-  path: string;
-  tone?: string;
+  iconPath: string;
+  colorClass?: string;
   label: string;
   on: boolean;
   toggleFilter(): void;
 }
 
-const FilterSwitch = ({ path, tone, label, on, toggleFilter }: FilterSwitchProps) => (
+const FilterSwitch = ({ iconPath, colorClass, label, on, toggleFilter }: FilterSwitchProps) => (
   <button type="button" className="k-tap" aria-pressed={on} aria-label={label} title={label} onClick={toggleFilter}>
-    <Icon path={path} size={path === mdiCircle || path === mdiMinusCircle ? "s" : undefined} className={tone} />
+    <Icon
+      path={iconPath}
+      size={iconPath === mdiCircle || iconPath === mdiMinusCircle ? "s" : undefined}
+      className={colorClass}
+    />
   </button>
 );

@@ -14,7 +14,7 @@ import {
   type SmartScore,
   scoreParts,
 } from "../../providers/war/smart_score.ts";
-import { passesRangeFilters, removeUselessFilters } from "../../providers/war/war_filters.ts";
+import { passesRangeFilters, removeFiltersForUnknownStats } from "../../providers/war/war_filters.ts";
 import { sortMembers } from "../../providers/war/war_order.ts";
 import { clock } from "../../utils/clock.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -75,7 +75,7 @@ interface ScoreRankingProps {
 const ScoreRanking = memo(({ members, settings, ranges, isFiltered }: ScoreRankingProps) => {
   const now = clock.seconds();
   // Ignores the fair-fight filter for members without a known value. Otherwise the preview would be nearly empty.
-  const usefulFilters = removeUselessFilters(settings, members);
+  const usefulFilters = removeFiltersForUnknownStats(settings, members);
   const filtersWithoutFairFight = { ...usefulFilters, fairFightRange: null };
   const rankedCandidates = isFiltered
     ? members.filter((one) => passesRangeFilters(one, one.fairFight > 0 ? usefulFilters : filtersWithoutFairFight, now))

@@ -29,7 +29,7 @@ function formatDataAge(seconds: number | null): string {
   return ` (${days > 30 ? formatCount(Math.floor(days / 30), "month") : formatCount(days, "day")} ago)`;
 }
 
-function getSpiedText(playerId: number, name: string): string {
+function formatSpiedStats(playerId: number, name: string): string {
   const spy = find("SpiesController")?.findSpy(String(playerId), name);
   const spiedTotal = spy ? getSpiedTotal(spy) : 0;
   return spiedTotal > 0 ? `Spied: ${formatBigNumbers(spiedTotal)}${formatDataAge(spy!.updatedAt)}` : "";
@@ -50,7 +50,7 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
   const [{ outcome }] = useState(() => new FFScouterStatsState(playerId));
   const optionalLines: readonly (readonly [ShareOption, string])[] = [
     ["estimates", estimate === "" || estimate === "unk" ? "" : `Estimated: ${estimate}`],
-    ["spies", getSpiedText(playerId, name)],
+    ["spies", formatSpiedStats(playerId, name)],
     ["ffscouter", outcome.is === "stats" ? formatFFScouterStats(outcome.stats) : ""],
   ];
   const availableLines = optionalLines.filter(([, text]) => text !== "");

@@ -25,7 +25,8 @@ import { useOpenPage } from "../../widgets/common/open_page.ts";
 /** Maximum wait for missing battle scores. Later ones aren't shared. */
 const maxScoresWaitMs = 5_000;
 
-const getMembers = () => the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
+const getMembersToShare = () =>
+  the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
 const shareStats = (members: readonly SharedMember[]) =>
   shareText(createStatsText(members, the("SettingsProvider")), {
@@ -42,7 +43,7 @@ async function shareStatsTable(members: readonly SharedMember[]) {
 
 /** Returns a tap handler that shares the members' known stats, or shows a message if there are none. */
 const createShareHandler = (shareMembers: (members: readonly SharedMember[]) => Promise<void>) => async () => {
-  const sharedMembers = getSharedMembers(getMembers(), the("SettingsProvider"));
+  const sharedMembers = getSharedMembers(getMembersToShare(), the("SettingsProvider"));
   if (sharedMembers.length === 0)
     showToast({ text: "No visible war targets with stats available.", color: toastColors.orange });
   else await shareMembers(sharedMembers);

@@ -5,8 +5,8 @@ import { computed } from "mobx";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, useState } from "react";
 import { the } from "../../config/registry.ts";
-import type { WarWeight } from "../../models/chaining/war_settings.ts";
-import type { RangedAttribute } from "../../providers/war/smart_score.ts";
+import type { WarWeightKey } from "../../models/chaining/war_settings.ts";
+import type { LogScaleAttribute } from "../../providers/war/smart_score.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CollapsibleSection } from "../../widgets/list_sheet/collapsible_section.tsx";
@@ -16,10 +16,10 @@ import { formatCompact, formatPercent, getImportanceLabel } from "./score_texts.
 import "./smart_score.css";
 
 interface ScoreFactorRow {
-  weightKey: WarWeight;
+  weightKey: WarWeightKey;
   label: string;
   attributeNoun: string;
-  attribute?: RangedAttribute;
+  attribute?: LogScaleAttribute;
   /** Text shown while no member has a known value. */
   help?: string;
 }
@@ -57,7 +57,7 @@ export const SmartScoreTab = observer(() => {
   const [isHelpOpen, setIsHelpOpen] = useState(false);
   return (
     <>
-      <ActivationNotice />
+      <SmartScoreInactiveNotice />
       <p className="k-line">
         <b className="w-title">Smart Score weights</b>
         <IconButton
@@ -89,7 +89,7 @@ export const SmartScoreTab = observer(() => {
   );
 });
 
-const ActivationNotice = observer(() => {
+const SmartScoreInactiveNotice = observer(() => {
   const { currentSort, warSettings, sortTargets } = the("WarController");
   if (currentSort === "smartScore") return null;
   const isSecondarySort = warSettings.okayTargetsAtTop && warSettings.secondarySortForOkay === "smartScore";
@@ -157,9 +157,9 @@ const WeightSlider = observer(
 );
 
 /** Shows the lowest and highest value among the members in the war roster. */
-const AttributeRange = observer(({ attribute, help }: { attribute: RangedAttribute; help?: string }) => {
+const AttributeRange = observer(({ attribute, help }: { attribute: LogScaleAttribute; help?: string }) => {
   const { attributeRanges, members } = the("WarController");
-  const { lowest, highest, count } = attributeRanges[attribute];
+  const { lowestValue: lowest, highestValue: highest, count } = attributeRanges[attribute];
   const isHospitalTime = attribute === "Hospital";
   const text = isHospitalTime
     ? members.some(({ status }) => status.state === "Hospital")

@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { warSorts } from "../../providers/war/war_order.ts";
-import { OkayPlayersOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
+import { OkayPlayersSortOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
 const formatStatsSortHelp = (direction: string) => `Spied/FFS ${direction}, then estimates ${direction}, then unknown`;
 const sortHelpTexts = { statsDes: formatStatsSortHelp("high to low"), statsAsc: formatStatsSortHelp("low to high") };
@@ -27,7 +27,7 @@ export const SortingTab = observer(() => {
       onChoose={sortTargets}
       onFavorite={toggleFavorite}
       hospitalOptions={
-        <OkayPlayersOptions
+        <OkayPlayersSortOptions
           sorts={warSorts}
           label="Show 'Okay' targets at top"
           help="Targets not in hospital will appear first."

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { getFairFight, getStrength } from "../../providers/strength/strength.ts";
-import { getKnownPublicFigures } from "../../providers/war/member_data.ts";
+import { summarizeMember } from "../../providers/war/member_data.ts";
 import { getReleaseTime } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -17,7 +17,7 @@ import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx"
 import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import {
-  AttackNameButton,
+  AttackPlayerButton,
   BountyMark,
   DataAge,
   FactionInfoButton,
@@ -61,9 +61,9 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
     <SwipeCard name={name} startActions={startActions} endActions={endActions}>
       <PlayerCard name={name} refreshResult={refreshResult} isPinned={pinned} isPanicTarget={isPanicTarget(playerId)}>
         <CardRow position="first">
-          <AttackNameButton
+          <AttackPlayerButton
             name={name}
-            state={status.state}
+            playerState={status.state}
             onAttack={(tap) => unawaited(startAttackSeriesFrom(playerId, name, tap), "attack")}
           />
           {(showsFaction || leaderRole) && (
@@ -101,7 +101,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
             releaseAt={getReleaseTime(member)}
             isJailed={status.state === "Jail"}
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}
-            hasOnlyStatus={!member.overrideEasyLife}
+            isLifeUnknown={!member.overrideEasyLife}
             alertButton={
               <ReminderButton
                 reminders={warController.releaseReminders}
@@ -112,7 +112,7 @@ export const WarCard = observer(({ member, positionText, showsFaction }: Props) 
           />
         </CardRow>
         <CardRow>
-          <StatsLine knownPlayer={knownPlayer} figures={getKnownPublicFigures(member)} />
+          <StatsLine knownPlayer={knownPlayer} profileSummary={summarizeMember(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
             <LocationMark status={status} />

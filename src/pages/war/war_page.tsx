@@ -13,7 +13,7 @@ import {
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { hasActiveSettings } from "../../providers/war/war_filters.ts";
+import { hasActiveFiltersOrWeights } from "../../providers/war/war_filters.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
@@ -93,7 +93,7 @@ const WarPage = observer(() => {
             label="Sort and filter"
             caption="Sort"
             className={
-              hasActiveSettings(warController.effectiveSettings, warController.currentSort) ? "k-in-force" : ""
+              hasActiveFiltersOrWeights(warController.effectiveSettings, warController.currentSort) ? "k-in-force" : ""
             }
             onTap={() => setOpenedDialog(openedDialog === "sheet" ? "" : "sheet")}
           />
@@ -117,7 +117,7 @@ const WarPage = observer(() => {
         <WarRoster
           scroller={scroller}
           onAddFaction={() => setOpenedDialog("add")}
-          onShowAll={() => page.applyFilter(warController.turnOffFilters)}
+          onTurnOffFilters={() => page.applyFilter(warController.turnOffFilters)}
         />
       ) : (
         <LoadingMessage />

@@ -69,7 +69,11 @@ test("applies filters before the game answers, and attacks only visible members"
   render(
     <>
       <QuickFilters page={new WarPageState()} />
-      <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={warController.turnOffFilters} />
+      <WarRoster
+        scroller={document.body}
+        onAddFaction={() => undefined}
+        onTurnOffFilters={warController.turnOffFilters}
+      />
     </>,
   );
   expect(getCardNames()).toEqual(["Ada", "Bo", "Cy", "Di"]);
@@ -95,7 +99,11 @@ test("applies filters before the game answers, and attacks only visible members"
 
 test("shows pinned members above the others, and hides members until the player restores them", async () => {
   render(
-    <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={warController.turnOffFilters} />,
+    <WarRoster
+      scroller={document.body}
+      onAddFaction={() => undefined}
+      onTurnOffFilters={warController.turnOffFilters}
+    />,
   );
   fireEvent.click(screen.getAllByText("Pin")[2]!);
   expect(getCardNames()).toEqual(["Cy", "Ada", "Bo", "Di"]);
@@ -107,7 +115,11 @@ test("shows pinned members above the others, and hides members until the player 
 
 test("keeps the card's layout when data is missing, and shows the faction's name only if there are several", async () => {
   render(
-    <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={warController.turnOffFilters} />,
+    <WarRoster
+      scroller={document.body}
+      onAddFaction={() => undefined}
+      onTurnOffFilters={warController.turnOffFilters}
+    />,
   );
   const getAdaCard = () => within(screen.getByRole("article", { name: "Ada" }));
   const rows = () => [...screen.getByRole("article", { name: "Ada" }).querySelectorAll(".pc-row:not(button)")];
@@ -206,7 +218,11 @@ test("shows all members again with one tap when filters hide everybody", async (
   warController.setOnlineFilter(2);
   warController.changeSettings({ filtersEnabled: true, levelRange: { start: 90, end: 100 } });
   render(
-    <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={warController.turnOffFilters} />,
+    <WarRoster
+      scroller={document.body}
+      onAddFaction={() => undefined}
+      onTurnOffFilters={warController.turnOffFilters}
+    />,
   );
   screen.getByText("None of 4 members passes your filters.");
   fireEvent.click(screen.getByRole("button", { name: "Show all" }));
@@ -223,7 +239,11 @@ test("shows all members again with one tap when filters hide everybody", async (
 test("treats members as available once their hospital time is over, before the game reports it", () => {
   warController.setOkayRedFilter(1);
   render(
-    <WarRoster scroller={document.body} onAddFaction={() => undefined} onShowAll={warController.turnOffFilters} />,
+    <WarRoster
+      scroller={document.body}
+      onAddFaction={() => undefined}
+      onTurnOffFilters={warController.turnOffFilters}
+    />,
   );
   const advanceClock = (seconds: number) => {
     clock.step(seconds * 1000);

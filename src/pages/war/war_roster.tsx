@@ -13,7 +13,7 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { EmptyMessage } from "../../widgets/common/states.tsx";
 import { useRetries } from "../../widgets/common/use_retries.ts";
-import { addById } from "../../widgets/player_lists/add_by_id.ts";
+import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
 import { WarCard } from "./war_card.tsx";
 
 /** Shown without enemy factions. Offers to add the opponent from the user's current ranked war. */
@@ -44,7 +44,7 @@ function AddRankedEnemyButton({ id, name }: { id: string; name: string }) {
   const addEnemyFaction = async () => {
     setIsAddingFaction(true);
     try {
-      showToast(await addById("war", id));
+      showToast(await addIdToList("war", id));
     } finally {
       setIsAddingFaction(false);
     }
@@ -64,11 +64,11 @@ function AddRankedEnemyButton({ id, name }: { id: string; name: string }) {
 interface Props {
   scroller: HTMLElement;
   onAddFaction(): void;
-  onShowAll(): void;
+  onTurnOffFilters(): void;
 }
 
 /** Lists the members whom the player can attack, filtered and sorted. */
-export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props) => {
+export const WarRoster = observer(({ scroller, onAddFaction, onTurnOffFilters }: Props) => {
   const warController = the("WarController");
   const { factions, members, visibleMembers, activeFilters, warSettings } = warController;
   // Defers the list, so that sliders and switches respond immediately.
@@ -91,7 +91,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onShowAll }: Props)
         icon={mdiFilterVariant}
         text={`None of ${formatCount(members.length, "member")} passes your filters.`}
       >
-        <Button onClick={onShowAll}>Show all</Button>
+        <Button onClick={onTurnOffFilters}>Show all</Button>
       </EmptyMessage>
     );
   }

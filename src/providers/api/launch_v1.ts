@@ -13,7 +13,7 @@ import {
   truncateForAnalytics,
   truncateForErrorLog,
 } from "./failures.ts";
-import { type ApiSelection_v1, selectionsV1 } from "./selections.ts";
+import { type ApiSelection_v1, requestPathsV1 } from "./selections.ts";
 
 export interface ApiCall_v1 {
   apiSelection: ApiSelection_v1;
@@ -27,7 +27,7 @@ export interface ApiCall_v1 {
 }
 
 function createRequestUrl({ apiSelection, prefix = "", limit = 100, from = null }: ApiCall_v1, key: string) {
-  const query = selectionsV1[apiSelection].replace("#", prefix);
+  const query = requestPathsV1[apiSelection].replace("#", prefix);
   const fromParameter = from === null ? "" : `&from=${from}`;
   return `${platform().config.gameApi}/${query}&key=${encodeURIComponent(key)}&comment=Kuvo-App&limit=${limit}${fromParameter}`;
 }

@@ -2,7 +2,7 @@
  * Path and selections of every version 1 request. "#" stands for an id. Without an id the game returns the user's own
  * data.
  */
-export const selectionsV1 = {
+export const requestPathsV1 = {
   appWidget: "user/?selections=profile,icons,bars,cooldowns,newevents,newmessages,travel,money",
   attacks: "user/#?selections=attacks",
   barsAndPlayerStatus: "user/?selections=bars,profile,travel,cooldowns,money,icons",
@@ -28,4 +28,4 @@ export const selectionsV1 = {
   zendraStocks: "zendra/?selections=stocks",
 } as const;
 
-export type ApiSelection_v1 = keyof typeof selectionsV1;
+export type ApiSelection_v1 = keyof typeof requestPathsV1;

@@ -41,7 +41,7 @@ function trackBackupChange(backupChange: Promise<void>) {
 }
 
 /** The groups of settings that the player ticks, in the order of ticking. */
-export class ChosenGroups {
+export class ChosenBackupGroups {
   groups: readonly BackupPrefs[];
   /** Groups whose current list is replaced by the restored one. The lists of all other groups are merged. */
   overwrittenGroups: readonly BackupPrefs[] = backupGroups;
@@ -64,6 +64,7 @@ export class OnlineBackup {
   isFetched = false;
   /** Error text if the backup can't be used; otherwise empty. */
   loadError = "";
+  /** The settings in the backup, by store key. Empty: there is no backup. */
   settingsCopy = new JsonObject();
   /** Which parts of the backup the player shares, as the cloud has stored it. */
   sharingSettings = new JsonObject();
@@ -111,7 +112,7 @@ export class OnlineBackup {
     return trackBackupChange(upload);
   }
 
-  restore({ groups, overwrittenGroups }: ChosenGroups) {
+  restore({ groups, overwrittenGroups }: ChosenBackupGroups) {
     return this._runExclusively("Restoring Online Backup", async () => {
       const reply = await firebaseFunctions.getUserPrefs(this._apiKey, this._playerId);
       // Stops if the player closed the dialog during the request and no longer expects a restore.
@@ -160,7 +161,7 @@ export class OnlineBackup {
     return found;
   }
 
-  importSharedSettings(copy: JsonObject, { groups, overwrittenGroups }: ChosenGroups) {
+  importSharedSettings(copy: JsonObject, { groups, overwrittenGroups }: ChosenBackupGroups) {
     return this._runExclusively("Importing Other User Settings", async () => {
       await restoreSettings(copy, groups, overwrittenGroups, true);
       showBackupToast("Settings imported successfully!", toastColors.green, 3);

@@ -15,6 +15,7 @@ const storageKeysByGroup = {
   targets: ["kuvo_targetsList"],
 } as const;
 
+/** Name of a group of settings in an online backup. */
 export type BackupPrefs = keyof typeof storageKeysByGroup;
 export const backupGroups = Object.keys(storageKeysByGroup) as BackupPrefs[];
 

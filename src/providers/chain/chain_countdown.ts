@@ -40,7 +40,7 @@ export class ChainCountdown {
   }
 
   /** Accepts the next response as it is. Needed after the clock was set or for another faction's chain. */
-  acceptNextResponse() {
+  resetAtNextResponse() {
     this._phase = "none";
   }
 }

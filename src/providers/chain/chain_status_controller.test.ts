@@ -75,7 +75,7 @@ beforeEach(async () => {
   provide("DeviceNotifications", () => ({ isOn: false, pageIsHidden: false }) as never);
   provide("DrawerPageState", () => ({ bringAppInFrontOfBrowser: () => bringForwardCount++ }) as never);
   chainController = createController();
-  await chainController.watcherSettings.loaded;
+  await chainController.watcherSettings.whenLoaded;
 });
 afterEach(async () => {
   chainController.deactivateWatcher();
@@ -123,7 +123,7 @@ test("waits until the alarm sounds are stored before the watcher counts as on, e
 });
 
 test("extends the time only after a hit, and ignores late and outdated responses", async () => {
-  chainController.followChain();
+  chainController.keepChainUpdated();
   await waitForPromises();
   gameChain.breaks = 270;
   await passSeconds(10);
@@ -163,7 +163,7 @@ test("ignores an outdated response after the chain has ended", async () => {
 
 test("retries a failed first request as often as for a running chain", async () => {
   gameChain.isDown = true;
-  chainController.followChain();
+  chainController.keepChainUpdated();
   await passSeconds(9);
   gameChain.isDown = false;
   await passSeconds(1);
@@ -171,7 +171,7 @@ test("retries a failed first request as often as for a running chain", async () 
 });
 
 test("counts a new chain after a cooldown from its own first hits", async () => {
-  chainController.followChain();
+  chainController.keepChainUpdated();
   Object.assign(gameChain, { breaks: 0, cooledDown: 3725 });
   await passSeconds(10);
   expect([chainController.clockText, chainController.pulseColor]).toEqual(["01:01:55", "transparent"]);
@@ -228,14 +228,14 @@ test("asks the game for the time left before it raises an alarm after the page h
 });
 
 test("raises no alarm from outdated data when the player returns and switches the watcher on", async () => {
-  const stopFollowing = chainController.followChain();
+  const stopFollowing = chainController.keepChainUpdated();
   await passSeconds(10);
   stopFollowing();
   vi.setSystemTime(Date.now() + 215_000);
   Object.assign(gameChain, { hits: 48, breaks: 500 });
   const lateResponse = Promise.withResolvers<ChainModel | ApiError>();
   vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(lateResponse.promise);
-  chainController.followChain();
+  chainController.keepChainUpdated();
   await chainController.activateWatcher();
   await passSeconds(2);
   expect(getPlayedSounds()).toEqual(["tick.wav"]);
@@ -249,12 +249,12 @@ test("raises no alarm from outdated data when the player returns and switches th
 });
 
 test("shows no time left after a long absence until the game has responded", async () => {
-  const stopFollowing = chainController.followChain();
+  const stopFollowing = chainController.keepChainUpdated();
   await passSeconds(10);
   stopFollowing();
   vi.setSystemTime(Date.now() + 300_000);
   Object.assign(gameChain, { hits: 51, breaks: 500 });
-  chainController.followChain();
+  chainController.keepChainUpdated();
   const initialTimeText = chainController.clockText;
   await waitForPromises();
   expect([initialTimeText, chainController.clockText]).toEqual(["", "03:10"]);

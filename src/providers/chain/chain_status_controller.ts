@@ -12,7 +12,7 @@ import { pause } from "../../utils/pause.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { showToastWhileSilent } from "../notifications/alert_signals.ts";
+import { showToastWhileSoundBlocked } from "../notifications/alert_signals.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
 import { openPanicAttack } from "./panic_attack.ts";
@@ -23,8 +23,8 @@ import { WatcherSettings } from "./watcher_settings.ts";
  * Seconds between two requests for the chain: while it is running, while the player's status is displayed, and
  * otherwise.
  */
-const pollSecondsWithChain = 10;
-const pollSecondsWithStatus = 20;
+const pollSecondsWhileChainRuns = 10;
+const pollSecondsWhileStatusShown = 20;
 const defaultPollSeconds = 30;
 /** Number of failed requests in a row that are ignored. The next failure counts as an outage. */
 const maxIgnoredFailures = 2;
@@ -58,6 +58,7 @@ export class ChainStatusController {
   statusTimersActive = false;
   watcherActive = false;
   panicModeActive = false;
+  /** Current alert level of the chain watcher, which rises as the chain's time runs out. */
   watchDefcon: WatchDefcon = "off";
   /** Whether the second of the alert level's two alternating colours is shown. */
   private _showsSecondColor = false;
@@ -70,7 +71,7 @@ export class ChainStatusController {
   private _lastResponseNumber = 0;
   /** Time of the last request; 0: the next tick sends a request. */
   private _lastPolledAt = 0;
-  private _chainBarCount = 0;
+  private _visibleChainBarCount = 0;
   /** Time of the last tick, in epoch milliseconds. */
   private _lastTickAt = Number.NaN;
   /**
@@ -86,7 +87,7 @@ export class ChainStatusController {
       | "_lastRequestNumber"
       | "_lastResponseNumber"
       | "_lastPolledAt"
-      | "_chainBarCount"
+      | "_visibleChainBarCount"
       | "_lastTickAt"
       | "_timeLeftUnconfirmedUntil";
     makeAutoObservable<this, UnobservedField | "_stopTimer">(
@@ -98,7 +99,7 @@ export class ChainStatusController {
         _lastRequestNumber: false,
         _lastResponseNumber: false,
         _lastPolledAt: false,
-        _chainBarCount: false,
+        _visibleChainBarCount: false,
         _lastTickAt: false,
         _timeLeftUnconfirmedUntil: false,
         _stopTimer: false,
@@ -147,11 +148,11 @@ export class ChainStatusController {
   }
 
   /** Keeps the chain up to date for a chain bar, until the returned function is called. */
-  followChain(): () => void {
-    this._chainBarCount++;
+  keepChainUpdated(): () => void {
+    this._visibleChainBarCount++;
     this._startPolling();
     return () => {
-      this._chainBarCount--;
+      this._visibleChainBarCount--;
       this._stopPollingIfUnused();
     };
   }
@@ -188,12 +189,12 @@ export class ChainStatusController {
 
   /** Switches the chain watcher on again after a reload. */
   async resumeWatcher(isPanicModeActive: boolean) {
-    await this.watcherSettings.loaded;
+    await this.watcherSettings.whenLoaded;
     if (isPanicModeActive) this.activatePanicMode();
     unawaited(this.activateWatcher(), "chain watcher");
     const text = "The chain watcher is still on, but your browser keeps its alarms silent until you tap the page";
     const action = { text: "Tap for sound", run: () => the("AudioController").play(tickSound) };
-    showToastWhileSilent({ text, seconds: null, action }, () => this.watcherActive && this.watcherSettings.sound);
+    showToastWhileSoundBlocked({ text, seconds: null, action }, () => this.watcherActive && this.watcherSettings.sound);
   }
 
   /** Switches the chain watcher off, and panic mode with it. */
@@ -237,7 +238,7 @@ export class ChainStatusController {
   }
 
   private _stopPollingIfUnused() {
-    if (this._chainBarCount > 0 || this.watcherActive) return;
+    if (this._visibleChainBarCount > 0 || this.watcherActive) return;
     this._stopTimer?.();
     this.statusTimersActive = false;
   }
@@ -269,8 +270,8 @@ export class ChainStatusController {
     const { current, cooldown } = this.chainModel?.chain ?? {};
     // Polls as often as with a chain if the first request has failed, because a chain may be running.
     const mayHaveChain = this.chainModel === null && this._failedRequestCount > 0;
-    if (mayHaveChain || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWithChain;
-    return the("OwnStatusController").statusColorWidgetEnabled ? pollSecondsWithStatus : defaultPollSeconds;
+    if (mayHaveChain || ((current ?? 0) >= minHitsOfChain && !cooldown)) return pollSecondsWhileChainRuns;
+    return the("OwnStatusController").statusColorWidgetEnabled ? pollSecondsWhileStatusShown : defaultPollSeconds;
   }
 
   private _updateTimeLeft() {
@@ -351,7 +352,7 @@ export class ChainStatusController {
    * faction, or when nobody has followed the chain for a while.
    */
   private _requestChainAtNextTick() {
-    this._chainCountdown.acceptNextResponse();
+    this._chainCountdown.resetAtNextResponse();
     this._lastPolledAt = 0;
   }
 }

@@ -6,13 +6,13 @@ import {
 } from "../../models/chaining/chain_watcher_settings.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readEntries, saveUnreadable } from "../../services/stored_list.ts";
+import { readEntries, saveUnreadableText } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { createChangeOnceLoaded } from "../change_once_loaded.ts";
+import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { AlertBands, alertBandNames } from "./alert_bands.ts";
 
-const defaultPanicValue = 40;
+const defaultPanicSeconds = 40;
 export const maxPanicTargets = 10;
 
 type ChangeableSetting =
@@ -30,22 +30,22 @@ export class WatcherSettings {
   /** Whether the chain bar offers panic mode. */
   panicModeEnabled = false;
   /** Panic mode attacks when the chain has this many seconds left. */
-  panicValue = defaultPanicValue;
+  panicValue = defaultPanicSeconds;
   /** The players whom panic mode attacks, in this order. */
   panicTargets: readonly PanicTargetModel[] = [];
   readonly alertBands = new AlertBands();
   /** Resolves once the stored settings are loaded. Earlier changes are applied only then. */
-  readonly loaded: Promise<void>;
-  private readonly _changeOnceLoaded: (change: () => void) => void;
+  readonly whenLoaded: Promise<void>;
+  private readonly _runOnceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<this, "_changeOnceLoaded">(
+    makeAutoObservable<this, "_runOnceLoaded">(
       this,
-      { panicTargets: observableRef, alertBands: false, loaded: false, _changeOnceLoaded: false },
+      { panicTargets: observableRef, alertBands: false, whenLoaded: false, _runOnceLoaded: false },
       { autoBind: true },
     );
-    this.loaded = this._load();
-    this._changeOnceLoaded = createChangeOnceLoaded(this.loaded, "chain watcher settings");
+    this.whenLoaded = this._load();
+    this._runOnceLoaded = deferChangesUntilLoaded(this.whenLoaded, "chain watcher settings");
   }
 
   changeSettings(values: Partial<Pick<this, ChangeableSetting>>) {
@@ -58,7 +58,7 @@ export class WatcherSettings {
 
   resetAlertLevels() {
     this.changeBands((bands) => bands.resetBands());
-    this.changeSettings({ panicValue: defaultPanicValue });
+    this.changeSettings({ panicValue: defaultPanicSeconds });
   }
 
   /** Adds a panic target at the end of the list. A player who is already in the list keeps their position. */
@@ -84,7 +84,7 @@ export class WatcherSettings {
   }
 
   private _changeAndSave(applyChange: () => void) {
-    this._changeOnceLoaded(() => {
+    this._runOnceLoaded(() => {
       applyChange();
       this._save();
     });
@@ -151,7 +151,7 @@ async function parseStoredSettings(text: string): Promise<ChainWatcherSettings |
   try {
     return chainWatcherModelFromJson(text);
   } catch {
-    await saveUnreadable("chain_watcher_settings_unreadable", text);
+    await saveUnreadableText("chain_watcher_settings_unreadable", text);
     return null;
   }
 }

@@ -1,9 +1,9 @@
 import { platform } from "../../platform/platform.ts";
 import { isPlainObject } from "../../utils/is_plain_object.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { readAsUser } from "./read_as_user.ts";
+import { readAsCloudUser } from "./read_as_cloud_user.ts";
 
-const readRealtimeValue = (path: string) => readAsUser(() => platform().cloud.readRealtime(path));
+const readRealtimeValue = (path: string) => readAsCloudUser(() => platform().cloud.readRealtime(path));
 
 /** Reads data that all players share from the cloud's realtime database. */
 export const FirebaseRtdbHelper = {

@@ -96,12 +96,13 @@ function applyDocumentChange(user: FirebaseUserModel, { getFields, writeMode }: 
   return { ...user, ...newFields, restockActiveAlerts: Object.fromEntries(remainingAlerts) as Record<string, number> };
 }
 
-const mapToCurrentTime = (names: Iterable<string>) => Object.fromEntries([...names].map((name) => [name, clock.now()]));
+const mapNamesToCurrentTime = (names: Iterable<string>) =>
+  Object.fromEntries([...names].map((name) => [name, clock.now()]));
 
 /** Whether the alert server knows the player and this device's push token. */
 const isKnownToAlertServer = () => the("SettingsProvider").lastAppUse > 0;
 
-async function getTokenForUpload(): Promise<string> {
+async function getPushTokenForUpload(): Promise<string> {
   const token = await platform()
     .push.token()
     .catch((error) => log(`TOKEN ERROR! ${errorText(error)}`));
@@ -272,7 +273,7 @@ export class FirestoreHelper {
   async uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<FirebaseUserModel> {
     const { name, level, life, playerId, faction, userApiKey: apiKey } = profile;
     const session = this._playerSession;
-    const token = await getTokenForUpload();
+    const token = await getPushTokenForUpload();
     const storedFields = await this._readDocument();
     // Checks for `uid`, which is missing in a document that was created by a recovery. Such a document contains only
     // the API key or the recovered alerts.
@@ -361,7 +362,7 @@ export class FirestoreHelper {
     );
     const { restockActiveAlerts: watchedStocks } = payload;
     const names = isPlainObject(watchedStocks) ? Object.keys(watchedStocks) : [];
-    if (names.length > 0) fields.restockActiveAlerts = mapToCurrentTime(names);
+    if (names.length > 0) fields.restockActiveAlerts = mapNamesToCurrentTime(names);
     if (Object.keys(fields).length === 0) return false;
     await platform().cloud.writeDocument(playersCollection, this._uid, fields, "merge");
     unawaited(this._readDocument(), "recovered alerts");
@@ -388,7 +389,7 @@ export class FirestoreHelper {
    * Changes values that are written as a whole, such as lists. Uses the cloud's latest version: this device's copy may
    * lack what the player chose on another device.
    */
-  private _changeLatestFields(
+  private _changeFieldsOfLatestDocument(
     getFields: DocumentChange["getFields"],
     writeMode: DocumentChange["writeMode"] = "update",
   ) {
@@ -423,7 +424,7 @@ export class FirestoreHelper {
         earlierChanges.reduce(applyDocumentChange, this._document ?? FirebaseUserModel.createEmpty()),
       );
       change.getFields = () => fields;
-      await this._writeOncePlayerIsKnown(fields, change.writeMode);
+      await this._writeOnceServerKnowsPlayer(fields, change.writeMode);
       isChangeWritten = true;
     } catch (error) {
       log(`Alerts: ${errorText(error)}`);
@@ -460,7 +461,7 @@ export class FirestoreHelper {
     if (!this._isReadyForChanges) this._saveLocalCopy(user);
   }
 
-  private async _writeOncePlayerIsKnown(fields: CloudFields, writeMode: DocumentChange["writeMode"]) {
+  private async _writeOnceServerKnowsPlayer(fields: CloudFields, writeMode: DocumentChange["writeMode"]) {
     const session = this._playerSession;
     // Uploads the player's profile and push token first if the alert server lacks them. Without them, an alert that is
     // switched on would never arrive.
@@ -515,7 +516,7 @@ export class FirestoreHelper {
     this._changeFields({ abroadStayNotification: on, ...(!on && { abroadLandingTs: 0, abroadIntervalsSent: [] }) });
   /** `chooseIntervals` receives the current intervals in minutes and returns the new ones. */
   setAbroadStayIntervals = (chooseIntervals: (minutes: readonly number[]) => number[]) =>
-    this._changeLatestFields(({ abroadStayIntervals }) => ({
+    this._changeFieldsOfLatestDocument(({ abroadStayIntervals }) => ({
       abroadStayIntervals: chooseIntervals(abroadStayIntervals).sort((one, other) => one - other),
       abroadIntervalsSent: [],
     }));
@@ -534,7 +535,7 @@ export class FirestoreHelper {
   subscribeToMessagesNotification = (on: boolean) => this._changeFields({ messagesNotification: on });
   subscribeToEventsNotification = (on: boolean) => this._changeFields({ eventsNotification: on });
   subscribeToRefillsNotification = (on: boolean) =>
-    this._changeLatestFields(({ refillsTime }) => ({ refillsNotification: on, refillsTime }));
+    this._changeFieldsOfLatestDocument(({ refillsTime }) => ({ refillsNotification: on, refillsTime }));
   setRefillTime = (hour: number) => this._changeFields({ refillsTime: hour });
   subscribeToStockMarketNotification = (on: boolean) => this._changeFields({ stockMarketNotification: on });
   toggleFactionAssistMessage = (on: boolean) => this._changeFields({ factionAssistMessage: on });
@@ -549,26 +550,28 @@ export class FirestoreHelper {
   setLootRangersAheadSeconds = (seconds: number) => this._changeFields({ lootRangersAheadSeconds: seconds });
 
   addToEventsFilter = (kind: string) =>
-    this._changeLatestFields(({ eventsFilter }) => ({ eventsFilter: [...eventsFilter, kind] }));
+    this._changeFieldsOfLatestDocument(({ eventsFilter }) => ({ eventsFilter: [...eventsFilter, kind] }));
   removeFromEventsFilter = (kind: string) =>
-    this._changeLatestFields(({ eventsFilter }) => ({ eventsFilter: eventsFilter.filter((one) => one !== kind) }));
+    this._changeFieldsOfLatestDocument(({ eventsFilter }) => ({
+      eventsFilter: eventsFilter.filter((one) => one !== kind),
+    }));
   addToRefillsRequested = (kind: string) =>
-    this._changeLatestFields(({ refillsRequested }) => ({
+    this._changeFieldsOfLatestDocument(({ refillsRequested }) => ({
       refillsRequested: [...new Set([...refillsRequested, kind])],
     }));
   removeFromRefillsRequested = (kind: string) =>
-    this._changeLatestFields(({ refillsRequested }) => ({
+    this._changeFieldsOfLatestDocument(({ refillsRequested }) => ({
       refillsRequested: refillsRequested.filter((one) => one !== kind),
     }));
   toggleNpcAlert = (on: boolean, id: string, level: number) =>
-    this._changeLatestFields(({ lootAlerts }) => {
+    this._changeFieldsOfLatestDocument(({ lootAlerts }) => {
       const others = lootAlerts.filter((one) => one !== `${id}:${level}`);
       return { lootAlerts: on ? [...others, `${id}:${level}`] : others };
     });
 
   /** Sets the alert for a stock. Each stock has at most one entry, and the newest is last; null removes it. */
   addStockMarketShare = (acronym: string, entry: string | null) =>
-    this._changeLatestFields(({ stockMarketShares }) => {
+    this._changeFieldsOfLatestDocument(({ stockMarketShares }) => {
       const others = stockMarketShares.filter((one) => !one.startsWith(`${acronym}-`));
       return { stockMarketShares: entry === null ? others : [...others, entry] };
     });
@@ -577,11 +580,11 @@ export class FirestoreHelper {
    * Switches restock alerts on or off. All watched stocks are watched from now on, as an earlier restock is no news.
    */
   subscribeToForeignRestockNotification = (on: boolean) =>
-    this._changeLatestFields(({ restockActiveAlerts }) => {
+    this._changeFieldsOfLatestDocument(({ restockActiveAlerts }) => {
       const watchedStocks = Object.keys(restockActiveAlerts);
       return {
         foreignRestockNotification: on,
-        ...(watchedStocks.length > 0 && { restockActiveAlerts: mapToCurrentTime(watchedStocks) }),
+        ...(watchedStocks.length > 0 && { restockActiveAlerts: mapNamesToCurrentTime(watchedStocks) }),
       };
     }, "entries");
   /**

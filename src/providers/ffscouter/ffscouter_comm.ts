@@ -28,20 +28,20 @@ const createFailure = (errorMessage: string, errorCode: number | null = null) =>
   ({ success: false, errorMessage, errorCode }) as const;
 
 interface FFScouterRequest<T> {
-  key: string;
+  apiKey: string;
   path: string;
   /** Parameters of a GET request, besides the API key. */
   query?: Record<string, string | number>;
   /** Body of a POST request. Without a body, a GET request is sent. */
   body?: string;
-  seconds?: number;
+  timeoutSeconds?: number;
   /** Parses the response. Throws if it isn't what the service should send. */
   parseResponse(body: string): T;
 }
 
 const escapeParameter = (value: string | number) => encodeURIComponent(value).replaceAll("%2C", ",");
 
-function createPath({ key, path, query, body }: FFScouterRequest<unknown>): string {
+function createPath({ apiKey: key, path, query, body }: FFScouterRequest<unknown>): string {
   const fields = Object.entries({ key, ...query }).map(([name, value]) => `${name}=${escapeParameter(value)}`);
   return `/api/v1${path}${body === undefined ? `?${fields.join("&")}` : ""}`;
 }
@@ -51,7 +51,7 @@ function createPath({ key, path, query, body }: FFScouterRequest<unknown>): stri
  * them.
  */
 async function sendRequest<T>(name: string, request: FFScouterRequest<T>): Promise<FFScouterResult<T>> {
-  const { key, body, seconds = 20, parseResponse } = request;
+  const { apiKey: key, body, timeoutSeconds: seconds = 20, parseResponse } = request;
   keepOutOfLogs(key);
   try {
     const headers = body === undefined ? undefined : { "Content-Type": "application/json" };
@@ -109,10 +109,10 @@ export const FFScouterComm = {
       return createFailure(`Target list must contain between 1 and ${maxIdsPerRequest} IDs`);
     const parseResponse = (body: string) => ffScouterStatsFromJson(readJson(body));
     return sendRequest("getStats", {
-      key,
+      apiKey: key,
       path: "/get-stats",
       query: { targets: ids.join(",") },
-      seconds,
+      timeoutSeconds: seconds,
       parseResponse,
     });
   },
@@ -132,10 +132,10 @@ export const FFScouterComm = {
   getPlayerFlights(key: string, playerId: number) {
     const parseResponse = (body: string) => FFScouterFlightsResponse.fromJson(readJsonObject(body));
     return sendRequest("getPlayerFlights", {
-      key,
+      apiKey: key,
       path: "/player-flights",
       query: { target: playerId },
-      seconds: 15,
+      timeoutSeconds: 15,
       parseResponse,
     });
   },
@@ -144,7 +144,7 @@ export const FFScouterComm = {
   getTargets(key: string, filters: FFScouterFilters) {
     const parseResponse = (body: string) => ffScouterTargetsFromJson(readJsonObject(body));
     return sendRequest("getTargets", {
-      key,
+      apiKey: key,
       path: "/get-targets",
       query: createSearchQuery(filters),
       parseResponse,
@@ -153,7 +153,7 @@ export const FFScouterComm = {
 
   checkKey(key: string) {
     const parseResponse = (body: string) => FFScouterCheckKeyResponse.fromJson(readJsonObject(body));
-    return sendRequest("checkKey", { key, path: "/check-key", seconds: 15, parseResponse });
+    return sendRequest("checkKey", { apiKey: key, path: "/check-key", timeoutSeconds: 15, parseResponse });
   },
 
   /**
@@ -162,6 +162,6 @@ export const FFScouterComm = {
   registerKey(key: string) {
     const parseResponse = (body: string) => FFScouterRegisterResponse.fromJson(readJsonObject(body));
     const requestBody = writeJson({ key, agree_to_data_policy: true, signup_source: "ZendraKuvo" });
-    return sendRequest("registerKey", { key, path: "/register", body: requestBody, parseResponse });
+    return sendRequest("registerKey", { apiKey: key, path: "/register", body: requestBody, parseResponse });
   },
 };

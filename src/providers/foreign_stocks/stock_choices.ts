@@ -10,7 +10,7 @@ import { readEntries } from "../../services/stored_list.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { createChangeOnceLoaded } from "../change_once_loaded.ts";
+import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
 
 /** Kinds of items in the order in which their filters are stored. */
 const stockKindsInStorageOrder = ["Flowers", "Plushies", "Drugs", "Others", "OC Items"] as const;
@@ -45,7 +45,7 @@ export const getShortCountryName = (country: CountryName): string => shortCountr
 
 const isSameStock = (one: Pick<ForeignStock, "id" | "countryCode">, other: typeof one) =>
   one.id === other.id && one.countryCode === other.countryCode;
-const formatSelection = (names: readonly string[], all: number) =>
+const formatShownNames = (names: readonly string[], all: number) =>
   names.length === 0 ? "NONE" : names.length === all ? "ALL" : names.join(", ");
 const toStoredSwitches = (allNames: readonly string[], hiddenNames: readonly string[]) =>
   allNames.map((one) => (hiddenNames.includes(one) ? "0" : "1"));
@@ -61,10 +61,10 @@ export class ForeignStockChoices {
   /** Ids of items that are hidden in all countries. */
   hiddenItemIds: readonly number[] = [];
   readonly whenLoaded: Promise<void>;
-  private readonly _changeOnceLoaded: (change: () => void) => void;
+  private readonly _runOnceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<this, "_changeOnceLoaded">(
+    makeAutoObservable<this, "_runOnceLoaded">(
       this,
       {
         hiddenCountries: observableRef,
@@ -72,12 +72,12 @@ export class ForeignStockChoices {
         hiddenStocks: observableRef,
         hiddenItemIds: observableRef,
         whenLoaded: false,
-        _changeOnceLoaded: false,
+        _runOnceLoaded: false,
       },
       { autoBind: true },
     );
     this.whenLoaded = this._load();
-    this._changeOnceLoaded = createChangeOnceLoaded(this.whenLoaded, "choices of the foreign market");
+    this._runOnceLoaded = deferChangesUntilLoaded(this.whenLoaded, "choices of the foreign market");
   }
 
   get countries(): readonly CountryName[] {
@@ -85,10 +85,10 @@ export class ForeignStockChoices {
   }
   get shownCountriesText(): string {
     const on = this.countries.filter((country) => !this.hiddenCountries.includes(country));
-    return formatSelection(on.map(getShortCountryName), foreignCountries.length);
+    return formatShownNames(on.map(getShortCountryName), foreignCountries.length);
   }
   get shownKindsText(): string {
-    return formatSelection(
+    return formatShownNames(
       stockKinds.filter((kind) => !this.hiddenKinds.includes(kind)),
       stockKinds.length,
     );
@@ -109,7 +109,7 @@ export class ForeignStockChoices {
   }
 
   setSortOrder(sort: StockSortType) {
-    this._changeOnceLoaded(() => {
+    this._runOnceLoaded(() => {
       this.sort = sort;
       unawaited(prefs.setStockSort(sort), "order of the foreign market");
     });
@@ -117,7 +117,7 @@ export class ForeignStockChoices {
 
   /** Shows or hides the stocks of a country. Null: of all countries. */
   setCountryShown(country: CountryName | null, isShown: boolean) {
-    this._changeOnceLoaded(() => {
+    this._runOnceLoaded(() => {
       const all = isShown ? [] : foreignCountries;
       const others = this.hiddenCountries.filter((one) => one !== country);
       this._setCountries(
@@ -127,31 +127,31 @@ export class ForeignStockChoices {
     });
   }
   toggleCountryOrder() {
-    this._changeOnceLoaded(() => this._setCountries(this.hiddenCountries, !this.areCountriesAlphabetical));
+    this._runOnceLoaded(() => this._setCountries(this.hiddenCountries, !this.areCountriesAlphabetical));
   }
 
   setKindShown(kind: StockKind, isShown: boolean) {
-    this._changeOnceLoaded(() => {
+    this._runOnceLoaded(() => {
       const others = this.hiddenKinds.filter((one) => one !== kind);
       this._setKinds(isShown ? others : [...others, kind]);
     });
   }
   showAllKinds() {
-    this._changeOnceLoaded(() => this._setKinds([]));
+    this._runOnceLoaded(() => this._setKinds([]));
   }
 
   hideStock({ id, name, quantity, cost, countryCode }: ReportedStock) {
     const stock = { id, name, quantity, cost, countryCode };
-    this._changeOnceLoaded(() => {
+    this._runOnceLoaded(() => {
       if (!this.hiddenStocks.some((one) => isSameStock(one, stock)))
         this._setHiddenStocks([...this.hiddenStocks, stock]);
     });
   }
   unhideStock(stock: ForeignStock) {
-    this._changeOnceLoaded(() => this._setHiddenStocks(this.hiddenStocks.filter((one) => !isSameStock(one, stock))));
+    this._runOnceLoaded(() => this._setHiddenStocks(this.hiddenStocks.filter((one) => !isSameStock(one, stock))));
   }
   setItemHidden(id: number, isHidden: boolean) {
-    this._changeOnceLoaded(() => {
+    this._runOnceLoaded(() => {
       const others = this.hiddenItemIds.filter((one) => one !== id);
       this.hiddenItemIds = isHidden ? [...others, id] : others;
       unawaited(prefs.setBlacklistedForeignStockItems(this.hiddenItemIds.map(String)), "foreign blacklist");

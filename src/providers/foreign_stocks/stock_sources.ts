@@ -8,23 +8,23 @@ import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts
 import { FirebaseRtdbHelper } from "../cloud/firebase_rtdb_helper.ts";
 
 /** Websites where players share what the foreign shops have in stock. */
-type StockProvider = "ovik" | "prometheus";
-export const stockProviderNames: Record<StockProvider, string> = { ovik: "OVIK", prometheus: "Prometheus" };
-const stockApiPaths: Record<StockProvider, string> = {
+type StockWebsite = "ovik" | "prometheus";
+export const stockWebsiteNames: Record<StockWebsite, string> = { ovik: "OVIK", prometheus: "Prometheus" };
+const stockApiPaths: Record<StockWebsite, string> = {
   ovik: "/api/v1/travel/export/",
   prometheus: "/api/travel",
 };
 
 export interface ForeignStockData {
-  source: StockProvider | "cloud";
+  source: StockWebsite | "cloud";
   /** Time of the data in epoch seconds. */
   timestamp: number;
   stocks: readonly ReportedStock[];
 }
 
-const getConfiguredSites = () => (["ovik", "prometheus"] as const).filter(isServiceConfigured);
+const getConfiguredStockWebsites = () => (["ovik", "prometheus"] as const).filter(isServiceConfigured);
 /** Whether the configuration names any of these websites. If not, a retry is pointless. */
-export const hasStockSites = () => getConfiguredSites().length > 0;
+export const hasConfiguredStockWebsites = () => getConfiguredStockWebsites().length > 0;
 
 const maxResponseMs = 8000;
 const toastSubject = "stock sources";
@@ -44,7 +44,7 @@ export async function fetchStocks(
   cancelled?: AbortSignal,
   isRetry = false,
 ): Promise<ForeignStockData | null> {
-  const sites = preferredProvider === "ovik" ? getConfiguredSites() : getConfiguredSites().reverse();
+  const sites = preferredProvider === "ovik" ? getConfiguredStockWebsites() : getConfiguredStockWebsites().reverse();
   for (const provider of sites) {
     const data = await fetchFromSite(provider);
     if (cancelled?.aborted) return null;
@@ -71,7 +71,7 @@ export async function fetchStocks(
 Please refresh to get live data when APIs are available again.`,
       seconds: 15,
     });
-  } else if (!isRetry && hasStockSites()) {
+  } else if (!isRetry && hasConfiguredStockWebsites()) {
     showSourceToast({
       title: "ALL SOURCES UNAVAILABLE\n",
       text: `All data sources (OVIK, Prometheus, and Zendra Kuvo Database) are currently unavailable.
@@ -83,7 +83,7 @@ Please try again later.`,
   return cloudData;
 }
 
-async function fetchFromSite(source: StockProvider): Promise<ForeignStockData | null> {
+async function fetchFromSite(source: StockWebsite): Promise<ForeignStockData | null> {
   try {
     const { status, text } = await requestService(source, stockApiPaths[source], { totalMs: maxResponseMs });
     if (status !== 200) throw new Error(`Replied with status code ${status}`);

@@ -6,7 +6,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
 import { getNoteColor } from "../notes/player_note.ts";
-import { PacedRefresh, type RefreshPlayer, type RefreshRun } from "../refresh/paced_refresh.ts";
+import { PacedRefresh, type RefreshPlayerFunction, type RefreshRun } from "../refresh/paced_refresh.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
 import { getPendingImportIds } from "./interrupted_import.ts";
 
@@ -334,7 +334,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
         !replacesWholeList && previousPlayerIds.has(id) && find("PlayerNotesController")?.getNoteForPlayer(String(id));
       return keepsNote ? {} : { notes, notesColor };
     };
-    const addImportedPlayer: RefreshPlayer = async (id) => {
+    const addImportedPlayer: RefreshPlayerFunction = async (id) => {
       const addResult = await this.addPlayer(String(id), fetchPlayer, {
         ...getNote(id),
         refetchesExistingPlayer: true,
@@ -346,7 +346,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     };
     const importRun = this.pacedRefresh.refreshAll(ids, addImportedPlayer, {
       ...getRequestPace(ids.length, maxUnpacedImports),
-      shouldAlwaysSend: true,
+      allowsDuplicateRequests: true,
     });
     // Stops the import if the list was wiped or another player has signed in meanwhile.
     if (wipeCountAtStart !== this._wipeCount || !isSamePlayer()) importRun.stop();
@@ -367,7 +367,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     return importRun;
   }
 
-  private _createPlayerRefresh(playerIds: readonly number[]): RefreshPlayer {
+  private _createPlayerRefresh(playerIds: readonly number[]): RefreshPlayerFunction {
     const fetchPlayer = this._options.startRefresh(playerIds);
     return async (playerId) => {
       const playerChange = await this.fetchAndUpdatePlayer(playerId, fetchPlayer);

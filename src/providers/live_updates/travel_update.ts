@@ -22,6 +22,7 @@ interface Trip {
   abroad: string;
   /** Departure in epoch seconds. */
   departed: number;
+  /** Landing in epoch seconds. */
   timestamp: number;
 }
 

@@ -10,7 +10,7 @@ import { createSamePlayerCheck } from "../same_player_check.ts";
 import { createSettingsHolderClass, createStoredField } from "../settings_holder.ts";
 
 /** The result of requesting an address that logs the browser in to the game. */
-export interface LoginRenewal {
+export interface LoginAddressResult {
   success: boolean;
   /** Cause of a failure, for the log. */
   message: string;
@@ -57,7 +57,7 @@ export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFi
     return null;
   }
 
-  async requestZendraRecurrentInitData(): Promise<LoginRenewal> {
+  async requestZendraRecurrentInitData(): Promise<LoginAddressResult> {
     const failure = { success: false, message: "", retryable: false, statusCode: null, authUrl: "" };
     try {
       const authUrl = await platform().gameLogin.renew(the("UserController").playerId);

@@ -10,16 +10,16 @@ import { redactSecrets } from "../../utils/log.ts";
 import type { NaturalNerveBarSource } from "../setting_fields.ts";
 import { parseErrorReply } from "../strength/ovik_estimate.ts";
 
-export type NerveSource = Exclude<NaturalNerveBarSource, "off">;
+export type NaturalNerveSource = Exclude<NaturalNerveBarSource, "off">;
 
 /**
  * Natural nerve bar values by player id, for the members of the user's faction. Members who don't share theirs are
  * missing.
  */
-export type NaturalNerves = Record<string, number>;
+export type NaturalNerveByPlayerId = Record<string, number>;
 
 /** An error that a site reports in its response. */
-class SiteError extends Error {}
+class SiteReportedError extends Error {}
 
 const OvikReply = record({ members: required(mapOf(record({ nnb: nullable(int), nnb_share: nullable(int) }))) });
 const ZendraStatsReply = record({
@@ -40,7 +40,7 @@ interface NerveSite {
   setSavedAt(ms: number): Promise<void>;
 }
 
-const nerveSites: Record<NerveSource, NerveSite> = {
+const nerveSites: Record<NaturalNerveSource, NerveSite> = {
   ovik: {
     service: "ovik",
     getRequestPath: () =>
@@ -48,7 +48,7 @@ const nerveSites: Record<NerveSource, NerveSite> = {
     parseReply(reply) {
       const json = readJsonObject(reply);
       const errorReply = json.has("members") ? undefined : parseErrorReply(json);
-      if (errorReply) throw new SiteError(errorReply.error);
+      if (errorReply) throw new SiteReportedError(errorReply.error);
       const { members } = OvikReply.fromJson(json);
       return Array.from(members, ([id, { nnb, nnbShare }]) => [id, nnbShare === 1 ? nnb : null]);
     },
@@ -63,7 +63,7 @@ const nerveSites: Record<NerveSource, NerveSite> = {
       `/api/v2/${encodeURIComponent(the("UserController").alternativeZendraStatsKey)}/faction/crimes`,
     parseReply(reply) {
       const { status, message, members } = ZendraStatsReply.fromJson(readJsonObject(reply));
-      if (!status) throw new SiteError(message || "it gives no reason");
+      if (!status) throw new SiteReportedError(message || "it gives no reason");
       return Array.from(members, ([id, { naturalNerve }]) => [id, naturalNerve]);
     },
     loadReply: prefs.getNaturalNerveZendraStatsModel,
@@ -76,22 +76,22 @@ const nerveSites: Record<NerveSource, NerveSite> = {
 const replyCacheMs = 2 * 3_600_000;
 const requestTimeoutMs = 15_000;
 
-const toNaturalNerves = (members: [string, number | null][]): NaturalNerves =>
+const toNaturalNerveByPlayerId = (members: [string, number | null][]): NaturalNerveByPlayerId =>
   Object.fromEntries(members.flatMap(([id, nerve]) => (nerve === null ? [] : [[id, nerve]])));
 
 /** Returns whether this installation has an address for the site. */
-export const isNerveSourceConfigured = (source: NerveSource): boolean =>
+export const isNerveSourceConfigured = (source: NaturalNerveSource): boolean =>
   isServiceConfigured(nerveSites[source].service);
 
 /**
  * Returns the values from the chosen site, or from a response that is less than two hours old. Rejects with a message
  * for the user.
  */
-export async function fetchNaturalNerves(source: NerveSource): Promise<NaturalNerves> {
+export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<NaturalNerveByPlayerId> {
   const { service, getRequestPath, parseReply, loadReply, saveReply, getSavedAt, setSavedAt } = nerveSites[source];
   if (clock.getElapsedMs(await getSavedAt()) < replyCacheMs) {
     try {
-      return toNaturalNerves(parseReply(await loadReply()));
+      return toNaturalNerveByPlayerId(parseReply(await loadReply()));
     } catch {
       // Ignores a damaged saved response. The next request replaces it.
     }
@@ -105,14 +105,14 @@ export async function fetchNaturalNerves(source: NerveSource): Promise<NaturalNe
       await saveReply(reply);
       await setSavedAt(clock.now());
     }
-    return toNaturalNerves(members);
+    return toNaturalNerveByPlayerId(members);
   } catch (error) {
     throw new Error(describeError(error));
   }
 }
 
 function describeError(error: unknown): string {
-  if (error instanceof SiteError) return redactSecrets(error.message);
+  if (error instanceof SiteReportedError) return redactSecrets(error.message);
   if (error instanceof JsonError) return "its answer can't be read";
   if (!(error instanceof PlatformError)) return "something went wrong";
   return error.kind === "timeout" ? "it doesn't answer in time" : "it can't be reached";

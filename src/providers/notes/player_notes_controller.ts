@@ -6,7 +6,7 @@ import { writeJson } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { loadOldNotes } from "./old_notes.ts";
+import { loadLegacyNotes } from "./legacy_notes.ts";
 import { noColorCode, PlayerNote } from "./player_note.ts";
 
 const serializeNotes = (notes: Iterable<PlayerNote>) => writeJson([...notes].map(PlayerNote.toJson));
@@ -89,7 +89,7 @@ export class PlayerNotesController {
     for (const note of await readStoredList("player_notes_unreadable", storedText, PlayerNote)) {
       notes.set(note.playerId, note);
     }
-    if (!isMigrated) await addOldNotes(notes);
+    if (!isMigrated) await addLegacyNotes(notes);
     runInAction(() => {
       for (const [playerId, note] of notes) this.notes.set(playerId, note);
     });
@@ -105,10 +105,10 @@ export class PlayerNotesController {
 }
 
 /** Adds notes from old versions of the app, except for players who already have a note. */
-async function addOldNotes(notes: Map<string, PlayerNote>) {
+async function addLegacyNotes(notes: Map<string, PlayerNote>) {
   const countBefore = notes.size;
   const now = clock.date();
-  for (const oldNote of await loadOldNotes()) {
+  for (const oldNote of await loadLegacyNotes()) {
     if (notes.has(oldNote.playerId)) continue;
     const color = oldNote.color || noColorCode;
     const playerName = oldNote.playerName.trim() || null;

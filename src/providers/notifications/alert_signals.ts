@@ -1,7 +1,7 @@
 import { find, the } from "../../config/registry.ts";
 import type { ClientDevice } from "../../platform/client_device.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
-import { clientTimeoutMs, findReplyAction, type ShownNotification } from "../../platform/notifications.ts";
+import { clientResponseTimeoutMs, findReplyAction, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { addLatenessToBody } from "../../services/late_notifications.ts";
 import { clock, ticker } from "../../utils/clock.ts";
@@ -15,7 +15,7 @@ const defaultAlertSound = "alerts/slow_spring_board.wav";
  * Shows a toast while the browser blocks sound, which ends with the user's first tap in the app. Closes it earlier if
  * `isStillNeeded` returns false.
  */
-export function showToastWhileSilent(toast: ToastRequest, isStillNeeded = () => true) {
+export function showToastWhileSoundBlocked(toast: ToastRequest, isStillNeeded = () => true) {
   const isToastNeeded = () => isStillNeeded() && !platform().clientDevice.canPlaySound();
   if (!isToastNeeded()) return;
   const closeToast = showToast(toast);
@@ -32,7 +32,7 @@ let hasShownSoundHint = false;
 function showSoundHint(sound: string) {
   if (hasShownSoundHint) return;
   hasShownSoundHint = true;
-  showToastWhileSilent({
+  showToastWhileSoundBlocked({
     text: "Your browser keeps alerts silent until you tap the page",
     seconds: 20,
     action: { text: "Tap for sound", run: () => platform().clientDevice.playSound(sound) },
@@ -67,7 +67,8 @@ export function showNewNotification(notification: ShownNotification) {
   const { clientDevice } = platform();
   const deviceNotifications = the("DeviceNotifications");
   // Ignores a notification that arrived while the client was asleep, because the device has already shown it.
-  if (deviceNotifications.state.value.is === "on" && clock.now() - notification.shownAt > clientTimeoutMs) return;
+  if (deviceNotifications.state.value.is === "on" && clock.now() - notification.shownAt > clientResponseTimeoutMs)
+    return;
   const { sound = true, vibration = [], importance } = notification.channel;
   const isQuietChannel = importance === "min" || importance === "low";
   const soundFile = sound === true ? defaultAlertSound : sound;

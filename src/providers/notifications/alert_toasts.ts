@@ -17,8 +17,8 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 const maxPermissionWaitMs = 30_000;
 
 /** Where an alert appears while no client is open. */
-type AlertPlace = "device" | "computer" | "tray";
-const alertPlaceTexts = { device: "on this device", computer: "at your computer", tray: "in the app's tray" };
+type AlertDestination = "device" | "computer" | "tray";
+const alertDestinationTexts = { device: "on this device", computer: "at your computer", tray: "in the app's tray" };
 
 let permissionPrompt: Promise<unknown> = Promise.resolve();
 const devicesWithHelpShown = new WeakSet<DeviceNotifications>();
@@ -37,7 +37,7 @@ export function requestNotificationPermission() {
 export const waitForPermissionResponse = (): Promise<unknown> =>
   withTimeout(permissionPrompt, maxPermissionWaitMs, permissionTimeoutError).catch(logError);
 
-async function findAlertPlace(device: DeviceNotifications | undefined): Promise<AlertPlace> {
+async function findAlertDestination(device: DeviceNotifications | undefined): Promise<AlertDestination> {
   await permissionPrompt;
   await device?.waitForState();
   const { key, atComputer } = await platform().webPush.ways();
@@ -45,9 +45,14 @@ async function findAlertPlace(device: DeviceNotifications | undefined): Promise<
   return atComputer ? "computer" : "tray";
 }
 
-function getArrivalText(kind: NotificationType, place: AlertPlace, device: DeviceNotifications | undefined): string {
-  if (kind !== "notification") return `Rings only while the app is open, else a notification ${alertPlaceTexts[place]}`;
-  if (place !== "tray") return `Arrives ${alertPlaceTexts[place]}`;
+function getDestinationText(
+  kind: NotificationType,
+  place: AlertDestination,
+  device: DeviceNotifications | undefined,
+): string {
+  if (kind !== "notification")
+    return `Rings only while the app is open, else a notification ${alertDestinationTexts[place]}`;
+  if (place !== "tray") return `Arrives ${alertDestinationTexts[place]}`;
   return device?.isOn ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
 }
 
@@ -89,13 +94,13 @@ export function showAlertConfirmationToast(
   let closeToast: (() => void) | undefined;
   const showToastWhenReady = async () => {
     const device = find("DeviceNotifications");
-    const place = await withTimeout(findAlertPlace(device), maxPermissionWaitMs, permissionTimeoutError).catch(
+    const place = await withTimeout(findAlertDestination(device), maxPermissionWaitMs, permissionTimeoutError).catch(
       logError,
     );
     if (!(await isAlertStillSet())) return;
     if (!place) closeToast = replaceLatestToast(toast);
     else {
-      const text = `${toast.text}\n${getArrivalText(kind, place, device)}`;
+      const text = `${toast.text}\n${getDestinationText(kind, place, device)}`;
       closeToast = replaceLatestToast({ ...toast, text }, place === "device" ? undefined : device);
     }
   };

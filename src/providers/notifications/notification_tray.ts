@@ -77,7 +77,7 @@ export class NotificationTray {
     // Closes device notifications that were cancelled while no client was open.
     unawaited(
       () =>
-        find("DeviceNotifications")?.closeUnless(
+        find("DeviceNotifications")?.closeUnwanted(
           (notification) => !this.notifications.every(createOtherNotificationFilter(notification)),
         ),
       "device notifications",

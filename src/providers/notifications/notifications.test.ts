@@ -20,7 +20,7 @@ const device = {
   isOn: false,
   isClientHidden: false,
   state: { value: { is: "ask" } },
-  ...{ connect: vi.fn(), show: vi.fn(), close: vi.fn(), closeAll: vi.fn(), closeUnless: vi.fn(), onTap: vi.fn() },
+  ...{ connect: vi.fn(), show: vi.fn(), close: vi.fn(), closeAll: vi.fn(), closeUnwanted: vi.fn(), onTap: vi.fn() },
   hasPendingTap: vi.fn(async () => false),
 };
 let platform: TestPlatform;

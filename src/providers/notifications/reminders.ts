@@ -278,7 +278,7 @@ export class Reminders {
    * used.
    */
   private _loadWithTimeout() {
-    return withTimeout(this.loadReminders(), maxHostWaitMs, new PlatformError("timeout", noHostResponse)).catch(
+    return withTimeout(this.loadReminders(), maxHostWaitMs, new PlatformError("timeout", noHostResponseError)).catch(
       (error) => {
         if (!isConnectionLost()) throw error;
       },
@@ -394,9 +394,9 @@ export class Reminders {
   }
 }
 
-const noHostResponse = "your computer doesn't answer";
+const noHostResponseError = "your computer doesn't answer";
 
 function describeError(error: unknown): string {
   if (isFailure(error, "gone")) return "the app was started anew meanwhile. Please try again";
-  return isFailure(error, "timeout") ? noHostResponse : errorText(error);
+  return isFailure(error, "timeout") ? noHostResponseError : errorText(error);
 }

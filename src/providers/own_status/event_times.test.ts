@@ -8,7 +8,7 @@ const now = 1_700_000_000;
 
 function createEventData(profile: object, alertLevels = { energy: 0, nerve: 0 }): OwnEventData {
   const statusData = OwnProfileExtended.fromJson(readJsonObject(JSON.stringify({ server_time: now, ...profile })));
-  return { profile: statusData, misc: null, virus: undefined, rankedWar: null, alertLevels };
+  return { profile: statusData, miscProfile: null, virus: undefined, rankedWar: null, alertLevels };
 }
 const createEnergyBar = (current: number, fulltime: number) => ({
   energy: { current, maximum: 150, increment: 5, interval: 600, ticktime: 100, fulltime },

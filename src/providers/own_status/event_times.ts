@@ -8,15 +8,15 @@ import { parseRelativeSeconds } from "../../services/racing_texts.ts";
 import type { ProfileNotification } from "./profile_notification.ts";
 
 /** The parts of the game's API responses that contain the times of the user's events. */
-type StatusData = Pick<
+type ProfileWithEventTimes = Pick<
   OwnProfileExtended,
   "serverTime" | "travel" | "status" | "states" | "cooldowns" | "energy" | "nerve" | "life"
 > & { icons: Pick<ZendraIcons, "icon17"> | null };
 
 /** What the app knows about the user's events. Undefined values haven't been fetched yet. */
 export interface OwnEventData {
-  profile: StatusData | null;
-  misc: OwnProfileMisc | null;
+  profile: ProfileWithEventTimes | null;
+  miscProfile: OwnProfileMisc | null;
   virus: UserVirus | null | undefined;
   rankedWar: RankedWar | null | undefined;
   /** Energy and nerve levels at which the user wants an alert; 0 means when the bar is full. */
@@ -47,7 +47,7 @@ function getSecondsToLevel(bar: PersonalBars | null, alertLevel: number): Second
   return (ticktime ?? 0) + (Math.ceil((level - (current ?? 0)) / increment) - 1) * interval;
 }
 
-function getSecondsToRace({ icons }: StatusData): SecondsOrUnknown {
+function getSecondsToRace({ icons }: ProfileWithEventTimes): SecondsOrUnknown {
   if (!icons) return null;
   return icons.icon17?.includes("Waiting for a race to start") ? parseRelativeSeconds(icons.icon17) : 0;
 }
@@ -61,7 +61,7 @@ export function getEventTime(
   eventData: OwnEventData,
   now: number,
 ): number | null | undefined {
-  const { profile, misc, virus, rankedWar, alertLevels } = eventData;
+  const { profile, miscProfile: misc, virus, rankedWar, alertLevels } = eventData;
   if (!profile) return undefined;
   const { travel, status, states, cooldowns } = profile;
   const responseTime = profile.serverTime ?? now / 1000;

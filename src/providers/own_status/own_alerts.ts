@@ -4,8 +4,8 @@ import type { Channel } from "../../platform/notifications.ts";
 import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import {
   type ChannelSubject,
+  createReminderChannel,
   getChannel,
-  getRareChannel,
   type VibrationModifier,
 } from "../../services/notification_channels.ts";
 import { travelReminderTimes } from "../../services/travel/travel_alert_times.ts";
@@ -87,13 +87,13 @@ const alertContents: Record<ProfileNotification, AlertContent> = {
 };
 
 /** Returns the notification channel. Education and virus aren't among the standard channels. */
-const getChannelFor = (subject: string, vibration: VibrationModifier): Channel =>
+const getAlertChannel = (subject: string, vibration: VibrationModifier): Channel =>
   subject === "education" || subject === "virus"
-    ? getRareChannel(subject, vibration)
+    ? createReminderChannel(subject, vibration)
     : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
 
-const ownEvents = Object.keys(profileNotificationIds) as ProfileNotification[];
-const findEvent = (subject: number) => ownEvents.find((event) => profileNotificationIds[event] === subject)!;
+const ownEventNames = Object.keys(profileNotificationIds) as ProfileNotification[];
+const findEvent = (subject: number) => ownEventNames.find((event) => profileNotificationIds[event] === subject)!;
 
 /** Returns how many seconds before the event the user wants the reminder. */
 function getSecondsAhead(event: ProfileNotification, kind: NotificationType): number {
@@ -177,7 +177,7 @@ export class OwnAlerts {
   private async _applySettings() {
     await this.reminders.rescheduleAll();
     // Cancels alerts whose line on the dashboard is hidden, because the user could neither see nor cancel them.
-    for (const event of ownEvents)
+    for (const event of ownEventNames)
       if (hiddenEventChecks[event]?.() && this.isAlertSet(event)) await this.toggleAlert(event);
   }
 
@@ -191,7 +191,7 @@ export class OwnAlerts {
       ...texts,
       discreetTexts,
       payload: event,
-      channel: (vibration) => getChannelFor(channelSubject, vibration),
+      channel: (vibration) => getAlertChannel(channelSubject, vibration),
     };
   }
 
@@ -211,7 +211,7 @@ export class OwnAlerts {
 function getAlertSettings() {
   const settings = the("SettingsProvider");
   return [
-    ownEvents.map((event) => [
+    ownEventNames.map((event) => [
       settings[getKindSettingName(event)],
       notificationTypes.map((kind) => getSecondsAhead(event, kind)),
       hiddenEventChecks[event]?.(),

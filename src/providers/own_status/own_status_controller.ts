@@ -21,8 +21,8 @@ import { OwnAlerts } from "./own_alerts.ts";
 const pollSeconds = 20;
 
 /** Data for the user's events that isn't part of their status. Undefined values haven't been fetched yet. */
-type OtherEventData = Omit<OwnEventData, "profile" | "alertLevels">;
-const emptyOtherEventData: OtherEventData = { misc: null, virus: undefined, rankedWar: undefined };
+type NonStatusEventData = Omit<OwnEventData, "profile" | "alertLevels">;
+const emptyNonStatusEventData: NonStatusEventData = { miscProfile: null, virus: undefined, rankedWar: undefined };
 
 /**
  * Holds the user's own status and the alerts for its events, and keeps the status up to date for the views that need
@@ -43,11 +43,11 @@ export class OwnStatusController {
    * data.
    */
   statusSource: "provider" | "profile" = "provider";
-  private _otherEventData = emptyOtherEventData;
+  private _nonStatusEventData = emptyNonStatusEventData;
   private _runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
   private _isCountdownEnabled = true;
   private _requestCount = 0;
-  private _lastAppliedRequest = 0;
+  private _lastAppliedRequestNumber = 0;
   private _lastRequestAt = 0;
   private _subscriberCount = 0;
   private _stopPolling: (() => void) | undefined;
@@ -56,7 +56,7 @@ export class OwnStatusController {
 
   constructor() {
     this.alerts = new OwnAlerts(() => ({
-      ...this._otherEventData,
+      ...this._nonStatusEventData,
       profile: this.statusModel,
       alertLevels: {
         energy: the("SettingsProvider").energyNotificationValue,
@@ -66,12 +66,12 @@ export class OwnStatusController {
     type PrivateFields =
       | "_runningRequest"
       | "_requestCount"
-      | "_lastAppliedRequest"
+      | "_lastAppliedRequestNumber"
       | "_lastRequestAt"
       | "_subscriberCount"
       | "_stopPolling"
       | "_isFetchingPaused"
-      | "_otherEventData";
+      | "_nonStatusEventData";
     makeAutoObservable<this, PrivateFields>(
       this,
       {
@@ -79,10 +79,10 @@ export class OwnStatusController {
         statusModel: observableRef,
         statusObservable: observableRef,
         lastError: observableRef,
-        _otherEventData: observableRef,
+        _nonStatusEventData: observableRef,
         _runningRequest: false,
         _requestCount: false,
-        _lastAppliedRequest: false,
+        _lastAppliedRequestNumber: false,
         _lastRequestAt: false,
         _subscriberCount: false,
         _stopPolling: false,
@@ -150,8 +150,8 @@ export class OwnStatusController {
   }
 
   /** Takes further data that the dashboard has fetched, such as education and ranked wars. */
-  async setOtherEventData(newData: Partial<OtherEventData>) {
-    this._otherEventData = { ...this._otherEventData, ...newData };
+  async setNonStatusEventData(newData: Partial<NonStatusEventData>) {
+    this._nonStatusEventData = { ...this._nonStatusEventData, ...newData };
     await this.alerts.syncWithEvents();
   }
 
@@ -180,8 +180,8 @@ export class OwnStatusController {
 
   private _applyStatus(model: BarsStatusCooldownsModel, requestNumber: number) {
     // Ignores a response that arrives after the response to a newer request.
-    if (requestNumber < this._lastAppliedRequest) return;
-    this._lastAppliedRequest = requestNumber;
+    if (requestNumber < this._lastAppliedRequestNumber) return;
+    this._lastAppliedRequestNumber = requestNumber;
     this.statusModel = model;
     const { status, travel } = model;
     if (status?.color === "green") this._setStatus("ok", 0);
@@ -205,7 +205,7 @@ export class OwnStatusController {
     this.statusModel = null;
     this.statusObservable = null;
     this.lastError = null;
-    this._otherEventData = emptyOtherEventData;
+    this._nonStatusEventData = emptyNonStatusEventData;
     this._runningRequest = null;
     this._setStatus("ok", 0);
   }

@@ -15,7 +15,7 @@ const consumableTypes: readonly ItemType[] = [
 ];
 const weaponAndArmorTypes: readonly ItemType[] = ["PRIMARY", "SECONDARY", "MELEE", "DEFENSIVE"];
 /** Lower-case names of usable items whose item type suggests that they can't be used. */
-export const otherUsableItemNames = ["box of tissues", "donator pack"];
+export const usableItemNamesOfOtherTypes = ["box of tissues", "donator pack"];
 
 const loadoutItems = Array.from({ length: 9 }, (_, n) => {
   const name = `Loadout ${n + 1}`;
@@ -75,7 +75,7 @@ export function getQuickItemKey(item: QuickItem): string {
 export function toQuickItem(owner: QuickItemOwner, id: string, item: Item | undefined): QuickItem | undefined {
   const types: readonly ItemType[] = quickItemLists[owner].types;
   if (!item?.name || !item.type) return undefined;
-  if (!types.includes(item.type) && !otherUsableItemNames.includes(item.name.toLowerCase())) return undefined;
+  if (!types.includes(item.type) && !usableItemNamesOfOtherTypes.includes(item.name.toLowerCase())) return undefined;
   return QuickItem.create({
     number: Number(id),
     name: item.name,

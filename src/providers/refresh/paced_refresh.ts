@@ -13,7 +13,7 @@ import { ApiError } from "../api/api_error.ts";
 import { RequestGate } from "./request_gate.ts";
 
 /** Fetches one player from the game and saves the result in that player's record. Resolves to null if successful. */
-export type RefreshPlayer = (playerId: number) => Promise<ApiError | null>;
+export type RefreshPlayerFunction = (playerId: number) => Promise<ApiError | null>;
 
 export type RefreshStatus = "running" | "done" | "failed";
 
@@ -29,7 +29,7 @@ export interface RefreshOptions {
    * Whether to send a request even if another one for the same player is running. Needed if the callback does more than
    * refresh the player.
    */
-  shouldAlwaysSend?: boolean;
+  allowsDuplicateRequests?: boolean;
 }
 
 /** The game's error code for too many requests. */
@@ -39,9 +39,9 @@ const maxTriesPerPlayer = 5;
 /** Time between requests after the game has refused one as too many. */
 export const slowIntervalMs = 1_200;
 /** How long a player's card shows the result of a refresh. */
-const statusShownMs = { done: 5_000, failed: 15_000 };
+const statusDisplayMs = { done: 5_000, failed: 15_000 };
 /** How long a player's card shows that the player was updated by a request for a whole group. */
-const groupStatusShownMs = 2_000;
+const groupStatusDisplayMs = 2_000;
 
 /** Progress of a refresh of many players, which the user can stop. */
 export class RefreshRun {
@@ -91,8 +91,8 @@ export class RefreshRun {
   get isPaused() {
     return (this._requestGate.isBlocked || this._requestGate.isWaiting) && !this.isStopped;
   }
-  get shouldAlwaysSend() {
-    return this._options.shouldAlwaysSend === true;
+  get allowsDuplicateRequests() {
+    return this._options.allowsDuplicateRequests === true;
   }
   get maxParallel() {
     return this.isSlowedDown ? 1 : (this._options.maxParallel ?? 1);
@@ -144,11 +144,11 @@ export class PacedRefresh {
    * Refreshes one player without waiting for a turn behind a running refresh of many, because the user waits for the
    * result.
    */
-  async refreshOne(playerId: number, refresh: RefreshPlayer): Promise<boolean> {
+  async refreshOne(playerId: number, refresh: RefreshPlayerFunction): Promise<boolean> {
     return (await this._refreshPlayer(playerId, refresh)) === true;
   }
 
-  refreshAll(playerIds: readonly number[], refresh: RefreshPlayer, options: RefreshOptions = {}): RefreshRun {
+  refreshAll(playerIds: readonly number[], refresh: RefreshPlayerFunction, options: RefreshOptions = {}): RefreshRun {
     const run = new RefreshRun(playerIds.length, options, this._requestGate);
     run.whenFinished = Promise.race([
       run.whenStopped,
@@ -160,13 +160,13 @@ export class PacedRefresh {
   /** Marks players as updated for a moment, after a single request has fetched them together. */
   markPlayersUpdated(playerIds: readonly number[]) {
     const idlePlayerIds = playerIds.filter((playerId) => this.getStatus(playerId) !== "running");
-    this._setStatus(idlePlayerIds, "done", groupStatusShownMs);
+    this._setStatus(idlePlayerIds, "done", groupStatusDisplayMs);
   }
 
   private async _refreshPlayers(
     run: RefreshRun,
     playerIds: readonly number[],
-    refresh: RefreshPlayer,
+    refresh: RefreshPlayerFunction,
     shouldRetryFailed: boolean,
   ) {
     const waitingPlayerIds = [...playerIds];
@@ -190,7 +190,7 @@ export class PacedRefresh {
   /** Resolves to whether the refresh succeeded, or to null if the run was stopped first. */
   private async _refreshPlayer(
     playerId: number,
-    refreshPlayer: RefreshPlayer,
+    refreshPlayer: RefreshPlayerFunction,
     run?: RefreshRun,
   ): Promise<boolean | null> {
     this._setStatus([playerId], "running");
@@ -206,7 +206,7 @@ export class PacedRefresh {
         this._setStatus([playerId], undefined);
         return null;
       }
-      error = run?.fatalError ?? (await this._shareRequest(playerId, refreshPlayer, run?.shouldAlwaysSend));
+      error = run?.fatalError ?? (await this._shareRequest(playerId, refreshPlayer, run?.allowsDuplicateRequests));
       run?.recordFatalError(error);
       if (error?.errorId !== tooManyRequestsErrorId) break;
       run?.slowDown();
@@ -216,13 +216,17 @@ export class PacedRefresh {
     return error === null;
   }
 
-  private _shareRequest(playerId: number, refresh: RefreshPlayer, shouldAlwaysSend = false): Promise<ApiError | null> {
+  private _shareRequest(
+    playerId: number,
+    refresh: RefreshPlayerFunction,
+    shouldAlwaysSend = false,
+  ): Promise<ApiError | null> {
     const request = (!shouldAlwaysSend && this._runningRequests.get(playerId)) || this._sendRequest(playerId, refresh);
     this._runningRequests.set(playerId, request);
     return request;
   }
 
-  private async _sendRequest(playerId: number, refresh: RefreshPlayer): Promise<ApiError | null> {
+  private async _sendRequest(playerId: number, refresh: RefreshPlayerFunction): Promise<ApiError | null> {
     const sentAt = clock.now();
     const error = await refresh(playerId).catch((failure) => {
       log(`A player can't be refreshed: ${errorText(failure)}`);
@@ -237,7 +241,7 @@ export class PacedRefresh {
   private _setStatus(
     playerIds: readonly number[],
     state: RefreshStatus | undefined,
-    ms = state && statusShownMs[state as "done"],
+    ms = state && statusDisplayMs[state as "done"],
   ) {
     const newStatus = state && { state };
     runInAction(() => {

@@ -7,8 +7,13 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
-import { PacedRefresh, type RefreshOptions, type RefreshPlayer, type RefreshRun } from "../refresh/paced_refresh.ts";
-import { getPublicFigures, type PublicFigures } from "../strength/training.ts";
+import {
+  PacedRefresh,
+  type RefreshOptions,
+  type RefreshPlayerFunction,
+  type RefreshRun,
+} from "../refresh/paced_refresh.ts";
+import { type ProfileSummary, summarizeProfile } from "../strength/training.ts";
 import { summarizeFights } from "../targets/fights.ts";
 import { findOpenRetals, type OpenRetal } from "./open_retals.ts";
 
@@ -17,7 +22,7 @@ interface RetalDetails {
   /** When the details were fetched, in epoch milliseconds. */
   fetchedAt: number;
   profile: OtherProfileKuvo;
-  publicFigures: PublicFigures;
+  profileSummary: ProfileSummary;
   /** Null if the user's own attacks couldn't be fetched. */
   fightResults: FightResults | null;
 }
@@ -139,7 +144,7 @@ export class RetalsController {
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");
     const userDataRequest = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
     const profileRefresh = this._profileRefresh;
-    const fetchDetails: RefreshPlayer = async (playerId) => {
+    const fetchDetails: RefreshPlayerFunction = async (playerId) => {
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       const [attacks, ownStats] = await userDataRequest;
@@ -149,7 +154,7 @@ export class RetalsController {
       this._setRetalDetails(playerId, {
         fetchedAt: clock.now(),
         profile,
-        publicFigures: getPublicFigures(profile, ownStats instanceof ApiError ? null : ownStats),
+        profileSummary: summarizeProfile(profile, ownStats instanceof ApiError ? null : ownStats),
         fightResults: attacks instanceof ApiError ? null : summarizeFights(attacks, profile),
       });
       return null;

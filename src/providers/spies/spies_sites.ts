@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
 import type { ServiceName } from "../../platform/service_names.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readEntries, saveUnreadable } from "../../services/stored_list.ts";
+import { readEntries, saveUnreadableText } from "../../services/stored_list.ts";
 import {
   asList,
   asObject,
@@ -112,7 +112,7 @@ const zendraStatsSite: SpiesSite = {
       const spies = asList(readJsonObject(text).get("spies") ?? []) ?? [];
       return (await readEntries(unreadableFileName, spies, SpyElement.readValue)).map(fromZendraStatsSpy);
     } catch {
-      await saveUnreadable(unreadableFileName, text);
+      await saveUnreadableText(unreadableFileName, text);
       return [];
     }
   },

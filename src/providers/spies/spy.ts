@@ -26,8 +26,8 @@ export interface Spy extends Readonly<Record<BattleStat | "total", SpiedValue>> 
 
 const createSpiedValue = (value: number | null, at: number | null): SpiedValue => ({ value: value ?? -1, seenAt: at });
 /** Converts a player's name. Some spies have the placeholder "Player" instead of a name. */
-const toPlayerName = (name: string | null) => (name === null || name === "Player" ? "" : name);
-const toPlayerId = (id: string | null) => (id !== null && isPlayerId(id) ? id : "");
+const removePlaceholderName = (name: string | null) => (name === null || name === "Player" ? "" : name);
+const toValidPlayerId = (id: string | null) => (id !== null && isPlayerId(id) ? id : "");
 
 /** A spy in the format of the Ovik site, in which it is also stored. */
 export const OvikSpyModel = record({
@@ -51,8 +51,8 @@ export type OvikSpyModel = RecordOf<typeof OvikSpyModel>;
 
 export const fromOvikSpy = (model: OvikSpyModel): Spy => ({
   source: "ovik",
-  playerId: toPlayerId(model.targetId),
-  playerName: toPlayerName(model.targetName),
+  playerId: toValidPlayerId(model.targetId),
+  playerName: removePlaceholderName(model.targetName),
   factionName: model.targetFactionName ?? "",
   strength: createSpiedValue(model.strength, model.strengthTimestamp),
   speed: createSpiedValue(model.speed, model.speedTimestamp),
@@ -85,8 +85,8 @@ export type SpyElement = RecordOf<typeof SpyElement>;
 
 export const fromZendraStatsSpy = (model: SpyElement): Spy => ({
   source: "zendraStats",
-  playerId: toPlayerId(model.playerId),
-  playerName: toPlayerName(model.playerName),
+  playerId: toValidPlayerId(model.playerId),
+  playerName: removePlaceholderName(model.playerName),
   factionName: model.playerFaction ?? "",
   strength: createSpiedValue(model.strength, model.timestamp),
   speed: createSpiedValue(model.speed, model.timestamp),

@@ -23,11 +23,11 @@ import { findNewEvents, getEnabledKinds, type StakeoutKind, stakeoutKinds } from
 const checkIntervalSeconds = 2;
 const alertSilenceMs = 600_000;
 /** When stakeouts are enabled again, players whose data is older than this are fetched before alerts start. */
-const maxDataAgeMs = 30_000;
-const maxUpdateWaitMs = 20_000;
+const maxPlayerDataAgeMs = 30_000;
+const maxPlayerUpdateWaitMs = 20_000;
 
 /** Shows an alert for the events that have occurred to a player, above the current page. */
-export type ShowStakeoutAlert = (stakeout: Stakeout, events: readonly StakeoutKind[]) => void;
+export type ShowStakeoutAlertFunction = (stakeout: Stakeout, events: readonly StakeoutKind[]) => void;
 
 /**
  * Players whom the user watches for events such as leaving hospital. While the app is visible, one player after another
@@ -37,7 +37,7 @@ export class StakeoutsController {
   /**
    * Whether stakeouts are being enabled: the players are updated first, so that alerts don't start with old changes.
    */
-  isEnabling = false;
+  isPreparingAlerts = false;
   readonly stakeoutList = new StoredPlayerList<Stakeout>({
     name: "stakeouts",
     alreadyAddedError: "already exists!",
@@ -49,25 +49,30 @@ export class StakeoutsController {
     startRefresh: () => this._fetchPlayer,
     maxUnpacedPlayers: 90,
   });
-  private readonly _showAlert: ShowStakeoutAlert;
+  private readonly _showAlert: ShowStakeoutAlertFunction;
   /** When each player last had a turn or was fetched for another reason, in epoch milliseconds, by player id. */
-  private readonly _lastTurns = new Map<string, number>();
+  private readonly _lastCheckTimes = new Map<string, number>();
   private _requestCount = 0;
   private readonly _runningRequestIds = new Set<string>();
   /** Players who weren't watched before. Their next fetch only records their state, and triggers no alert. */
   private readonly _newlyWatchedIds = new Set<string>();
   private _stopCheckTimer: (() => void) | undefined;
 
-  constructor(showAlert: ShowStakeoutAlert) {
+  constructor(showAlert: ShowStakeoutAlertFunction) {
     this._showAlert = showAlert;
     type PrivateFields =
-      "_showAlert" | "_lastTurns" | "_runningRequestIds" | "_newlyWatchedIds" | "_stopCheckTimer" | "_requestCount";
+      | "_showAlert"
+      | "_lastCheckTimes"
+      | "_runningRequestIds"
+      | "_newlyWatchedIds"
+      | "_stopCheckTimer"
+      | "_requestCount";
     makeAutoObservable<this, PrivateFields>(
       this,
       {
         stakeoutList: false,
         _showAlert: false,
-        _lastTurns: false,
+        _lastCheckTimes: false,
         _requestCount: false,
         _runningRequestIds: false,
         _newlyWatchedIds: false,
@@ -86,7 +91,7 @@ export class StakeoutsController {
   }
 
   get stakeoutsEnabled() {
-    return the("SettingsProvider").stakeoutsEnabled && !this.isEnabling;
+    return the("SettingsProvider").stakeoutsEnabled && !this.isPreparingAlerts;
   }
 
   addStakeout(playerId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
@@ -98,20 +103,20 @@ export class StakeoutsController {
    * trigger no alerts.
    */
   async enableStakeOuts() {
-    if (this.isEnabling) return;
+    if (this.isPreparingAlerts) return;
     this._setIsEnabling(true);
     the("SettingsProvider").stakeoutsEnabled = true;
     try {
       await this.stakeoutList.whenLoaded;
       const outdatedStakeouts = this.stakeoutList.players.filter(
         (stakeout) =>
-          getEnabledKinds(stakeout).length > 0 && clock.getElapsedMs(stakeout.lastFetch ?? 0) > maxDataAgeMs,
+          getEnabledKinds(stakeout).length > 0 && clock.getElapsedMs(stakeout.lastFetch ?? 0) > maxPlayerDataAgeMs,
       );
       const refreshRun = this.stakeoutList.updatePlayers(
         outdatedStakeouts.map(({ id }) => Number(id)),
         outdatedStakeouts.length,
       );
-      await withTimeout(refreshRun.whenFinished, maxUpdateWaitMs, new Error("The game takes its time")).catch(
+      await withTimeout(refreshRun.whenFinished, maxPlayerUpdateWaitMs, new Error("The game takes its time")).catch(
         refreshRun.stop,
       );
       if (refreshRun.totalCount === 0 || refreshRun.updatedCount > 0) return;
@@ -160,7 +165,7 @@ export class StakeoutsController {
   }
 
   private _setIsEnabling(isEnabling: boolean) {
-    this.isEnabling = isEnabling;
+    this.isPreparingAlerts = isEnabling;
   }
 
   private get _shouldCheckPlayers() {
@@ -173,9 +178,9 @@ export class StakeoutsController {
     const now = clock.now();
     if (settings.stakeoutsSleepTime > 0 && settings.stakeoutsSleepTime < now) settings.stakeoutsSleepTime = 0;
     if (!this._shouldCheckPlayers || !the("ApiCallerController").hasRoomForBulkCalls) return;
-    const nextStakeout = chooseNextStakeout(this.stakeoutList.players, this._lastTurns, now);
+    const nextStakeout = chooseNextStakeout(this.stakeoutList.players, this._lastCheckTimes, now);
     if (!nextStakeout) return;
-    this._lastTurns.set(nextStakeout.id, now);
+    this._lastCheckTimes.set(nextStakeout.id, now);
     if (getEnabledKinds(nextStakeout).length > 0) await this._checkPlayer(nextStakeout);
   }
 
@@ -205,7 +210,7 @@ export class StakeoutsController {
   private async _fetchPlayer(playerId: number): Promise<CreatePlayerRecord<Stakeout> | ApiError> {
     const id = String(playerId);
     const requestNumber = ++this._requestCount;
-    this._lastTurns.set(id, clock.now());
+    this._lastCheckTimes.set(id, clock.now());
     const profile = await ApiCallsV1.getOtherProfileBasic(id);
     if (profile instanceof ApiError) return profile;
     const { status, lastAction, name } = profile;

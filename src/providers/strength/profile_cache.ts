@@ -7,12 +7,12 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
-import { getPublicFigures, type PublicFigures } from "./training.ts";
+import { type ProfileSummary, summarizeProfile } from "./training.ts";
 
-/** A player's profile from the game, and figures derived from it. */
-export interface ProfileWithFigures {
+/** A player's profile from the game, with the summary that strength estimates use. */
+export interface ProfileWithSummary {
   profile: OtherProfileKuvo;
-  figures: PublicFigures;
+  summary: ProfileSummary;
 }
 
 interface CachedRequest<T> {
@@ -37,7 +37,7 @@ export class ProfileCache {
   /** Id of the user for whom the cached data was fetched. */
   private _userId = 0;
 
-  async getProfile(playerId: number): Promise<ProfileWithFigures | ApiError> {
+  async getProfile(playerId: number): Promise<ProfileWithSummary | ApiError> {
     const userId = the("UserController").playerId;
     if (userId !== this._userId) {
       this._profileRequests.clear();
@@ -49,7 +49,7 @@ export class ProfileCache {
     const profile = await profileRequest;
     if (profile instanceof ApiError) return profile;
     if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
-    return { profile, figures: getPublicFigures(profile, await ownStats) };
+    return { profile, summary: summarizeProfile(profile, await ownStats) };
   }
 
   private _fetchProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {

@@ -25,7 +25,7 @@ const createSpy = (each: number, total: number, days = 1, speed = each): Spy => 
 const createContext = (more: Partial<StrengthContext> = {}): StrengthContext => ({
   ownTotalStats: 1_000_000,
   prefersBattleScores: true,
-  maxSpyMonths: 0,
+  maxSpyAgeMonths: 0,
   nowSeconds: now,
   ...more,
 });
@@ -39,7 +39,7 @@ function provideData(spy?: Spy, estimate?: number) {
 }
 
 const player = { playerId: 7, playerName: "Otter", estimate: "2M - 25M" };
-const oldSpyContext = createContext({ maxSpyMonths: 3 });
+const oldSpyContext = createContext({ maxSpyAgeMonths: 3 });
 
 test.each([
   ["a spy", createSpy(5e5, 2e6), 9e6, createContext(), "spy 2.0M red"],
@@ -69,7 +69,13 @@ test.each([
   ["neither spy nor score", undefined, undefined, createContext(), "estimate 2M - 25M"],
 ] as const)("chooses the source of a player's strength: %s: %s", (_, spy, score, strengthContext, expected) => {
   provideData(spy, score);
-  const { source, displayText, tone, isPartial, oldSpyMonths } = getStrength(player, strengthContext);
+  const {
+    source,
+    displayText,
+    tone,
+    isPartial,
+    ignoredSpyAgeMonths: oldSpyMonths,
+  } = getStrength(player, strengthContext);
   const parts = [source, displayText, tone, isPartial && "?", oldSpyMonths && `${oldSpyMonths} months`];
   expect(parts.filter(Boolean).join(" ")).toBe(expected);
 });

@@ -11,7 +11,7 @@ import { formatBigNumbers } from "../../utils/numbers.ts";
 import { battleStats, type Spy } from "../spies/spy.ts";
 
 /** What a list knows about a player, beyond spies and battle scores. */
-export interface KnownPlayer {
+export interface PlayerWithEstimate {
   playerId: number;
   playerName?: string | null;
   /** Estimate from the player's public statistics, e.g. "2M - 25M"; empty or "unk" if there is none. */
@@ -30,7 +30,7 @@ export interface Strength {
   /** Whether at least one of the four battle stats is unknown. */
   isPartial: boolean;
   /** Age in months of a spy that was ignored in favour of a newer battle score, else null. */
-  oldSpyMonths: number | null;
+  ignoredSpyAgeMonths: number | null;
 }
 
 /** The user's own strength and settings, against which other players are judged. Create it once for a whole list. */
@@ -38,7 +38,7 @@ export interface StrengthContext {
   ownTotalStats: number;
   prefersBattleScores: boolean;
   /** A battle score replaces a spy that is at least this many months old; 0 means never. */
-  maxSpyMonths: number;
+  maxSpyAgeMonths: number;
   nowSeconds: number;
 }
 
@@ -47,7 +47,7 @@ export const getStrengthContext = (): StrengthContext => {
   return {
     ownTotalStats: UserHelper.totalStats,
     prefersBattleScores: prefersScores,
-    maxSpyMonths: overrideMonths,
+    maxSpyAgeMonths: overrideMonths,
     nowSeconds: clock.seconds(),
   };
 };
@@ -81,7 +81,7 @@ const unknownStrength: Strength = {
   totalStats: 0,
   tone: null,
   isPartial: false,
-  oldSpyMonths: null,
+  ignoredSpyAgeMonths: null,
 };
 
 /**
@@ -89,14 +89,14 @@ const unknownStrength: Strength = {
  * app's own estimate. A battle score also replaces a spy that is older than the user's limit.
  */
 export function getStrength(
-  { playerId, playerName, estimate = "" }: KnownPlayer,
+  { playerId, playerName, estimate = "" }: PlayerWithEstimate,
   context: StrengthContext = getStrengthContext(),
 ): Strength {
   const battleScore = context.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
   const spiedTotal = spy ? getSpiedTotal(spy) : 0;
   const months = spy?.updatedAt ? Math.trunc((context.nowSeconds - spy.updatedAt) / monthSeconds) : 0;
-  const isOutdated = context.maxSpyMonths > 0 && months >= context.maxSpyMonths;
+  const isOutdated = context.maxSpyAgeMonths > 0 && months >= context.maxSpyAgeMonths;
 
   if (spy && spiedTotal > 0 && !(battleScore && isOutdated)) {
     const isPartial = battleStats.some((stat) => spy[stat].value === -1);
@@ -119,7 +119,7 @@ export function getStrength(
       displayText,
       totalStats,
       tone: getTotalTone(totalStats, context.ownTotalStats),
-      oldSpyMonths,
+      ignoredSpyAgeMonths: oldSpyMonths,
     };
   }
   const totalStats = getEstimateValue(estimate);
@@ -128,9 +128,9 @@ export function getStrength(
     : unknownStrength;
 }
 
-const tierBySource = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as const;
+const rankBySource = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as const;
 /** Returns the rank of the source for sorting: spied players first, then estimated ones, then unknown ones. */
-export const getStrengthTier = ({ source }: Strength): number => tierBySource[source];
+export const getStrengthSourceRank = ({ source }: Strength): number => rankBySource[source];
 
 /** The highest fair fight bonus that the game gives, although the service may estimate more. */
 export const maxFairFight = 3;

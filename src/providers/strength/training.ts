@@ -14,7 +14,7 @@ export interface CountComparison {
 }
 
 /** How much a player has trained compared with the user, judged by the drugs and items they have used. */
-export interface Training {
+export interface TrainingComparison {
   xanax: CountComparison;
   refills: CountComparison;
   statEnhancers: CountComparison;
@@ -30,7 +30,7 @@ export interface Training {
 }
 
 /** How many of the items that speed up training a player has used so far. */
-export interface ItemUses {
+export interface UsedItemCounts {
   xanax: number;
   refills: number;
   statEnhancers: number;
@@ -41,16 +41,16 @@ export interface ItemUses {
   awards: number | null;
 }
 
-export function getItemUses({
+export function getUsedItemCounts({
   personalStats,
   awards,
-}: Pick<OtherProfileKuvo, "personalStats" | "awards">): ItemUses | null {
+}: Pick<OtherProfileKuvo, "personalStats" | "awards">): UsedItemCounts | null {
   if (!personalStats) return null;
   const { xanax, ecstasy, lsd, energyRefills, statEnhancers, energyDrinks } = personalStats;
   return { xanax, ecstasy, lsd, refills: energyRefills, statEnhancers, energyDrinks, awards };
 }
 
-export const getOwnItemUses = ({ personalstats: ownStats }: OwnPersonalStatsModel): ItemUses => ({
+export const getOwnUsedItemCounts = ({ personalstats: ownStats }: OwnPersonalStatsModel): UsedItemCounts => ({
   xanax: ownStats?.xantaken ?? 0,
   refills: ownStats?.refills ?? 0,
   statEnhancers: ownStats?.statenhancersused ?? 0,
@@ -65,7 +65,7 @@ const compareCounts = (theirs: number, own: number, margin: number): CountCompar
   return { difference, tone: difference > margin ? "red" : difference < -margin ? "green" : "orange" };
 };
 
-export function compareTraining(otherUses: ItemUses, ownUses: ItemUses): Training {
+export function compareTraining(otherUses: UsedItemCounts, ownUses: UsedItemCounts): TrainingComparison {
   const { xanax, ecstasy, lsd } = otherUses;
   const statEnhancers = compareCounts(otherUses.statEnhancers, ownUses.statEnhancers, 0);
   return {
@@ -79,26 +79,26 @@ export function compareTraining(otherUses: ItemUses, ownUses: ItemUses): Trainin
   };
 }
 
-/** Public figures from which a player's strength can be judged. */
-export interface PublicFigures {
+/** The parts of a player's public profile from which their strength can be judged. */
+export interface ProfileSummary {
   factionName: string;
   /** Time since the last action, e.g. "5 minutes ago". */
   lastAction: string;
   /** Estimated battle stats, e.g. "2M - 25M"; "unk" if there is no estimate. */
   estimate: string;
-  /** Comparison with the user's training. Null if the figures of either are missing. */
-  training: Training | null;
+  /** Comparison with the user's training. Null if the item counts of either are missing. */
+  training: TrainingComparison | null;
 }
 
 export const estimateStats = ({ personalStats, level, rank }: OtherProfileKuvo): string =>
   StatsCalculator.calculateStats(personalStats?.criminalOffenses ?? null, level, personalStats?.networth ?? null, rank);
 
-export function getPublicFigures(profile: OtherProfileKuvo, ownStats: OwnPersonalStatsModel | null): PublicFigures {
-  const otherUses = getItemUses(profile);
+export function summarizeProfile(profile: OtherProfileKuvo, ownStats: OwnPersonalStatsModel | null): ProfileSummary {
+  const otherUses = getUsedItemCounts(profile);
   return {
     factionName: HtmlParser.fix(profile.factionName ?? ""),
     lastAction: profile.lastActionRelative ?? "",
     estimate: estimateStats(profile),
-    training: ownStats && otherUses && compareTraining(otherUses, getOwnItemUses(ownStats)),
+    training: ownStats && otherUses && compareTraining(otherUses, getOwnUsedItemCounts(ownStats)),
   };
 }

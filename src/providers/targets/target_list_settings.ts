@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { createChangeOnceLoaded } from "../change_once_loaded.ts";
+import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { TargetsFilters } from "./target_filters.ts";
 import { type TargetSortType, targetSorts } from "./target_order.ts";
 
@@ -39,7 +39,7 @@ export class TargetListSettings {
       { autoBind: true },
     );
     this.whenLoaded = this._loadSettings();
-    this._runOnceLoaded = createChangeOnceLoaded(this.whenLoaded, "order of the targets");
+    this._runOnceLoaded = deferChangesUntilLoaded(this.whenLoaded, "order of the targets");
   }
 
   setCurrentSort(currentSort: TargetSortType) {

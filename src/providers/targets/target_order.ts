@@ -34,9 +34,9 @@ export interface TargetSortContext {
   getNote(target: TargetModel): PlayerNote | undefined;
   getFairFight(target: TargetModel): number;
   /** Whether players who aren't in hospital come first when the list is sorted by hospital time. */
-  okayAtTop: boolean;
+  showsOkayPlayersFirst: boolean;
   /** Order of the players who aren't in hospital among themselves. */
-  okayOrder: TargetSortType;
+  okayPlayersSort: TargetSortType;
 }
 
 export function sortTargets(
@@ -44,7 +44,7 @@ export function sortTargets(
   sort: TargetSortType,
   context: TargetSortContext,
 ): TargetModel[] {
-  const { getNote, getFairFight, okayAtTop, okayOrder } = context;
+  const { getNote, getFairFight, showsOkayPlayersFirst: okayAtTop, okayPlayersSort: okayOrder } = context;
   const getNoteText = (target: TargetModel) => getNote(target)?.note.toLowerCase() ?? "";
   return sortPlayers(targets, sort, {
     showsOkayPlayersFirst: okayAtTop,

@@ -62,15 +62,15 @@ test.each<[TargetSortType, string, Partial<TargetSortContext>?]>([
   ["notesDes", "Bob Dot ann cid"],
   ["bounty", "Bob ann cid Dot"],
   ["hospitalAsc", "Dot cid Bob ann"],
-  ["hospitalAsc", "ann Bob Dot cid", { okayAtTop: true, okayOrder: "levelAsc" }],
+  ["hospitalAsc", "ann Bob Dot cid", { showsOkayPlayersFirst: true, okayPlayersSort: "levelAsc" }],
   ["hospitalDes", "cid Dot ann Bob"],
-  ["hospitalDes", "Bob ann cid Dot", { okayAtTop: true }],
+  ["hospitalDes", "Bob ann cid Dot", { showsOkayPlayersFirst: true }],
 ])("sorts by %s: %s", (sort, order, more) => {
   const sortContext: TargetSortContext = {
     getNote: ({ name }) => notes[name!] as PlayerNote | undefined,
     getFairFight: ({ fairFight }) => fairFight,
-    okayAtTop: false,
-    okayOrder: "levelDes",
+    showsOkayPlayersFirst: false,
+    okayPlayersSort: "levelDes",
     ...more,
   };
   const names = sortTargets(targets, sort, sortContext).map(({ name }) => name);

@@ -27,7 +27,7 @@ import { passesTargetFilters } from "./target_filters.ts";
 import { TargetListSettings } from "./target_list_settings.ts";
 import { sortTargets, type TargetSortContext, type TargetSortType } from "./target_order.ts";
 
-export type AttacksResult = AttackModel | ApiError;
+export type AttacksOrError = AttackModel | ApiError;
 
 /** If more attacked targets than this have to be refreshed, only one request is sent per second. */
 const maxUnpacedTargetsAfterAttacks = 40;
@@ -49,7 +49,7 @@ export class TargetsProvider {
     loadJsonRecords: prefs.getTargetsList,
     saveJsonRecords: prefs.setTargetsList,
     startRefresh: (playerIds) => {
-      this._fetchScores(playerIds);
+      this._fetchBattleScores(playerIds);
       const attacks = this.getAttacks();
       return (playerId) => fetchTarget(playerId, attacks);
     },
@@ -69,7 +69,7 @@ export class TargetsProvider {
     // Fetches missing battle scores when the user starts to prefer them or the service becomes available.
     reaction(
       () => find("SettingsProvider")?.preferFFScouterOverEstimated && getFFScouterAccessId(),
-      () => this._fetchScores(this.targets.map(({ playerId }) => playerId!)),
+      () => this._fetchBattleScores(this.targets.map(({ playerId }) => playerId!)),
     );
   }
 
@@ -102,13 +102,13 @@ export class TargetsProvider {
     );
   }
 
-  getAttacks(): Promise<AttacksResult> {
+  getAttacks(): Promise<AttacksOrError> {
     return ApiCallsV1.getAttacks();
   }
 
-  async addTarget(attacks: AttacksResult, targetId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
+  async addTarget(attacks: AttacksOrError, targetId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
     const added = await this.list.addPlayer(targetId, createTargetFetcher(attacks), options);
-    if (added.success) this._fetchScores([Number(targetId)]);
+    if (added.success) this._fetchBattleScores([Number(targetId)]);
     return added;
   }
 
@@ -119,7 +119,7 @@ export class TargetsProvider {
       return attacks instanceof ApiError ? attacks : createTargetFetcher(attacks);
     };
     const refreshRun = await this.list.importPlayers(newcomers, startFetching, { replacesWholeList });
-    if (!(refreshRun instanceof ApiError)) this._fetchScores(newcomers.map(({ id }) => id));
+    if (!(refreshRun instanceof ApiError)) this._fetchBattleScores(newcomers.map(({ id }) => id));
     return refreshRun;
   }
 
@@ -206,13 +206,18 @@ export class TargetsProvider {
   /** Replaces the list with the result of `mergeTargets`, e.g. to merge the game's own list. */
   async replaceTargets(mergeTargets: (targets: readonly TargetModel[]) => TargetModel[]) {
     await this.list.changeList((targets) => this._sortTargets(mergeTargets(targets)));
-    this._fetchScores(this.targets.map(({ playerId }) => playerId!));
+    this._fetchBattleScores(this.targets.map(({ playerId }) => playerId!));
   }
 
   private _sortTargets(targets: readonly TargetModel[]): TargetModel[] {
     const { currentSort, hospitalOkayAtTop: okayAtTop, secondarySortForOkay: okayOrder } = this.listSettings;
     if (!currentSort) this.listSettings.setCurrentSort("nameAsc");
-    const context: TargetSortContext = { getNote, getFairFight: this.getEffectiveFairFight, okayAtTop, okayOrder };
+    const context: TargetSortContext = {
+      getNote,
+      getFairFight: this.getEffectiveFairFight,
+      showsOkayPlayersFirst: okayAtTop,
+      okayPlayersSort: okayOrder,
+    };
     return sortTargets(targets, currentSort ?? "nameAsc", context);
   }
 
@@ -220,11 +225,11 @@ export class TargetsProvider {
   private async _sortLoadedTargets(targets: readonly TargetModel[]): Promise<readonly TargetModel[]> {
     await this.listSettings.whenLoaded;
     if (this._isSortedByFairFight) await find("FFScouterCacheController")?.whenLoaded;
-    this._fetchScores(targets.map(({ playerId }) => playerId!));
+    this._fetchBattleScores(targets.map(({ playerId }) => playerId!));
     return this.listSettings.currentSort ? this._sortTargets(targets) : targets;
   }
 
-  private _fetchScores(playerIds: readonly number[]) {
+  private _fetchBattleScores(playerIds: readonly number[]) {
     if (!find("SettingsProvider")?.preferFFScouterOverEstimated) return;
     unawaited(async () => {
       const newScoreCount = await find("FFScouterCacheController")?.ensureFresh([...playerIds]);
@@ -247,7 +252,7 @@ const removeFightResults = (target: TargetModel): TargetModel => ({ ...target, .
 const getNote = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
 
 /** Fetches one player. `attacksRequest` loads the user's own attacks, once for many players. */
-async function fetchTarget(playerId: number, attacksRequest: AttacksResult | Promise<AttacksResult>) {
+async function fetchTarget(playerId: number, attacksRequest: AttacksOrError | Promise<AttacksOrError>) {
   const [profile, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), attacksRequest]);
   return profile instanceof ApiError
     ? profile
@@ -256,12 +261,12 @@ async function fetchTarget(playerId: number, attacksRequest: AttacksResult | Pro
 
 /** Fetches new targets. Fails if the user's attacks couldn't be fetched. */
 const createTargetFetcher =
-  (attacks: AttacksResult): FetchPlayer<TargetModel> =>
+  (attacks: AttacksOrError): FetchPlayer<TargetModel> =>
   async (playerId) =>
     attacks instanceof ApiError ? attacks : fetchTarget(playerId, attacks);
 
 /** Adds the app's own data to a fetched profile. Without the user's attacks, the earlier fight results stay. */
-function addLocalTargetData(profile: TargetModel, attacks: AttacksResult, oldTarget?: TargetModel): TargetModel {
+function addLocalTargetData(profile: TargetModel, attacks: AttacksOrError, oldTarget?: TargetModel): TargetModel {
   const keptFields = oldTarget && {
     respectGain: oldTarget.respectGain,
     fairFight: oldTarget.fairFight,

@@ -96,10 +96,10 @@ test("requests prices once for the same items, and ignores late responses and th
   expect(JSON.parse(sendHttpRequest.mock.lastCall![0].body)).toMatchObject({ quantities: [2], trade_id: "1" });
   show({ ...createTradeTexts("Teapot x2"), seller: "<b class='online'>Ann</b>" });
   show(createTradeTexts("Teapot x3"));
-  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(600));
+  await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(600));
   lateResponse.resolve(createExchangeResponse(2, 200));
   await Promise.resolve();
-  expect(trade.sitePriceView?.sitePrices.total).toBe(600);
+  expect(trade.currentSitePrices?.sitePrices.total).toBe(600);
 
   sendHttpRequest.mockResolvedValueOnce(
     createResponse({ receipt_id: "a/b", trade_message: "Thanks &amp; bye", total: 600, profit: 9 }),
@@ -109,7 +109,7 @@ test("requests prices once for the same items, and ignores late responses and th
   expect(await trade.getReceipt()).toBe(receipt);
   expect(sendHttpRequest).toHaveBeenCalledTimes(3);
   show(createTradeTexts("Teapot x4"));
-  expect(trade.sitePriceView).toBeNull();
+  expect(trade.currentSitePrices).toBeNull();
   await expect(trade.getReceipt()).rejects.toThrow("no receipt information");
   trade.dispose();
 });
@@ -133,7 +133,7 @@ test.each([
   sendHttpRequest.mockResolvedValueOnce(answer);
   const { trade } = openTrade(createTradeTexts("Teapot x2"));
   await expectAfterDelay(() => expect(trade.sitePriceError).toContain(problem));
-  expect([trade.sitePriceView, trade.tradeSides?.right.total]).toEqual([null, 500]);
+  expect([trade.currentSitePrices, trade.tradeSides?.right.total]).toEqual([null, 500]);
   trade.dispose();
 });
 
@@ -154,7 +154,7 @@ test("keeps the error message while it asks an unavailable site again", async ()
     .mockResolvedValueOnce(createExchangeResponse(2, 200))
     .mockResolvedValueOnce(createResponse("No such trader", 404, "Not Found"));
   await trade.retrySiteRequest();
-  expect([trade.sitePriceView?.sitePrices.total, trade.sitePriceError, trade.isSiteUnavailable]).toEqual([
+  expect([trade.currentSitePrices?.sitePrices.total, trade.sitePriceError, trade.isSiteUnavailable]).toEqual([
     400,
     "",
     false,
@@ -175,10 +175,13 @@ test.each([
     createResponse(url.endsWith("/marketplace") ? {} : list),
   );
   const { trade } = openTrade(createTradeTexts("Teapot x2"));
-  await expectAfterDelay(() => expect(trade.sitePriceView ?? trade.sitePriceError).not.toBe(""));
+  await expectAfterDelay(() => expect(trade.currentSitePrices ?? trade.sitePriceError).not.toBe(""));
   if (problem) expect(trade.sitePriceError).toContain(problem);
   else
-    expect(trade.sitePriceView).toMatchObject({ isIncomplete: true, unpricedItems: [{ name: "Teapot", quantity: 2 }] });
+    expect(trade.currentSitePrices).toMatchObject({
+      isIncomplete: true,
+      unpricedItems: [{ name: "Teapot", quantity: 2 }],
+    });
   trade.dispose();
 });
 
@@ -193,8 +196,8 @@ test("creates a receipt with the price list, and can change its prices", async (
     return createResponse({ data: { receipt: { items: [changed], total_value: 900 }, receiptURL: "" } });
   });
   const { trade, show } = openTrade(createTradeTexts("Teapot x3"));
-  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(1000));
-  expect(trade.sitePriceView).toMatchObject({
+  await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
+  expect(trade.currentSitePrices).toMatchObject({
     isIncomplete: true,
     matchedItems: [{ pricedItem: { quantity: 3, price: 333 } }],
   });
@@ -206,22 +209,22 @@ test("creates a receipt with the price list, and can change its prices", async (
     body: '{"items":[{"itemId":1,"price":300}]}',
   });
   await changing;
-  expect(trade.sitePriceView?.sitePrices).toMatchObject({ total: 900, receipt: { url: "https://w3b.test/r/5" } });
+  expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 900, receipt: { url: "https://w3b.test/r/5" } });
 
   // Changes the trade during the request, so that the edited prices are rejected.
   const editing = trade.editPrices(new Map([[1, 400]]));
   show(createTradeTexts("Teapot x3", "Riddle"));
   await expect(editing).rejects.toThrow("changed meanwhile");
   // Expects the user's prices to apply to added items, but not to other trades.
-  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(900));
+  await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(900));
   show(createTradeTexts("Teapot x3"), 2);
-  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(1000));
+  await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
   // Opens a new trade, which has no id yet.
   show(createTradeTexts("Teapot x3"), 0);
-  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(1000));
+  await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
   await trade.editPrices(new Map([[1, 300]]));
   show({ ...createTradeTexts("Teapot x3", "Riddle"), seller: "<b>Bob</b>" }, 0);
-  await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(1000));
+  await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
   trade.dispose();
 });
 
@@ -238,7 +241,7 @@ test("fetches market prices once per trade, again after a failure, and when they
   const { trade, show } = openTrade(createTradeTexts("Teapot x1"));
   const expectTradeWorth = async (count: number, worth: number) => {
     show(createTradeTexts(`Teapot x${count}`));
-    await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(count));
+    await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(count));
     expect(trade.tradeSides?.right.total).toBe(worth);
   };
   await expectTradeWorth(1, 250);
@@ -268,29 +271,29 @@ test("keeps the receipt and the user's prices after a reload", async () => {
     return createResponse(list);
   });
   const firstTrade = openTrade(createTradeTexts("Teapot x2")).trade;
-  await expectAfterDelay(() => expect(firstTrade.sitePriceView?.sitePrices.total).toBe(200));
+  await expectAfterDelay(() => expect(firstTrade.currentSitePrices?.sitePrices.total).toBe(200));
   await firstTrade.editPrices(new Map([[1, 300]]));
   firstTrade.dispose();
 
   const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
   await expectAfterDelay(() =>
-    expect(trade.sitePriceView?.sitePrices).toMatchObject({ total: 600, receipt: { id: "1" } }),
+    expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 600, receipt: { id: "1" } }),
   );
   expect(receiptCount).toBe(1);
   show(createTradeTexts("Teapot x2", "Riddle"));
   await expectAfterDelay(() =>
-    expect(trade.sitePriceView?.sitePrices).toMatchObject({ total: 600, receipt: { id: "2" } }),
+    expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 600, receipt: { id: "2" } }),
   );
   // Expects another trade not to use the saved prices.
   show(createTradeTexts("Teapot x2"), 2);
   await expectAfterDelay(() =>
-    expect(trade.sitePriceView?.sitePrices).toMatchObject({ total: 200, receipt: { id: "3" } }),
+    expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 200, receipt: { id: "3" } }),
   );
   // Simulates a trader who has changed their price list and reloads the trade's web page.
   listedPrice = 150;
   trade.refetchPrices();
   await expectAfterDelay(() =>
-    expect(trade.sitePriceView?.sitePrices).toMatchObject({ total: 300, receipt: { id: "4" } }),
+    expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 300, receipt: { id: "4" } }),
   );
   trade.dispose();
 });
@@ -310,7 +313,7 @@ test("keeps prices that were changed right before the app closed, but not reject
   });
   const openTradeWithTotal = async (total: number) => {
     const { trade } = openTrade(createTradeTexts("Teapot x2"));
-    await expectAfterDelay(() => expect(trade.sitePriceView?.sitePrices.total).toBe(total));
+    await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(total));
     return trade;
   };
   const firstTrade = await openTradeWithTotal(200);

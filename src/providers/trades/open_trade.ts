@@ -54,14 +54,14 @@ type SitePriceRequest = PriceRequest & { site: TradeSiteName };
 interface MatchedPrices {
   sitePrices: SitePrices;
   requestedItems: readonly TradeItem[];
-  /** `requestedItems` with values from the price site's market prices. */
+  /** `requestedItems` with values from the trading site's market prices. */
   items: readonly TradeItem[];
   /** Priced items. Complete sets are combined into one entry. */
   matchedItems: readonly MatchedItem[];
   /** Items for which the site gives no price. */
   unpricedItems: readonly TradeItem[];
 }
-export interface SitePriceView extends MatchedPrices {
+export interface CurrentSitePrices extends MatchedPrices {
   isIncomplete: boolean;
 }
 
@@ -73,7 +73,7 @@ type PrivateFields =
   | "_matchedPrices"
   | "_userPrices"
   | "_marketRequest"
-  | "_hasReloaded"
+  | "_hasPageReloaded"
   | "_disposers"
   | "_requestTimer";
 
@@ -108,9 +108,9 @@ export class OpenTrade {
    * later.
    */
   private _userPrices: { of: PriceRequest; prices: ReadonlyMap<number, number> } | null = null;
-  private _marketRequest: { askedMs: number; prices: Promise<SitePrices["market"]> } | null = null;
+  private _marketRequest: { askedMs: number; prices: Promise<SitePrices["marketPrices"]> } | null = null;
   /** Whether the trade's web page was reloaded since the app was opened. Saved prices may then be stale. */
-  private _hasReloaded = false;
+  private _hasPageReloaded = false;
   private readonly _disposers: readonly (() => void)[];
   private _requestTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -127,7 +127,7 @@ export class OpenTrade {
         _matchedPrices: observableRef,
         _userPrices: false,
         _marketRequest: false,
-        _hasReloaded: false,
+        _hasPageReloaded: false,
         _disposers: false,
         _requestTimer: false,
       },
@@ -174,7 +174,7 @@ export class OpenTrade {
    * Fetches prices again after a reload of the trade's web page, because the trader may have changed their price list.
    */
   refetchPrices() {
-    this._hasReloaded = true;
+    this._hasPageReloaded = true;
     if (this.isTradeOpen) unawaited(this.fetchMarketValues, "market values");
     if (this._lastSiteRequest) this.requestSitePrices();
   }
@@ -200,7 +200,7 @@ export class OpenTrade {
     return name && texts && hasTradeItems(texts.right) ? tradeSites[name] : null;
   }
   /** The site's prices for the trade as it is now, or null if the response hasn't arrived yet. */
-  get sitePriceView(): SitePriceView | null {
+  get currentSitePrices(): CurrentSitePrices | null {
     const { _currentPrices: currentPrices, tradeSides } = this;
     return (
       currentPrices &&
@@ -322,7 +322,7 @@ export class OpenTrade {
   }
 
   private async _fetchSitePrices(request: SitePriceRequest) {
-    const savedPrices = this._hasReloaded ? null : await loadSavedPrices(request);
+    const savedPrices = this._hasPageReloaded ? null : await loadSavedPrices(request);
     let hasNewPrices = false;
     let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };
     try {
@@ -332,7 +332,7 @@ export class OpenTrade {
         this._fetchMarketPrices(site),
       ]);
       hasNewPrices = prices !== savedPrices;
-      const _matchedPrices = matchSitePrices(request, { ...prices, market: marketPrices });
+      const _matchedPrices = matchSitePrices(request, { ...prices, marketPrices });
       result = { _matchedPrices, sitePriceError: "", isSiteUnavailable: false };
     } catch (error) {
       result = { sitePriceError: errorText(error), isSiteUnavailable: error instanceof SiteUnavailableError };
@@ -346,7 +346,7 @@ export class OpenTrade {
   private async _fetchPrices(
     site: TradeSite,
     request: SitePriceRequest,
-    savedPrices: Omit<SitePrices, "market"> | null,
+    savedPrices: Omit<SitePrices, "marketPrices"> | null,
   ) {
     const prices = savedPrices ?? (await site.fetchPrices(request));
     const changedUserPrices = [...(await this._getUserPrices(request))].filter(([id, userPrice]) =>
@@ -367,7 +367,7 @@ export class OpenTrade {
    * Returns the site's market prices, cached for ten minutes. Returns an empty map on failure, because only the
    * comparison with the market needs them.
    */
-  private async _fetchMarketPrices(site: TradeSite): Promise<SitePrices["market"]> {
+  private async _fetchMarketPrices(site: TradeSite): Promise<SitePrices["marketPrices"]> {
     if (!site.fetchMarketPrices) return new Map();
     if (!this._marketRequest || clock.now() - this._marketRequest.askedMs >= marketCacheMs) {
       this._marketRequest = { askedMs: clock.now(), prices: site.fetchMarketPrices() };
@@ -419,7 +419,7 @@ function catchAmountTooLarge<T>(calculate: () => T): T | AmountTooLargeError {
 
 /** Matches the site's prices with the items. Throws if they don't fit together. */
 function matchSitePrices({ site, items: requestedItems }: SitePriceRequest, sitePrices: SitePrices): MatchedPrices {
-  const items = applyMarketPrices(requestedItems, sitePrices.market);
+  const items = applyMarketPrices(requestedItems, sitePrices.marketPrices);
   const pricedItems = tradeSites[site].editPrices ? combineItemSets(sitePrices.items) : sitePrices.items;
   return {
     sitePrices,

@@ -16,7 +16,7 @@ import { log } from "../../utils/log.ts";
 import type { SitePrices } from "./site_prices.ts";
 import type { PriceRequest } from "./trade_sites.ts";
 
-type SavableSitePrices = Omit<SitePrices, "market">;
+type SavableSitePrices = Omit<SitePrices, "marketPrices">;
 
 const SavedItem = record({
   itemId: required(int),
@@ -46,7 +46,7 @@ const SavedTrade = record({
   of: required(text),
   /** The items for which the prices were requested, one per line. */
   lines: required(text),
-  /** The price site's response: prices for the trade's items. */
+  /** The trading site's response: prices for the trade's items. */
   told: required(SavedPrices),
   /** When the site sent the prices, in epoch milliseconds. */
   toldMs: required(truncatedInt),

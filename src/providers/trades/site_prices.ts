@@ -27,7 +27,7 @@ export interface SitePrices {
   /** Names of items that the site doesn't know or buy. */
   missing: readonly string[];
   /** The site's market prices by item id. Sets of items have negative ids. */
-  market: ReadonlyMap<number, number>;
+  marketPrices: ReadonlyMap<number, number>;
   receipt: Receipt | null;
 }
 
@@ -104,7 +104,7 @@ export interface MatchedItem {
  * Matches priced items with the items of the trade. `unpricedItems` holds the items without a price. Throws if the site
  * has priced items that aren't in the trade.
  */
-export function matchPrices(tradeItems: readonly TradeItem[], prices: Pick<SitePrices, "items" | "market">) {
+export function matchPrices(tradeItems: readonly TradeItem[], prices: Pick<SitePrices, "items" | "marketPrices">) {
   const remainingItems = tradeItems.map((line) => ({ ...line }));
   /**
    * Removes a quantity of matching items from `remainingItems` and returns their market value: null if unknown,
@@ -131,7 +131,7 @@ export function matchPrices(tradeItems: readonly TradeItem[], prices: Pick<SiteP
       const marketValue = set
         ? sumUnlessMissing(set.members.map((member) => takeItems(({ name }) => name === member, pricedItem.quantity)))
         : takeItems((line) => isSameItem(pricedItem, line), pricedItem.quantity);
-      const setMarketPrice = set && prices.market.get(set.id);
+      const setMarketPrice = set && prices.marketPrices.get(set.id);
       return {
         pricedItem,
         marketValue:

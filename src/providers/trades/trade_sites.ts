@@ -49,13 +49,13 @@ export interface TradeSite {
   /** Whether the site reports the profit for each item. */
   hasProfits: boolean;
   /** Fetches prices for the items. Rejects with a message for the user. */
-  fetchPrices(request: PriceRequest): Promise<Omit<SitePrices, "market">>;
+  fetchPrices(request: PriceRequest): Promise<Omit<SitePrices, "marketPrices">>;
   /** Fetches the site's market prices of all items, by item id. */
-  fetchMarketPrices?(): Promise<SitePrices["market"]>;
+  fetchMarketPrices?(): Promise<SitePrices["marketPrices"]>;
   /** Creates a receipt. Missing if the site sends the receipt with the prices. */
   createReceipt?(request: PriceRequest, prices: SitePrices): Promise<Receipt>;
   /** Changes prices on a receipt. `changes` holds the new prices by item id. */
-  editPrices?<P extends Omit<SitePrices, "market">>(prices: P, changes: ReadonlyMap<number, number>): Promise<P>;
+  editPrices?<P extends Omit<SitePrices, "marketPrices">>(prices: P, changes: ReadonlyMap<number, number>): Promise<P>;
 }
 
 const createReceiptMessage = (name: string, url: string) =>
@@ -209,7 +209,7 @@ const exchangeSite: TradeSite = {
 // Requests to the ZendraW3B site
 
 /** Parses numbers that the site sends either as numbers or as texts like "$1,234". Other values become 0. */
-const looseNumberType: ValueType<number> = {
+const lenientNumberType: ValueType<number> = {
   typeName: "a number",
   readValue(value) {
     if (value instanceof RealNumber) return Math.round(value.value);
@@ -222,25 +222,25 @@ const looseNumberType: ValueType<number> = {
 };
 
 const ReceiptLine = record({
-  itemId: withDefault(looseNumberType, 0),
+  itemId: withDefault(lenientNumberType, 0),
   name: withDefault(text, ""),
-  quantity: withDefault(looseNumberType, 0),
-  priceUsed: withDefault(looseNumberType, 0),
-  totalValue: withDefault(looseNumberType, 0),
+  quantity: withDefault(lenientNumberType, 0),
+  priceUsed: withDefault(lenientNumberType, 0),
+  totalValue: withDefault(lenientNumberType, 0),
 });
-const ReceiptData = record({
+const SiteReceipt = record({
   items: withDefault(listOf(ReceiptLine), () => []),
-  total_value: withDefault(looseNumberType, 0),
+  total_value: withDefault(lenientNumberType, 0),
 });
 const textListType = listOf({ ...text, readValue: (value) => asText(value) ?? writeJson(value) });
-const PriceWarnings = record({
+const UnpricedItemWarnings = record({
   notFound: withDefault(textListType, () => []),
   notPriced: withDefault(textListType, () => []),
 });
 const PriceList = record({
-  receipt: nullable(ReceiptData),
+  receipt: nullable(SiteReceipt),
   receiptURL: withDefault(text, ""),
-  warnings: nullable(PriceWarnings),
+  warnings: nullable(UnpricedItemWarnings),
 });
 const ChangedPriceList = record({ data: nullable(PriceList) });
 
@@ -249,7 +249,7 @@ const marketPriceType: ValueType<[id: number, price: number]> = {
   readValue(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const readFirst = (...keys: string[]) =>
-      looseNumberType.readValue(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
+      lenientNumberType.readValue(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
     return [readFirst("item_id", "itemId", "itemID"), readFirst("market_price", "marketPrice")];
   },
   writeValue: () => undefined as never,

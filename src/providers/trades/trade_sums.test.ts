@@ -73,14 +73,14 @@ const formatResult = ({ matchedItems, unpricedItems }: ReturnType<typeof matchPr
 test("combines complete collections into sets, and lists the remaining items separately", () => {
   const lines = flowers.map((name) => createTradeItem(name, name === "Dahlia" ? 3 : 2, 100));
   const items = combineItemSets(flowers.map((name) => createPricedItem(name, name === "Dahlia" ? 3 : 2, 90)));
-  expect(formatResult(matchPrices(lines, { items, market: new Map([[-1, 1200]]) }))).toEqual([
+  expect(formatResult(matchPrices(lines, { items, marketPrices: new Map([[-1, 1200]]) }))).toEqual([
     ["Flower Set x2 $1980 420", "Dahlia x1 $90 10"],
     [],
   ]);
   const itemsWithUnpaidDahlia = combineItemSets(
     flowers.map((name) => createPricedItem(name, 2, name === "Dahlia" ? 0 : 90)),
   );
-  expect(formatResult(matchPrices(lines, { items: itemsWithUnpaidDahlia, market: new Map() }))[1]).toEqual([
+  expect(formatResult(matchPrices(lines, { items: itemsWithUnpaidDahlia, marketPrices: new Map() }))[1]).toEqual([
     "Dahlia x3 $300",
   ]);
 });
@@ -97,7 +97,7 @@ test("lists items that the site doesn't pay for, and marks its total as incomple
     createPricedItem("Box x Two", 2, 5),
     createPricedItem("Riddle", 1, 0),
   ];
-  const result = matchPrices(lines, { items, market: new Map() });
+  const result = matchPrices(lines, { items, marketPrices: new Map() });
   expect(formatResult(result)).toEqual([
     ["TEAPOT x3 $600 150", "Box x Two x2 $10 10"],
     ["Teapot x2 $500", "Riddle x1 $0"],
@@ -105,9 +105,11 @@ test("lists items that the site doesn't pay for, and marks its total as incomple
   // Lists two equal items separately, as the game does with weapons. The site combines them.
   const separateTeapots = [createTradeItem("Teapot", 1, 250, 1), createTradeItem("Teapot", 1, 250, 1)];
   expect(
-    formatResult(matchPrices(separateTeapots, { items: [createPricedItem("Teapot", 2, 200, 1)], market: new Map() })),
+    formatResult(
+      matchPrices(separateTeapots, { items: [createPricedItem("Teapot", 2, 200, 1)], marketPrices: new Map() }),
+    ),
   ).toEqual([["Teapot x2 $400 100"], []]);
-  const prices = { total: 610, profit: null, items, missing: [], market: new Map(), receipt: null };
+  const prices = { total: 610, profit: null, items, missing: [], marketPrices: new Map(), receipt: null };
   expect(isPriceListIncomplete(parseSide({}), result.unpricedItems, prices)).toBe(true);
   expect(isPriceListIncomplete(parseSide({}), [], prices)).toBe(false);
   expect(isPriceListIncomplete(parseSide({ money: ["$5"] }), [], prices)).toBe(true);

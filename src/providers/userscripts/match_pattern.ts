@@ -4,7 +4,7 @@ const patternWithPathRegex = /^(https?|http\*|file|\*):\/\/([^/]*)\/(.*)$/;
 const patternWithoutPathRegex = /^(https?|http\*|file|\*):\/\/([^/]*)$/;
 
 const escapeRegex = (text: string) => text.replace(/[.*+?^${}()|[\]\\/-]/g, "\\$&");
-const replaceStars = (text: string, star: string) => text.split("*").map(escapeRegex).join(star);
+const convertWildcards = (text: string, star: string) => text.split("*").map(escapeRegex).join(star);
 
 /** Converts an "@match" pattern of a script header to a regular expression. Scheme and path may be missing. */
 function patternToRegex(originalPattern: string): RegExp {
@@ -22,9 +22,11 @@ function patternToRegex(originalPattern: string): RegExp {
   const [, scheme, host, path] = parts as unknown as [string, string, string, string];
   const schemeText = scheme.endsWith("*") ? "https?" : escapeRegex(scheme);
   // "*.zendra.com" also matches "zendra.com".
-  const hostText = host.startsWith("*.") ? `(?:[^/]+\\.)?${escapeRegex(host.slice(2))}` : replaceStars(host, "[^/]*");
+  const hostText = host.startsWith("*.")
+    ? `(?:[^/]+\\.)?${escapeRegex(host.slice(2))}`
+    : convertWildcards(host, "[^/]*");
   // Ignores the part after "#", which belongs to the same web page.
-  return new RegExp(`^${schemeText}:\\/\\/${hostText}\\/${replaceStars(path, ".*")}(?:#.*)?$`);
+  return new RegExp(`^${schemeText}:\\/\\/${hostText}\\/${convertWildcards(path, ".*")}(?:#.*)?$`);
 }
 
 /**
@@ -46,7 +48,7 @@ function getMatchRegex(pattern: string): RegExp | null {
   return expression;
 }
 
-const removeStars = (pattern: string) => pattern.replaceAll("*", "");
+const removeWildcards = (pattern: string) => pattern.replaceAll("*", "");
 
 /** Adds "/" to a URL that has only a host, because the patterns expect a path. */
 function addMissingPath(url: string): string {
@@ -56,7 +58,7 @@ function addMissingPath(url: string): string {
 export function matchesPattern(pattern: string, url: string): boolean {
   if (pattern === "*") return true;
   const expression = getMatchRegex(pattern);
-  return expression ? expression.test(addMissingPath(url)) : addMissingPath(url).includes(removeStars(pattern));
+  return expression ? expression.test(addMissingPath(url)) : addMissingPath(url).includes(removeWildcards(pattern));
 }
 
 /**
@@ -72,7 +74,7 @@ function getUrlRegex(pattern: string): RegExp {
       // Treats an invalid regular expression as a URL.
     }
   }
-  return new RegExp(`^${replaceStars(pattern, ".*")}(?:#.*)?$`, "i");
+  return new RegExp(`^${convertWildcards(pattern, ".*")}(?:#.*)?$`, "i");
 }
 
 /**
@@ -108,22 +110,22 @@ export function shouldRunAt({ matches = ["*"], includes = [], excludes = [] }: U
   return isIncluded && !matchesAny(getExcludeRegexes(excludes), url);
 }
 
-const createRegexTests = (expressions: readonly RegExp[]): string =>
+const createRegexConditions = (expressions: readonly RegExp[]): string =>
   expressions.map((expression) => `${expression}.test(location.href)`).join(" || ") || "false";
 
-function createMatchTests(patterns: readonly string[]): string {
+function createMatchConditions(patterns: readonly string[]): string {
   if (patterns.includes("*")) return "true";
   const tests = patterns.map((pattern) => {
     const expression = getMatchRegex(pattern);
     return expression
       ? `${expression}.test(location.href)`
-      : `location.href.includes(${JSON.stringify(removeStars(pattern))})`;
+      : `location.href.includes(${JSON.stringify(removeWildcards(pattern))})`;
   });
   return tests.join(" || ") || "false";
 }
 
 /** Returns a JavaScript condition that is true on web pages where the script should run. */
 export function createUrlCondition({ matches = ["*"], includes = [], excludes = [] }: UrlPatterns): string {
-  const runCondition = `${createMatchTests(matches)} || ${createRegexTests(getIncludeRegexes(includes))}`;
-  return `(${runCondition}) && !(${createRegexTests(getExcludeRegexes(excludes))})`;
+  const runCondition = `${createMatchConditions(matches)} || ${createRegexConditions(getIncludeRegexes(includes))}`;
+  return `(${runCondition}) && !(${createRegexConditions(getExcludeRegexes(excludes))})`;
 }

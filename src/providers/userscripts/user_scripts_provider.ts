@@ -5,7 +5,7 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { isFailure } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
-import { saveUnreadable } from "../../services/stored_list.ts";
+import { saveUnreadableText } from "../../services/stored_list.ts";
 import { onClientLeave } from "../../utils/client_leave.ts";
 import { asBool, JsonError, JsonObject, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs } from "../../utils/log.ts";
@@ -38,16 +38,16 @@ type AdaptedSource = Pick<PageScript, "source" | "asWritten">;
 type PrivateFields =
   | "_lastSave"
   | "_nextSave"
-  | "_runningCheck"
+  | "_runningUpdateCheck"
   | "_openWarningDialog"
   | "_adaptedSources"
   | "_getPageScripts"
-  | "_delays";
+  | "_loadDelays";
 
 const areNamesEqual = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 /** Parses a JSON list of objects. Throws for any other text. */
-function parseObjects(text: string): JsonObject[] {
+function parseJsonObjects(text: string): JsonObject[] {
   const list = readJson(text);
   if (!Array.isArray(list)) throw new JsonError("JSON is not a list");
   return list.map((element) => {
@@ -57,7 +57,8 @@ function parseObjects(text: string): JsonObject[] {
 }
 
 /** Parses a list of scripts. Throws if any of them is damaged. */
-export const parseScripts = (text: string) => parseObjects(text).map((element) => UserScriptModel.fromJson(element));
+export const parseScripts = (text: string) =>
+  parseJsonObjects(text).map((element) => UserScriptModel.fromJson(element));
 
 /**
  * The user's userscripts: loads and saves them, checks for updates, and prepares them for web pages. The host receives
@@ -80,10 +81,10 @@ export class UserScriptsProvider {
   readonly loadCompleter = Promise.withResolvers<void>();
 
   private readonly _getPageScripts: () => PageScript[];
-  private readonly _delays: { retryMs: number; settleMs: number };
+  private readonly _loadDelays: { retryMs: number; settleMs: number };
   private _lastSave: Promise<boolean> = Promise.resolve(true);
   private _nextSave: Promise<boolean> | undefined;
-  private _runningCheck: Promise<number> | undefined;
+  private _runningUpdateCheck: Promise<number> | undefined;
   private _openWarningDialog: Promise<unknown> | undefined;
   private readonly _adaptedSources = new WeakMap<
     UserScriptModel,
@@ -93,17 +94,17 @@ export class UserScriptsProvider {
   /** `getPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
   constructor(getPageScripts: () => PageScript[], delays = { retryMs: 500, settleMs: 2000 }) {
     this._getPageScripts = getPageScripts;
-    this._delays = delays;
+    this._loadDelays = delays;
     makeAutoObservable<UserScriptsProvider, PrivateFields>(
       this,
       {
         globalDisableState: observableRef,
         loadCompleter: false,
         _getPageScripts: false,
-        _delays: false,
+        _loadDelays: false,
         _lastSave: false,
         _nextSave: false,
-        _runningCheck: false,
+        _runningUpdateCheck: false,
         _openWarningDialog: false,
         _adaptedSources: false,
       },
@@ -124,7 +125,7 @@ export class UserScriptsProvider {
     } catch (error) {
       this._showLoadError(error);
     } finally {
-      setTimeout(() => this.loadCompleter.resolve(), this._delays.settleMs);
+      setTimeout(() => this.loadCompleter.resolve(), this._loadDelays.settleMs);
     }
   }
 
@@ -162,13 +163,13 @@ export class UserScriptsProvider {
 
     logScriptMessage("📜 SharedPreferences empty. Attempting Shadow Backup recovery...");
     const unreadableText = await prefs.getUserScriptsList();
-    if (unreadableText !== null) await saveUnreadable("userscripts_unreadable_list", unreadableText);
+    if (unreadableText !== null) await saveUnreadableText("userscripts_unreadable_list", unreadableText);
     const backupText = await scriptStorage.readBackup();
     if (backupText !== null) {
       try {
         this._setLoadedScripts(parseScripts(backupText), "loadPreferencesAndScripts-backup");
       } catch (error) {
-        await saveUnreadable("userscripts_unreadable_backup", backupText);
+        await saveUnreadableText("userscripts_unreadable_backup", backupText);
         throw error;
       }
       await scriptStorage.write(this._toJsonText());
@@ -204,7 +205,7 @@ export class UserScriptsProvider {
         logScriptMessage(`📜 Load failed after ${maxAttempts} attempts`);
         return null;
       }
-      await new Promise((done) => setTimeout(done, this._delays.retryMs));
+      await new Promise((done) => setTimeout(done, this._loadDelays.retryMs));
     }
   }
 
@@ -497,7 +498,7 @@ export class UserScriptsProvider {
    * (`defaultToDisabled`) get none.
    */
   async restoreScriptsFromServerSave(overwrite: boolean, text: string, defaultToDisabled = false) {
-    const elements = parseObjects(text);
+    const elements = parseJsonObjects(text);
     const scripts = elements.flatMap((element) => {
       try {
         return [UserScriptModel.fromJson(element)];
@@ -529,10 +530,10 @@ export class UserScriptsProvider {
    * version.
    */
   checkForUpdates(): Promise<number> {
-    this._runningCheck ??= this._checkAllScripts().finally(() => {
-      this._runningCheck = undefined;
+    this._runningUpdateCheck ??= this._checkAllScripts().finally(() => {
+      this._runningUpdateCheck = undefined;
     });
-    return this._runningCheck;
+    return this._runningUpdateCheck;
   }
 
   private async _checkAllScripts(): Promise<number> {

@@ -12,7 +12,7 @@ import {
   type Strength,
   type StrengthContext,
 } from "../strength/strength.ts";
-import { compareTraining, type PublicFigures } from "../strength/training.ts";
+import { compareTraining, type ProfileSummary } from "../strength/training.ts";
 
 /**
  * A faction member with all data for sorting, filters and the smart score. Calculated once per change, because sorting
@@ -65,8 +65,8 @@ export const getTripMinutes = ({ location }: MemberData): number =>
     ? 0
     : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: location }) || unknownTripMinutes;
 
-/** Returns the figures for a member's card that are known without another request. */
-export function getKnownPublicFigures(member: Member): PublicFigures {
+/** Returns the summary for a member's card from the data of the faction, without another request. */
+export function summarizeMember(member: Member): ProfileSummary {
   const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasItemCounts } = member;
   const memberUses = {
     xanax: member.memberXanax,

@@ -2,7 +2,7 @@ import { compareStructural, reaction } from "mobx";
 import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import type { Status } from "../../models/profile/shared_blocks.ts";
-import { getRareChannel } from "../../services/notification_channels.ts";
+import { createReminderChannel } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { getReminderSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
@@ -10,7 +10,7 @@ import { getReminderSettings, type ReminderContent, Reminders } from "../notific
 const reminderSecondsAhead = 15;
 const notificationColor = 0xfff44336;
 
-interface MemberSource {
+interface WarMemberLookup {
   readonly initialised: boolean;
   readonly whenLoaded: Promise<void>;
   getMember(playerId: number): Member | undefined;
@@ -33,7 +33,7 @@ export function isReleased(member: Member, now: number): boolean {
  * Creates reminders that come 15 seconds before a member leaves hospital or jail. They move when an update changes the
  * release time.
  */
-export function createReleaseReminders(war: MemberSource): Reminders {
+export function createReleaseReminders(war: WarMemberLookup): Reminders {
   const getReleaseMs = (playerId: number) => {
     const member = war.getMember(playerId);
     return member ? getReleaseTime(member) * 1000 : 0;
@@ -49,7 +49,7 @@ export function createReleaseReminders(war: MemberSource): Reminders {
       title: location === "jail" ? "" : "War target",
       body: `${name} is about to be released from ${location}!`,
       payload: `300-${playerId}-${getReleaseMs(playerId)}-#${location[0]}#`,
-      channel: (vibration) => getRareChannel("war member", vibration),
+      channel: (vibration) => createReminderChannel("war member", vibration),
       icon: "notification_assists",
       color: notificationColor,
     };

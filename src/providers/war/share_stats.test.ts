@@ -55,7 +55,7 @@ const createSharedMembers = (choices: Parameters<typeof getSharedMembers>[1]) =>
   ].map((memberFields: Partial<Member>, place) =>
     collectMemberData(
       { ...emptyMember, ...memberFields, memberId: place + 1 },
-      { ownTotalStats: 1, prefersBattleScores: false, maxSpyMonths: 0, nowSeconds: 0 },
+      { ownTotalStats: 1, prefersBattleScores: false, maxSpyAgeMonths: 0, nowSeconds: 0 },
     ),
   );
   return getSharedMembers(members, choices);

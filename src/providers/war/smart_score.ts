@@ -1,20 +1,20 @@
-import type { WarSettings, WarWeight } from "../../models/chaining/war_settings.ts";
+import type { WarSettings, WarWeightKey } from "../../models/chaining/war_settings.ts";
 import { type BattleStat, battleStats } from "../spies/spy.ts";
 import { getHospitalSecondsLeft, type MemberData } from "./member_data.ts";
 
 /** Values that differ between members by orders of magnitude. The score compares them on a logarithmic scale. */
-export type RangedAttribute = "Stats" | "Estimated" | "Str" | "Def" | "Spd" | "Dex" | "Hospital";
+export type LogScaleAttribute = "Stats" | "Estimated" | "Str" | "Def" | "Spd" | "Dex" | "Hospital";
 
 export interface AttributeRange {
   /** The range on the logarithmic scale (powers of ten), with a minimum width. */
-  min: number;
-  max: number;
-  lowest: number;
-  highest: number;
+  minLog: number;
+  maxLog: number;
+  lowestValue: number;
+  highestValue: number;
   /** Number of members whose value is known. */
   count: number;
 }
-export type AttributeRanges = Readonly<Record<RangedAttribute, AttributeRange>>;
+export type AttributeRanges = Readonly<Record<LogScaleAttribute, AttributeRange>>;
 
 const toLogScale = (value: number) => Math.log10(value + 1);
 const maxHospitalSeconds = 360_000;
@@ -23,10 +23,16 @@ const minRangeWidth = 2;
 
 function calculateRange(values: readonly number[]): AttributeRange {
   const knownValues = values.filter((value) => value > 0);
-  if (knownValues.length === 0) return { min: 0, max: 10, lowest: 0, highest: 0, count: 0 };
+  if (knownValues.length === 0) return { minLog: 0, maxLog: 10, lowestValue: 0, highestValue: 0, count: 0 };
   const [lowest, highest] = [Math.min(...knownValues), Math.max(...knownValues)];
   const min = toLogScale(lowest);
-  return { min, max: Math.max(min + minRangeWidth, toLogScale(highest)), lowest, highest, count: knownValues.length };
+  return {
+    minLog: min,
+    maxLog: Math.max(min + minRangeWidth, toLogScale(highest)),
+    lowestValue: lowest,
+    highestValue: highest,
+    count: knownValues.length,
+  };
 }
 
 const shortStatNames: Record<BattleStat, "Str" | "Spd" | "Def" | "Dex"> = {
@@ -49,10 +55,10 @@ export function calculateAttributeRanges(members: readonly MemberData[]): Attrib
     Estimated: calculateRange(members.map(({ estimatedStats }) => estimatedStats)),
     ...rangesByStat,
     Hospital: {
-      min: 0,
-      max: toLogScale(maxHospitalSeconds),
-      lowest: 0,
-      highest: maxHospitalSeconds,
+      minLog: 0,
+      maxLog: toLogScale(maxHospitalSeconds),
+      lowestValue: 0,
+      highestValue: maxHospitalSeconds,
       count: members.length,
     },
   };
@@ -70,14 +76,14 @@ interface ScoreContext {
 type ScoreFunction = (member: MemberData, context: ScoreContext) => number | null;
 
 const createRangeScoreFunction =
-  (attribute: RangedAttribute, value: (member: MemberData, now: number) => number): ScoreFunction =>
+  (attribute: LogScaleAttribute, value: (member: MemberData, now: number) => number): ScoreFunction =>
   (member, { ranges, now }) => {
     const memberValue = value(member, now);
-    const { min, max } = ranges[attribute];
+    const { minLog: min, maxLog: max } = ranges[attribute];
     return memberValue > 0 ? (Math.min(max, Math.max(min, toLogScale(memberValue))) - min) / (max - min) : null;
   };
 
-const scoreFunctions: Record<ScorePart, [WarWeight, ScoreFunction]> = {
+const scoreFunctions: Record<ScorePart, [WarWeightKey, ScoreFunction]> = {
   Level: ["weightLevel", ({ member: { level } }) => (level === null ? null : Math.min(level, 100) / 100)],
   Life: [
     "weightLife",
@@ -106,7 +112,7 @@ const calculateHospitalScore = createRangeScoreFunction("Hospital", ({ member },
 );
 
 export const scoreParts = Object.keys(scoreFunctions) as ScorePart[];
-export const getWeightName = (part: ScorePart): WarWeight => scoreFunctions[part][0];
+export const getWeightName = (part: ScorePart): WarWeightKey => scoreFunctions[part][0];
 
 /** The number of points that each part adds to a member's score, and their total. */
 export type SmartScore = Readonly<Record<ScorePart, number>> & { readonly total: number };

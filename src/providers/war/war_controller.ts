@@ -13,13 +13,13 @@ import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { createChangeOnceLoaded } from "../change_once_loaded.ts";
+import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { PacedRefresh } from "../refresh/paced_refresh.ts";
 import { getStrengthContext } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
 import { createReleaseReminders, isReleased } from "./release_reminders.ts";
 import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
-import { type FilterChoice, passesAllFilters, removeUselessFilters } from "./war_filters.ts";
+import { type FilterChoice, passesAllFilters, removeFiltersForUnknownStats } from "./war_filters.ts";
 import { addFightResults, getMembers, parseFaction, replaceMembers } from "./war_members.ts";
 import { sortMembers } from "./war_order.ts";
 import { WarUpdates } from "./war_updates.ts";
@@ -98,7 +98,7 @@ export class WarController {
       { autoBind: true },
     );
     this.whenLoaded = this._loadRoster();
-    this._runOnceLoaded = createChangeOnceLoaded(this.whenLoaded, "war settings");
+    this._runOnceLoaded = deferChangesUntilLoaded(this.whenLoaded, "war settings");
     ticker.every(1, this._updateCurrentTime);
   }
 
@@ -131,7 +131,7 @@ export class WarController {
 
   /** The settings without filters for values that are unknown for all members. */
   get effectiveSettings(): WarSettings {
-    return removeUselessFilters(this.warSettings, this.allMemberData);
+    return removeFiltersForUnknownStats(this.warSettings, this.allMemberData);
   }
 
   /** The visible members in the user's order, pinned ones first. Used for cards, attack series, updates and sharing. */

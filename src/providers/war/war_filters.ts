@@ -1,5 +1,5 @@
 import { isInRange } from "../../models/chaining/range.ts";
-import { type WarRange, WarSettings, type WarSortType, warWeights } from "../../models/chaining/war_settings.ts";
+import { type WarRangeKey, WarSettings, type WarSortType, warWeightKeys } from "../../models/chaining/war_settings.ts";
 import { getUnattackableReason, homeCity, isTraveling } from "../../services/player_location.ts";
 import { estimateBands, maxFairFight } from "../strength/strength.ts";
 import { getHospitalSecondsLeft, type MemberData } from "./member_data.ts";
@@ -70,7 +70,7 @@ export function passesRangeFilters(memberData: MemberData, settings: WarSettings
 const unlimitedRange = { start: Number.NEGATIVE_INFINITY, end: Number.POSITIVE_INFINITY };
 
 /** Returns how many members a range filter hides only because their value is unknown. */
-export function countMembersHiddenAsUnknown(range: WarRange, members: readonly MemberData[]): number {
+export function countMembersHiddenAsUnknown(range: WarRangeKey, members: readonly MemberData[]): number {
   const settings = { ...WarSettings.createEmpty(), filtersEnabled: true, [range]: unlimitedRange };
   return members.filter((member) => !passesRangeFilters(member, settings, 0)).length;
 }
@@ -94,23 +94,23 @@ export const getHighestValue = (range: BattleStatRange, members: readonly Member
  * Removes filters for battle stats that are unknown for all members. They would hide everybody, and their disabled row
  * in the settings couldn't explain that.
  */
-export function removeUselessFilters(settings: WarSettings, members: readonly MemberData[]): WarSettings {
+export function removeFiltersForUnknownStats(settings: WarSettings, members: readonly MemberData[]): WarSettings {
   const unknownRanges = battleStatRanges.filter((name) => settings[name] && getHighestValue(name, members) === 0);
   return { ...settings, ...Object.fromEntries(unknownRanges.map((name) => [name, null])) };
 }
 
 /** The filters that are in use. `lastActionRange` is stored but unused. */
-const usedRangeNames = Object.keys(WarSettings.fields).filter(
+const supportedRangeNames = Object.keys(WarSettings.fields).filter(
   (name) => name.endsWith("Range") && name !== "lastActionRange",
-) as WarRange[];
+) as WarRangeKey[];
 
 /** Returns whether the filters in the settings can hide any member. */
 export const hasActiveRangeFilters = (settings: WarSettings): boolean =>
-  settings.filtersEnabled && usedRangeNames.some((name) => settings[name]);
+  settings.filtersEnabled && supportedRangeNames.some((name) => settings[name]);
 
 /** Returns whether the settings change the list: by filters, or by the weights of the smart score. */
-export const hasActiveSettings = (settings: WarSettings, sort: WarSortType): boolean =>
-  (sort === "smartScore" && warWeights.some((name) => settings[name] !== 0)) || hasActiveRangeFilters(settings);
+export const hasActiveFiltersOrWeights = (settings: WarSettings, sort: WarSortType): boolean =>
+  (sort === "smartScore" && warWeightKeys.some((name) => settings[name] !== 0)) || hasActiveRangeFilters(settings);
 
 export const passesAllFilters = (
   memberData: MemberData,

@@ -8,7 +8,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
 import { getHospitalEndSeconds } from "../sort_players.ts";
-import { estimateStats, getItemUses, getOwnItemUses } from "../strength/training.ts";
+import { estimateStats, getOwnUsedItemCounts, getUsedItemCounts } from "../strength/training.ts";
 import { parseBounty, summarizeFights } from "../targets/fights.ts";
 
 /**
@@ -94,8 +94,8 @@ export function updateMemberFromProfile(
   ownStats: OwnPersonalStatsModel | ApiError,
 ): Member {
   const status = { ...OtherProfileKuvo.statusOf(profile), details: member.status.details };
-  const memberUses = getItemUses(profile);
-  const ownUses = ownStats instanceof ApiError ? null : getOwnItemUses(ownStats);
+  const memberUses = getUsedItemCounts(profile);
+  const ownUses = ownStats instanceof ApiError ? null : getOwnUsedItemCounts(ownStats);
   return {
     ...member,
     name: profile.name,

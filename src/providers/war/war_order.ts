@@ -1,6 +1,6 @@
 import type { WarSettings, WarSortType } from "../../models/chaining/war_settings.ts";
 import { sortPlayers } from "../sort_players.ts";
-import { getStrengthTier } from "../strength/strength.ts";
+import { getStrengthSourceRank } from "../strength/strength.ts";
 import { getTripMinutes, type MemberData } from "./member_data.ts";
 import { isReleased } from "./release_reminders.ts";
 
@@ -50,7 +50,7 @@ export function sortMembers(
       name: { value: ({ member }) => (member.name ?? "").toLowerCase() },
       color: { value: ({ note }) => note?.color.toLowerCase() ?? "" },
       // Spied members come first in both directions, members with unknown stats last.
-      stats: { value: ({ strength }) => strength.totalStats, group: ({ strength }) => getStrengthTier(strength) },
+      stats: { value: ({ strength }) => strength.totalStats, group: ({ strength }) => getStrengthSourceRank(strength) },
       online: { value: ({ member }) => member.lastAction.timestamp ?? 0 },
       life: { value: ({ member }) => member.lifeCurrent },
       hospital: {

@@ -20,7 +20,7 @@ const now = 1_900_000_000;
 const context: StrengthContext = {
   ownTotalStats: 1_000_000,
   prefersBattleScores: false,
-  maxSpyMonths: 0,
+  maxSpyAgeMonths: 0,
   nowSeconds: now,
 };
 

@@ -17,7 +17,7 @@ import { ApiError } from "../api/api_error.ts";
 import {
   type PacedRefresh,
   type RefreshOptions,
-  type RefreshPlayer,
+  type RefreshPlayerFunction,
   type RefreshRun,
   slowIntervalMs,
   tooManyRequestsErrorId,
@@ -30,7 +30,7 @@ const attackRefreshDelaySeconds = 15;
 /** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
 export const pendingAttackedMemberIds = createPendingIds("kuvo_attackedMembers");
 /** Maximum time without a check for members who have joined or left. */
-const maxUncheckedMs = 10 * 60_000;
+const membershipCheckIntervalMs = 10 * 60_000;
 const refreshOptions: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
 
 /** The parts of `WarController` that updates need. */
@@ -69,10 +69,10 @@ export class WarUpdates {
   private _userDataRequest: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
   /** Requests are numbered, so that a late response can't replace newer data. */
   private _requestCount = 0;
-  private _lastInvalidRequest = 0;
+  private _lastInvalidRequestNumber = 0;
   /** Number of calls of `stopUpdates`. A full update notices by it that it was stopped during its preparation. */
   private _stopCount = 0;
-  private readonly _lastAppliedRequests = new Map<number, number>();
+  private readonly _lastAppliedRequestNumbers = new Map<number, number>();
   private readonly _roster: WarRoster;
 
   constructor(war: WarRoster) {
@@ -84,9 +84,9 @@ export class WarUpdates {
       | "_newMembersRefreshRun"
       | "_userDataRequest"
       | "_requestCount"
-      | "_lastInvalidRequest"
+      | "_lastInvalidRequestNumber"
       | "_stopCount"
-      | "_lastAppliedRequests"
+      | "_lastAppliedRequestNumbers"
       | "_roster";
     makeAutoObservable<WarUpdates, PrivateFields>(
       this,
@@ -98,9 +98,9 @@ export class WarUpdates {
         _newMembersRefreshRun: false,
         _userDataRequest: false,
         _requestCount: false,
-        _lastInvalidRequest: false,
+        _lastInvalidRequestNumber: false,
         _stopCount: false,
-        _lastAppliedRequests: false,
+        _lastAppliedRequestNumbers: false,
         _roster: false,
       },
       { autoBind: true },
@@ -171,7 +171,7 @@ export class WarUpdates {
       this._clearLastError();
       return;
     }
-    const isDue = isForced || clock.getElapsedMs(await prefs.getWarIntegrityCheckTime()) >= maxUncheckedMs;
+    const isDue = isForced || clock.getElapsedMs(await prefs.getWarIntegrityCheckTime()) >= membershipCheckIntervalMs;
     if (isDue && find("UserController")?.isApiKeyValid) await this._startQuickUpdate(true);
   }
 
@@ -204,7 +204,7 @@ export class WarUpdates {
     const newMemberIds: number[] = [];
     let error = ownProfile instanceof ApiError ? ownProfile : null;
     runInAction(() => {
-      if (requestNumber <= this._lastInvalidRequest) return;
+      if (requestNumber <= this._lastInvalidRequestNumber) return;
       // Includes all factions, because a member may have moved from one enemy faction to another.
       const oldMembers = new Map(this._roster.members.map((member) => [member.memberId, member]));
       if (!(ownProfile instanceof ApiError))
@@ -225,7 +225,7 @@ export class WarUpdates {
           const oldMember = oldMembers.get(memberId);
           (oldMember ? updatedIds : newMemberIds).push(memberId);
           if (!oldMember) return addFightResults(attacks)(newMember);
-          return this._acceptIfNewer(memberId, requestNumber)
+          return this._recordIfNewest(memberId, requestNumber)
             ? updateMemberFromFaction(oldMember, newMember, attacks, isInBackground)
             : oldMember;
         });
@@ -280,9 +280,10 @@ export class WarUpdates {
     this.lastError = null;
   }
 
-  private _acceptIfNewer(playerId: number, requestNumber: number): boolean {
-    if (requestNumber <= Math.max(this._lastInvalidRequest, this._lastAppliedRequests.get(playerId) ?? 0)) return false;
-    this._lastAppliedRequests.set(playerId, requestNumber);
+  private _recordIfNewest(playerId: number, requestNumber: number): boolean {
+    if (requestNumber <= Math.max(this._lastInvalidRequestNumber, this._lastAppliedRequestNumbers.get(playerId) ?? 0))
+      return false;
+    this._lastAppliedRequestNumbers.set(playerId, requestNumber);
     return true;
   }
 
@@ -292,7 +293,7 @@ export class WarUpdates {
     this._newMembersRefreshRun?.stop();
     this._quickUpdate = null;
     this._userDataRequest = null;
-    this._lastInvalidRequest = this._requestCount;
+    this._lastInvalidRequestNumber = this._requestCount;
     this.lastError = null;
     this._roster.setPlayerLocation("");
     unawaited(this.checkMembership, "war roster");
@@ -302,7 +303,7 @@ export class WarUpdates {
    * Returns a function that refreshes one member. The user's own attacks and statistics are fetched once for all
    * members.
    */
-  private _createMemberRefresh(): RefreshPlayer {
+  private _createMemberRefresh(): RefreshPlayerFunction {
     this._userDataRequest ??= Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]).finally(() => {
       this._userDataRequest = null;
     });
@@ -316,7 +317,7 @@ export class WarUpdates {
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
       // Discards the response if the user has changed, because the comparison belongs to the former user.
       if (userId !== find("UserController")?.playerId) return null;
-      const isNewest = this._acceptIfNewer(playerId, requestNumber);
+      const isNewest = this._recordIfNewest(playerId, requestNumber);
       this._roster.changeMember(playerId, (member) => {
         const updatedMember = updateMemberFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other

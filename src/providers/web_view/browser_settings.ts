@@ -15,7 +15,7 @@ export type WebViewSplitPosition = "right" | "left" | "off";
 
 const maxFabButtons = 6;
 const clampFabButtonCount = (count: number) => Math.min(maxFabButtons, Math.max(2, count));
-const wipeRanges = Object.keys(tabsWipeDays) as TabsWipeTimeRange[];
+const tabAgeRanges = Object.keys(tabsWipeDays) as TabsWipeTimeRange[];
 
 const settingFields = {
   /** Whether tabs that haven't been used for some time are removed, checked daily. */
@@ -25,7 +25,7 @@ const settingFields = {
     "sevenDays",
     async () => {
       const days = await prefs.getRemoveUnusedTabsRangeDays();
-      return wipeRanges.find((range) => range !== "any" && tabsWipeDays[range] === days) ?? "sevenDays";
+      return tabAgeRanges.find((range) => range !== "any" && tabsWipeDays[range] === days) ?? "sevenDays";
     },
     // Stores 7 days for "any age", which is stored as 0 days and would remove all tabs at each daily check.
     (range) => prefs.setRemoveUnusedTabsRangeDays(tabsWipeDays[range] || 7),
@@ -99,7 +99,7 @@ const settingFields = {
   hideTabs: createStoredField("kuvo_hideTabs"),
 };
 
-export type BrowserSwitchField = BooleanFieldName<typeof settingFields>;
+export type BooleanBrowserSetting = BooleanFieldName<typeof settingFields>;
 
 /** The settings of the in-app browser. Each one is saved when it is set. */
 export class BrowserSettings extends createSettingsHolderClass(settingFields) {

@@ -43,7 +43,7 @@ export interface NewTabOptions extends Partial<Omit<WebViewFull, "key" | "tabUid
 
 const dayMs = 86_400_000;
 const hourMs = 3_600_000;
-const removalTaskName = "removeUnusedTabs";
+const unusedTabRemovalTaskName = "removeUnusedTabs";
 
 /** Returns a random UUID. `crypto.randomUUID` isn't available if the client was loaded over plain HTTP. */
 function createUuid(): string {
@@ -321,7 +321,7 @@ export class BrowserTabs {
     // Does nothing before the tabs are restored. They are checked right after that.
     if (enable && !this.tabsRestored) return;
     if (enable) this._registerRemovalTask(true);
-    else unawaited(the("PeriodicExecutionController").cancelTask(removalTaskName), removalTaskName);
+    else unawaited(the("PeriodicExecutionController").cancelTask(unusedTabRemovalTaskName), unusedTabRemovalTaskName);
   }
   private _registerRemovalTask(overwrite: boolean) {
     const removeUnusedTabs = async () => {
@@ -337,8 +337,8 @@ export class BrowserTabs {
       this.saveTabs();
     };
     unawaited(
-      the("PeriodicExecutionController").registerTask(removalTaskName, removeUnusedTabs, overwrite),
-      removalTaskName,
+      the("PeriodicExecutionController").registerTask(unusedTabRemovalTaskName, removeUnusedTabs, overwrite),
+      unusedTabRemovalTaskName,
     );
   }
 

@@ -1,5 +1,5 @@
 import { TabsSave } from "../../models/browser/tab_save_model.ts";
-import { readEntries, saveUnreadable } from "../../services/stored_list.ts";
+import { readEntries, saveUnreadableText } from "../../services/stored_list.ts";
 import { type JsonValue, readJsonObject } from "../../utils/exact_json.ts";
 import type { TabDetails } from "./tab_details.ts";
 
@@ -41,7 +41,7 @@ export async function tabSaveModelFromJson(saved: string): Promise<TabsSave[]> {
   try {
     entries = readJsonObject(saved).list("tabsSave", []);
   } catch {
-    await saveUnreadable(unreadableFileName, saved);
+    await saveUnreadableText(unreadableFileName, saved);
     return [];
   }
   return readEntries(unreadableFileName, entries, TabsSave.readValue);

@@ -9,7 +9,7 @@ export interface TerminalLine {
 const maxLines = 5000;
 /** Wait before new lines are shown, because web pages often write many at once. */
 const showDelayMs = 50;
-const lineMarkRegex = /^\[(IN|OUT|ERR)\]/;
+const linePrefixRegex = /^\[(IN|OUT|ERR)\]/;
 
 /** Console output of one tab's web pages, and the code that the user ran there. */
 class Terminal {
@@ -56,7 +56,7 @@ export class TerminalProvider {
   }
 
   addInstruction(tabUid: string, text: string, { isError = false } = {}) {
-    const prefix = isError ? "[ERR] ! " : lineMarkRegex.test(text) ? "" : "[OUT] < ";
+    const prefix = isError ? "[ERR] ! " : linePrefixRegex.test(text) ? "" : "[OUT] < ";
     const terminal = this._terminals.get(tabUid) ?? new Terminal();
     this._terminals.set(tabUid, terminal);
     terminal.addOutput(prefix + text);

@@ -1,14 +1,14 @@
 import { observable, runInAction } from "mobx";
 import { platform } from "../../platform/platform.ts";
-import type { NewView, WebViewEvent, WebViewRequests, WebViews } from "../../platform/web_views.ts";
+import type { NewViewOptions, WebViewEvent, WebViewRequests, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
 
 type ViewRequestHandlers = {
   [Q in keyof WebViewRequests]?: (
-    ...args: WithoutFirst<Parameters<WebViewRequests[Q]>>
+    ...args: WithoutFirstElement<Parameters<WebViewRequests[Q]>>
   ) => ReturnType<WebViewRequests[Q]>;
 };
-type WithoutFirst<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
+type WithoutFirstElement<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
 type ViewFunctions = {
   [M in keyof WebViews]: WebViews[M] extends (view: string, ...rest: infer R) => infer Result
     ? (...rest: R) => Result
@@ -16,13 +16,13 @@ type ViewFunctions = {
 };
 
 /** The origin of a call to a handler. Reported by the engine, so web pages can't forge it. */
-export interface HandlerCall {
+export interface HandlerCaller {
   origin: string;
   url: string;
   isMainFrame: boolean;
 }
 
-export type WebViewHandler = (args: unknown[], call: HandlerCall) => unknown;
+export type WebViewHandler = (args: unknown[], call: HandlerCaller) => unknown;
 
 const controllersByViewId = new Map<string, WebViewController>();
 let stopListeners: (() => void)[] = [];
@@ -66,7 +66,7 @@ function connectToPlatform() {
 }
 
 /** Calls that load another web page in a view. */
-const navigationCalls: readonly (keyof WebViews)[] = ["load", "loadHtml", "goBack", "goForward"];
+const navigationFunctionNames: readonly (keyof WebViews)[] = ["load", "loadHtml", "goBack", "goForward"];
 /** Calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
 const pendingNavigations = observable.map<string, { count: number; url: string | null }>();
 /** Returns whether a view is about to load another web page. Until then, user input would still reach the old one. */
@@ -88,7 +88,7 @@ function trackNavigation(view: string, navigation: Promise<unknown>, url: unknow
 }
 
 /** Returns whether this run of the client uses the view. Views from an earlier run may still be open in the host. */
-export const hasController = (view: string): boolean => controllersByViewId.has(view);
+export const hasControllerForView = (view: string): boolean => controllersByViewId.has(view);
 
 /** Resets everything for tests, in which each platform interface needs new listeners. */
 export function resetControllersForTest() {
@@ -118,7 +118,8 @@ export class WebViewController {
       (_, name: keyof WebViews) =>
       (...rest: unknown[]) => {
         const response = (platform().webViews[name] as (...args: unknown[]) => Promise<unknown>)(this.id, ...rest);
-        if (navigationCalls.includes(name)) trackNavigation(this.id, response, name === "load" ? rest[0] : null);
+        if (navigationFunctionNames.includes(name))
+          trackNavigation(this.id, response, name === "load" ? rest[0] : null);
         return response;
       },
   });
@@ -128,7 +129,7 @@ export class WebViewController {
     this.handlers.set(name, handler);
   }
 
-  createView(options: NewView) {
+  createView(options: NewViewOptions) {
     return platform().webViews.create(this.id, options);
   }
 

@@ -38,7 +38,7 @@ export const maxFileBytes = 30_000_000;
  */
 const maxUnknownBytes = 1_000_000;
 
-const currentVersion = "kuvo-2";
+const currentBackupVersion = "kuvo-2";
 const metadataKeys = ["_backup_version", "_backup_timestamp", "_backup_protection", "_backup_scope"];
 const scriptsKey = "kuvo_userScriptsList";
 
@@ -132,25 +132,25 @@ const neutralFightResults: readonly (readonly [string, JsonValue])[] = [
   ["fairFight", new RealNumber(unknownFightResults.fairFight)],
   ["userWonOrDefended", unknownFightResults.userWonOrDefended],
 ];
-const comparisonFields = ["myXanax", "myRefill", "myEnhancement", "myCans"];
+const userStatComparisonFields = ["myXanax", "myRefill", "myEnhancement", "myCans"];
 
-function resetFights(player: JsonValue) {
+function resetFightResults(player: JsonValue) {
   if (!(player instanceof JsonObject)) return;
   for (const [name, value] of neutralFightResults) player.set(name, value);
   if (!player.has("statsComparisonSuccess")) return;
   player.set("statsComparisonSuccess", false);
-  for (const name of comparisonFields) player.set(name, 0);
+  for (const name of userStatComparisonFields) player.set(name, 0);
 }
 
 /** Removes the user's own results from the lists of targets and war opponents. */
-function resetOpponents<V>(storedSettings: Map<string, V>) {
+function resetFightResultsInLists<V>(storedSettings: Map<string, V>) {
   const resetPlayersIn = (key: SettingKey, getPlayers: (record: JsonObject) => Iterable<JsonValue>) => {
     const storedPlayers = storedSettings.get(key);
     if (!Array.isArray(storedPlayers)) return;
     const sanitizedPlayers = storedPlayers.map((text) => {
       try {
         const record = readJsonObject(text);
-        for (const player of getPlayers(record)) resetFights(player);
+        for (const player of getPlayers(record)) resetFightResults(player);
         return writeJson(record);
       } catch {
         // Keeps unreadable entries unchanged. The code that loads the list handles them.
@@ -190,9 +190,9 @@ export function writeBackup(
   } else {
     for (const one of personalKeys) backupEntries.delete(one);
     sanitizeScriptsSetting(backupEntries);
-    resetOpponents(backupEntries);
+    resetFightResultsInLists(backupEntries);
   }
-  backupEntries.set("_backup_version", currentVersion);
+  backupEntries.set("_backup_version", currentBackupVersion);
   backupEntries.set("_backup_timestamp", now);
   backupEntries.set("_backup_protection", mode === "shareable" ? "none" : "xor");
   backupEntries.set("_backup_scope", mode);
@@ -228,7 +228,7 @@ function decryptBackup(text: string, key: string): JsonObject {
 /**
  * Converts a JSON value to a setting. Returns undefined if its type doesn't match the known setting or can't be stored.
  */
-function toSetting(key: string, value: JsonValue): SettingValue | undefined {
+function convertToSettingValue(key: string, value: JsonValue): SettingValue | undefined {
   const plain = toPlainValue(value);
   const isTexts = Array.isArray(plain) && plain.every((text) => typeof text === "string");
   const typeName = typeof plain === "bigint" ? "number" : typeof plain;
@@ -259,7 +259,7 @@ export function readBackup(text: string, key: string): BackupContent {
   const restoredSettings = new Map<string, SettingValue>();
   let tooLongKeys = 0;
   for (const [name, value] of entries) {
-    const settingValue = toSetting(name, value);
+    const settingValue = convertToSettingValue(name, value);
     if (settingValue !== undefined && isTooLong(name, value)) tooLongKeys++;
     else if (settingValue !== undefined) restoredSettings.set(name, settingValue);
   }
@@ -267,7 +267,7 @@ export function readBackup(text: string, key: string): BackupContent {
   if (isUnencrypted) {
     for (const name of personalKeys) restoredSettings.delete(name);
     sanitizeScriptsSetting(restoredSettings, "off");
-    resetOpponents(restoredSettings);
+    resetFightResultsInLists(restoredSettings);
     // Clears the list of disabled userscripts, because the user's list doesn't apply to imported scripts, even if names
     // are the same.
     if (restoredSettings.has(scriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");

@@ -30,7 +30,7 @@ export type Patient = Pick<OwnProfileExtended, "playerId" | "name" | "faction" |
 interface ReviveRequest {
   profile: Patient;
   /** The country of the player's hospital, from the status. */
-  place: string;
+  hospitalCountry: string;
   /** The price of a revive, as shown to the user. */
   price: string;
 }
@@ -42,10 +42,10 @@ interface ReviveResponse {
 
 interface ReviveService {
   path: string;
-  body(request: ReviveRequest): Record<string, JsonWritable>;
+  createRequestBody(request: ReviveRequest): Record<string, JsonWritable>;
   /** Returns the result for the user. May throw if the response is malformed. */
-  outcome(reply: ReviveResponse, request: ReviveRequest): ReviveOutcome;
-  failed: string;
+  parseOutcome(reply: ReviveResponse, request: ReviveRequest): ReviveOutcome;
+  failureText: string;
 }
 
 /** The app's name in requests. The services refuse any other text. */
@@ -59,11 +59,11 @@ const unknownError = (name: string) => `Error: an unknown error has occurred, pl
 function createMessageService(
   name: string,
   fixedTexts: Record<number, string> = {},
-): Pick<ReviveService, "outcome" | "failed"> {
+): Pick<ReviveService, "parseOutcome" | "failureText"> {
   const failed = unknownError(name);
   return {
-    failed,
-    outcome({ status, body }) {
+    failureText: failed,
+    parseOutcome({ status, body }) {
       const replyMessage = readJsonObject(body).text("message", null);
       const isDone = status === 200;
       const text = { ...fixedTexts, 500: failed }[status] ?? replyMessage;
@@ -84,15 +84,15 @@ function createVendorService(name: string): ReviveService {
   };
   return {
     path: "/request",
-    failed,
-    body: ({ profile: { playerId, name: username } }) => ({
+    failureText: failed,
+    createRequestBody: ({ profile: { playerId, name: username } }) => ({
       vendor: name,
       zendraid: playerId,
       username,
       source: appName,
       type: "revive",
     }),
-    outcome({ status, body }, { price }) {
+    parseOutcome({ status, body }, { price }) {
       if (status !== 200) return { isDone: false, text: refusalTexts[status] ?? failed };
       const text = readJsonObject(body).bool("contract")
         ? `Contract request has been sent to ${name}. Thank you!`
@@ -105,39 +105,39 @@ function createVendorService(name: string): ReviveService {
 const reviveServices: Record<ReviveServiceName, ReviveService> = {
   nuke: {
     path: "/api/revive-request",
-    body: ({ profile: { playerId, name, faction, travel } }) => ({
+    createRequestBody: ({ profile: { playerId, name, faction, travel } }) => ({
       zendra_player_id: playerId,
       zendra_player_name: `${name} [${playerId}]`,
       faction_id: faction?.factionId,
       zendra_player_country: travel?.destination,
       app_info: appName,
     }),
-    outcome({ status }) {
-      return status === 201 ? { isDone: true, text: "Revive requested!" } : { isDone: false, text: this.failed };
+    parseOutcome({ status }) {
+      return status === 201 ? { isDone: true, text: "Revive requested!" } : { isDone: false, text: this.failureText };
     },
-    failed:
+    failureText:
       "There was an error contacting Nuke, try again later or contact them through Central Hospital's Discord server!",
   },
   uhc: {
     path: "/api/request",
-    body: ({ profile: { playerId, name, faction } }) => ({
+    createRequestBody: ({ profile: { playerId, name, faction } }) => ({
       userID: playerId,
       userName: String(name),
       factionName: faction?.factionName,
       factionID: faction?.factionId,
       source: appName,
     }),
-    outcome({ status, body }, { price }) {
+    parseOutcome({ status, body }, { price }) {
       if (status === 200) {
         return { isDone: true, text: `Request received by UHC!\n\nPlease pay your reviver ${price}!` };
       }
       return { isDone: false, text: readJsonObject(body).text("reason") };
     },
-    failed: "There was an error contacting UHC, try again lateror contact them through UHC's Discordserver!",
+    failureText: "There was an error contacting UHC, try again lateror contact them through UHC's Discordserver!",
   },
   wtf: {
     path: "/wtfapi/revive",
-    body: ({ profile: { playerId, name, faction }, place }) => ({
+    createRequestBody: ({ profile: { playerId, name, faction }, hospitalCountry: place }) => ({
       userID: String(playerId),
       userName: name,
       Faction: faction?.factionName,
@@ -150,7 +150,7 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
   wolverines: createVendorService(serviceLabels.wolverines),
   combat_ready: {
     path: "/",
-    body: ({ profile: { playerId, name, faction, travel } }) => ({
+    createRequestBody: ({ profile: { playerId, name, faction, travel } }) => ({
       userId: String(playerId),
       userName: name,
       faction: faction?.factionName,
@@ -184,13 +184,15 @@ export async function callMedic(name: ReviveServiceName, request: ReviveRequest)
   const service = reviveServices[name];
   try {
     // Missing values are sent as null.
-    const body = Object.entries(service.body(request)).map(([key, value]) => [key, value ?? null] as const);
+    const body = Object.entries(service.createRequestBody(request)).map(
+      ([key, value]) => [key, value ?? null] as const,
+    );
     const { status, text } = await requestService(`revive_${name}`, service.path, { body: writeJson(new Map(body)) });
-    return service.outcome({ status, body: text }, request);
+    return service.parseOutcome({ status, body: text }, request);
   } catch (error) {
     log(`${name}: ${errorText(error)}`, "revive");
     if (name === "nuke") logErrorToCrashlytics("KUVO Crash at Nuke Revive Comm", error);
     const mayHaveArrived = isFailure(error, "timeout") || isFailure(error, "gone") || isConnectionBroken(error);
-    return { isDone: false, text: mayHaveArrived ? getNoResponseText(name) : service.failed };
+    return { isDone: false, text: mayHaveArrived ? getNoResponseText(name) : service.failureText };
   }
 }

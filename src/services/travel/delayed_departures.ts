@@ -22,7 +22,7 @@ export function parseDepartureReminderId(reminderId: number): { countryName: str
   return itemId === undefined ? null : { countryName: countries[Number(country)]![2], itemId };
 }
 
-const delayMinutes = [-30, -20, -10, -5, 0, 5, 10, 20, 30];
+const delayChoicesInMinutes = [-30, -20, -10, -5, 0, 5, 10, 20, 30];
 const maxDelayMinutes = 30;
 const minTimeAheadMs = 300_000;
 
@@ -31,6 +31,6 @@ const minTimeAheadMs = 300_000;
  * is offered.
  */
 export function getValidDelays(departureTime: number, now: number): number[] {
-  const valid = delayMinutes.filter((delay) => departureTime + delay * 60_000 > now + minTimeAheadMs);
+  const valid = delayChoicesInMinutes.filter((delay) => departureTime + delay * 60_000 > now + minTimeAheadMs);
   return valid.length > 0 ? valid : [maxDelayMinutes];
 }

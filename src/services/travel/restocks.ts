@@ -18,7 +18,7 @@ export interface StockHistory {
   lastEmpty: number;
 }
 
-const minCycles = 6;
+const minRestockCycles = 6;
 const isNumber = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value);
 
 export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: CloudFields): StockHistory {
@@ -38,7 +38,7 @@ export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: Clo
     samples,
     averageSoldOutSeconds,
     restockReliability:
-      restockDelays.length < minCycles ? 0 : Math.trunc((reliableCycles * 100) / restockDelays.length),
+      restockDelays.length < minRestockCycles ? 0 : Math.trunc((reliableCycles * 100) / restockDelays.length),
     lastEmpty: isNumber(lastEmpty) ? lastEmpty : 0,
   };
 }
@@ -78,12 +78,12 @@ export const findRestocks = (samples: readonly StockSample[]): StockSample[] =>
   samples.filter(({ quantity }, index) => index > 0 && quantity > 0 && samples[index - 1]!.quantity === 0);
 
 const maxRestocksInFullChart = 6;
-const chartSeconds = 12 * 3600;
+const recentChartSeconds = 12 * 3600;
 
 /** Returns the samples for a small chart: the last 12 hours if there were many restocks, else all. */
 export function getRecentSamples(samples: readonly StockSample[]): { samples: readonly StockSample[]; isCut: boolean } {
   const restocks = findRestocks(samples).length + Number((samples[0]?.quantity ?? 0) > 0);
   if (restocks < maxRestocksInFullChart) return { samples, isCut: false };
-  const chartStart = samples.at(-1)!.at - chartSeconds;
+  const chartStart = samples.at(-1)!.at - recentChartSeconds;
   return { samples: samples.filter(({ at }) => at >= chartStart), isCut: true };
 }

@@ -1,7 +1,7 @@
 import { mdiDownload } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { ChosenGroups } from "../../providers/backup/online_backup.ts";
+import { ChosenBackupGroups } from "../../providers/backup/online_backup.ts";
 import { useOpenPage } from "../common/open_page.ts";
 import {
   BackupImportWidget,
@@ -14,7 +14,7 @@ import {
 const BackupRestoreDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();
-  const [chosenGroups] = useState(() => new ChosenGroups());
+  const [chosenGroups] = useState(() => new ChosenBackupGroups());
   const { settingsCopy } = backup;
   const restoreChosenGroups = async () => {
     await backup.restore(chosenGroups);

@@ -2,7 +2,7 @@ import { mdiUpload } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { ChosenGroups } from "../../providers/backup/online_backup.ts";
+import { ChosenBackupGroups } from "../../providers/backup/online_backup.ts";
 import { assessIncoming, backupGroups, countUnreadableEntries } from "../../providers/backup/online_backup_groups.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useOpenPage } from "../common/open_page.ts";
@@ -12,7 +12,7 @@ import { BackupGroupRow, OnlineBackupDialog, useOnlineBackup } from "./online_ba
 const BackupSaveDialog = observer(() => {
   const { close } = useOpenPage();
   const backup = useOnlineBackup();
-  const [chosenGroups] = useState(() => new ChosenGroups());
+  const [chosenGroups] = useState(() => new ChosenBackupGroups());
   const uploadBackup = async () => {
     await backup.upload(chosenGroups.groups);
     close();

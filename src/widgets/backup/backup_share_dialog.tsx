@@ -4,7 +4,7 @@ import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { BackupSharing, getPasswordProblems } from "../../providers/backup/backup_sharing.ts";
-import { ChosenGroups, type OnlineBackup } from "../../providers/backup/online_backup.ts";
+import { ChosenBackupGroups, type OnlineBackup } from "../../providers/backup/online_backup.ts";
 import { type BackupPrefs, backupGroups } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -127,7 +127,7 @@ const BackupShareDialog = observer(() => {
   const backup = useOnlineBackup();
   const [tab, setTab] = useState<"configure" | "import">("configure");
   const [sharing] = useState(() => new BackupSharing());
-  const [chosenGroups] = useState(() => new ChosenGroups([]));
+  const [chosenGroups] = useState(() => new ChosenBackupGroups([]));
   const [sharedBackup, setSharedBackup] = useState<JsonObject | null>(null);
   const [passwordError, setPasswordError] = useState("");
   const { sharingSettings } = backup;

@@ -3,7 +3,7 @@ import Checkbox from "@mui/material/Checkbox";
 import FormControlLabel from "@mui/material/FormControlLabel";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
-import { type ChosenGroups, OnlineBackup } from "../../providers/backup/online_backup.ts";
+import { type ChosenBackupGroups, OnlineBackup } from "../../providers/backup/online_backup.ts";
 import { type BackupPrefs, backupGroups, canRestoreGroup } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
@@ -102,7 +102,7 @@ function showOverwritingHelp(group: BackupPrefs) {
 
 interface BackupImportProps {
   settingsCopy: JsonObject;
-  chosenGroups: ChosenGroups;
+  chosenGroups: ChosenBackupGroups;
   isFromOtherPlayer?: boolean;
 }
 
@@ -141,7 +141,7 @@ export const BackupImportWidget = observer(({ settingsCopy, chosenGroups, isFrom
 interface BackupRestoreButtonProps {
   backup: OnlineBackup;
   settingsCopy: JsonObject;
-  chosenGroups: ChosenGroups;
+  chosenGroups: ChosenBackupGroups;
   onRestore(): Promise<void>;
 }
 

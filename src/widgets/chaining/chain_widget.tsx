@@ -22,7 +22,7 @@ export const ChainWidget = observer(() => {
   const isSelectedTab = useContext(IsSelectedTabContext);
   const canBeVisible = !useIsAppHidden() && isSelectedTab;
   useEffect(
-    () => (canBeVisible ? runWhileVisible(widgetRef.current!, chainStatus.followChain) : undefined),
+    () => (canBeVisible ? runWhileVisible(widgetRef.current!, chainStatus.keepChainUpdated) : undefined),
     [chainStatus, canBeVisible],
   );
   const { apiFailed, watcherActive, panicModeActive, offersPanicMode, watchDefcon, pulseColor } = chainStatus;

@@ -12,5 +12,5 @@ type Props = Omit<ComponentProps<typeof SwitchRow>, "value" | "onChange"> & { fi
  */
 export const AppSwitch = observer(({ field, ...row }: Props) => {
   const settings = the("SettingsProvider");
-  return <SwitchRow {...row} value={settings[field]} onChange={(on) => settings.setSwitch(field, on)} />;
+  return <SwitchRow {...row} value={settings[field]} onChange={(on) => settings.setBooleanSetting(field, on)} />;
 });

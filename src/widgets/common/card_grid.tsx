@@ -15,11 +15,11 @@ import { CardLayout, dividerId, findMostCommonNumber, getScrollShift } from "./c
 import { useStableWhileTouched } from "./use_stable_while_touched.ts";
 
 /**
- * Cards are drawn up to this many pixels above and below the screen. Scrolling updates the range in steps of `rangeStepPx`
+ * Cards are drawn up to this many pixels above and below the screen. Scrolling updates the range in steps of `renderRangeStepPx`
  * pixels.
  */
-const drawMarginPx = 400;
-const rangeStepPx = 200;
+const renderMarginPx = 400;
+const renderRangeStepPx = 200;
 const moveAnimationMs = 200;
 
 interface Props<T> {
@@ -47,8 +47,8 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   const resizeObserver = useRef<ResizeObserver>(null);
   const [sizes] = useState(() => new CardSizes(scroller));
   const [measurementCount, requestLayout] = useReducer((count: number) => count + 1, 0);
-  /** The part of the list near the screen, in pixels from the top of the list, rounded to `rangeStepPx`. */
-  const [drawnRange, setDrawnRange] = useState({ from: 0, to: rangeStepPx });
+  /** The part of the list near the screen, in pixels from the top of the list, rounded to `renderRangeStepPx`. */
+  const [drawnRange, setDrawnRange] = useState({ from: 0, to: renderRangeStepPx });
   const scrollOffset = useRef(0);
   const stableOrder = useStableWhileTouched(scroller, { items: latestItems, topGroupSize: topGroup?.count });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the result of getId never changes for an item
@@ -73,7 +73,7 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
   // Draws the cards on the screen first, and the hidden ones around it in a second, deferred render.
   const isFirstRender = useDeferredValue(layout, null) !== layout;
   const drawnIds = useRef<ReadonlySet<string>>(new Set());
-  let cardIndexes = layout.findIndexesBetween(drawnRange.from - drawMarginPx, drawnRange.to + drawMarginPx);
+  let cardIndexes = layout.findIndexesBetween(drawnRange.from - renderMarginPx, drawnRange.to + renderMarginPx);
   if (isFirstRender) {
     // Draws only the first card until a card has been measured. Its height shows how many cards fit.
     const height = sizes.hasMeasuredCards ? scroller.clientHeight : 1;
@@ -85,8 +85,8 @@ export function CardGrid<T>({ scroller, items: latestItems, getId, topGroup, min
     // Skips the update while the list is hidden behind another page and has no size.
     if (scroller.clientHeight === 0) return;
     scrollOffset.current = scroller.getBoundingClientRect().top - listRef.current!.getBoundingClientRect().top;
-    const from = Math.floor(scrollOffset.current / rangeStepPx) * rangeStepPx;
-    const to = Math.ceil((scrollOffset.current + scroller.clientHeight) / rangeStepPx) * rangeStepPx;
+    const from = Math.floor(scrollOffset.current / renderRangeStepPx) * renderRangeStepPx;
+    const to = Math.ceil((scrollOffset.current + scroller.clientHeight) / renderRangeStepPx) * renderRangeStepPx;
     setDrawnRange((now) => (now.from === from && now.to === to ? now : { from, to }));
   }, [scroller]);
 

@@ -66,7 +66,7 @@ test("shows text that the user was typing on a web page when the host ended, so 
   const keyboardOptions = { inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
   const fieldRect = { x: 20, y: 100, width: 300, height: 90 };
   const typeInPageField = (type: string, value: string) =>
-    typing.followPageField({
+    typing.syncWithPageField({
       ...keyboardOptions,
       ...fieldRect,
       type,
@@ -91,7 +91,7 @@ test("shows text that the user was typing on a web page when the host ended, so 
 
   // Reloads despite a short unsubmitted value such as an amount, because that is quickly typed again.
   notice.unmount();
-  typing.followPageField(null);
+  typing.syncWithPageField(null);
   typeInPageField("text", "250");
   renderAfterRestart();
   expect(reload).toHaveBeenCalledTimes(2);

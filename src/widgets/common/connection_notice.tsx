@@ -33,8 +33,8 @@ export function ConnectionNotice({ link }: { link: HostConnection }) {
   );
   if (state === "connecting") return null;
   if (state === "open") return <SlowHostNotice link={link} />;
-  if (state === "restarted") return <RestartedNotice />;
-  if (state === "overtaken") return <UsedElsewhereNotice />;
+  if (state === "restarted") return <HostRestartedNotice />;
+  if (state === "overtaken") return <AppUsedElsewhereNotice />;
   if (state === "lost") {
     return (
       <div className="k-lost" role="status">
@@ -182,7 +182,7 @@ const findLostDrafts = () =>
  * Reloads the app after the host was restarted, because the page belongs to the former host. If the user has
  * unsubmitted text, they can finish or copy it first.
  */
-function RestartedNotice() {
+function HostRestartedNotice() {
   const [lostDrafts] = useState(findLostDrafts);
   const unsubmittedTextLocation = useClockValue(locateUnsubmittedText);
   useEffect(() => {
@@ -190,9 +190,9 @@ function RestartedNotice() {
   }, [unsubmittedTextLocation, lostDrafts]);
   if (!unsubmittedTextLocation && lostDrafts.length > 0) {
     return (
-      <CopyTextsNotice title="The game's page has closed" texts={lostDrafts}>
+      <CopyBeforeReloadNotice title="The game's page has closed" texts={lostDrafts}>
         The app was restarted on your computer and has to reload here. Copy what you were writing:
-      </CopyTextsNotice>
+      </CopyBeforeReloadNotice>
     );
   }
   if (unsubmittedTextLocation === "out of sight") {
@@ -220,7 +220,7 @@ function RestartedNotice() {
  * Shown when another device or window has used the app in the meantime. Nothing can be stored here any more, so the
  * user can copy unsubmitted text before the reload.
  */
-function UsedElsewhereNotice() {
+function AppUsedElsewhereNotice() {
   // Leaves out passwords and keys: they would be readable on the screen, and the user can enter them again.
   const [unsubmittedTexts] = useState(() => [
     ...new Set(
@@ -234,14 +234,14 @@ function UsedElsewhereNotice() {
   }, [unsubmittedTexts]);
   return (
     unsubmittedTexts.length > 0 && (
-      <CopyTextsNotice title="Not stored yet" texts={unsubmittedTexts}>
+      <CopyBeforeReloadNotice title="Not stored yet" texts={unsubmittedTexts}>
         The app was used elsewhere in the meantime and has to reload here. Copy what you were writing:
-      </CopyTextsNotice>
+      </CopyBeforeReloadNotice>
     )
   );
 }
 
-function CopyTextsNotice({ title, texts, children }: { title: string; texts: string[]; children: ReactNode }) {
+function CopyBeforeReloadNotice({ title, texts, children }: { title: string; texts: string[]; children: ReactNode }) {
   return (
     <FullScreenCover>
       <h1>{title}</h1>

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { onLog } from "../../utils/log.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
-import { ErrorNote } from "./error_views.tsx";
+import { ViewErrorMessage } from "./error_views.tsx";
 import { lazyView } from "./lazy_view.tsx";
 
 let isHostUp: boolean;
@@ -45,7 +45,7 @@ async function renderFailingView(failures: number) {
   });
   render(
     <>
-      <ErrorBoundary name="part" fallback={(fault) => <ErrorNote viewError={fault} />}>
+      <ErrorBoundary name="part" fallback={(fault) => <ViewErrorMessage viewError={fault} />}>
         <View />
       </ErrorBoundary>
       <p>The rest</p>
@@ -81,7 +81,7 @@ test("loads a file by itself once the host can be reached again", async () => {
 
 test("offers a reload when a view fails again after a retry", async () => {
   render(
-    <ErrorBoundary name="part" fallback={(fault) => <ErrorNote viewError={fault} />}>
+    <ErrorBoundary name="part" fallback={(fault) => <ViewErrorMessage viewError={fault} />}>
       <BrokenView />
     </ErrorBoundary>,
   );

@@ -29,7 +29,7 @@ function useRetryWhenHostReachable({ error, needsReload, retry }: ViewError) {
 }
 
 /** Replaces a view that has failed. Shows the error and how to get the view back. */
-export function ErrorNote({ viewError }: { viewError: ViewError }) {
+export function ViewErrorMessage({ viewError }: { viewError: ViewError }) {
   const isWaitingForHost = useRetryWhenHostReachable(viewError);
   const { error, needsReload, retry } = viewError;
   const message = isWaitingForHost
@@ -67,7 +67,7 @@ export function ErrorBar({ viewError, text }: { viewError: ViewError; text: stri
 }
 
 /** Replaces the whole app after an error. */
-export const ErrorCover = ({ error }: { error: unknown }) => (
+export const FullScreenError = ({ error }: { error: unknown }) => (
   <div className="k-cover" {...layoutPart("movingItem")} role="alert">
     <div>
       <h1>Something went wrong</h1>
@@ -82,14 +82,14 @@ export const ErrorCover = ({ error }: { error: unknown }) => (
 /** Replaces a drawer section or page after an error. Has the usual app bar with the menu or back button. */
 export const ErrorPage = ({ viewError }: { viewError: ViewError }) => (
   <PageFrame title="">
-    <ErrorNote viewError={viewError} />
+    <ViewErrorMessage viewError={viewError} />
   </PageFrame>
 );
 
 export const ErrorDialog = ({ viewError, onClose }: { viewError: ViewError; onClose(): void }) => (
   <Modal open onClose={onClose}>
     <div className="k-card k-fault-dialog" role="alertdialog" aria-label="Error">
-      <ErrorNote viewError={viewError} />
+      <ViewErrorMessage viewError={viewError} />
       <button type="button" className="k-tap" onClick={onClose}>
         Close
       </button>

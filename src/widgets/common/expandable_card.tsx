@@ -8,18 +8,18 @@ interface Props {
   isOpen: boolean;
   onToggle(): void;
   /** Always visible. A tap outside of its buttons opens or closes the card. */
-  head: ReactNode;
+  header: ReactNode;
   className?: string;
   /** Shown below the head while the card is open. */
   children: ReactNode;
 }
 
 /** A card of a `CardGrid` that opens in place. The page stores which cards are open. */
-export function ExpandableCard({ name, isOpen, onToggle, head, className = "", children }: Props) {
+export function ExpandableCard({ name, isOpen, onToggle, header, className = "", children }: Props) {
   return (
     <article className={`k-opening ${className}`} aria-label={name}>
       <div className="k-opening-head">
-        {head}
+        {header}
         <button
           type="button"
           className="k-tap k-opening-key"

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type ComponentType, type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { loadPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
-import type { OpenPage } from "../../providers/navigation.ts";
+import type { OpenedPage } from "../../providers/navigation.ts";
 import { isTypingText } from "../../utils/back_gesture.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { ErrorDialog, ErrorPage } from "./error_views.tsx";
@@ -51,7 +51,12 @@ export function getPageComponent(name: string, placeholder = <LoadingPage />): P
 export const OpenPages = observer(() => {
   const { pages, close } = the("Navigation");
   return pages.map((page, pageIndex) => (
-    <PageLayer key={page.id} name={page.name} isOnTop={pageIndex === pages.length - 1} isUrgent={page.isUrgent}>
+    <PageLayer
+      key={page.id}
+      name={page.name}
+      isOnTop={pageIndex === pages.length - 1}
+      coversDialogs={page.coversDialogs}
+    >
       <OpenPageView page={page} close={close} isDialog={false} />
     </PageLayer>
   ));
@@ -60,7 +65,7 @@ export const OpenPages = observer(() => {
 interface PageLayerProps {
   name: string;
   isOnTop: boolean;
-  isUrgent: boolean;
+  coversDialogs: boolean;
   children: ReactNode;
 }
 
@@ -68,7 +73,7 @@ interface PageLayerProps {
  * Moves the keyboard focus into a page that opens, even if its file doesn't load. Gives the focus back to the former
  * element when the page closes.
  */
-function PageLayer({ name, isOnTop, isUrgent, children }: PageLayerProps) {
+function PageLayer({ name, isOnTop, coversDialogs, children }: PageLayerProps) {
   const layerRef = useRef<HTMLDivElement>(null);
   // The element that had the focus before. Determined during the first render, because the page below is hidden
   // afterwards and loses the focus.
@@ -90,11 +95,11 @@ function PageLayer({ name, isOnTop, isUrgent, children }: PageLayerProps) {
       {children}
     </div>
   );
-  return isUrgent ? <AboveDialogs>{layerElement}</AboveDialogs> : layerElement;
+  return coversDialogs ? <UrgentPageLayer>{layerElement}</UrgentPageLayer> : layerElement;
 }
 
 /** Renders an urgent page above all open dialogs. Only the in-app browser can cover it. */
-const AboveDialogs = observer(({ children }: { children: ReactElement }) => {
+const UrgentPageLayer = observer(({ children }: { children: ReactElement }) => {
   const browser = find("WebViewProvider");
   const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
   return (
@@ -119,7 +124,7 @@ export const OpenDialogs = observer(() => {
 });
 
 interface OpenPageViewProps {
-  page: OpenPage;
+  page: OpenedPage;
   close(id: number, result?: unknown): void;
   isDialog: boolean;
 }

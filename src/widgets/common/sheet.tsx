@@ -11,7 +11,7 @@ interface Props {
   /** Height as a CSS value, such as "80%". Absent: as high as the content. */
   height?: string;
   /** Places the sheet above the page's filter bar. The list above the sheet can still be used. */
-  isAboveBar?: boolean;
+  isAboveFilterBar?: boolean;
   label: string;
   children: ReactNode;
 }
@@ -28,7 +28,7 @@ const bottomSheetStyle = {
   // Keeps the content above the system's gesture bar on phones.
   pb: "var(--inset-bottom)",
 };
-const aboveBarSheetStyle = {
+const aboveFilterBarSheetStyle = {
   ...bottomSheetStyle,
   pb: "0px",
   position: "relative",
@@ -47,7 +47,7 @@ const sideSheetStyle = {
  * Style of the box around a sheet above the filter bar. The sheet slides out at the bottom of the box, which clips it
  * there. With `overflow: hidden` a scroll during the animation would leave the sheet displaced.
  */
-const aboveBarBoxStyle = { position: "absolute", inset: "auto 0 100%", overflow: "clip", pointerEvents: "none" };
+const aboveFilterBarBoxStyle = { position: "absolute", inset: "auto 0 100%", overflow: "clip", pointerEvents: "none" };
 
 /**
  * Lets the toasts update their position after the sheet has opened or closed. With reduced motion the browser itself
@@ -62,11 +62,11 @@ const updateToastPositions = () => void document.dispatchEvent(new Event("transi
  * beside its page. `src/widgets/list_sheet/` has the parts for sheets that sort and filter a list. `SheetTabs` go first
  * in the sheet.
  */
-export const Sheet = observer(({ open, onClose, height, isAboveBar = false, label, children }: Props) => {
+export const Sheet = observer(({ open, onClose, height, isAboveFilterBar = false, label, children }: Props) => {
   const isWide = useMediaQuery(wideWindowQuery);
   // Whether the sheet stands beside the list. In split screen, the app's half is too narrow for both.
-  const isBesidePage = isWide && !(isAboveBar && find("WebViewProvider")?.webViewSplitActive);
-  const isInsidePage = isBesidePage || isAboveBar;
+  const isBesidePage = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
+  const isInsidePage = isBesidePage || isAboveFilterBar;
   // After the closing animation only the content is removed. The sheet itself stays mounted.
   const [isFullyClosed, setIsFullyClosed] = useState(!open);
   /**
@@ -74,7 +74,7 @@ export const Sheet = observer(({ open, onClose, height, isAboveBar = false, labe
    * outside of the page.
    */
   const [container, setContainer] = useState<HTMLElement | null>(null);
-  const paperStyle = isBesidePage ? sideSheetStyle : isAboveBar ? aboveBarSheetStyle : bottomSheetStyle;
+  const paperStyle = isBesidePage ? sideSheetStyle : isAboveFilterBar ? aboveFilterBarSheetStyle : bottomSheetStyle;
   return (
     <div
       ref={setContainer}
@@ -90,7 +90,7 @@ export const Sheet = observer(({ open, onClose, height, isAboveBar = false, labe
         // Renders the sheet inside its page where possible, so that the sheet is hidden together with the page and
         // doesn't hide the list from screen readers.
         ModalProps={{ container: isInsidePage ? container : undefined }}
-        sx={isBesidePage ? { pointerEvents: "none" } : isAboveBar ? aboveBarBoxStyle : undefined}
+        sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? aboveFilterBarBoxStyle : undefined}
         open={open && container !== null}
         onOpen={() => undefined}
         onClose={onClose}

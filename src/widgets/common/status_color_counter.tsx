@@ -6,7 +6,7 @@ import { twoDigits } from "../../utils/numbers.ts";
 import { Icon } from "./icon.tsx";
 import { useClockValue } from "./use_clock_value.ts";
 
-const statusLooks = {
+const statusStyles = {
   ok: null,
   hospital: { name: "Hospital", icon: mdiHospital, fill: "var(--mui-fill-hospital)" },
   jail: { name: "Jail", icon: mdiHandcuffs, fill: "var(--mui-fill-jail)" },
@@ -24,7 +24,7 @@ export const StatusColorCounter = observer(() => {
   useEffect(() => (isEnabled ? status?.startStatusColorRequests() : undefined), [status, isEnabled]);
   const statusUntil = isEnabled ? (status?.statusUntil ?? 0) : 0;
   const secondsLeft = useClockValue((now) => Math.max(0, Math.ceil(statusUntil - now / 1000)));
-  const statusLook = statusLooks[status?.statusColor ?? "ok"];
+  const statusLook = statusStyles[status?.statusColor ?? "ok"];
   if (secondsLeft === 0 || !statusLook) return null;
   const hours = Math.floor(secondsLeft / 3600);
   const minutesAndSeconds = `${twoDigits(Math.floor(secondsLeft / 60) % 60)}:${twoDigits(secondsLeft % 60)}`;

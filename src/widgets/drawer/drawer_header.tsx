@@ -13,7 +13,7 @@ import { ZctClock } from "../common/zct_clock.tsx";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
 
 /** Maximum number of API calls per minute that the app makes by itself. */
-const apiRateThreshold = 95;
+const maxApiCallsPerMinute = 95;
 
 const themeButtons: [AppTheme, string, string][] = [
   ["light", mdiWhiteBalanceSunny, "Light"],
@@ -71,11 +71,11 @@ function ApiCallMeter() {
         <FillBar
           className="k-grow"
           size="thin"
-          fraction={callCount / apiRateThreshold}
+          fraction={callCount / maxApiCallsPerMinute}
           color="#90A4AE"
           label="API calls"
         />
-        {callCount}/{apiRateThreshold}
+        {callCount}/{maxApiCallsPerMinute}
       </div>
       {queueLength > 0 && (
         <p className="k-t11 k-quiet">

@@ -3,7 +3,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../common/player_id_field.tsx";
 import { useRequestWithToast } from "../common/use_request_with_toast.ts";
-import { addById } from "../player_lists/add_by_id.ts";
+import { addIdToList } from "../player_lists/add_id_to_list.ts";
 
 interface Props {
   /** Icon of the list. */
@@ -19,7 +19,7 @@ export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
   const [isBusy, runRequest, cancelRequest] = useRequestWithToast(onClose);
   const addTypedPlayer = async () => {
     const id = playerIdField.readValidId();
-    if (id !== null && (await runRequest((cancelled) => addById(listName, id, cancelled)))) onClose();
+    if (id !== null && (await runRequest((cancelled) => addIdToList(listName, id, cancelled)))) onClose();
   };
   return (
     <KuvoDialog

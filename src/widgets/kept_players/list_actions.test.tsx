@@ -20,7 +20,7 @@ test("doesn't stop the refresh of a list on a double tap, but on a later tap", a
   vi.spyOn(ApiCallsV1, "getFriends").mockReturnValue(new Promise(() => undefined));
   const { list } = the("FriendsProvider");
   await list.whenLoaded;
-  render(<ListActions list={list} pastVerb="updated" onAdd={() => undefined} />);
+  render(<ListActions list={list} successVerb="updated" onAdd={() => undefined} />);
   fireEvent.click(screen.getByRole("button", { name: "Refresh all" }));
   const stopButton = await screen.findByRole("button", { name: "Stop refreshing" });
   fireEvent.click(stopButton);

@@ -12,12 +12,12 @@ import { useCanCancel } from "../common/use_can_cancel.ts";
 interface ListRefreshProps {
   list: Pick<StoredPlayerList<{ name: string | null }>, "name" | "runningRefresh" | "updateAllPlayers">;
   /** Verb for the success message, such as "updated". */
-  pastVerb: string;
+  successVerb: string;
 }
 
 function showRefreshOutcome(
   { updatedCount, failedCount, totalCount, doneCount, isStopped }: RefreshRun,
-  { list: { name }, pastVerb }: ListRefreshProps,
+  { list: { name }, successVerb }: ListRefreshProps,
 ) {
   const [text, color] =
     totalCount === 0
@@ -26,7 +26,7 @@ function showRefreshOutcome(
         ? [`Stopped after ${doneCount} of ${totalCount} ${name}`, toastColors.grey]
         : failedCount > 0
           ? [`Update with errors: ${failedCount} errors out of ${totalCount} total ${name}!`, toastColors.red]
-          : [`Successfully ${pastVerb} ${updatedCount} ${name}!`, toastColors.green];
+          : [`Successfully ${successVerb} ${updatedCount} ${name}!`, toastColors.green];
   showToast({ text, color });
 }
 

@@ -25,11 +25,11 @@ interface Props {
   onChange(range: Range | null): void;
 }
 
-const keepValue = (value: number) => value;
+const returnUnchanged = (value: number) => value;
 
 /** Filters a list by a range, which the user sets with two slider knobs. Disabled if the scale has no length. */
 export function RangeRow({ label, help, labelButtons, scale, range, onChange }: Props) {
-  const { min, max, step, format, toPosition = keepValue, toValue = keepValue, initialRange } = scale;
+  const { min, max, step, format, toPosition = returnUnchanged, toValue = returnUnchanged, initialRange } = scale;
   const isScaleAdjustable = min < max;
   const toSliderPosition = (one: number) => Math.min(max, Math.max(min, toPosition(one)));
   const [from, to] = range ? [toSliderPosition(range.start), toSliderPosition(range.end)] : [min, max];

@@ -99,7 +99,7 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
   );
 }
 
-interface OkayPlayersProps<T extends string> {
+interface OkayPlayersSortProps<T extends string> {
   sorts: SortOptionList<T>;
   label: string;
   help: string;
@@ -114,7 +114,7 @@ interface OkayPlayersProps<T extends string> {
 /**
  * Options for an order by hospital time: whether players who aren't in hospital come first, and how these are sorted.
  */
-export function OkayPlayersOptions<T extends string>(props: OkayPlayersProps<T>) {
+export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortProps<T>) {
   const { sorts, label, help, orderLabel, orderHelp, isAtTop, order, onAtTopChange, onOrderChange } = props;
   return (
     <section className="ls-box">

@@ -6,8 +6,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { useOpenPage } from "../common/open_page.ts";
 
-const askAgainCode = 1;
-const neverAskAgainCode = 2;
+const askNextTimeSetting = 1;
+const neverAskAgainSetting = 2;
 
 /** Explains why the app needs the permission for exact alarms, on devices that haven't granted it yet. */
 export default function AlarmPermissionsDialog({ settings }: { settings: ExactAlarmSettings }) {
@@ -20,7 +20,7 @@ export default function AlarmPermissionsDialog({ settings }: { settings: ExactAl
     try {
       await platform().notifications.requestExactAlarms();
     } finally {
-      closeWithAnswer(neverAskAgainCode);
+      closeWithAnswer(neverAskAgainSetting);
     }
   };
   return (
@@ -36,12 +36,12 @@ export default function AlarmPermissionsDialog({ settings }: { settings: ExactAl
             <br />
             settings
           </Button>
-          <Button onClick={() => closeWithAnswer(askAgainCode)}>
+          <Button onClick={() => closeWithAnswer(askNextTimeSetting)}>
             Remind me
             <br />
             next time
           </Button>
-          <Button onClick={() => closeWithAnswer(neverAskAgainCode)}>Disregard</Button>
+          <Button onClick={() => closeWithAnswer(neverAskAgainSetting)}>Disregard</Button>
         </>
       }
     >

@@ -7,7 +7,7 @@ import { Icon } from "../common/icon.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 import { Flag } from "../travel/flag.tsx";
 import { PlainFlightBar } from "../travel/flight_bar.tsx";
-import { RunningFlightReturn } from "../travel/travel_return.tsx";
+import { EarliestReturnAfterFlight } from "../travel/travel_return.tsx";
 
 interface Props {
   body: string;
@@ -27,7 +27,7 @@ export const LiveNotificationText = observer(({ body, live: { from, to, flight }
         <PlainFlightBar flight={flight} />
         <Flag roundDiameter={32} country={flight.abroad} />
       </span>
-      <RunningFlightReturn flight={flight} />
+      <EarliestReturnAfterFlight flight={flight} />
     </>
   );
 });

@@ -21,7 +21,7 @@ const RingingDialog = observer(() => {
 
   // Id of the topmost urgent page. As a React key, a new id opens the dialog again above that page, where the user can
   // reach the "Stop" button.
-  const urgentPageId = the("Navigation").pages.findLast(({ isUrgent }) => isUrgent)?.id;
+  const urgentPageId = the("Navigation").pages.findLast(({ coversDialogs }) => coversDialogs)?.id;
   // Shows each message once, because an alarm and a timer for the same event have the same message.
   const messages = new Set(ringingAlarms.map(({ message }) => message));
   const hasOnlyTimers = ringingAlarms.every(({ kind }) => kind === "timer");

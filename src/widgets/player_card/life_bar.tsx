@@ -14,7 +14,7 @@ interface Props {
   isJailed?: boolean;
   isAbroad?: boolean;
   /** Whether only the player's status is known, not their life. The bar of a free player then says "Okay". */
-  hasOnlyStatus?: boolean;
+  isLifeUnknown?: boolean;
   /** Button for an alert at the player's release, shown right of the bar. Replaces the word "Life". */
   alertButton?: ReactNode;
 }
@@ -30,8 +30,8 @@ function formatReleaseTime(seconds: number): string {
     : `${Math.floor(secondsLeft / 3600)}h ${minutes}m`;
 }
 
-const hospitalLook = { color: "#E57373", icon: mdiHospital, tone: "k-red", label: "In hospital", out: mdiExitRun };
-const jailLook = { color: "#A1887F", icon: mdiHandcuffs, tone: "k-brown", label: "In jail", out: mdiExitToApp };
+const hospitalStyle = { color: "#E57373", icon: mdiHospital, tone: "k-red", label: "In hospital", out: mdiExitRun };
+const jailStyle = { color: "#A1887F", icon: mdiHandcuffs, tone: "k-brown", label: "In jail", out: mdiExitToApp };
 
 /** Shows a player's life, or the time until their release from hospital or jail. */
 export function LifeBar({
@@ -40,15 +40,15 @@ export function LifeBar({
   releaseAt,
   isJailed,
   isAbroad,
-  hasOnlyStatus,
+  isLifeUnknown,
   alertButton,
 }: Props) {
   const releaseText = useClockValue((now) =>
     releaseAt > 0 ? formatReleaseTime(releaseAt - Math.floor(now / 1000)) : "",
   );
   const isReleased = releaseAt > 0 && releaseText === "";
-  const confinement = isJailed ? jailLook : hospitalLook;
-  const lifeText = hasOnlyStatus ? "Okay" : (currentLife ?? "?");
+  const confinement = isJailed ? jailStyle : hospitalStyle;
+  const lifeText = isLifeUnknown ? "Okay" : (currentLife ?? "?");
   const lifeFraction = currentLife && maximumLife ? currentLife / maximumLife : 0;
   return (
     <span className="pc-life">
@@ -60,7 +60,7 @@ export function LifeBar({
         {isReleased && <Icon path={confinement.out} size="s" className="k-green" label="Out" />}
       </span>
       <FillBar
-        fraction={isReleased || hasOnlyStatus ? 1 : lifeFraction}
+        fraction={isReleased || isLifeUnknown ? 1 : lifeFraction}
         color={releaseText !== "" ? confinement.color : isAbroad ? "#64B5F6" : "#4CAF50"}
         label="Life"
       >

@@ -27,15 +27,15 @@ import { IconButton } from "../common/icon_button.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 import { useLongPress } from "../common/use_long_press.ts";
 
-interface AttackNameProps {
+interface AttackPlayerProps {
   name: string;
-  state: string | null | undefined;
+  playerState: string | null | undefined;
   onAttack(tap: "chainShort" | "chainLong"): void;
 }
 
 /** Button with a player's name that starts an attack on them. */
-export function AttackNameButton({ name, state, onAttack }: AttackNameProps) {
-  const unattackableReason = getUnattackableReason(state);
+export function AttackPlayerButton({ name, playerState, onAttack }: AttackPlayerProps) {
+  const unattackableReason = getUnattackableReason(playerState);
   const attackOrExplain = (tap: "chainShort" | "chainLong") =>
     unattackableReason
       ? showToast({
@@ -92,7 +92,7 @@ export const FactionMark = observer(({ name, faction }: FactionMarkProps) => {
 });
 
 /** Icon for players who work in the user's own company. A tap shows their job. */
-export const CompanyMark = observer(({ name, job }: { name: string; job: Job | null }) => {
+export const SameCompanyMark = observer(({ name, job }: { name: string; job: Job | null }) => {
   if (!job?.companyId || job.companyId !== the("UserController").companyId) return null;
   const text = HtmlParser.fix(`${name} belongs to your same company (${job.companyName}) as ${job.job}`);
   return (
@@ -115,7 +115,7 @@ const statusColors: Record<string, string> = { red: "#F44336", green: "#4CAF50",
  * A player's status, such as "Hospital" or "Traveling", with a dot in the game's colour for it. Some of the game's
  * lists have no colours; the dot is then missing.
  */
-export function StateMark({ status }: { status: Status | null }) {
+export function PlayerStatusLabel({ status }: { status: Status | null }) {
   const color = statusColors[status?.color ?? ""];
   return status?.state ? (
     <span className="k-line pc-state">
@@ -186,14 +186,14 @@ export const FairFightValue = ({ value, text }: { value: number; text: string })
   <b className={value < 2.2 ? "k-red" : value < 2.8 ? "k-orange" : "k-green"}>{text}</b>
 );
 
-const presenceIcons: Record<string, [icon: string, color: string]> = {
+const onlineStatusIcons: Record<string, [icon: string, color: string]> = {
   Online: [mdiCircle, "k-green"],
   Idle: [mdiAdjust, "k-orange"],
 };
 
 /** Icon for a player's online status, followed by a text. */
-export function PresenceMark({ status, children }: { status: string; children: ReactNode }) {
-  const [icon, color] = presenceIcons[status] ?? [mdiMinusCircle, "k-quiet"];
+export function OnlineStatusMark({ status, children }: { status: string; children: ReactNode }) {
+  const [icon, color] = onlineStatusIcons[status] ?? [mdiMinusCircle, "k-quiet"];
   return (
     <span className={`pc-small ${color}`}>
       <Icon path={icon} label={status} />
@@ -222,9 +222,9 @@ export function LastActionMark({ lastAction, isBrief, label }: LastActionProps) 
   const relative = lastAction.relative ?? "";
   const age = relative === "0 minutes ago" ? "now" : relative.replaceAll(" ago", "");
   return (
-    <PresenceMark status={status ?? ""}>
+    <OnlineStatusMark status={status ?? ""}>
       {label} {isBrief ? status !== "Online" && shortenAge(relative) : age}
-    </PresenceMark>
+    </OnlineStatusMark>
   );
 }
 
@@ -241,7 +241,7 @@ function formatAge(minutes: number): string {
 const useMinutesSince = (at: Date) => useClockValue((now) => Math.floor((now - at.getTime()) / 60_000));
 
 /** Shows the age of a card's data in grey, for lists in which old data is normal. */
-export const PlainDataAge = ({ at }: { at: Date }) => (
+export const GreyDataAge = ({ at }: { at: Date }) => (
   <span className="pc-small k-quiet" title="When this was read">
     {formatAge(useMinutesSince(at))}
   </span>

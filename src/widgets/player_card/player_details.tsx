@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { LifeBar } from "./life_bar.tsx";
-import { PresenceMark, StateMark } from "./marks.tsx";
+import { OnlineStatusMark, PlayerStatusLabel } from "./marks.tsx";
 
 function copyToClipboard(text: string, copiedName: string) {
   const toast = { text: `${copiedName} has been copied to the clipboard!`, color: toastColors.green, seconds: 5 };
@@ -69,13 +69,13 @@ export function PlayerDetails({ player, relation = "target" }: Props) {
       </div>
       <DetailList
         rows={[
-          ["Status:", status?.state && <StateMark status={status} />],
+          ["Status:", status?.state && <PlayerStatusLabel status={status} />],
           [
             "Last action:",
             lastAction && (
-              <PresenceMark status={lastAction.status ?? ""}>
+              <OnlineStatusMark status={lastAction.status ?? ""}>
                 {lastAction.relative === "0 minutes ago" ? "now" : lastAction.relative}
-              </PresenceMark>
+              </OnlineStatusMark>
             ),
           ],
         ]}

@@ -6,7 +6,7 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isPanicTarget } from "../player_card/panic_target_actions.ts";
-import { getPendingIds } from "./add_by_id.ts";
+import { getPendingIds } from "./add_id_to_list.ts";
 
 /** A player who can be in the user's lists. */
 export interface ListedPlayer {

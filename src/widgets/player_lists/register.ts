@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { find } from "../../config/registry.ts";
-import { addPendingIds, discardPendingIds } from "./add_by_id.ts";
+import { addPendingIds, discardPendingIds } from "./add_id_to_list.ts";
 import type { ListedPlayer } from "./player_lists.ts";
 
 declare module "../../config/pages.ts" {

@@ -1,7 +1,7 @@
 import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { ProfileWithFigures } from "../../providers/strength/profile_cache.ts";
+import type { ProfileWithSummary } from "../../providers/strength/profile_cache.ts";
 import type { GamePage } from "../../services/game_page.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -12,7 +12,7 @@ interface BrowserPage {
 
 interface LoadedPlayer {
   playerId: number;
-  profileOrError: ProfileWithFigures | ApiError;
+  profileOrError: ProfileWithSummary | ApiError;
 }
 
 /** Loads the data about the player whose profile or attack page is open in the browser. */
@@ -22,18 +22,18 @@ export class ProfileCheck {
    * Reads the player's id from the web page, for URLs without it. If this function is missing, such pages have no card.
    */
   private readonly _readPlayerId: (() => number | null) | undefined;
-  private readonly _stopPlayerReaction: () => void;
+  private readonly _stopWatchingPlayerId: () => void;
   private _loadedPlayer: LoadedPlayer | null = null;
 
   constructor(page: BrowserPage, readPlayerId?: () => number | null) {
     this._browserPage = page;
     this._readPlayerId = readPlayerId;
-    makeAutoObservable<this, "_browserPage" | "_readPlayerId" | "_stopPlayerReaction" | "_loadedPlayer">(
+    makeAutoObservable<this, "_browserPage" | "_readPlayerId" | "_stopWatchingPlayerId" | "_loadedPlayer">(
       this,
-      { _browserPage: false, _readPlayerId: false, _stopPlayerReaction: false, _loadedPlayer: observableRef },
+      { _browserPage: false, _readPlayerId: false, _stopWatchingPlayerId: false, _loadedPlayer: observableRef },
       { autoBind: true },
     );
-    this._stopPlayerReaction = reaction(
+    this._stopWatchingPlayerId = reaction(
       () => [this.playerId, the("UserController").playerId].join(),
       this.reloadProfile,
       {
@@ -43,7 +43,7 @@ export class ProfileCheck {
   }
 
   dispose() {
-    this._stopPlayerReaction();
+    this._stopWatchingPlayerId();
   }
 
   get isAttackPage(): boolean {
@@ -64,7 +64,7 @@ export class ProfileCheck {
   }
 
   /** The player's data, or the error of the failed request. Null while loading. */
-  get profileOrError(): ProfileWithFigures | ApiError | null {
+  get profileOrError(): ProfileWithSummary | ApiError | null {
     const { playerId, profileOrError } = this._loadedPlayer ?? {};
     if (!profileOrError || playerId !== this.playerId) return null;
     const nameInUrl = getNameFromUrl(this._browserPage.currentUrl);

@@ -6,7 +6,7 @@ import { the } from "../../config/registry.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { ProfileWithFigures } from "../../providers/strength/profile_cache.ts";
+import type { ProfileWithSummary } from "../../providers/strength/profile_cache.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { Icon } from "../common/icon.tsx";
 import { KeepHeight } from "../common/keep_height.tsx";
@@ -38,7 +38,7 @@ export const ProfileCheckCard = observer(({ check }: { check: ProfileCheck }) =>
 });
 
 const ProfileCheckCardContent = observer(
-  ({ playerData, isAttack }: { playerData: ProfileWithFigures; isAttack: boolean }) => {
+  ({ playerData, isAttack }: { playerData: ProfileWithSummary; isAttack: boolean }) => {
     const { profile } = playerData;
     const relations = getRelationsToUser(profile);
     const needsWarning = ({ caution }: Relation) => isAttack && caution !== undefined;

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { useRetries } from "../common/use_retries.ts";
-import type { PageModule, ToolPage } from "../webviews/page/page_module.ts";
+import type { PageModule, TabPage } from "../webviews/page/page_module.ts";
 import { ProfileCheck } from "./profile_check.ts";
 import { ProfileCheckCard } from "./profile_check_card.tsx";
 
@@ -13,7 +13,7 @@ function readPlayerId(): number | undefined {
   return Number(/XID=(\d+)/.exec(profileLink?.href ?? "")?.[1]) || undefined;
 }
 
-export function profileCheckModule(page: ToolPage): PageModule {
+export function profileCheckModule(page: TabPage): PageModule {
   const playerIdQuery = page.query({
     gamePages: ["profile"],
     readValue: readPlayerId,

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
 import { battleStats, type Spy } from "../../providers/spies/spy.ts";
-import type { ProfileWithFigures } from "../../providers/strength/profile_cache.ts";
+import type { ProfileWithSummary } from "../../providers/strength/profile_cache.ts";
 import { getStrength } from "../../providers/strength/strength.ts";
 import { getStatTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
@@ -17,33 +17,35 @@ import { TrainingMarks } from "../stats/training_marks.tsx";
 const npcIds = [4, 10, 15, 17, 19, 20];
 
 /** Shows how strong a player is and whether they are online, with a button for the user's lists. */
-export const StrengthRow = observer(({ playerData: { profile, figures } }: { playerData: ProfileWithFigures }) => {
-  const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
-  const strength = getStrength({ playerId, playerName, estimate: figures.estimate });
-  const spy = strength.source === "spy" ? find("SpiesController")?.findSpy(String(playerId), playerName) : undefined;
-  const isNpc = npcIds.includes(playerId) && !spy;
-  return (
-    <div className="ck-first">
-      <span className="ck-strength">
-        {isNpc ? "NPC!" : spy ? <SpiedStatsText spy={spy} /> : <StrengthText strength={strength} />}
-        {!isNpc && !spy && figures.training && <TrainingMarks training={figures.training} />}
-      </span>
-      {!isNpc && (
-        <>
-          <FFScouterFlightInfo
-            playerId={playerId}
-            status={{ state: profile.statusState, description: profile.statusDescription }}
-          />
-          <LastActionMark isBrief lastAction={{ status, relative, timestamp: null }} />
-          <StatsButton playerId={playerId} playerName={playerName} figures={figures} tone={strength.tone} />
-        </>
-      )}
-      <span data-tour="player-lists">
-        <ProfileCheckAddButton playerId={playerId} playerName={playerName} factionId={factionId} />
-      </span>
-    </div>
-  );
-});
+export const StrengthRow = observer(
+  ({ playerData: { profile, summary: figures } }: { playerData: ProfileWithSummary }) => {
+    const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
+    const strength = getStrength({ playerId, playerName, estimate: figures.estimate });
+    const spy = strength.source === "spy" ? find("SpiesController")?.findSpy(String(playerId), playerName) : undefined;
+    const isNpc = npcIds.includes(playerId) && !spy;
+    return (
+      <div className="ck-first">
+        <span className="ck-strength">
+          {isNpc ? "NPC!" : spy ? <SpiedStatsText spy={spy} /> : <StrengthText strength={strength} />}
+          {!isNpc && !spy && figures.training && <TrainingMarks training={figures.training} />}
+        </span>
+        {!isNpc && (
+          <>
+            <FFScouterFlightInfo
+              playerId={playerId}
+              status={{ state: profile.statusState, description: profile.statusDescription }}
+            />
+            <LastActionMark isBrief lastAction={{ status, relative, timestamp: null }} />
+            <StatsButton playerId={playerId} playerName={playerName} profileSummary={figures} tone={strength.tone} />
+          </>
+        )}
+        <span data-tour="player-lists">
+          <ProfileCheckAddButton playerId={playerId} playerName={playerName} factionId={factionId} />
+        </span>
+      </div>
+    );
+  },
+);
 
 const statAbbreviations = { strength: "STR", speed: "SPD", defense: "DEF", dexterity: "DEX" } as const;
 

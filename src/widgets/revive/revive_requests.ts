@@ -53,7 +53,7 @@ export async function requestRevive({
   const isSamePlayer = createSamePlayerCheck();
   runInAction(() => unansweredRequests.add(requestId));
   const endRequest = () => runInAction(() => void unansweredRequests.delete(requestId));
-  const profile = givenProfile ?? (await fetchPatient());
+  const profile = givenProfile ?? (await fetchUserAsPatient());
   if (!isDialogOpen()) return endRequest();
   if (!profile) {
     showReviveOutcome(
@@ -85,7 +85,7 @@ export async function requestRevive({
   }, "revive");
 }
 
-async function fetchPatient(): Promise<Patient | null> {
+async function fetchUserAsPatient(): Promise<Patient | null> {
   const state = await the("OwnStatusController").fetchStatus();
   const { playerId, playerName: name } = the("UserController");
   return state && { playerId, name, faction: state.faction, travel: state.travel, status: state.status };

@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { BooleanSettingName } from "../../providers/settings_provider.ts";
-import type { BrowserSwitchField } from "../../providers/web_view/browser_settings.ts";
+import type { BooleanBrowserSetting } from "../../providers/web_view/browser_settings.ts";
 import { AppSwitch } from "../common/app_switch.tsx";
 import { SwitchRow } from "../common/form.tsx";
 import type { SearchableRow } from "./searchable_rows.tsx";
@@ -17,9 +17,9 @@ export interface SettingRowTexts {
 }
 
 /** A switch row for a setting of the in-app browser. */
-const BrowserSwitch = observer(({ field, ...row }: SettingRowTexts & { field: BrowserSwitchField }) => {
+const BrowserSettingSwitchRow = observer(({ field, ...row }: SettingRowTexts & { field: BooleanBrowserSetting }) => {
   const browser = the("WebViewProvider");
-  return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.setSwitch(field, on)} />;
+  return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.setBooleanSetting(field, on)} />;
 });
 
 export const createAppSwitchRow = (
@@ -32,13 +32,17 @@ export const createAppSwitchRow = (
   view: <AppSwitch field={field} label={label} help={help} isIndented={isIndented} />,
 });
 
-export const createBrowserSwitchRow = (field: BrowserSwitchField, label: string, help?: string): SearchableRow => ({
+export const createBrowserSwitchRow = (field: BooleanBrowserSetting, label: string, help?: string): SearchableRow => ({
   label,
-  view: <BrowserSwitch field={field} label={label} help={help} />,
+  view: <BrowserSettingSwitchRow field={field} label={label} help={help} />,
 });
 
 /** A text or button between the rows. A search shows it together with the row before it. */
-export const createNoteRow = (label: string, view: ReactNode): SearchableRow => ({ label, isSearchable: false, view });
+export const createUnsearchableRow = (label: string, view: ReactNode): SearchableRow => ({
+  label,
+  isSearchable: false,
+  view,
+});
 
 /** A subheading within a section. */
-export const createHeadingRow = (text: string) => createNoteRow(text, <h3 className="k-sub">{text}</h3>);
+export const createHeadingRow = (text: string) => createUnsearchableRow(text, <h3 className="k-sub">{text}</h3>);

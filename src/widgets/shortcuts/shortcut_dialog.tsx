@@ -28,7 +28,7 @@ function getUrlError(url: string): string {
 
 interface Props {
   /** Initial values of the fields. */
-  initialLook: ShortcutLook;
+  initialValues: ShortcutLook;
   /** Label of the submit button. */
   submitLabel: "Add" | "Save";
   maxNameLength: number;
@@ -39,8 +39,8 @@ interface Props {
 }
 
 /** Dialog for a shortcut's name, URL, icon and colours. */
-export function ShortcutDialog({ initialLook, submitLabel, maxNameLength, urlHelp, onDone, onClose }: Props) {
-  const [look, setLook] = useState(initialLook);
+export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlHelp, onDone, onClose }: Props) {
+  const [look, setLook] = useState(initialValues);
   const [errors, setErrors] = useState({ name: "", url: "" });
   const formId = useId();
   const updateLook = (part: Partial<ShortcutLook>) => {
@@ -115,9 +115,9 @@ export function ShortcutDialog({ initialLook, submitLabel, maxNameLength, urlHel
           selectedIcon={look.iconUrl}
           iconColor={look.iconColor}
           color={look.color}
-          onIcon={({ path }) => updateLook({ iconUrl: path })}
-          onIconColor={(iconColor) => updateLook({ iconColor })}
-          onColor={(color) => updateLook({ color })}
+          onIconChange={({ path }) => updateLook({ iconUrl: path })}
+          onIconColorChange={(iconColor) => updateLook({ iconColor })}
+          onBorderColorChange={(color) => updateLook({ color })}
         />
       </form>
     </KuvoDialog>

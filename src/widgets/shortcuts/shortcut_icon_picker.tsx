@@ -34,16 +34,23 @@ interface Props {
   iconColor: number | null;
   /** Colour of the tile's border as 32-bit ARGB. */
   color: number;
-  onIcon(option: ShortcutIconOption): void;
-  onIconColor(color: number | null): void;
-  onColor(color: number): void;
+  onIconChange(option: ShortcutIconOption): void;
+  onIconColorChange(color: number | null): void;
+  onBorderColorChange(color: number): void;
 }
 
 /** Lets the user choose a shortcut's icon and colours. The parent component stores the choice. */
-export function ShortcutIconPicker({ selectedIcon, iconColor, color, onIcon, onIconColor, onColor }: Props) {
+export function ShortcutIconPicker({
+  selectedIcon,
+  iconColor,
+  color,
+  onIconChange,
+  onIconColorChange,
+  onBorderColorChange,
+}: Props) {
   const selectIcon = (option: ShortcutIconOption) => {
-    onIcon(option);
-    if (option.isFullColor) onIconColor(null);
+    onIconChange(option);
+    if (option.isFullColor) onIconColorChange(null);
   };
   const renderIconTiles = (fullColor: boolean) =>
     shortcutIconOptions
@@ -77,12 +84,12 @@ export function ShortcutIconPicker({ selectedIcon, iconColor, color, onIcon, onI
           <SwitchRow
             label="Icon color overlay:"
             value={iconColor !== null}
-            onChange={(on) => onIconColor(on ? defaultIconColor : null)}
+            onChange={(on) => onIconColorChange(on ? defaultIconColor : null)}
           />
-          {iconColor !== null && <ColorChoice label="Icon color" value={iconColor} onChange={onIconColor} />}
+          {iconColor !== null && <ColorChoice label="Icon color" value={iconColor} onChange={onIconColorChange} />}
         </>
       )}
-      <ColorChoice label="Border color:" isLabelVisible value={color} onChange={onColor} />
+      <ColorChoice label="Border color:" isLabelVisible value={color} onChange={onBorderColorChange} />
     </>
   );
 }

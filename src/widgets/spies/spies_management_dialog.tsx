@@ -17,7 +17,7 @@ import { useOpenPage } from "../common/open_page.ts";
 import { SearchField } from "../common/search_field.tsx";
 import { EmptyMessage, LoadingMessage } from "../common/states.tsx";
 import { SpiesSearch } from "./spies_search.ts";
-import { getOtherSpiesSource, SpiesAge, SpiesSourceIcon, spiesSourceNames } from "./spies_source.tsx";
+import { getOtherSpiesSource, SpiesSourceIcon, SpyReportsAge, spiesSourceNames } from "./spies_source.tsx";
 
 async function updateSpies() {
   const spies = the("SpiesController");
@@ -87,7 +87,7 @@ const SpyList = observer(() => {
           <span>
             <b>{spiesSourceNames[spiesSource]}</b>
             <br />
-            <SpiesAge />
+            <SpyReportsAge />
           </span>
           <IconButton
             path={mdiSwapHorizontal}

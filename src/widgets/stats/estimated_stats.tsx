@@ -2,7 +2,7 @@ import { mdiAccountQuestionOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { CountComparison, PublicFigures, Training } from "../../providers/strength/training.ts";
+import type { CountComparison, ProfileSummary, TrainingComparison } from "../../providers/strength/training.ts";
 import { ErrorMessage, LoadingMessage } from "../common/states.tsx";
 import { sslProbabilityByTone } from "./training_marks.tsx";
 import { useRequest } from "./use_request.ts";
@@ -10,13 +10,13 @@ import { useRequest } from "./use_request.ts";
 interface Props {
   playerId: number;
   /** Figures that were loaded before. If they have no training comparison, they are loaded again. */
-  loadedFigures?: PublicFigures;
+  loadedFigures?: ProfileSummary;
 }
 
 /** Returns null if the game doesn't answer or has no player with this id. */
-async function fetchPublicFigures(playerId: number): Promise<PublicFigures | null> {
+async function fetchPublicFigures(playerId: number): Promise<ProfileSummary | null> {
   const profileOrError = await the("ProfileCache").getProfile(playerId);
-  return profileOrError instanceof ApiError ? null : profileOrError.figures;
+  return profileOrError instanceof ApiError ? null : profileOrError.summary;
 }
 
 /** Compares a player's public training figures with the user's own, and shows an estimate of the player's stats. */
@@ -42,7 +42,7 @@ export function EstimatedStats({ playerId, loadedFigures }: Props) {
   );
 }
 
-function FiguresList({ figures: { factionName, lastAction, estimate, training } }: { figures: PublicFigures }) {
+function FiguresList({ figures: { factionName, lastAction, estimate, training } }: { figures: ProfileSummary }) {
   return (
     <>
       {factionName && factionName !== "None" && <p className="k-t12 k-quiet">Faction: {factionName}</p>}
@@ -60,7 +60,7 @@ function FiguresList({ figures: { factionName, lastAction, estimate, training } 
   );
 }
 
-function TrainingCounts({ training }: { training: Training }) {
+function TrainingCounts({ training }: { training: TrainingComparison }) {
   const { xanax, refills, statEnhancers, energyDrinks, awards, sslTone, drugsTaken } = training;
   return (
     <>

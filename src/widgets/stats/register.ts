@@ -1,12 +1,12 @@
 import type { Feature } from "../../config/features.ts";
-import type { PublicFigures } from "../../providers/strength/training.ts";
+import type { ProfileSummary } from "../../providers/strength/training.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
     /**
-     * Shows everything that is known about a player's strength. Without `figures`, the dialog loads them from the game.
+     * Shows everything that is known about a player's strength. Without `profileSummary`, the dialog loads them from the game.
      */
-    StatsDialog: { playerId: number; playerName: string; figures?: PublicFigures };
+    StatsDialog: { playerId: number; playerName: string; profileSummary?: ProfileSummary };
   }
 }
 

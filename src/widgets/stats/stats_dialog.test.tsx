@@ -9,7 +9,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { SpiesController } from "../../providers/spies/spies_controller.ts";
 import { ProfileCache } from "../../providers/strength/profile_cache.ts";
-import type { PublicFigures } from "../../providers/strength/training.ts";
+import type { ProfileSummary } from "../../providers/strength/training.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -31,13 +31,13 @@ afterEach(async () => {
   await platform.end();
 });
 
-async function openStatsDialog(spies: object[] = [], figures?: PublicFigures) {
+async function openStatsDialog(spies: object[] = [], figures?: ProfileSummary) {
   await platform.settings.put(
     "kuvo_ovikSpies",
     spies.map((one) => JSON.stringify(one)),
   );
   await register("SpiesController", new SpiesController()).whenLoaded;
-  render(<StatsDialog playerId={7} playerName="Otter" figures={figures} />);
+  render(<StatsDialog playerId={7} playerName="Otter" profileSummary={figures} />);
 }
 const getTab = (name: RegExp) => screen.getByRole("tab", { name });
 const getTabNames = () => screen.getAllByRole("tab").map(({ textContent }) => textContent);

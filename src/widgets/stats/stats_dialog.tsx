@@ -33,7 +33,7 @@ function hasBattleScoreTab(): boolean {
 const battleScoreLogo = <b aria-hidden="true">F F S</b>;
 
 /** Shows everything that the app knows about a player's strength, with a tab for each source. */
-const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDialog"]) => {
+const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["StatsDialog"]) => {
   const { close } = useOpenPage();
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName);
   const [selectedTab, setSelectedTab] = useState<StatsTab>(spy ? "spied" : "estimated");
@@ -95,7 +95,7 @@ const StatsDialog = observer(({ playerId, playerName, figures }: Pages["StatsDia
           (tab === visibleTab || openedTabs.includes(tab)) && (
             <div key={tab} role="tabpanel" hidden={tab !== visibleTab}>
               {tab === "spied" && spy && <SpiedStats spy={spy} />}
-              {tab === "estimated" && <EstimatedStats playerId={playerId} loadedFigures={figures} />}
+              {tab === "estimated" && <EstimatedStats playerId={playerId} loadedFigures={profileSummary} />}
               {tab === "battleScore" && (
                 <FFScouterStatsDialog payload={{ playerId }} onDisable={() => setSelectedTab("estimated")} />
               )}

@@ -3,8 +3,8 @@ import { mdiHistory, mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { getStrength, type KnownPlayer, type Strength } from "../../providers/strength/strength.ts";
-import type { PublicFigures } from "../../providers/strength/training.ts";
+import { getStrength, type PlayerWithEstimate, type Strength } from "../../providers/strength/strength.ts";
+import type { ProfileSummary } from "../../providers/strength/training.ts";
 import { formatCount } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -20,27 +20,27 @@ const strengthSourceLabels: Record<Strength["source"], string> = {
 const getColorClass = ({ tone }: Pick<Strength, "tone">) => (tone ? `k-${tone}` : "");
 
 interface Props {
-  knownPlayer: KnownPlayer;
+  knownPlayer: PlayerWithEstimate;
   /** Public figures of the player, if the card has loaded them from the game. */
-  figures?: PublicFigures;
+  profileSummary?: ProfileSummary;
 }
 
 /** Shows a player's strength in one line of their card, with a button that opens the `StatsDialog`. */
-export const StatsLine = observer(({ knownPlayer, figures }: Props) => {
-  const strength = getStrength({ estimate: figures?.estimate, ...knownPlayer });
+export const StatsLine = observer(({ knownPlayer, profileSummary }: Props) => {
+  const strength = getStrength({ estimate: profileSummary?.estimate, ...knownPlayer });
   const { source, tone } = strength;
   const { playerId, playerName } = knownPlayer;
   return (
     <span className="st-line k-t12">
       <StrengthText strength={strength} />
-      {source !== "spy" && figures?.training && <TrainingMarks training={figures.training} isShort />}
-      <StatsButton playerId={playerId} playerName={playerName ?? ""} figures={figures} tone={tone} />
+      {source !== "spy" && profileSummary?.training && <TrainingMarks training={profileSummary.training} isShort />}
+      <StatsButton playerId={playerId} playerName={playerName ?? ""} profileSummary={profileSummary} tone={tone} />
     </span>
   );
 });
 
 export function StrengthText({ strength }: { strength: Strength }) {
-  const { source, displayText, isPartial, oldSpyMonths } = strength;
+  const { source, displayText, isPartial, ignoredSpyAgeMonths: oldSpyMonths } = strength;
   const color = getColorClass(strength);
   if (source === "nowhere") return <i className="k-quiet">unk stats</i>;
   return (
@@ -52,12 +52,12 @@ export function StrengthText({ strength }: { strength: Strength }) {
           {isPartial && "?"}
         </span>
       </span>
-      {oldSpyMonths !== null && <OldSpyMark months={oldSpyMonths} color={color} />}
+      {oldSpyMonths !== null && <OldSpyReportMark months={oldSpyMonths} color={color} />}
     </>
   );
 }
 
-function OldSpyMark({ months, color }: { months: number; color: string }) {
+function OldSpyReportMark({ months, color }: { months: number; color: string }) {
   const label = `Spy is ${formatCount(months, "month")} old`;
   const showOldSpyToast = () => showToast({ text: `${label}, the battle score counts in its place`, seconds: 5 });
   return <IconButton isSmall size="s" path={mdiHistory} label={label} className={color} onTap={showOldSpyToast} />;

@@ -1,8 +1,8 @@
-import type { CountComparison, Training } from "../../providers/strength/training.ts";
+import type { CountComparison, TrainingComparison } from "../../providers/strength/training.ts";
 import type { StrengthTone } from "../../services/strength_tone.ts";
 
 /** The compared figures, each with its long mark, its short mark and its name. */
-const trainingFigureMarks = [
+const trainingFigureLabels = [
   ["xanax", "XAN", "X", "Xanax"],
   ["refills", "RFL", "R", "Refills"],
   ["statEnhancers", "ENH", "E", "Enhancers"],
@@ -20,12 +20,12 @@ const describeDifference = ({ difference }: CountComparison) =>
  * Compares a player's training with the user's in a row of coloured marks: "XAN RFL ENH CAN AWD [SSL]", or "X R E C
  * [SSL]" in the short form.
  */
-export function TrainingMarks({ training, isShort = false }: { training: Training; isShort?: boolean }) {
+export function TrainingMarks({ training, isShort = false }: { training: TrainingComparison; isShort?: boolean }) {
   const { sslTone } = training;
   return (
     <span className="st-marks">
       <span className="st-uses">
-        {trainingFigureMarks.map(([count, long, letter, name]) => {
+        {trainingFigureLabels.map(([count, long, letter, name]) => {
           const compared = training[count];
           if (!compared || (isShort && count === "awards")) return null;
           const explanation = `${name}: ${describeDifference(compared)}`;

@@ -18,18 +18,18 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
     const { returnAt: back } = findEarliestTrip(country, flight, travelTicket, now);
     return createTimeFormatter(back).formatHour;
   });
-  return <EarliestReturn flight={flight} text={returnTimeText} />;
+  return <EarliestReturnTime flight={flight} text={returnTimeText} />;
 });
 
 /**
  * Shows when the user could be home at the earliest after a running flight. Assumes that the way back takes as long as
  * this flight, whatever ticket is set in the settings.
  */
-export const RunningFlightReturn = observer(({ flight }: Props) => {
+export const EarliestReturnAfterFlight = observer(({ flight }: Props) => {
   const landingAt = getLandingTime(flight);
   const flightDurationMs = landingAt - (flight.departed ?? 0) * 1000;
-  return <EarliestReturn flight={flight} text={createTimeFormatter(landingAt + flightDurationMs).formatHour} />;
+  return <EarliestReturnTime flight={flight} text={createTimeFormatter(landingAt + flightDurationMs).formatHour} />;
 });
 
-const EarliestReturn = ({ flight, text }: Props & { text: string }) =>
+const EarliestReturnTime = ({ flight, text }: Props & { text: string }) =>
   flight.destination === homeCity ? null : <p className="k-quiet k-t12">(earliest return ~{text})</p>;

@@ -18,9 +18,9 @@ export const ScriptOverlayDialog = observer(({ state }: Props) => {
   const closeOverlay = () => showOverlayDialog(null);
   switch (overlayDialog?.is) {
     case "key":
-      return <KeyDialog state={state} />;
+      return <CustomApiKeyDialog state={state} />;
     case "aboutKeys":
-      return <AboutKeysDialog onClose={closeOverlay} />;
+      return <CustomApiKeyHelpDialog onClose={closeOverlay} />;
     case "discard":
       return (
         <KuvoDialog
@@ -63,7 +63,7 @@ export const ScriptOverlayDialog = observer(({ state }: Props) => {
   return null;
 });
 
-const KeyDialog = observer(({ state }: Props) => {
+const CustomApiKeyDialog = observer(({ state }: Props) => {
   const [key, setKey] = useState(state.customApiKey);
   const [isWarningRead, setIsWarningRead] = useState(state.script === undefined);
   const hasPlainTexts = the("ThemeProvider").accesibilityNoTextColors;
@@ -110,7 +110,7 @@ const KeyDialog = observer(({ state }: Props) => {
   );
 });
 
-function AboutKeysDialog({ onClose }: { onClose(): void }) {
+function CustomApiKeyHelpDialog({ onClose }: { onClose(): void }) {
   const { clientDevice, config } = platform();
   const docsUrl = config.services.api_docs;
   return (

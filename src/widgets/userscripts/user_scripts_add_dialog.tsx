@@ -40,11 +40,11 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
   return (
     <Dialog
       open
-      onClose={() => (state.visibleSide === "remote" ? state.showSide("manual") : state.requestClose())}
+      onClose={() => (state.selectedTab === "remote" ? state.selectTab("manual") : state.requestClose())}
       slotProps={{ paper: { "aria-label": state.script ? "Edit existing script" : "Add new script", sx: paperStyle } }}
     >
       <ScriptTextForm state={state} />
-      {state.visibleSide === "remote" && <ScriptUrlForm state={state} />}
+      {state.selectedTab === "remote" && <ScriptUrlForm state={state} />}
       <ScriptOverlayDialog state={state} />
     </Dialog>
   );
@@ -57,7 +57,7 @@ interface Props {
 
 /** Form for the script's text. Stays mounted while the other side is shown, to keep the editor's undo history. */
 const ScriptTextForm = observer(({ state }: Props) => (
-  <div className="u-add" hidden={state.visibleSide !== "manual"}>
+  <div className="u-add" hidden={state.selectedTab !== "manual"}>
     <h2 className="k-line u-title u-option">
       <Icon path={mdiCodeTags} />
       {state.script ? "Edit existing script" : "Add new script"}
@@ -74,7 +74,7 @@ const ScriptTextForm = observer(({ state }: Props) => (
     />
     <div className="u-option">
       <FormRow label="Remote load/update">
-        <Button onClick={() => state.showSide("remote")}>Configure</Button>
+        <Button onClick={() => state.selectTab("remote")}>Configure</Button>
       </FormRow>
       <FormRow label="Injection time">
         <ToggleButtonGroup
@@ -114,7 +114,7 @@ const ScriptTextForm = observer(({ state }: Props) => (
 const ScriptUrlForm = observer(({ state }: Props) => (
   <div className="u-add">
     <h2 className="k-line u-title">
-      <IconButton path={mdiArrowLeft} label="Back to the script" onTap={() => state.showSide("manual")} />
+      <IconButton path={mdiArrowLeft} label="Back to the script" onTap={() => state.selectTab("manual")} />
       {state.script ? "Remote script update" : "Remote script load"}
     </h2>
     <TextField
@@ -140,7 +140,7 @@ const ScriptUrlForm = observer(({ state }: Props) => (
       </Button>
     </div>
     <div className="u-source">
-      <RemoteSource state={state} />
+      <FetchedScriptPreview state={state} />
     </div>
     <MissingLibraries state={state} />
     <div className="u-actions" {...layoutPart("uncoveredButtons")}>
@@ -157,7 +157,7 @@ const ScriptUrlForm = observer(({ state }: Props) => (
   </div>
 ));
 
-const RemoteSource = observer(({ state: { isFetching, fetchedScript } }: Props) => {
+const FetchedScriptPreview = observer(({ state: { isFetching, fetchedScript } }: Props) => {
   if (isFetching) {
     return (
       <div className="u-blank">

@@ -238,7 +238,7 @@ test("lists the missing libraries of a script that was pasted, opened or fetched
   const openedState = new UserScriptsAddDialogState({ script: the("UserScriptsProvider").userScriptList[0], close });
   expect(openedState.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
   stubScriptResponse(createScriptText("Pasted"));
-  openedState.showSide("remote");
+  openedState.selectTab("remote");
   openedState.setText("url", "https://a.test/pasted.user.js");
   await openedState.fetchScript();
   expect(openedState.missingLibraries).toEqual([]);

@@ -14,7 +14,7 @@ import { createTabValue } from "../../utils/tab_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-type DialogSide = "manual" | "remote";
+type ScriptDialogTab = "manual" | "remote";
 type ScriptTextField = "name" | "source" | "url";
 
 /** A smaller dialog above the script dialog. */
@@ -44,7 +44,7 @@ const showSuccessToast = (text: string) => void showToast({ text, color: toastCo
 export class UserScriptsAddDialogState {
   /** The edited script, or undefined for a new one. */
   readonly script: UserScriptModel | undefined;
-  visibleSide: DialogSide;
+  selectedTab: ScriptDialogTab;
   name: string;
   source: string;
   time: UserScriptTime;
@@ -57,7 +57,7 @@ export class UserScriptsAddDialogState {
   overlayDialog: OverlayDialog | null = null;
   private readonly _closeDialog: () => void;
   private readonly _initialInput: string;
-  private readonly _sidesWarnedAboutKey = new Set<DialogSide>();
+  private readonly _tabsWarnedAboutKey = new Set<ScriptDialogTab>();
   private _keyWarningShownAt = 0;
   private _fetchCount = 0;
   private _closeKeyWarning: (() => void) | undefined;
@@ -66,7 +66,7 @@ export class UserScriptsAddDialogState {
 
   constructor({ script, url, close }: { script?: UserScriptModel; url?: string; close(): void }) {
     this.script = script;
-    this.visibleSide = url === undefined ? "manual" : "remote";
+    this.selectedTab = url === undefined ? "manual" : "remote";
     this.name = script?.name ?? "";
     this.source = script?.source ?? "";
     this.time = script?.time ?? "end";
@@ -87,7 +87,7 @@ export class UserScriptsAddDialogState {
       this,
       | "_closeDialog"
       | "_initialInput"
-      | "_sidesWarnedAboutKey"
+      | "_tabsWarnedAboutKey"
       | "_keyWarningShownAt"
       | "_fetchCount"
       | "_closeKeyWarning"
@@ -100,7 +100,7 @@ export class UserScriptsAddDialogState {
         overlayDialog: observableRef,
         _closeDialog: false,
         _initialInput: false,
-        _sidesWarnedAboutKey: false,
+        _tabsWarnedAboutKey: false,
         _keyWarningShownAt: false,
         _fetchCount: false,
         _closeKeyWarning: false,
@@ -118,7 +118,7 @@ export class UserScriptsAddDialogState {
   }
 
   private get _visibleSource(): string {
-    return this.visibleSide === "remote" && this.fetchedScript ? this.fetchedScript.source : this.source;
+    return this.selectedTab === "remote" && this.fetchedScript ? this.fetchedScript.source : this.source;
   }
   /** Whether the shown script contains the placeholder for an API key. */
   get usesApiKey(): boolean {
@@ -132,8 +132,8 @@ export class UserScriptsAddDialogState {
       .map((address) => fileNamePattern.exec(address)?.[1] ?? address);
   }
 
-  showSide(side: DialogSide) {
-    this.visibleSide = side;
+  selectTab(side: ScriptDialogTab) {
+    this.selectedTab = side;
   }
   setText(field: ScriptTextField, text: string) {
     if (field === "url") this._cancelFetch();
@@ -178,21 +178,21 @@ export class UserScriptsAddDialogState {
   setCustomApiKey(key: string) {
     this.customApiKey = key.trim();
     // Suppresses the warning about the app's own key, because the user has seen the key field.
-    this._sidesWarnedAboutKey.add(this.visibleSide);
+    this._tabsWarnedAboutKey.add(this.selectedTab);
     this.overlayDialog = null;
   }
 
   /** Label of the button that saves the script. */
   get submitLabel() {
-    if (this.visibleSide === "manual") return this.script ? "Save" : "Add";
+    if (this.selectedTab === "manual") return this.script ? "Save" : "Add";
     return this.script ? "Update" : "Load";
   }
 
   private _warnAboutMissingKey(): boolean {
     if (clock.getElapsedMs(this._keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
     this._closeKeyWarning?.();
-    if (!this.usesApiKey || this.customApiKey !== "" || this._sidesWarnedAboutKey.has(this.visibleSide)) return false;
-    this._sidesWarnedAboutKey.add(this.visibleSide);
+    if (!this.usesApiKey || this.customApiKey !== "" || this._tabsWarnedAboutKey.has(this.selectedTab)) return false;
+    this._tabsWarnedAboutKey.add(this.selectedTab);
     this._keyWarningShownAt = clock.now();
     this._closeKeyWarning = showWarningToast(
       `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${this.submitLabel}' again to proceed without one.`,
@@ -294,7 +294,7 @@ export class UserScriptsAddDialogState {
       this.isFetching = false;
       if (!script) return;
       this.fetchedScript = script;
-      this._sidesWarnedAboutKey.delete("remote");
+      this._tabsWarnedAboutKey.delete("remote");
     });
     if (!this.script) {
       if (success) showSuccessToast(message);
@@ -327,8 +327,8 @@ export class UserScriptsAddDialogState {
     this.url = "";
     this.fetchedScript = null;
     this.errors = {};
-    this._sidesWarnedAboutKey.delete("remote");
-    if (this.script) this._sidesWarnedAboutKey.delete("manual");
+    this._tabsWarnedAboutKey.delete("remote");
+    if (this.script) this._tabsWarnedAboutKey.delete("manual");
   }
 
   /** Stores the fetched script. */

@@ -4,7 +4,7 @@ import type { BrowsedPage, WebViewPage, WebViewPages } from "../../models/browse
 import type { AttackAssistRequest } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
 import { type BrowserViewOptions, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
-import { savedSeries } from "./chaining/saved_series.ts";
+import { savedAttackSeries } from "./chaining/saved_series.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -105,16 +105,16 @@ export const browser: Feature = {
   ],
   providers: { WebViewProvider: () => new WebViewProvider() },
   async onStarted() {
-    const series = savedSeries.get();
+    const series = savedAttackSeries.get();
     if (!series?.previouslyAttackedIds?.length || series.skipUpdateAfterAttacks) return;
     // Refreshes the attacked targets if the app was closed during a series of attacks, as the user may not continue it.
-    savedSeries.set({ ...series, previouslyAttackedIds: [] });
+    savedAttackSeries.set({ ...series, previouslyAttackedIds: [] });
     if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.previouslyAttackedIds);
     else await the("TargetsProvider").updateTargetsAfterAttacks(series.previouslyAttackedIds);
   },
   onPlayerChanged() {
     // Ends the previous player's series of attacks, which the new player doesn't continue.
-    savedSeries.set(null);
+    savedAttackSeries.set(null);
     findCreatedInstance("WebViewProvider")?.cancelChainingBrowser();
   },
 };

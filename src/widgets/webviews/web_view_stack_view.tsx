@@ -12,7 +12,7 @@ import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
 import { ErrorBoundary } from "../common/error_boundary.tsx";
 import { LoadingMessage } from "../common/states.tsx";
 import { useIsAppHidden } from "../common/use_is_page_visible.ts";
-import { savedSeries } from "./chaining/saved_series.ts";
+import { savedAttackSeries } from "./chaining/saved_series.ts";
 import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
@@ -34,7 +34,7 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
     const { recallLastSession } = screen;
     const restoreTabs = async () => {
-      const savedSeriesPayload = savedSeries.take();
+      const savedSeriesPayload = savedAttackSeries.take();
       const chainingPayload = recallLastSession ? savedSeriesPayload : screen.chainingPayload;
       await browser.initialiseMain({ ...screen, chainingPayload, restoreSessionCookie });
       const isOtherTabActive = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
@@ -78,7 +78,7 @@ const WebViewStackView = observer((screen: BrowserViewOptions) => {
 });
 export default WebViewStackView;
 
-function closeWithError() {
+function closeBrowserWithError() {
   showBrowserToast({ text: "Something went wrong, please try again.", color: toastColors.orange, seconds: 6 });
   the("WebViewProvider").browserShowInForeground = false;
 }
@@ -152,7 +152,7 @@ const BrowserContent = observer(() => {
 
   const hasNoTabs = tabList.length === 0;
   useEffect(() => {
-    if (hasNoTabs) closeWithError();
+    if (hasNoTabs) closeBrowserWithError();
   }, [hasNoTabs]);
 
   const shownTabIndex = useTabsFullBrowser ? currentTab : 0;

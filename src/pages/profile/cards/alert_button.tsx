@@ -14,14 +14,15 @@ interface Props {
 }
 
 /** Turns an event's name into words for screen readers: "rankedWar" becomes "ranked war". */
-const toSpokenName = (event: ProfileNotification) => event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+const formatNameForScreenReader = (event: ProfileNotification) =>
+  event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 
 /** Sets or cancels the reminder for one of the dashboard's events. */
 export const AlertButton = observer(({ event, type }: Props) => (
   <ReminderButton
     reminders={the("OwnStatusController").alerts.reminders}
     eventId={profileNotificationIds[event]}
-    eventName={toSpokenName(event)}
+    eventName={formatNameForScreenReader(event)}
     kind={type}
     hasCaption={type !== undefined}
   />

@@ -229,7 +229,7 @@ test("shows each part of the dashboard only while its setting is on", async () =
   };
   for (const [setting, findPart] of Object.entries(settingButtons)) {
     const visibilities = [true, false, true].map((on) => {
-      act(() => settings.setSwitch(setting as keyof typeof settingButtons, on));
+      act(() => settings.setBooleanSetting(setting as keyof typeof settingButtons, on));
       return findPart() !== null;
     });
     expect([setting, ...visibilities]).toEqual([setting, true, false, true]);

@@ -24,7 +24,7 @@ const cooldownKinds = [
   ["booster", "booster", mdiFlash, [6 * hourSeconds, 12 * hourSeconds, 18 * hourSeconds, 24 * hourSeconds]],
 ] as const;
 
-const getIconStep = (seconds: number, steps: readonly number[]): number =>
+const getCooldownIconNumber = (seconds: number, steps: readonly number[]): number =>
   1 + steps.filter((step) => seconds >= step).length;
 
 /** Formats the time left until `endTime`: "in 02h 05m". */
@@ -68,7 +68,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         event={event}
         name={name.charAt(0).toUpperCase() + name.slice(1)}
         endAt={endAt}
-        icon={<SteppedIcon path={icon} step={getIconStep(seconds, stepThresholds)} />}
+        icon={<SteppedIcon path={icon} step={getCooldownIconNumber(seconds, stepThresholds)} />}
       />,
     );
   }

@@ -13,7 +13,7 @@ import { EventIcons } from "./event_icons.tsx";
 import { parseEventHtml, processEventMessage } from "./events_timeline_fixes.ts";
 import { CollapsedSummary, EventTimeline, occurrenceTimeFormatted, TimelineRow } from "./timeline.tsx";
 
-type LaunchBrowser = ProfilePageState["launchBrowser"];
+type LaunchBrowserFunction = ProfilePageState["launchBrowser"];
 
 /** Lists the player's latest events, newest first. */
 export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
@@ -70,7 +70,17 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
 
 /** Row of an event. Memoized, so that a refresh of the dashboard rerenders only changed rows. */
 const EventRow = memo(
-  ({ html, time, isUnread, launch }: { html: string; time: string; isUnread: boolean; launch: LaunchBrowser }) => {
+  ({
+    html,
+    time,
+    isUnread,
+    launch,
+  }: {
+    html: string;
+    time: string;
+    isUnread: boolean;
+    launch: LaunchBrowserFunction;
+  }) => {
     const text = processEventMessage(html);
     return (
       <TimelineRow time={time} isUnread={isUnread} icon={<EventIcons text={text} />}>
@@ -81,7 +91,7 @@ const EventRow = memo(
 );
 
 /** Renders an event's text with its links. */
-function buildEventMessageWidget(text: string, launch: LaunchBrowser) {
+function buildEventMessageWidget(text: string, launch: LaunchBrowserFunction) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the links inside support the keyboard
     <p className="k-event" onClick={clickNearestLink}>
@@ -95,7 +105,7 @@ function buildEventMessageWidget(text: string, launch: LaunchBrowser) {
   );
 }
 
-function EventLink({ url, text, launch }: { url: string; text: string; launch: LaunchBrowser }) {
+function EventLink({ url, text, launch }: { url: string; text: string; launch: LaunchBrowserFunction }) {
   const longPressHandlers = useLongPress(() => launch({ url, shortTap: false }));
   return (
     <a

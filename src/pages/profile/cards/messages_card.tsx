@@ -76,13 +76,21 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
   );
 });
 
-interface MessageEntry {
+interface MessageWithId {
   id: string;
   message: ZendraMessage;
 }
 
-function UnreadSummary({ messages, shown, serverTime }: { messages: MessageEntry[]; shown: number; serverTime: Date }) {
-  const countUnread = (list: MessageEntry[]) => list.filter(({ message }) => message.read === 0).length;
+function UnreadSummary({
+  messages,
+  shown,
+  serverTime,
+}: {
+  messages: MessageWithId[];
+  shown: number;
+  serverTime: Date;
+}) {
+  const countUnread = (list: MessageWithId[]) => list.filter(({ message }) => message.read === 0).length;
   const recentUnreadCount = countUnread(messages.slice(0, shown));
   const totalUnreadCount = countUnread(messages);
   const formatUnreadCount = (count: number) => `${count === 0 ? "No" : count} unread message${count === 1 ? "" : "s"}`;
@@ -101,7 +109,7 @@ function UnreadSummary({ messages, shown, serverTime }: { messages: MessageEntry
  * Parses the messages. An unreadable one becomes a placeholder. Without any messages the game sends an empty list in
  * place of an object.
  */
-function parseMessages(messages: JsonValue): MessageEntry[] {
+function parseMessages(messages: JsonValue): MessageWithId[] {
   if (!(messages instanceof JsonObject)) return [];
   return [...messages].map(([id, value]) => {
     try {
@@ -117,6 +125,7 @@ function parseMessages(messages: JsonValue): MessageEntry[] {
 const formatSubject = (title: JsonValue) =>
   typeof title === "string" ? HtmlParser.fix(title) : typeof title === "number" ? String(title) : "(no subject)";
 
+/** Returns the icon for a message of this type, e.g. a faction newsletter. */
 function messagesInsideIconCases(type: string) {
   if (type.includes("Company newsletter")) return <Icon path={mdiBriefcase} color="var(--brown)" />;
   if (type.includes("Faction newsletter")) return <Icon path={mdiShieldSword} color="var(--orange)" />;

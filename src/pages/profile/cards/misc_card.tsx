@@ -73,13 +73,13 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
 const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { organizedCrime, advisory } = page.getQueryResult(fetchUserCrime) ?? {};
+  const { organizedCrime, oldSystemStatus } = page.getQueryResult(fetchUserCrime) ?? {};
   if (!settings.oCrimesEnabled) return null;
   if (organizedCrime) {
     return <OrganizedCrimeWidget crimeResponse={organizedCrime} playerId={the("UserController").playerId} />;
   }
-  if (!advisory || isCrimeDisregarded(advisory)) return null;
-  const { ocTime, ocNamedStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = advisory;
+  if (!oldSystemStatus || isCrimeDisregarded(oldSystemStatus)) return null;
+  const { ocTime, ocNamedStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = oldSystemStatus;
   const text = ocNamedStatusText || (ocEventsKnown && ocEventsText);
   if (!text) return null;
   return (

@@ -16,7 +16,7 @@ import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { lazyView } from "../../../widgets/common/lazy_view.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { fetchStatsHistory } from "../stats_chart_download.ts";
-import { filterByMonths, getAgeWarning, statSeries } from "./stats_history.ts";
+import { battleStatLabelsAndColors, filterByMonths, getAgeWarning } from "./stats_history.ts";
 import { isRecordingStats, type RecordingResult, recordStats } from "./stats_record.ts";
 
 // Loads the charts on demand: the chart library is large, and many players never see a chart.
@@ -71,7 +71,7 @@ const ChartLegend = observer(({ page }: { page: ProfilePageState }) => {
         STATS
         {isRequestRunning ? <CircularProgress size="1rem" color="inherit" /> : <Icon path={mdiRefresh} size="s" />}
       </button>
-      {statSeries.map(({ label, color }) => (
+      {battleStatLabelsAndColors.map(({ label, color }) => (
         <span key={label} className="k-line" style={{ gap: 4 }}>
           <i style={{ width: 8, height: 8, borderRadius: 4, background: color }} />
           {label}

@@ -3,7 +3,7 @@ import type { Datum } from "../../../models/profile/stats_chart_model.ts";
 const dayMs = 86_400_000;
 
 /** Legend labels and chart colours of the battle stats, in display order. */
-export const statSeries = [
+export const battleStatLabelsAndColors = [
   { stat: "strength", label: "STR", color: "#2196F3" },
   { stat: "defense", label: "DEF", color: "#F44336" },
   { stat: "speed", label: "SPD", color: "#FF9800" },
@@ -33,7 +33,7 @@ export function getAgeWarning(historyPoints: readonly Datum[], fromCache: boolea
 
 /** Returns each stat's share of the point's total in whole percent, in the order of the legend. */
 export function getStatPercentages(point: Datum | undefined): number[] {
-  const statValues = statSeries.map(({ stat }) => point?.[stat] ?? 0);
+  const statValues = battleStatLabelsAndColors.map(({ stat }) => point?.[stat] ?? 0);
   const statTotal = statValues.reduce((sum, value) => sum + value, 0);
   return statValues.map((value) => (statTotal === 0 ? 0 : Math.round((value * 100) / statTotal)));
 }

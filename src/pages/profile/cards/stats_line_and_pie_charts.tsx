@@ -5,7 +5,7 @@ import type { Datum } from "../../../models/profile/stats_chart_model.ts";
 import { getTimeParts } from "../../../services/time_formatter.ts";
 import { clock } from "../../../utils/clock.ts";
 import { formatBigNumbers, formatInteger } from "../../../utils/numbers.ts";
-import { getStatPercentages, statSeries } from "./stats_history.ts";
+import { battleStatLabelsAndColors, getStatPercentages } from "./stats_history.ts";
 
 /**
  * Whether two histories are the same. The dashboard reloads the saved history each minute, and only a changed one is
@@ -25,15 +25,18 @@ function formatPointDate(point: Datum | undefined, withYear: boolean): string {
 
 export const StatsLineChart = memo(
   ({ data }: { data: readonly Datum[] }) => {
-    const maxValue = Math.max(...data.flatMap((point) => statSeries.map(({ stat }) => point[stat] ?? 0)));
-    const sumStats = (point: Datum | undefined) => statSeries.reduce((sum, { stat }) => sum + (point?.[stat] ?? 0), 0);
+    const maxValue = Math.max(
+      ...data.flatMap((point) => battleStatLabelsAndColors.map(({ stat }) => point[stat] ?? 0)),
+    );
+    const sumStats = (point: Datum | undefined) =>
+      battleStatLabelsAndColors.reduce((sum, { stat }) => sum + (point?.[stat] ?? 0), 0);
     return (
       <LineChart
         height={200}
         hideLegend
         margin={{ top: 8, right: 8, bottom: 0, left: 0 }}
         grid={{ horizontal: true }}
-        series={statSeries.map(({ stat, label, color }) => ({
+        series={battleStatLabelsAndColors.map(({ stat, label, color }) => ({
           data: data.map((point) => point[stat]),
           label,
           color,
@@ -79,7 +82,7 @@ export const StatsPieChart = memo(
         hideLegend
         series={[
           {
-            data: statSeries.map(({ stat, label, color }, statIndex) => ({
+            data: battleStatLabelsAndColors.map(({ stat, label, color }, statIndex) => ({
               id: statIndex,
               value: point[stat] ?? 0,
               label,

@@ -130,7 +130,7 @@ const AtHomeCard = observer(({ page }: CardProps) => {
 
 /** Warns players at home of an organized crime in the next ten hours, which they would miss by flying off. */
 const UpcomingCrimeWarning = observer(({ page }: CardProps) => {
-  const crimeAdvisory = page.getQueryResult(fetchUserCrime)?.advisory;
+  const crimeAdvisory = page.getQueryResult(fetchUserCrime)?.oldSystemStatus;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const isCrimeSoon = useClockValue(
     (now) => crimeAdvisory !== undefined && crimeAdvisory.ocTime.getTime() - now < 10 * hourMs,

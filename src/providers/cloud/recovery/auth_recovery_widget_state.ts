@@ -44,7 +44,7 @@ async function renewPushToken() {
  * Makes sure that a player with an API key has a cloud user, by whom the alert server knows them. A player who has lost
  * their cloud user waits in front of the app while that user is searched for; otherwise a new user gets the earlier
  * one's alerts. Only this class creates cloud users. Creating one takes a moment: code that needs the cloud user waits
- * for `waitForCloudUser`, and data that only cloud users may read is read by `readAsUser`.
+ * for `waitForCloudUser`, and data that only cloud users may read is read by `readAsCloudUser`.
  */
 export class AuthRecoveryWidgetState {
   /** The recovery screen that covers the app. Null: the app is free. */
@@ -114,7 +114,7 @@ export class AuthRecoveryWidgetState {
 
   /** Lets the player into the app after they have read that there is no cloud user. */
   closeRecoveryScreen() {
-    this._openApp();
+    this._letPlayerIntoApp();
   }
 
   /** Runs one recovery after the other: a page that shows alerts may start one before the app's start does. */
@@ -127,7 +127,7 @@ export class AuthRecoveryWidgetState {
       } catch (error) {
         log(`Auth recovery: ${errorText(error)}`);
       } finally {
-        if (this.recoveryScreen !== "timedOut") this._openApp();
+        if (this.recoveryScreen !== "timedOut") this._letPlayerIntoApp();
         if (this._runningRecovery === currentRecovery) this._runningRecovery = undefined;
       }
     };
@@ -139,7 +139,7 @@ export class AuthRecoveryWidgetState {
   private _setRecoveryScreen(view: this["recoveryScreen"]) {
     this.recoveryScreen = view;
   }
-  private _openApp() {
+  private _letPlayerIntoApp() {
     this._setRecoveryScreen(null);
     DialogQueue.completeAuthGate();
   }
@@ -227,7 +227,7 @@ export class AuthRecoveryWidgetState {
       await pause(1, recoveryEnd);
       if (recoveryEnd.aborted) return;
     }
-    this._openApp();
+    this._letPlayerIntoApp();
   }
   private _setRemainingSeconds(seconds: number) {
     this.remainingSeconds = seconds;

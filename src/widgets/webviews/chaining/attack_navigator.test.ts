@@ -27,7 +27,7 @@ let page: {
   requestedByPage: string;
   openedPages: string[];
   load(url: string): void;
-  setBackButton: () => void;
+  setBackButtonClosesBrowser: () => void;
 };
 let navigator: AttackNavigator;
 
@@ -64,9 +64,9 @@ beforeEach(async () => {
       page.openedPages.push(/user2ID=(\d+)/.exec(url)?.[1] ?? url);
       page.currentUrl = url;
     },
-    setBackButton: () => undefined,
+    setBackButtonClosesBrowser: () => undefined,
   });
-  navigator = new AttackNavigator(page, { areToastsForBrowser: true, getSkipRules: () => skipRules });
+  navigator = new AttackNavigator(page, { areToastsShownOverBrowser: true, getSkipRules: () => skipRules });
   Object.assign(skipRules, { first: true, later: true });
 });
 afterEach(async () => {
@@ -212,7 +212,10 @@ test("refreshes targets that were attacked before a reload of the app", async ()
   navigator.startSeries(createSeries(5));
   await openNextTarget();
   await openNextTarget();
-  const reloadedNavigator = new AttackNavigator(page, { areToastsForBrowser: true, getSkipRules: () => skipRules });
+  const reloadedNavigator = new AttackNavigator(page, {
+    areToastsShownOverBrowser: true,
+    getSkipRules: () => skipRules,
+  });
   reloadedNavigator.startSeries(structuredClone(navigator.remainingSeriesForReload!));
   expect(reloadedNavigator.targetTitle).toBe("C");
   reloadedNavigator.openNextTarget();

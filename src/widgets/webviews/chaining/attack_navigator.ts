@@ -11,21 +11,21 @@ import { fetchProfile, findNextTarget, getTargetName, type NextTarget } from "./
 import { createTargetNote } from "./target_note.ts";
 
 /** The parts of a browser's page that `AttackNavigator` uses. */
-export interface AttackPage {
+export interface AttackNavigatorPage {
   readonly currentUrl: string;
   /** The address that is being requested, else the current one. */
   readonly destinationUrl: string;
   load(url: string): void;
-  setBackButton(closesBrowser: boolean): void;
+  setBackButtonClosesBrowser(closesBrowser: boolean): void;
 }
 
 interface Options {
   /** Returns whether targets that can't be attacked are skipped: at the start of a series, and later. */
   getSkipRules: () => { first: boolean; later: boolean };
   /** Text that explains how to end the series manually. */
-  howToEndText?: string;
+  endSeriesInstructions?: string;
   /** Whether the toasts appear over the browser in split screen, not over the app. */
-  areToastsForBrowser: boolean;
+  areToastsShownOverBrowser: boolean;
 }
 
 /** Maximum number of targets that are skipped in one search. */
@@ -62,10 +62,10 @@ export class AttackNavigator {
   private _hasOpenedHealingPage = false;
   /** Whether the user has closed the browser since the last search began. The search then ends without a message. */
   private _isBrowserClosed = false;
-  private readonly _page: AttackPage;
+  private readonly _page: AttackNavigatorPage;
   private readonly _options: Options;
 
-  constructor(page: AttackPage, options: Options) {
+  constructor(page: AttackNavigatorPage, options: Options) {
     this._page = page;
     this._options = options;
     makeAutoObservable<AttackNavigator, "_page" | "_options" | "_attackedIds" | "_closeNoteToast">(
@@ -110,7 +110,7 @@ export class AttackNavigator {
   }
 
   /** Returns the name of the target whose attack page has this address; null for other addresses. */
-  getTargetNameAt(url: string): string | null {
+  getTargetNameByUrl(url: string): string | null {
     const { series } = this;
     const index = series?.attackIdList.indexOf(getAttackedPlayerId(url) ?? "") ?? -1;
     return series && index >= 0 ? getTargetName(series, index) : null;
@@ -181,7 +181,7 @@ export class AttackNavigator {
   openHealingPage({ url }: HealingPages) {
     this._hasOpenedHealingPage = true;
     this._page.load(url);
-    this._page.setBackButton(false);
+    this._page.setBackButtonClosesBrowser(false);
   }
 
   /**
@@ -268,7 +268,7 @@ export class AttackNavigator {
     this.targetIndex = targetIndex;
     // Removes a first target that was skipped, as it wasn't attacked.
     this._attackedIds = [...(startIndex === 0 ? this._attackedIds.slice(0, -1) : this._attackedIds), id];
-    this._page.setBackButton(true);
+    this._page.setBackButtonClosesBrowser(true);
     this._page.load(attackUrl(id));
     const hasTargetLoaded = () => getAttackedPlayerId(this._page.currentUrl) === id;
     await when(() => hasTargetLoaded() || this._hasOpenedHealingPage, { timeout: maxPageLoadMs }).catch(
@@ -282,8 +282,8 @@ export class AttackNavigator {
   private _showSkippedToast({ targetIndex, skippedNames }: NextTarget) {
     if (skippedNames.length === 0) return;
     const skippedNamesText = skippedNames.join(", ");
-    const { howToEndText } = this._options;
-    const noTargetsText = `No more targets, all remaining are ${skippedTargetReason} (${skippedNamesText})${howToEndText ? `\n\n${howToEndText}` : ""}`;
+    const { endSeriesInstructions } = this._options;
+    const noTargetsText = `No more targets, all remaining are ${skippedTargetReason} (${skippedNamesText})${endSeriesInstructions ? `\n\n${endSeriesInstructions}` : ""}`;
     this._showToast({
       text: targetIndex === null ? noTargetsText : `Skipped ${skippedNamesText}, ${skippedTargetReason}`,
       seconds: 5,
@@ -303,6 +303,6 @@ export class AttackNavigator {
   }
 
   private _showToast(request: ToastRequest) {
-    return showToast({ ...request, isAboutBrowser: this._options.areToastsForBrowser });
+    return showToast({ ...request, isAboutBrowser: this._options.areToastsShownOverBrowser });
   }
 }

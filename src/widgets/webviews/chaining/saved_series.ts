@@ -2,4 +2,4 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import { createTabValue } from "../../../utils/tab_value.ts";
 
 /** The rest of a series of attacks, saved so that it continues after a reload of the app. */
-export const savedSeries = createTabValue<ChainingPayload>("kuvo_series");
+export const savedAttackSeries = createTabValue<ChainingPayload>("kuvo_series");

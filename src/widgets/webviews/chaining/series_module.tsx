@@ -1,17 +1,17 @@
 import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { ChainWidget } from "../../chaining/chain_widget.tsx";
-import type { PageModule, ToolPage } from "../page/page_module.ts";
-import { savedSeries } from "./saved_series.ts";
+import type { PageModule, TabPage } from "../page/page_module.ts";
+import { savedAttackSeries } from "./saved_series.ts";
 
 /** Shows the panel with the chain's timer above a web page during a series of attacks. */
-export function seriesModule(page: ToolPage): PageModule {
+export function attackSeriesModule(page: TabPage): PageModule {
   const { attackNavigator } = page;
   // Renders the panel only while the tab is visible, which saves updating the timer.
   const View = observer(
     () => attackNavigator.series && attackNavigator.isChainPanelShown && page.isVisible && <ChainWidget />,
   );
-  reaction(() => attackNavigator.remainingSeriesForReload, savedSeries.set, {
+  reaction(() => attackNavigator.remainingSeriesForReload, savedAttackSeries.set, {
     fireImmediately: attackNavigator.series !== null,
   });
   const stopReaction = reaction(

@@ -3,10 +3,10 @@ import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { attackUrl } from "../../../services/open_link.ts";
 import { standIn, testApp } from "../../../testing.ts";
-import type { ToolPage } from "../page/page_module.ts";
+import type { TabPage } from "../page/page_module.ts";
 import { AttackNavigator } from "./attack_navigator.ts";
-import { seriesModule } from "./series_module.tsx";
-import { SeriesTools } from "./series_tools.tsx";
+import { attackSeriesModule } from "./series_module.tsx";
+import { AttackSeriesTools } from "./series_tools.tsx";
 
 test(`doesn't end the series by a second tap on "Next attack" while the last target's page is loading`, async () => {
   const app = await testApp();
@@ -15,17 +15,17 @@ test(`doesn't end the series by a second tap on "Next attack" while the last tar
     currentUrl: "",
     destinationUrl: "",
     load: () => undefined,
-    setBackButton: () => undefined,
+    setBackButtonClosesBrowser: () => undefined,
   });
   const navigator = new AttackNavigator(page, {
-    areToastsForBrowser: true,
+    areToastsShownOverBrowser: true,
     getSkipRules: () => ({ first: false, later: false }),
   });
   const seriesLists = { attackNameList: ["A", "B"], attackNotesList: [null, null], attackNotesColorList: [null, null] };
   const noteSettings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
   navigator.startSeries({ attackIdList: ["11", "12"], ...seriesLists, ...noteSettings });
   const onEndSeries = vi.fn();
-  render(<SeriesTools attackNavigator={navigator} onEndSeries={onEndSeries} />);
+  render(<AttackSeriesTools attackNavigator={navigator} onEndSeries={onEndSeries} />);
   fireEvent.click(screen.getByRole("button", { name: "Next attack" }));
 
   const endButton = screen.getByRole("button", { name: "End the series" });
@@ -49,23 +49,23 @@ test("refreshes a target again that is attacked after the user has returned to t
     currentUrl: attackUrl("11"),
     destinationUrl: "",
     load: () => undefined,
-    setBackButton: () => undefined,
+    setBackButtonClosesBrowser: () => undefined,
   };
   const page = observable({ ...attackPage, isVisible: true });
   const navigator = new AttackNavigator(page, {
-    areToastsForBrowser: true,
+    areToastsShownOverBrowser: true,
     getSkipRules: () => ({ first: false, later: false }),
   });
   const seriesLists = { attackNameList: ["A"], attackNotesList: [null], attackNotesColorList: [null] };
   const noteSettings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
   navigator.startSeries({ attackIdList: ["11"], ...seriesLists, ...noteSettings });
-  const toolPage = {
+  const tabPage = {
     attackNavigator: navigator,
     get isVisible() {
       return page.isVisible;
     },
   };
-  const { onBrowserClosed, dispose } = seriesModule(toolPage as ToolPage);
+  const { onBrowserClosed, dispose } = attackSeriesModule(tabPage as TabPage);
   const closeAndReopenBrowser = () => {
     void onBrowserClosed?.();
     for (const isVisible of [false, true]) runInAction(() => Object.assign(page, { isVisible }));

@@ -12,7 +12,7 @@ interface Props {
 }
 
 /** The buttons for a series of attacks: the chain panel, healing and the next target. */
-export const SeriesTools = observer(({ attackNavigator, onEndSeries }: Props) => (
+export const AttackSeriesTools = observer(({ attackNavigator, onEndSeries }: Props) => (
   <>
     <IconButton
       path={mdiLinkVariant}

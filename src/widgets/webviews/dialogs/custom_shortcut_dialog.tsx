@@ -13,7 +13,7 @@ export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcu
   const { close } = useOpenPage();
   return (
     <ShortcutDialog
-      initialLook={{
+      initialValues={{
         name: name.slice(0, maxNameLength),
         url,
         iconUrl: kuvoIconPath,

@@ -6,7 +6,7 @@ import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../common/on_enter.ts";
 import { useOpenPage } from "../../common/open_page.ts";
 
-const leaveQuestion = "Leave this page? What you entered may be lost.";
+const leavePageQuestion = "Leave this page? What you entered may be lost.";
 
 /** Shows an alert, question or text prompt of a web page, or asks before leaving the page. */
 export default function PageDialog({ kind, text, initial, host }: Pages["PageDialog"]) {
@@ -29,7 +29,7 @@ export default function PageDialog({ kind, text, initial, host }: Pages["PageDia
       }
     >
       <p style={{ whiteSpace: "pre-line", overflowWrap: "anywhere", maxHeight: "50vh", overflowY: "auto" }}>
-        {kind === "beforeunload" ? leaveQuestion : text}
+        {kind === "beforeunload" ? leavePageQuestion : text}
       </p>
       {kind === "prompt" && (
         <TextField

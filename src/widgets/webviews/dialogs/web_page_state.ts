@@ -128,7 +128,7 @@ export class WebPageState {
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;
-      if (onSuccess) unawaited(this._checkForSuccess(onSuccess), "success");
+      if (onSuccess) unawaited(this._reportIfSuccessPage(onSuccess), "success");
     } else if (event.is === "rendererGone") {
       if (this._reloadLimiter.tryAcquire()) this.reload();
       else this.errorMessage = "It crashes each time it loads.";
@@ -136,7 +136,7 @@ export class WebPageState {
     onEvent?.(event);
   }
 
-  private async _checkForSuccess(onSuccess: () => void) {
+  private async _reportIfSuccessPage(onSuccess: () => void) {
     const html = await this.controller.view.html();
     if (html?.includes('"success"') && !this.controller.isDisposed) onSuccess();
   }

@@ -15,43 +15,43 @@ export const fabActionIcons: Record<WebviewFabAction, { icon: string; label: str
   closeBrowser: { icon: mdiClose, label: "Close browser" },
 };
 
-const getBrowser = () => the("WebViewProvider");
+const getWebViewProvider = () => the("WebViewProvider");
 
 /** The actions of the browser's floating button. */
 export const FabSettings = {
   /** The chosen actions, in the order of their slots. */
   get actions(): WebviewFabAction[] {
-    const { fabButtonCount, fabButtonActions } = getBrowser();
+    const { fabButtonCount, fabButtonActions } = getWebViewProvider();
     return fabButtonActions.slice(0, fabButtonCount);
   },
 
   /** Returns the function that runs an action, or `undefined` if the action isn't available now. */
   getCallbackForAction(action: WebviewFabAction): (() => void) | undefined {
-    const { currentUiMode, hideTabs, webViewSplitActive } = getBrowser();
+    const { currentUiMode, hideTabs, webViewSplitActive } = getWebViewProvider();
     switch (action) {
       case "home":
-        return () => getBrowser().loadCurrentTabUrl(gameUrl(""));
+        return () => getWebViewProvider().loadCurrentTabUrl(gameUrl(""));
       case "back":
-        return () => getBrowser().tryGoBack();
+        return () => getWebViewProvider().tryGoBack();
       case "forward":
-        return () => getBrowser().tryGoForward();
+        return () => getWebViewProvider().tryGoForward();
       case "reload":
-        return () => getBrowser().reloadFromOutside();
+        return () => getWebViewProvider().reloadFromOutside();
       case "openTabsMenu":
         // Offers the menu only while the tab bar is visible, as the menu opens above the tab's button.
         if (!the("SettingsProvider").useTabsFullBrowser || (hideTabs && currentUiMode === "window")) return undefined;
-        return () => toggleMenu(getBrowser().currentTab);
+        return () => toggleMenu(getWebViewProvider().currentTab);
       case "closeCurrentTab":
         return FabSettings.closeCurrentTab;
       case "closeBrowser":
-        return webViewSplitActive ? undefined : () => getBrowser().closeWebViewFromOutside();
+        return webViewSplitActive ? undefined : () => getWebViewProvider().closeWebViewFromOutside();
     }
   },
 
   closeCurrentTab() {
-    const position = getBrowser().currentTab;
-    const tab = getBrowser().tabList[position];
+    const position = getWebViewProvider().currentTab;
+    const tab = getWebViewProvider().tabList[position];
     if (tab?.isLocked) showLockedTabWarning(tab);
-    else getBrowser().removeTab({ position });
+    else getWebViewProvider().removeTab({ position });
   },
 };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { getActionPositions, getFanOffset, getLabelEnd, keepOnScreen } from "./fan_layout.ts";
+import { getActionPositions, getFanOffset, getLabelEndPosition, keepOnScreen } from "./fan_layout.ts";
 
 const phoneSize = { width: 400, height: 800 };
 
@@ -35,7 +35,7 @@ test.each([
 test("keeps all buttons and labels of the open fan on the screen", () => {
   for (const direction of ["center", "left", "right"]) {
     const buttonPositions = getActionPositions(6, direction);
-    const positions = [...buttonPositions, ...buttonPositions.map((spot) => getLabelEnd(spot, direction, 80))];
+    const positions = [...buttonPositions, ...buttonPositions.map((spot) => getLabelEndPosition(spot, direction, 80))];
     for (const x of [0, 180, 360]) {
       for (const y of [0, 360, 720]) {
         const fanOffset = getFanOffset({ x, y }, positions, phoneSize);

@@ -14,7 +14,7 @@ const tabBarHeight = 40;
 /** Height of an action's label, with its distance from the button. */
 const labelHeight = 30;
 
-const fanAngles: Record<number, { center: number; aside: number }> = {
+const fanAnglesByActionCount: Record<number, { center: number; aside: number }> = {
   2: { center: 60, aside: 60 },
   3: { center: 90, aside: 90 },
 };
@@ -31,7 +31,7 @@ function getFanRadius(count: number, direction: string): number {
  * right or to its left.
  */
 export function getActionPositions(count: number, direction: string): Position[] {
-  const { center, aside } = fanAngles[count] ?? wideFanAngles;
+  const { center, aside } = fanAnglesByActionCount[count] ?? wideFanAngles;
   const spreadDegrees = direction === "center" ? center : aside;
   const middleDegrees = direction === "center" ? 270 : direction === "right" ? 0 : 180;
   const fanShift = direction === "center" ? { x: 0, y: 20 } : { x: direction === "right" ? -30 : 30, y: 0 };
@@ -74,7 +74,7 @@ export function getLabelSide({ x }: Position, direction: string): "left" | "righ
  * Returns the position of an imaginary button at the outer end of a label. Keeping that on the screen keeps the label
  * readable.
  */
-export function getLabelEnd(spot: Position, direction: string, width: number): Position {
+export function getLabelEndPosition(spot: Position, direction: string, width: number): Position {
   const labelSide = getLabelSide(spot, direction);
   if (labelSide === "over") return { x: spot.x, y: spot.y - labelHeight };
   return { x: spot.x + (labelSide === "left" ? -width : width), y: spot.y };

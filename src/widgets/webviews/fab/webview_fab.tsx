@@ -10,7 +10,7 @@ import { FabSettings, fabActionIcons } from "./fab_settings.ts";
 import {
   getActionPositions,
   getFanOffset,
-  getLabelEnd,
+  getLabelEndPosition,
   getLabelSide,
   keepOnScreen,
   type Position,
@@ -25,11 +25,11 @@ const labelGap = 4;
 export const WebviewFab = observer(() => {
   const { fabEnabled, fabShownNow, fabOnlyFullScreen, currentUiMode } = the("WebViewProvider");
   const isFabShown = fabEnabled && fabShownNow && (!fabOnlyFullScreen || currentUiMode === "fullScreen");
-  return isFabShown ? <FabArea /> : null;
+  return isFabShown ? <FabDragArea /> : null;
 });
 
 /** Measures the browser's area, in which the floating button can be moved. */
-function FabArea() {
+function FabDragArea() {
   const areaRef = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState<Size | null>(null);
   useEffect(() => {
@@ -136,7 +136,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   }, [isOpen]);
 
   const actionPositions = getActionPositions(count, direction);
-  const labelEnds = actionPositions.map((spot, slot) => getLabelEnd(spot, direction, labelWidths[slot] ?? 0));
+  const labelEnds = actionPositions.map((spot, slot) => getLabelEndPosition(spot, direction, labelWidths[slot] ?? 0));
   const fanOffset = isOpen ? getFanOffset(corner, [...actionPositions, ...labelEnds], size) : { x: 0, y: 0 };
   return (
     <>

@@ -4,16 +4,16 @@ import { the } from "../../../config/registry.ts";
 import {
   fetchNaturalNerves,
   isNerveSourceConfigured,
-  type NaturalNerves,
-  type NerveSource,
+  type NaturalNerveByPlayerId,
+  type NaturalNerveSource,
 } from "../../../providers/natural_nerve/natural_nerve.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { SpiesSourceIcon, spiesSourceNames } from "../../spies/spies_source.tsx";
-import { withPageKit } from "../page/page_kit.ts";
-import type { PageModule, ToolPage } from "../page/page_module.ts";
+import type { PageModule, TabPage } from "../page/page_module.ts";
+import { withPageScriptHelpers } from "../page/page_script_helpers.ts";
 import { createScriptModule } from "../page/script_module.ts";
 import { addNerveColumn } from "./nerve_column.ts";
 
@@ -22,11 +22,11 @@ const minRetryIntervalMs = 5000;
 
 /** The natural nerve of the faction's members, which is shown in a column of the faction's crimes page. */
 class NerveColumn {
-  nervesByMember: NaturalNerves | null = null;
-  private readonly _page: ToolPage;
+  nervesByMember: NaturalNerveByPlayerId | null = null;
+  private readonly _page: TabPage;
   private _requestedAt = 0;
 
-  constructor(page: ToolPage) {
+  constructor(page: TabPage) {
     this._page = page;
     makeAutoObservable<NerveColumn, "_page" | "_requestedAt">(
       this,
@@ -39,7 +39,7 @@ class NerveColumn {
    * The chosen source of the data; null on other pages or if the column is switched off. Version 2 of organized crimes
    * doesn't depend on nerve.
    */
-  get nerveSource(): NerveSource | null {
+  get nerveDataSource(): NaturalNerveSource | null {
     const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
     const isOnCrimesPage = this._page.gamePage?.name === "factionCrimes" && the("UserController").apiKey !== "";
     if (!isOnCrimesPage || playerInOCv2 || naturalNerveBarSource === "off") return null;
@@ -47,15 +47,15 @@ class NerveColumn {
   }
   /** Identifies the source and the API key that the data is for. A change causes a new request. */
   get requestKey(): string | null {
-    return this.nerveSource && `${this.nerveSource} ${the("UserController").apiKey}`;
+    return this.nerveDataSource && `${this.nerveDataSource} ${the("UserController").apiKey}`;
   }
 
-  private _setNerves(nerves: NaturalNerves | null) {
+  private _setNerves(nerves: NaturalNerveByPlayerId | null) {
     this.nervesByMember = nerves;
   }
 
   async fetchNerves() {
-    const { nerveSource: source, requestKey } = this;
+    const { nerveDataSource: source, requestKey } = this;
     this._setNerves(null);
     this._requestedAt = clock.now();
     if (!source) return;
@@ -71,18 +71,18 @@ class NerveColumn {
 
   /** Repeats a failed request after the page was reloaded. */
   async retryFailedRequest() {
-    if (this.nerveSource && !this.nervesByMember && clock.getElapsedMs(this._requestedAt) > minRetryIntervalMs)
+    if (this.nerveDataSource && !this.nervesByMember && clock.getElapsedMs(this._requestedAt) > minRetryIntervalMs)
       await this.fetchNerves();
   }
 }
 
-export function factionCrimesModule(page: ToolPage): PageModule {
+export function factionCrimesModule(page: TabPage): PageModule {
   const nerveColumn = new NerveColumn(page);
   const columnScript = createScriptModule({
     name: "nerveColumn",
     gamePages: ["factionCrimes"],
     getArguments: () => nerveColumn.nervesByMember && [nerveColumn.nervesByMember, the("UserController").playerId],
-    script: withPageKit(addNerveColumn),
+    script: withPageScriptHelpers(addNerveColumn),
   })(page);
   const stopReaction = reaction(
     () => nerveColumn.requestKey,
@@ -90,10 +90,10 @@ export function factionCrimesModule(page: ToolPage): PageModule {
   );
   const View = observer(
     () =>
-      nerveColumn.nerveSource && (
+      nerveColumn.nerveDataSource && (
         <p className="k-line" style={{ justifyContent: "center", minHeight: 28, fontSize: "0.6875rem" }}>
-          <SpiesSourceIcon source={nerveColumn.nerveSource} size="s" />
-          Member's NNB source: {spiesSourceNames[nerveColumn.nerveSource]}
+          <SpiesSourceIcon source={nerveColumn.nerveDataSource} size="s" />
+          Member's NNB source: {spiesSourceNames[nerveColumn.nerveDataSource]}
         </p>
       ),
   );

@@ -1,11 +1,11 @@
-import type { NaturalNerves } from "../../../providers/natural_nerve/natural_nerve.ts";
-import type { PageKit } from "../page/page_kit.ts";
+import type { NaturalNerveByPlayerId } from "../../../providers/natural_nerve/natural_nerve.ts";
+import type { PageScriptHelpers } from "../page/page_script_helpers.ts";
 
 /**
  * Runs in the faction's crimes page. Adds a column with each member's natural nerve, and highlights the user's own
  * crime.
  */
-export function addNerveColumn(kit: PageKit, nerves: NaturalNerves, playerId: number) {
+export function addNerveColumn(kit: PageScriptHelpers, nerves: NaturalNerveByPlayerId, playerId: number) {
   kit.addStyles(`.kuvo-highlight-row { background: #f0f7 !important }
     .kuvo-table-row > .kuvo-nnb { width: 40px }
     .kuvo-nnb-planning { width: 30px; padding-inline: 0 !important; font-size: 11px; text-align: center }

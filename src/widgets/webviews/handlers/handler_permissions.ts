@@ -1,20 +1,20 @@
 import { find } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type {
-  HandlerCall,
+  HandlerCaller,
   WebViewController,
   WebViewHandler,
 } from "../../../providers/web_view/web_view_controller.ts";
 import { log } from "../../../utils/log.ts";
 
-const isGamePage = ({ isMainFrame, origin }: HandlerCall) =>
+const isGamePage = ({ isMainFrame, origin }: HandlerCaller) =>
   isMainFrame && origin === new URL(platform().config.gameSite).origin;
 
 /**
  * Returns whether a web page may call the app: the game's pages, and pages for which a userscript is active. Frames
  * inside a page may not.
  */
-function canCallApp(call: HandlerCall): boolean {
+function canCallApp(call: HandlerCaller): boolean {
   const { isMainFrame, origin, url } = call;
   if (isGamePage(call)) return true;
   if (!isMainFrame || !URL.canParse(url) || new URL(url).origin !== origin || !/^https?:/.test(url)) return false;
@@ -25,7 +25,7 @@ function canCallApp(call: HandlerCall): boolean {
  * Returns whether this is the web page where authors of userscripts test notifications. Its address is set in the
  * host's configuration.
  */
-function isNotificationTestPage({ isMainFrame, origin }: HandlerCall): boolean {
+function isNotificationTestPage({ isMainFrame, origin }: HandlerCaller): boolean {
   const testPageUrl = platform().config.services.userscripts_notifications_test;
   return isMainFrame && testPageUrl !== undefined && origin === new URL(testPageUrl).origin;
 }
@@ -35,7 +35,7 @@ function isNotificationTestPage({ isMainFrame, origin }: HandlerCall): boolean {
  * handlers, as the type `PageBridge` is built from their names.
  */
 const createHandlerRegistrar =
-  (mayCall: (call: HandlerCall) => boolean) =>
+  (mayCall: (call: HandlerCaller) => boolean) =>
   <H extends Readonly<Record<string, WebViewHandler>>>(controller: WebViewController, handlers: H): H => {
     for (const [name, handler] of Object.entries(handlers)) {
       controller.addHandler(name, (args, call) => {
@@ -51,7 +51,7 @@ const createHandlerRegistrar =
 
 export const registerPageHandlers = createHandlerRegistrar(canCallApp);
 /** Registers handlers that the test page for notifications may call, too. */
-export const registerTestableHandlers = createHandlerRegistrar(
+export const registerNotificationTestHandlers = createHandlerRegistrar(
   (call) => canCallApp(call) || isNotificationTestPage(call),
 );
 /** Registers handlers that only the game's own web pages may call. */

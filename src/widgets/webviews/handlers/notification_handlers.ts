@@ -10,12 +10,12 @@ import {
   type StatusReply,
   type UncheckedFields,
 } from "./arguments.ts";
-import { registerTestableHandlers } from "./handler_permissions.ts";
+import { registerNotificationTestHandlers } from "./handler_permissions.ts";
 import {
   findPendingNotification,
   pageNotificationPurpose,
   payloadSeparator,
-  toPlatformId,
+  toAppNotificationId,
   WebviewNotificationsHelper,
 } from "./webview_notifications_helper.ts";
 
@@ -73,12 +73,12 @@ export function addNotificationHandlers(
   const createUnknownIdReply = (id: number) =>
     createErrorReply(`Notification with ID ${id} does not exist`, "Notification");
 
-  return registerTestableHandlers(controller, {
+  return registerNotificationTestHandlers(controller, {
     scheduleNotification: (args) => scheduleNotification(assessPermissions, args),
     cancelNotification: (args) =>
       withCheckedId(args, async (id) => {
         if (!(await findPendingNotification(notifications, id))) return createUnknownIdReply(id);
-        await notifications.cancel(pageNotificationPurpose, toPlatformId(id));
+        await notifications.cancel(pageNotificationPurpose, toAppNotificationId(id));
         return createSuccessReply(`Notification with ID ${id} cancelled successfully`);
       }),
     getNotification: (args) =>

@@ -7,7 +7,7 @@ import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { createErrorReply, createSuccessReply, isInt, type UncheckedFields } from "./arguments.ts";
-import { registerPageHandlers, registerTestableHandlers } from "./handler_permissions.ts";
+import { registerNotificationTestHandlers, registerPageHandlers } from "./handler_permissions.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
 import { sendBinaryRequest, sendScriptRequest } from "./script_requests.ts";
 
@@ -85,7 +85,7 @@ export const WebviewHandlers = {
   },
 
   addZendraKuvoCheckHandler(controller: WebViewController) {
-    return registerTestableHandlers(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
+    return registerNotificationTestHandlers(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
   },
 
   addCopyToClipboardHandler(controller: WebViewController) {

@@ -12,14 +12,16 @@ export const payloadSeparator = "##-88-##";
 const notificationColor = 0xff9e9e9e;
 
 /** Converts a web page's notification id (0 to 9999) to the app's own, which starts with 88. */
-export const toPlatformId = (id: number) => Number(`88${id}`);
+export const toAppNotificationId = (id: number) => Number(`88${id}`);
 
 export async function findPendingNotification(
   notifications: Notifications,
   id: number,
 ): Promise<ScheduledNotification | undefined> {
   const pendingNotifications = await notifications.pending();
-  return pendingNotifications.find((one) => one.purpose === pageNotificationPurpose && one.id === toPlatformId(id));
+  return pendingNotifications.find(
+    (one) => one.purpose === pageNotificationPurpose && one.id === toAppNotificationId(id),
+  );
 }
 
 /** Formats a time as "2026-05-04 12:00:00.000", in the browser's time zone. */
@@ -42,7 +44,7 @@ interface PageNotification {
 }
 
 /** Returns the payload with an https address, or `undefined` if its address is invalid. */
-function checkPayload(payload: string): string | undefined {
+function toSecurePayload(payload: string): string | undefined {
   const [time, ...rest] = payload.split(payloadSeparator);
   const url = rest.join(payloadSeparator);
   if (url === "") return `${time}${payloadSeparator}`;
@@ -59,17 +61,17 @@ export const WebviewNotificationsHelper = {
     const { id, title, subtitle, timestamp } = request;
     const { notifications } = platform();
     if (!request.payload.includes(payloadSeparator)) return "Error: Payload error, no valid timestamp found!";
-    const payload = checkPayload(request.payload);
+    const payload = toSecurePayload(request.payload);
     if (payload === undefined) return "Error: Provided payload does not contain a valid URL";
     if (await findPendingNotification(notifications, id)) {
       if (!request.overwriteID) return `Error: Notification with ID ${id} already exists and overwriteID=false`;
-      await notifications.cancel(pageNotificationPurpose, toPlatformId(id));
+      await notifications.cancel(pageNotificationPurpose, toAppNotificationId(id));
     }
     const channel = getChannel("Manual webview", await getNotificationChannelsModifiers());
     await assessPermissions();
     await notifications.schedule({
       purpose: pageNotificationPurpose,
-      id: toPlatformId(id),
+      id: toAppNotificationId(id),
       title,
       body: subtitle,
       payload,

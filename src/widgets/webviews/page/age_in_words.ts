@@ -1,8 +1,8 @@
-import { type PageKit, withPageKit } from "./page_kit.ts";
+import { type PageScriptHelpers, withPageScriptHelpers } from "./page_script_helpers.ts";
 import { createScriptModule } from "./script_module.ts";
 
 /** Runs in players' profiles. Shows a player's age, which the game gives in days, also in years, months and days. */
-export function showAgeInWords(kit: PageKit) {
+export function showAgeInWords(kit: PageScriptHelpers) {
   kit.runOnChanges(() => {
     const box = document.querySelector("div.age:not([data-kuvo-age])");
     const ageInDays = Number(box?.querySelector("ul.box-value")?.textContent.replace(/\D/g, ""));
@@ -25,5 +25,5 @@ export const ageInWordsModule = createScriptModule({
   name: "ageInWords",
   gamePages: ["profile"],
   getArguments: () => [],
-  script: withPageKit(showAgeInWords),
+  script: withPageScriptHelpers(showAgeInWords),
 });

@@ -1,10 +1,10 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { BackOrClose } from "./back_or_close.tsx";
+import { BackOrCloseButton } from "./back_or_close.tsx";
 
 test(`two quick taps on "Back" go back twice`, () => {
   const onBack = vi.fn();
-  render(<BackOrClose isCloseButton={false} onBack={onBack} onClose={vi.fn()} />);
+  render(<BackOrCloseButton isCloseButton={false} onBack={onBack} onClose={vi.fn()} />);
   for (const _ of [1, 2]) fireEvent.click(screen.getByRole("button", { name: "Back" }));
   expect(onBack).toHaveBeenCalledTimes(2);
   cleanup();
@@ -14,7 +14,7 @@ test(`ignores a tap on "Close" right after "Back", and accepts a later one`, asy
   vi.useFakeTimers();
   const onClose = vi.fn();
   const renderButton = (closes: boolean) => (
-    <BackOrClose isCloseButton={closes} onBack={() => rerender(renderButton(true))} onClose={onClose} />
+    <BackOrCloseButton isCloseButton={closes} onBack={() => rerender(renderButton(true))} onClose={onClose} />
   );
   const { rerender } = render(renderButton(false));
   fireEvent.click(screen.getByRole("button", { name: "Back" }));

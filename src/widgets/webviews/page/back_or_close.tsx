@@ -15,7 +15,7 @@ interface Props {
 const minCloseDelayMs = 500;
 
 /** The first button of a browser's bar: "Back" or "Close browser". */
-export function BackOrClose({ isCloseButton, onBack, onClose }: Props) {
+export function BackOrCloseButton({ isCloseButton, onBack, onClose }: Props) {
   const lastBackTapAt = useRef(Number.NEGATIVE_INFINITY);
   const goBack = () => {
     lastBackTapAt.current = performance.now();

@@ -1,7 +1,7 @@
 import { compareStructural, reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { type GamePageName, getGamePage } from "../../../services/game_page.ts";
-import type { PageModule, ToolPage } from "./page_module.ts";
+import type { PageModule, TabPage } from "./page_module.ts";
 
 /** Pages of the game from which the user fetches money and items for a trade. */
 const tradeSourcePages: readonly (GamePageName | undefined)[] = [
@@ -18,7 +18,7 @@ const isTradeSourceUrl = (url: string) => tradeSourcePages.includes(getGamePage(
  * Makes the first button of the bar return to the trade while the user fetches money or items for it. The button skips
  * the pages in between.
  */
-export function backToTradeModule(page: ToolPage): PageModule {
+export function backToTradeModule(page: TabPage): PageModule {
   const isFetchingForTrade = () => {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.widget.tabUid);
@@ -34,7 +34,7 @@ export function backToTradeModule(page: ToolPage): PageModule {
       () => ({ url: page.currentUrl, leadsBack: isFetchingForTrade() }),
       ({ leadsBack }) => {
         // Leaves the button unchanged during a series of attacks, where it returns to the attack.
-        if (leadsBack || !page.attackNavigator.series) page.setBackButton(!leadsBack);
+        if (leadsBack || !page.attackNavigator.series) page.setBackButtonClosesBrowser(!leadsBack);
       },
       { equals: compareStructural },
     ),

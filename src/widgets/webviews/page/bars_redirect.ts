@@ -11,7 +11,7 @@ export function openPageOnBarDoubleTap(signal: AbortSignal) {
   document.addEventListener("dblclick", openBarPage, { signal });
 }
 
-export const barsRedirectModule = createScriptModule({
+export const barDoubleTapModule = createScriptModule({
   name: "barsRedirect",
   getArguments: () => [],
   script: openPageOnBarDoubleTap,

@@ -1,12 +1,12 @@
 import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { PageModule, ToolPage } from "./page_module.ts";
+import type { PageModule, TabPage } from "./page_module.ts";
 
 const bugForumPattern = /[&/]f=19(?!\d)/;
 
 /** Shows a dialog when the user starts a thread in the game's bug forum: bugs of this app belong elsewhere. */
-export function bugReportWarningModule(page: ToolPage): PageModule {
+export function bugReportWarningModule(page: TabPage): PageModule {
   const stopReaction = reaction(
     () => page.isVisible && page.gamePage?.name === "newThread" && bugForumPattern.test(page.currentUrl),
     (isReport) => {

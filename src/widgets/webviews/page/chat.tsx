@@ -6,10 +6,10 @@ import { hideChatsScript, showChatsScript } from "../../../providers/web_view/ch
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
-import type { PageModule, ToolPage } from "./page_module.ts";
+import type { PageModule, TabPage } from "./page_module.ts";
 
 /** Hides the game's chat in a tab, again after each page load. The icon switches that on and off. */
-export function chatModule(page: ToolPage): PageModule {
+export function chatModule(page: TabPage): PageModule {
   const browser = the("WebViewProvider");
   const shouldHideChat = () =>
     (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;
@@ -33,12 +33,12 @@ export function chatModule(page: ToolPage): PageModule {
 }
 
 /** The button that hides or shows the chat. A long press also changes the default for new tabs. */
-const ChatButton = observer(({ page }: { page: ToolPage }) => {
+const ChatButton = observer(({ page }: { page: TabPage }) => {
   const isChatHidden = page.chatRemovalActive;
   const toggleChat = (changesDefault: boolean) => {
     const browser = the("WebViewProvider");
     unawaited(page.runScript(isChatHidden ? showChatsScript : hideChatsScript), "chat");
-    page.setChatRemoval(!isChatHidden);
+    page.setChatRemovalActive(!isChatHidden);
     browser.reportChatRemovalChange(!isChatHidden, changesDefault);
     browser.verticalMenuClose();
     if (!changesDefault) return;

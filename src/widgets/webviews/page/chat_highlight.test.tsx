@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { highlightChat } from "./chat_highlight.ts";
-import { createPageKit } from "./page_kit.ts";
+import { createPageScriptHelpers } from "./page_script_helpers.ts";
 
 test("highlights messages with a chosen word and outlines the user's own, also later ones", async () => {
   document.body.innerHTML = `<div id="chatRoot"><div class="chat-box-body__a"></div></div>`;
@@ -17,7 +17,7 @@ test("highlights messages with a chosen word and outlines the user's own, also l
   addMessage("Mara: hello");
   addMessage("Otter: hi mara, a CATastrophe");
   addMessage("Mara Otter: a dog: nothing");
-  highlightChat(createPageKit(abortController.signal), ["Mara", "cat"], "red", "red");
+  highlightChat(createPageScriptHelpers(abortController.signal), ["Mara", "cat"], "red", "red");
   expect(getHighlightClasses()).toEqual(["outline", "highlight", ""]);
   addMessage("Fox: cat?");
   await waitForUpdate();

@@ -1,13 +1,13 @@
 import { the } from "../../../config/registry.ts";
 import { toCssColor } from "../../../utils/stored_color.ts";
-import { type PageKit, withPageKit } from "./page_kit.ts";
+import { type PageScriptHelpers, withPageScriptHelpers } from "./page_script_helpers.ts";
 import { createScriptModule } from "./script_module.ts";
 
 /**
  * Runs in the game's web pages. Highlights chat messages that contain one of the words. The first word is the user's
  * own name; their messages get an outline.
  */
-export function highlightChat(kit: PageKit, words: string[], backgroundColor: string, outlineColor: string) {
+export function highlightChat(kit: PageScriptHelpers, words: string[], backgroundColor: string, outlineColor: string) {
   kit.addStyles(`.kuvo-chat-highlight { background-color: ${backgroundColor} !important }
     .kuvo-chat-outline { box-shadow: 0 0 0 1px ${outlineColor} }`);
   const lowerCaseWords = words.map((word) => word.toLowerCase());
@@ -39,5 +39,5 @@ export const chatHighlightModule = createScriptModule({
     const color = settings.highlightColor;
     return [[playerName, ...settings.highlightWordList], toCssColor(color), toCssColor((color | 0xff000000) >>> 0)];
   },
-  script: withPageKit(highlightChat),
+  script: withPageScriptHelpers(highlightChat),
 });

@@ -1,10 +1,10 @@
 import "./downloads.css";
 import { observer } from "mobx-react-lite";
 import { FillBar } from "../../common/fill_bar.tsx";
-import type { Transfer } from "./transfer.ts";
+import type { FileDownload } from "./file_download.ts";
 
 /** Shows a download's progress. Hiding the toast doesn't stop the download. */
-export const DownloadProgressToast = observer(({ transfer, onHide }: { transfer: Transfer; onHide(): void }) => {
+export const DownloadProgressToast = observer(({ transfer, onHide }: { transfer: FileDownload; onHide(): void }) => {
   const { name, completedFraction, isFinished, cancel } = transfer;
   return (
     <div className="w-download" role="status">

@@ -10,7 +10,7 @@ import { takeSavedToasts } from "../../../services/reload_client.ts";
 import { recordToasts, stubSessionStorage } from "../../../utils/testing.ts";
 import type { ToastRequest } from "../../../utils/toasts.ts";
 import { downloadImage, downloadsModule } from "./downloads.ts";
-import type { Transfer } from "./transfer.ts";
+import type { FileDownload } from "./file_download.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 const filePath = "downloads/1/a.txt";
@@ -61,7 +61,7 @@ const startDownload = (event: Partial<WebViewEvent>) => {
 };
 const emitProgress = (news: { received: number; total: number; state: "running" | "done" | "failed"; file?: string }) =>
   platform.context.emit("webView", { view: "v", is: "downloadProgress", id: "1", ...news });
-const getTransfer = () => (toasts[0]!.content as { props: { transfer: Transfer } }).props.transfer;
+const getTransfer = () => (toasts[0]!.content as { props: { transfer: FileDownload } }).props.transfer;
 
 test.each([
   ["is shared", true, "success"],

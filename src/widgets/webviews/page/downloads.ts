@@ -10,8 +10,8 @@ import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { confirmPageRequest } from "./confirm_page_request.ts";
 import { DownloadProgressToast } from "./download_progress_toast.tsx";
-import type { PageModule, ToolPage } from "./page_module.ts";
-import { Transfer } from "./transfer.ts";
+import { FileDownload } from "./file_download.ts";
+import type { PageModule, TabPage } from "./page_module.ts";
 
 /**
  * Time at which the user requested an image that only its web page can read, in epoch milliseconds. The download then
@@ -20,13 +20,13 @@ import { Transfer } from "./transfer.ts";
 let imageRequestedAt = Number.NEGATIVE_INFINITY;
 
 /** Handles files that a web page offers for download. Images are opened in a tab instead. */
-export function downloadsModule(page: ToolPage): PageModule {
+export function downloadsModule(page: TabPage): PageModule {
   return {
     async onEvent(event) {
       if (event.is !== "download") return;
       const { id, name, mime } = event;
       const url = secureAddress(event.url);
-      const transfer = new Transfer(name || "file");
+      const transfer = new FileDownload(name || "file");
       // Starts the download at once, so the file may be complete before the user has agreed.
       const downloadedFileName = downloadInEngine(id, transfer);
       downloadedFileName.catch(() => undefined);
@@ -68,7 +68,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
     return;
   }
   const url = secureAddress(address);
-  await runDownload(new Transfer(getFileName(url)), async () => {
+  await runDownload(new FileDownload(getFileName(url)), async () => {
     const { status, reason, headers, body } = await platform().http.request({ url, untrusted: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);
     // Passes the exact type, as phones refuse to share files of an unknown type such as "image/*".
@@ -89,7 +89,7 @@ function getFileName(url: string): string {
  * Waits until the engine has downloaded the file, and returns the file's name. Closing the tab doesn't stop the
  * download.
  */
-function downloadInEngine(id: string, transfer: Transfer): Promise<string> {
+function downloadInEngine(id: string, transfer: FileDownload): Promise<string> {
   transfer.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
   return new Promise((done, fail) => {
     const stopListening = platform().on("webView", (event) => {
@@ -103,26 +103,26 @@ function downloadInEngine(id: string, transfer: Transfer): Promise<string> {
   });
 }
 
-export const maxPartBytes = 2_000_000;
+export const maxFilePartBytes = 2_000_000;
 
 /** Reads the file from the host in parts. One large message would block the connection until it counts as lost. */
-async function readDownloadedFile(file: string, transfer: Transfer): Promise<Uint8Array> {
+async function readDownloadedFile(file: string, transfer: FileDownload): Promise<Uint8Array> {
   const { files } = platform();
   const fileParts: Uint8Array[] = [];
   let receivedBytes = 0;
   do {
-    const filePart = await files.readPart("temporary", file, receivedBytes, maxPartBytes);
+    const filePart = await files.readPart("temporary", file, receivedBytes, maxFilePartBytes);
     if (!filePart) throw new Error("the file is gone");
     fileParts.push(filePart);
     receivedBytes += filePart.length;
     transfer.onBytesReceived(receivedBytes);
-  } while (fileParts.at(-1)?.length === maxPartBytes && !transfer.signal.aborted);
+  } while (fileParts.at(-1)?.length === maxFilePartBytes && !transfer.signal.aborted);
   unawaited(files.delete("temporary", file), "download");
   return new Uint8Array(await new Blob(fileParts as BlobPart[]).arrayBuffer());
 }
 
 /** Shows the progress of a download, then shares or saves the file. */
-async function runDownload(transfer: Transfer, fetchFile: () => Promise<{ bytes: Uint8Array; mime: string }>) {
+async function runDownload(transfer: FileDownload, fetchFile: () => Promise<{ bytes: Uint8Array; mime: string }>) {
   const { name } = transfer;
   log(`Downloading file ${name}`);
   const closeProgressToast = showBrowserToast({
@@ -167,7 +167,7 @@ const escapeHtml = (text: string) =>
   text.replace(/&/g, "&amp;").replace(/"/g, "&quot;").replace(/</g, "&lt;").replace(/>/g, "&gt;");
 
 /** Shows an image alone in the middle of a web page, with a background in the app's theme. */
-async function showImage(page: ToolPage, url: string) {
+async function showImage(page: TabPage, url: string) {
   const backgroundColor = the("ThemeProvider").currentTheme === "light" ? "#FFFFFF" : "#000000";
   await page.controller?.view.loadHtml(
     `<!DOCTYPE html>

@@ -20,7 +20,7 @@ const maxViewRebuilds = 2;
 const [green700, green900] = [0xff388e3c, 0xff1b5e20];
 
 /** The parts of a tab's page that its `EngineView` uses. */
-interface ViewedPage {
+interface EngineViewPage {
   readonly widget: WebViewFull;
   readonly isMounted: boolean;
   readonly attackNavigator: AttackNavigator;
@@ -64,11 +64,11 @@ export class EngineView {
   unavailableReason: string | null = null;
   /** Whether the view has failed too often for another automatic attempt. Reloading starts a new one. */
   hasViewFailed = false;
-  private readonly _page: ViewedPage;
+  private readonly _page: EngineViewPage;
   private readonly _stopSettingsReaction: () => void;
   private _creationTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(page: ViewedPage) {
+  constructor(page: EngineViewPage) {
     this._page = page;
     makeAutoObservable<EngineView, "_page" | "_creationTimer">(
       this,

@@ -2,27 +2,27 @@ import { platform } from "../../../platform/platform.ts";
 import type { Upload } from "../../../platform/web_views.ts";
 import { errorText } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
-import { maxPartBytes } from "./downloads.ts";
-import type { PageModule, ToolPage } from "./page_module.ts";
+import { maxFilePartBytes } from "./downloads.ts";
+import type { PageModule, TabPage } from "./page_module.ts";
 
 let uploadCount = 0;
 
 async function uploadFile({ name, bytes }: { name: string; bytes: Uint8Array }): Promise<Upload> {
   const upload = { id: `${performance.timeOrigin}_${++uploadCount}`, name };
-  for (let from = 0; from === 0 || from < bytes.length; from += maxPartBytes) {
-    await platform().webViews.addToUpload(upload, bytes.subarray(from, from + maxPartBytes));
+  for (let from = 0; from === 0 || from < bytes.length; from += maxFilePartBytes) {
+    await platform().webViews.addToUpload(upload, bytes.subarray(from, from + maxFilePartBytes));
   }
   return upload;
 }
 
 /** Lets the user choose files on their device when a web page opens a file chooser, and uploads them to the page. */
-export function fileChooserModule(page: ToolPage): PageModule {
+export function fileChooserModule(page: TabPage): PageModule {
   return {
     async onEvent(event) {
       if (event.is !== "chooseFiles") return;
       const files = await platform().clientDevice.pickFiles(event.accept, event.several);
       if (files.length === 0) return;
-      const hasLargeFile = files.some(({ bytes }) => bytes.length > maxPartBytes);
+      const hasLargeFile = files.some(({ bytes }) => bytes.length > maxFilePartBytes);
       const closeUploadToast = hasLargeFile
         ? showBrowserToast({ text: "Your file is on its way to the page...", seconds: null })
         : null;

@@ -1,7 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { ToolPage } from "./page_module.ts";
+import type { TabPage } from "./page_module.ts";
 
 /** Searches for text in a web page. While a search is active, the bar shows the search field. */
 export class FindInPage {
@@ -12,9 +12,9 @@ export class FindInPage {
   /** Whether the last search found no match. */
   hasNoMatch = false;
   private _startedInFullScreen = false;
-  private readonly _page: Pick<ToolPage, "controller">;
+  private readonly _page: Pick<TabPage, "controller">;
 
-  constructor(page: Pick<ToolPage, "controller">) {
+  constructor(page: Pick<TabPage, "controller">) {
     this._page = page;
     makeAutoObservable<FindInPage, "_page">(this, { _page: false }, { autoBind: true });
   }

@@ -4,7 +4,7 @@ import type { PageBridge } from "../handlers/page_bridge.ts";
 import { createScriptModule } from "./script_module.ts";
 
 /** Leaves full screen after a double tap on the game's header. */
-export const headerTapModule = createScriptModule({
+export const headerDoubleTapModule = createScriptModule({
   name: "headerTap",
   getArguments() {
     const isDoubleTapEnabled = the("SettingsProvider").fullScreenHeaderDoubleTap;

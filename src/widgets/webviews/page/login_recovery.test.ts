@@ -1,22 +1,22 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { LoginRenewal, NativeAuthProvider } from "../../../providers/native_login/native_auth_provider.ts";
+import type { LoginAddressResult, NativeAuthProvider } from "../../../providers/native_login/native_auth_provider.ts";
 import { standIn, type TestApp, testApp } from "../../../testing.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import type { ToastRequest } from "../../../utils/toasts.ts";
-import { LoginRecovery, loginModule } from "./login_recovery.ts";
-import type { ToolPage } from "./page_module.ts";
+import { LoginRecovery, loginRecoveryModule } from "./login_recovery.ts";
+import type { TabPage } from "./page_module.ts";
 
 const loginFormState = { isLoginRefused: false, hasLoginForm: true, hasTypedText: false };
 const loggedInState = { ...loginFormState, hasLoginForm: false };
-const grantedReply: LoginRenewal = {
+const grantedReply: LoginAddressResult = {
   success: true,
   retryable: false,
   message: "",
   statusCode: null,
   authUrl: "https://game.test/auth?to=",
 };
-const refusedReply: LoginRenewal = { ...grantedReply, success: false, authUrl: "" };
+const refusedReply: LoginAddressResult = { ...grantedReply, success: false, authUrl: "" };
 
 let app: TestApp;
 let page: { isOnGame: boolean; currentUrl: string; loginState: typeof loginFormState; loadCalls: unknown[][] };
@@ -40,7 +40,7 @@ beforeEach(async () => {
     runScript: async () => page.loginState,
     loadFromExterior: (...load: unknown[]) => void page.loadCalls.push(load),
   };
-  loginRecovery = new LoginRecovery(Object.assign(page, pageMethods) as unknown as ToolPage);
+  loginRecovery = new LoginRecovery(Object.assign(page, pageMethods) as unknown as TabPage);
 });
 afterEach(() => app.end());
 
@@ -126,7 +126,7 @@ test("logs in on the next page if the user opens one during the request", async 
 test("checks the login on a page that was open before the app was reloaded", () => {
   const assessErrorCases = vi.fn();
   const openPage = observable({ isVisible: true, progress: 0 });
-  const { dispose } = loginModule(Object.assign(openPage, { assessErrorCases }) as unknown as ToolPage);
+  const { dispose } = loginRecoveryModule(Object.assign(openPage, { assessErrorCases }) as unknown as TabPage);
   runInAction(() => {
     openPage.progress = 1;
   });

@@ -4,7 +4,7 @@ import { hasNativeLogin } from "../../../providers/native_login/native_login_che
 import { clock } from "../../../utils/clock.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { PageModule, ToolPage } from "./page_module.ts";
+import type { PageModule, TabPage } from "./page_module.ts";
 
 /** What a page of the game shows about the login. */
 interface LoginState {
@@ -44,13 +44,13 @@ const loginFailedMessage =
  * is one attempt; if the form is shown again, the user has to log in.
  */
 export class LoginRecovery {
-  private readonly _page: ToolPage;
+  private readonly _page: TabPage;
   /** Whether an automatic login was tried. Reset when a page of the game shows that the user is logged in. */
   private _hasTriedLogin = false;
   /** Closes the message about the last login attempt. */
   private _closeToast = () => {};
 
-  constructor(page: ToolPage) {
+  constructor(page: TabPage) {
     this._page = page;
   }
 
@@ -113,7 +113,7 @@ export class LoginRecovery {
  * Checks the login when the user sees a loaded page. Hidden tabs with a login form don't log in, so there is only one
  * login at a time.
  */
-export function loginModule(page: ToolPage): PageModule {
+export function loginRecoveryModule(page: TabPage): PageModule {
   const stopReaction = reaction(
     () => page.isVisible && page.progress === 1 && hasNativeLogin(),
     (isDue) => isDue && unawaited(() => page.assessErrorCases?.(), "game login"),

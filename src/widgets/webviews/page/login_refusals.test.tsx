@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { standIn, testApp } from "../../../testing.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { LoginRecovery } from "./login_recovery.ts";
-import type { ToolPage } from "./page_module.ts";
+import type { TabPage } from "./page_module.ts";
 
 const loginErrors = ["Email address or password incorrect", "There were multiple failures from your IP address"];
 const formHtml = '<form class="logInWrap_l1"><input type="password"></form>';
@@ -21,14 +21,14 @@ test.each([
   });
   standIn("NativeUserProvider", { isLoggedIn: true });
   standIn("NativeAuthProvider", { tryAutomaticLogins: false, lastAuthRedirect: 1 });
-  const page: Partial<ToolPage> = {
+  const page: Partial<TabPage> = {
     isOnGame: true,
     currentUrl: "https://game.test/index.php",
     runScript: async (script: string) => new Function(`return ${script}`)(),
   };
   for (const text of loginErrors) {
     document.body.innerHTML = draw(text);
-    await new LoginRecovery(page as ToolPage).recoverLogin();
+    await new LoginRecovery(page as TabPage).recoverLogin();
   }
   expect(shownToasts).toHaveLength(counts ? 2 : 0);
 });

@@ -60,7 +60,7 @@ test.each([
   const { page } = createTestPage({
     widget: { tabUid: "tab" } as never,
     attackNavigator: { series: null } as never,
-    setBackButton: (closesBrowser) => {
+    setBackButtonClosesBrowser: (closesBrowser) => {
       isCloseButton = closesBrowser;
     },
   });

@@ -7,7 +7,7 @@ import type { AttackNavigator } from "../chaining/attack_navigator.ts";
 import type { PageQuery, QueryResult } from "./page_query.ts";
 
 /** A tab's page as its modules use it. Everything that can change is observable. */
-export interface ToolPage extends WebViewPage {
+export interface TabPage extends WebViewPage {
   /** Controls the tab's view in the engine; null until the engine has created the view. */
   readonly controller: WebViewController | null;
   readonly isOnGame: boolean;
@@ -22,8 +22,8 @@ export interface ToolPage extends WebViewPage {
   query<A, G = undefined>(question: PageQuery<A, G>): QueryResult<A>;
   load(url: string): void;
   reload(): Promise<void>;
-  setChatRemoval(active: boolean): void;
-  setBackButton(closesBrowser: boolean): void;
+  setChatRemovalActive(active: boolean): void;
+  setBackButtonClosesBrowser(closesBrowser: boolean): void;
 }
 
 /** A tool that is shown above or below the web page. */
@@ -71,4 +71,4 @@ export interface PageModule {
   dispose?(): void;
 }
 
-export type CreatePageModule = (page: ToolPage) => PageModule;
+export type CreatePageModule = (page: TabPage) => PageModule;

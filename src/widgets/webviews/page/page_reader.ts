@@ -1,6 +1,6 @@
 import { compareStructural, makeAutoObservable, observable, observableRef, reaction, runInAction } from "mobx";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { ToolPage } from "./page_module.ts";
+import type { TabPage } from "./page_module.ts";
 import type { PageQuery, QueryResult } from "./page_query.ts";
 
 /** Delay between a change of the web page and reading its values. Further changes in this time cause no second read. */
@@ -46,7 +46,7 @@ class TrackedQuery implements QueryResult<unknown> {
   }
 }
 
-type ReadablePage = Pick<ToolPage, "currentUrl" | "gamePage" | "runScript">;
+type ReadablePage = Pick<TabPage, "currentUrl" | "gamePage" | "runScript">;
 
 /**
  * Reads the values that the app's tools need from a web page. One script reads them all after each change. Results are

@@ -18,7 +18,7 @@ export const readTitleScript = `(() => {
 /** Matches a document title that contains only the game's name. */
 const gameNameTitlePattern = /^zendra\b/i;
 
-interface TitleData {
+interface PageTitleTexts {
   heading: string | null;
   title: string;
   isMissing: boolean;
@@ -30,7 +30,7 @@ interface TitleData {
  * while unknown. Many pages draw their heading late, so the document's title is used until then.
  */
 export function parsePageTitle(read: unknown): { title: string; shown: string; heading: string } {
-  const { heading: gameHeading, title: documentTitle, isMissing } = (read ?? {}) as Partial<TitleData>;
+  const { heading: gameHeading, title: documentTitle, isMissing } = (read ?? {}) as Partial<PageTitleTexts>;
   let title = gameHeading ? HtmlParser.fix(gameHeading).trim() : "";
   if (!gameHeading) title = (documentTitle ?? "").split(" |")[0] ?? "";
   title = title.includes("https://www.") ? title.replaceAll("https://www.", "") : title.replaceAll("https://", "");

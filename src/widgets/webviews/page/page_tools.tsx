@@ -4,7 +4,7 @@ import { the } from "../../../config/registry.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { ErrorBoundary } from "../../common/error_boundary.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
-import { SeriesTools } from "../chaining/series_tools.tsx";
+import { AttackSeriesTools } from "../chaining/series_tools.tsx";
 import type { PagePanel } from "./page_module.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
@@ -23,7 +23,10 @@ export const PageTools = observer(({ page }: { page: WebViewFullState }) => (
       <IconButton path={mdiRefresh} label="Reload" onTap={() => unawaited(page.reloadFromOutside(), "reload")} />
     )}
     {page.attackNavigator.series && (
-      <SeriesTools attackNavigator={page.attackNavigator} onEndSeries={the("WebViewProvider").cancelChainingBrowser} />
+      <AttackSeriesTools
+        attackNavigator={page.attackNavigator}
+        onEndSeries={the("WebViewProvider").cancelChainingBrowser}
+      />
     )}
   </>
 ));

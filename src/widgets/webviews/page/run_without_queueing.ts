@@ -1,6 +1,6 @@
 import { isConnectionLost } from "../../../providers/notifications/reminder_queue.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
-import type { ToolPage } from "./page_module.ts";
+import type { TabPage } from "./page_module.ts";
 
 const maxSilentWaitMs = 1500;
 const toastTopic = "the tap's way to the game";
@@ -13,7 +13,7 @@ const pendingScriptStartTimes = new Set<number>();
  * connection, repeated taps would queue up and all be carried out later. Returns `undefined`, after a message to the
  * user, if the script wasn't run or its result is unknown.
  */
-export async function runWithoutQueueing(page: Pick<ToolPage, "runScript">, source: string): Promise<unknown> {
+export async function runScriptWithoutQueueing(page: Pick<TabPage, "runScript">, source: string): Promise<unknown> {
   const startedAt = performance.now();
   if (isConnectionLost()) {
     const text = "Not done: your computer can't be reached. Tap again once it answers";

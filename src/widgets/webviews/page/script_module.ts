@@ -2,7 +2,7 @@ import { compareStructural, reaction } from "mobx";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import type { GamePageName } from "../../../services/game_page.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { PageModule, ToolPage } from "./page_module.ts";
+import type { PageModule, TabPage } from "./page_module.ts";
 
 interface Options<A extends unknown[]> {
   name: string;
@@ -27,7 +27,7 @@ interface Options<A extends unknown[]> {
 /** Load progress in percent from which on the document exists. */
 const documentReadyPercent = 80;
 
-type CreateScriptModule = (page: Pick<ToolPage, "isOnGame" | "gamePage" | "progress" | "runScript">) => PageModule;
+type CreateScriptModule = (page: Pick<TabPage, "isOnGame" | "gamePage" | "progress" | "runScript">) => PageModule;
 
 /**
  * Creates a module that runs a script in web pages while a feature is switched on: after each load, and in open pages

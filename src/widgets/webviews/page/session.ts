@@ -2,12 +2,12 @@ import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { PageModule, ToolPage } from "./page_module.ts";
+import type { PageModule, TabPage } from "./page_module.ts";
 
 /**
  * Saves the session of the game's website after each page load, so that the user is still logged in after a restart.
  */
-export function sessionModule(page: ToolPage): PageModule {
+export function sessionSavingModule(page: TabPage): PageModule {
   return {
     async onLoadStop() {
       if (!page.isOnGame || !the("SettingsProvider").restoreSessionCookie) return;
@@ -20,7 +20,7 @@ export function sessionModule(page: ToolPage): PageModule {
  * Sends a change of the app's theme to the game's website: at once if a page of the game is visible, else after the
  * next page load.
  */
-export function themeModule(page: ToolPage): PageModule {
+export function websiteThemeModule(page: TabPage): PageModule {
   const browser = the("WebViewProvider");
   const applyTheme = async () => {
     if (!page.isOnGame || !the("SettingsProvider").syncZendraWebTheme) return;

@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import type { WebViewFull, WebViewPages } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { hasController } from "../../../providers/web_view/web_view_controller.ts";
+import { hasControllerForView } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
 import { log } from "../../../utils/log.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -54,7 +54,7 @@ export class TabPages implements WebViewPages {
       }
       // Forgets the view, so that a tab that is opened later creates a new one.
       leftoverViews.delete(view);
-      if (!hasController(view)) await webViews.dispose(view).catch((error) => log(`Old view ${view}: ${error}`));
+      if (!hasControllerForView(view)) await webViews.dispose(view).catch((error) => log(`Old view ${view}: ${error}`));
     }
     if (leftoverViews.size > 0) setTimeout(() => void this._closeUnusedViews(), cleanupIntervalMs);
   }

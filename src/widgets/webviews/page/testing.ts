@@ -1,7 +1,7 @@
 import { observable } from "mobx";
 import { onTestFinished, vi } from "vitest";
 import { type GamePage, getGamePage } from "../../../services/game_page.ts";
-import type { ToolPage } from "./page_module.ts";
+import type { TabPage } from "./page_module.ts";
 import type { PageQuery } from "./page_query.ts";
 import { PageReader } from "./page_reader.ts";
 
@@ -9,10 +9,10 @@ import { PageReader } from "./page_reader.ts";
  * A tab's page for testing one module. It records the scripts that it should run and the addresses that it should load.
  * With `runScript: runInTestDocument`, scripts run in the test's own document.
  */
-export function createTestPage(start: Partial<ToolPage> = {}) {
+export function createTestPage(start: Partial<TabPage> = {}) {
   const executedScripts: string[] = [];
   const loadedUrls: string[] = [];
-  const page: ToolPage = observable(
+  const page: TabPage = observable(
     {
       currentUrl: "",
       pageTitle: "",
@@ -28,14 +28,14 @@ export function createTestPage(start: Partial<ToolPage> = {}) {
       query: <A, G>(question: PageQuery<A, G>) => reader.query(question),
       load: (url: string) => void loadedUrls.push(url),
       reload: async () => void loadedUrls.push("again"),
-      setChatRemoval(active: boolean) {
+      setChatRemovalActive(active: boolean) {
         Object.assign(page, { chatRemovalActive: active });
       },
       ...start,
     },
     {},
     { deep: false },
-  ) as unknown as ToolPage;
+  ) as unknown as TabPage;
   const reader = new PageReader(page);
   onTestFinished(() => reader.dispose());
   return { page, reader, ran: executedScripts, loaded: loadedUrls };

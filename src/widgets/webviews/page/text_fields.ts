@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { withPageKit } from "./page_kit.ts";
+import { withPageScriptHelpers } from "./page_script_helpers.ts";
 import { createScriptModule } from "./script_module.ts";
 
 /** Runs in web pages. Scrolls a focused text field to the middle of the screen. */
@@ -16,7 +16,7 @@ export function scrollFocusedFieldToCenter(signal: AbortSignal) {
 }
 
 /** Scrolls a field that is being edited to the middle, away from the keyboard. */
-export const centerFieldsModule = createScriptModule({
+export const centerFocusedFieldModule = createScriptModule({
   name: "centerFields",
   isGameOnly: false,
   getArguments() {
@@ -37,5 +37,5 @@ export const roomForKeyboardModule = createScriptModule({
     return on && allowed ? [] : null;
   },
   // Uses `min-height`, which doesn't change pages that are longer already.
-  script: withPageKit((kit) => kit.addStyles("body { min-height: 150vh !important }")),
+  script: withPageScriptHelpers((kit) => kit.addStyles("body { min-height: 150vh !important }")),
 });

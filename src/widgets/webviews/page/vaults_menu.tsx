@@ -6,7 +6,7 @@ import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { IconButton } from "../../common/icon_button.tsx";
-import type { PageModule, ToolPage } from "./page_module.ts";
+import type { PageModule, TabPage } from "./page_module.ts";
 
 const vaultLinks = [
   ["Personal vault", "properties.php#/p=options&tab=vault"],
@@ -15,7 +15,7 @@ const vaultLinks = [
 ] as const;
 
 /** A menu that opens the user's vaults during a trade, in this tab or a new one. */
-export function vaultsMenuModule(page: ToolPage): PageModule {
+export function vaultsMenuModule(page: TabPage): PageModule {
   const openInNewTab = (url: string) => {
     const browser = the("WebViewProvider");
     browser.addTab({ url, inFront: browser.automaticChangeToNewTabFromURL });

@@ -23,7 +23,7 @@ import { useLongPress } from "../../common/use_long_press.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { bottomBarHeight, tabBarHeight } from "../screen/bar_heights.ts";
-import { BackOrClose } from "./back_or_close.tsx";
+import { BackOrCloseButton } from "./back_or_close.tsx";
 import { PagePanels, PageTools } from "./page_tools.tsx";
 import { useSwipe } from "./use_swipe.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
@@ -95,7 +95,7 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
           pullToRefresh={page.pullToRefresh}
           // Accepts no keys in split screen, where the keyboard may be meant for the app next to the browser.
           acceptsKeys={browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive}
-          getTargetName={page.attackNavigator.getTargetNameAt}
+          getAttackTargetName={page.attackNavigator.getTargetNameByUrl}
           onFirstPicture={() => setHasPicture(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
           onLongPress={page.onLongPress}
@@ -151,13 +151,13 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   const isCloseButton = page.backButtonClosesBrowser;
   const goBack = () => {
     // Lets the button close the browser again during a series of attacks. On other pages, `backToTradeModule` decides.
-    if (page.attackNavigator.series) page.setBackButton(true);
+    if (page.attackNavigator.series) page.setBackButtonClosesBrowser(true);
     if (!page.attackNavigator.returnToAttack()) the("WebViewProvider").tryGoBack();
   };
   return (
     <header className="k-bar" {...layoutPart("titleBar")} {...swipeHandlers}>
       {!(isCloseButton && the("WebViewProvider").webViewSplitActive) && (
-        <BackOrClose isCloseButton={isCloseButton} onBack={goBack} onClose={closeBrowser} />
+        <BackOrCloseButton isCloseButton={isCloseButton} onBack={goBack} onClose={closeBrowser} />
       )}
       {the("SettingsProvider").showMemoryInWebview && (
         <IconButton

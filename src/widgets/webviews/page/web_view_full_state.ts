@@ -23,7 +23,7 @@ import { getPressedItem } from "./long_press.ts";
 import { PageNavigation } from "./navigation.ts";
 import { openDevTools } from "./open_dev_tools.ts";
 import { addPageHandlers } from "./page_handlers.ts";
-import type { CreatePageModule, PageModule, ToolPage } from "./page_module.ts";
+import type { CreatePageModule, PageModule, TabPage } from "./page_module.ts";
 import type { PageQuery, QueryResult } from "./page_query.ts";
 import { PageReader } from "./page_reader.ts";
 import { parsePageTitle, readTitleScript } from "./page_title.ts";
@@ -52,11 +52,11 @@ type PrivateFields =
   | "_scrollPosition"
   | "_scrollRestoreUrl"
   | "_pendingUrl"
-  | "_earlyLoadTimer"
+  | "_loadWhenCreatedTimer"
   | "_isDisposed";
 
 /** The state of an awake tab: its view in the engine, everything around it, and the steps of each page load. */
-export class WebViewFullState implements ToolPage {
+export class WebViewFullState implements TabPage {
   readonly widget: WebViewFull;
   currentUrl = "";
   /** Load progress, from 0 to 1. */
@@ -79,8 +79,8 @@ export class WebViewFullState implements ToolPage {
   readonly navigation = new PageNavigation(this);
   readonly loginRecovery = new LoginRecovery(this);
   readonly attackNavigator = new AttackNavigator(this, {
-    areToastsForBrowser: true,
-    howToEndText: "Press and hold the play/pause button to stop the chaining mode",
+    areToastsShownOverBrowser: true,
+    endSeriesInstructions: "Press and hold the play/pause button to stop the chaining mode",
     getSkipRules() {
       const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
       return { first: targetSkippingAll && targetSkippingFirst, later: targetSkippingAll };
@@ -91,7 +91,7 @@ export class WebViewFullState implements ToolPage {
   private readonly _reader: PageReader;
   private readonly _modules: readonly PageModule[];
   private readonly _stopReactions: readonly (() => void)[];
-  private _showsMemory = false;
+  private _isMemoryToggledOn = false;
   private _title = "";
   /** The title that the document has itself, available early during a load. It tells the game's pages apart. */
   private _pageHeading = "";
@@ -103,7 +103,7 @@ export class WebViewFullState implements ToolPage {
   private _scrollRestoreUrl: string | null = null;
   /** The address that was requested last and hasn't loaded yet; empty if unknown. */
   private _pendingUrl = "";
-  private _earlyLoadTimer: ReturnType<typeof setTimeout> | undefined;
+  private _loadWhenCreatedTimer: ReturnType<typeof setTimeout> | undefined;
   private _isDisposed = false;
 
   constructor(widget: WebViewFull, modules: readonly CreatePageModule[], existingViewId?: Promise<string | undefined>) {
@@ -131,7 +131,7 @@ export class WebViewFullState implements ToolPage {
         _scrollPosition: false,
         _scrollRestoreUrl: false,
         _pendingUrl: false,
-        _earlyLoadTimer: false,
+        _loadWhenCreatedTimer: false,
         _isDisposed: false,
       },
       { autoBind: true },
@@ -322,15 +322,15 @@ export class WebViewFullState implements ToolPage {
    * nothing could bring the title back.
    */
   get isMemoryShown(): boolean {
-    return this._showsMemory && the("SettingsProvider").showMemoryInWebview;
+    return this._isMemoryToggledOn && the("SettingsProvider").showMemoryInWebview;
   }
   toggleMemory() {
-    this._showsMemory = !this._showsMemory;
+    this._isMemoryToggledOn = !this._isMemoryToggledOn;
   }
-  setBackButton(closesBrowser: boolean) {
+  setBackButtonClosesBrowser(closesBrowser: boolean) {
     this.backButtonClosesBrowser = closesBrowser;
   }
-  setChatRemoval(active: boolean) {
+  setChatRemovalActive(active: boolean) {
     this.chatRemovalActive = active;
   }
 
@@ -361,7 +361,7 @@ export class WebViewFullState implements ToolPage {
   }
 
   private async _loadUrl(address: string, isStep = false) {
-    clearTimeout(this._earlyLoadTimer);
+    clearTimeout(this._loadWhenCreatedTimer);
     const { controller } = this;
     if (!controller) {
       this._loadWhenCreated(address, isStep);
@@ -395,7 +395,7 @@ export class WebViewFullState implements ToolPage {
       return;
     }
     if (this.engine.unavailableReason !== null || address === "" || address === this.widget.url) return;
-    this._earlyLoadTimer = setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
+    this._loadWhenCreatedTimer = setTimeout(() => unawaited(this._loadUrl(address, isStep), "load"), 100);
   }
 
   get destinationUrl(): string {

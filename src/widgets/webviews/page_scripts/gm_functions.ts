@@ -7,7 +7,7 @@ interface NotificationDetails {
   ondone?(): void;
 }
 
-type DefaultValues = Record<string, unknown>;
+type DefaultStoredValues = Record<string, unknown>;
 
 /**
  * Defines the `GM_...` functions that userscript managers usually offer. Stored values are kept in the web page's local
@@ -33,7 +33,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
       return missing;
     }
   };
-  const getValues = (keys: string[] | DefaultValues): DefaultValues => {
+  const getValues = (keys: string[] | DefaultStoredValues): DefaultStoredValues => {
     const valuesByKey = Array.isArray(keys)
       ? keys.map((key) => [key, getValue(key)]).filter(([, value]) => value !== undefined)
       : Object.entries(keys).map(([key, missing]) => [key, getValue(key, missing)]);
@@ -44,7 +44,7 @@ export function defineGmFunctions(start: ReturnType<typeof createGmRequestFuncti
     // Values that JSON can't represent, such as `undefined`, are stored as null and count as missing.
     localStorage.setItem(key, valuePrefix + (JSON.stringify(value) ?? "null"));
   };
-  const setValues = (values: DefaultValues) => {
+  const setValues = (values: DefaultStoredValues) => {
     for (const [key, value] of Object.entries(values)) setValue(key, value);
   };
   const deleteValue = (key: string) => {

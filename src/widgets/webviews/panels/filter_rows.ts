@@ -1,4 +1,4 @@
-import type { PageKit } from "../page/page_kit.ts";
+import type { PageScriptHelpers } from "../page/page_script_helpers.ts";
 
 type NumberRange = readonly [least: number, most: number];
 
@@ -20,7 +20,7 @@ export interface RowFilter {
  * missing value never hides a row.
  */
 export function filterRows(
-  kit: PageKit,
+  kit: PageScriptHelpers,
   { rowSelector, levelRange, hoursRange, scoreRange, alwaysShownName, hiddenSelector }: RowFilter,
 ) {
   const findRows = () => document.querySelectorAll<HTMLElement>(rowSelector);

@@ -4,7 +4,7 @@ import { the } from "../../../config/registry.ts";
 import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { PageModule, ToolPage } from "../page/page_module.ts";
+import type { PageModule, TabPage } from "../page/page_module.ts";
 
 /** The battle stats in the order in which they are shown: short name, and name in the game's texts. */
 const battleStats = [
@@ -28,7 +28,7 @@ export function formatGymGains(perks: readonly string[]): string {
 }
 
 /** Shows in the gym by how much the user's faction increases their training. */
-export function gymModule(page: ToolPage): PageModule {
+export function gymModule(page: TabPage): PageModule {
   /** The last known gains, which are shown at once on the next visit. */
   const knownGains = observable.box({ player: 0, gains: "" });
   /** Returns the id of the user while the gym is open; 0 on other pages. */

@@ -1,7 +1,7 @@
 import type { Feature } from "../../../config/features.ts";
 import type { OpenTrade } from "../../../providers/trades/open_trade.ts";
 import type { VaultProvider } from "../../../providers/vault/vault_provider.ts";
-import type { VaultView } from "./vault/vault_view.ts";
+import type { VaultTracker } from "./vault/vault_tracker.ts";
 
 declare module "../../../config/registry.ts" {
   interface SharedInstances {
@@ -13,8 +13,8 @@ declare module "../../../config/pages.ts" {
   interface Pages {
     TradesOptions: object;
     TradeReceiptDialog: { trade: OpenTrade };
-    VaultOptionsPage: { vault: VaultView };
-    VaultConfigurationPage: { vault: VaultView };
+    VaultOptionsPage: { vault: VaultTracker };
+    VaultConfigurationPage: { vault: VaultTracker };
   }
 }
 

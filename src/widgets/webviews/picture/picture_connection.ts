@@ -46,7 +46,7 @@ function connectWorker(worker: Worker): () => void {
   const isHostConnected = () =>
     !hostConnection || hostConnection.state.value === "open" || hostConnection.state.value === "restarted";
   const connectNow = () => {
-    if (isHostConnected()) worker.postMessage(platform().socketParams("/pictures") satisfies MessageToWorker);
+    if (isHostConnected()) worker.postMessage(platform().getSocketParams("/pictures") satisfies MessageToWorker);
   };
   connectNow();
   let wasHostConnected = isHostConnected();

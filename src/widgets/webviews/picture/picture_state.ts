@@ -27,7 +27,7 @@ interface PictureOptions {
   /** Whether the web page gets keys that no element of the app has received. */
   acceptsKeys: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
-  getTargetName?(url: string): string | null;
+  getAttackTargetName?(url: string): string | null;
   onRefresh(): void;
   /** Called after a long press on a link or an image. */
   onLongPress(hit: HitResult, at: { x: number; y: number }): void;
@@ -48,7 +48,7 @@ type PrivateFields =
   | "_topEdge"
   | "_lastMovedByAppAt"
   | "_onCopied"
-  | "_fingers"
+  | "_touchPoints"
   | "_currentTouch"
   | "_longPressTimer"
   | "_removeListeners"
@@ -102,7 +102,7 @@ export class PictureState {
   /** Receives the text that the user copies from the web page. Null while nothing is being copied. */
   private _onCopied: ((text: string) => void) | null = null;
 
-  private readonly _fingers = new Map<number, TouchPoint>();
+  private readonly _touchPoints = new Map<number, TouchPoint>();
   /** The current touch, from the first finger down to the last finger up. */
   private _currentTouch = {
     x: 0,
@@ -142,7 +142,7 @@ export class PictureState {
         _topEdge: false,
         _lastMovedByAppAt: false,
         _onCopied: false,
-        _fingers: false,
+        _touchPoints: false,
         _currentTouch: false,
         _longPressTimer: false,
         _removeListeners: false,
@@ -165,7 +165,7 @@ export class PictureState {
     this._pictureArea = new PictureArea(canvas, {
       onLiveViewEvent: this._onLiveViewEvent,
       onPictureDrawn: this._onPictureDrawn,
-      onConnectionChanged: this._onConnected,
+      onConnectionChanged: this._onConnectionChanged,
     });
     this._typing = new Typing(element, this.sendRequest);
 
@@ -216,14 +216,14 @@ export class PictureState {
   }
 
   /** Whether the web page is being replaced by another document. Until then, only scrolling has an effect. */
-  get isBeingReplaced(): boolean {
+  get isPageBeingReplaced(): boolean {
     return this._isNavigatedByApp || isNavigationPending(this.options.id);
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
   get nextPageName(): string | null {
     const url = getPendingUrl(this.options.id);
     // Removes the query and fragment, which may log the player in.
-    return url && (this.options.getTargetName?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
+    return url && (this.options.getAttackTargetName?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
   }
 
   sendRequest(request: PictureAreaRequest) {
@@ -303,7 +303,7 @@ export class PictureState {
   }
 
   /** Resets the picture number, as each connection counts its pictures from the beginning. */
-  private _onConnected() {
+  private _onConnectionChanged() {
     this._visiblePicture.picture = 0;
     this._nextDocument = null;
   }
@@ -323,14 +323,15 @@ export class PictureState {
   private _onPressMissed({ isScrolling }: LiveViewEventOf<"missed">) {
     this._typing?.discardWaitingText();
     const now = performance.now();
-    if (isScrolling || this.isBeingReplaced || !this.hasPicture || now - this._missedToastAt < missedToastMs) return;
+    if (isScrolling || this.isPageBeingReplaced || !this.hasPicture || now - this._missedToastAt < missedToastMs)
+      return;
     this._missedToastAt = now;
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedToastMs / 1000 });
   }
 
   private _onLiveViewEvent(news: LiveViewEvent) {
     if (news.is === "fields") this._visibleFields = news;
-    else if (news.is === "focus") this._typing?.followPageField(news.field, news.turn);
+    else if (news.is === "focus") this._typing?.syncWithPageField(news.field, news.turn);
     else if (news.is === "list") this.visibleList = news;
     else if (news.is === "picker") this.visiblePicker = news;
     else if (news.is === "missed") this._onPressMissed(news);
@@ -340,7 +341,7 @@ export class PictureState {
       this._updateShownDocument();
     } else if (news.is === "selection") this.selection = news.selection;
     else if (news.is === "cursor" && this._canvas) this._canvas.style.cursor = news.cursor;
-    else if (news.is === "pull") this._currentTouch.canPullDown = this._fingers.size === 1;
+    else if (news.is === "pull") this._currentTouch.canPullDown = this._touchPoints.size === 1;
     else if (news.is === "copied") {
       if (this._onCopied) this._onCopied(news.text);
       else if (news.text) unawaited(this._copyToDevice(news.text), "copy");
@@ -383,30 +384,30 @@ export class PictureState {
   // Touch events
 
   private _sendTouch(type: "start" | "move" | "end" | "cancel", time = performance.now()) {
-    this.sendRequest({ is: "touch", type, points: type === "cancel" ? [] : [...this._fingers.values()], time });
+    this.sendRequest({ is: "touch", type, points: type === "cancel" ? [] : [...this._touchPoints.values()], time });
   }
 
   private _findFreeFingerId() {
-    const usedIds = new Set([...this._fingers.values()].map((finger) => finger.id));
+    const usedIds = new Set([...this._touchPoints.values()].map((finger) => finger.id));
     return [0, 1, 2, 3, 4].find((id) => !usedIds.has(id));
   }
 
   private _onTouchStart(event: TouchEvent) {
     // Prevents the browser from treating a quick touch on a handle as scrolling, which would swallow the next tap.
     if (event.target instanceof Element && event.target.matches(".k-edge")) event.preventDefault();
-    if (!this._isOnPage(event)) return;
+    if (!this._isEventOnWebPage(event)) return;
     // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
     event.preventDefault();
     this._typing?.flushTypedText();
     if (this._typing) this._typing.isUsingTouch = true;
-    const isFirstFinger = this._fingers.size === 0;
+    const isFirstFinger = this._touchPoints.size === 0;
     for (const touch of event.changedTouches) {
       const id = this._findFreeFingerId();
-      if (id !== undefined) this._fingers.set(touch.identifier, { id, ...this._toPicturePoint(touch) });
+      if (id !== undefined) this._touchPoints.set(touch.identifier, { id, ...this._toPicturePoint(touch) });
     }
     window.clearTimeout(this._longPressTimer);
     if (isFirstFinger) {
-      const [first] = this._fingers.values();
+      const [first] = this._touchPoints.values();
       const { x, y } = first ?? { x: 0, y: 0 };
       const newGestureState = {
         hasMoved: false,
@@ -417,19 +418,19 @@ export class PictureState {
       };
       this._currentTouch = { x, y, time: event.timeStamp, ...newGestureState };
     }
-    if (this._fingers.size > 1) this._currentTouch.hasSeveralFingers = true;
+    if (this._touchPoints.size > 1) this._currentTouch.hasSeveralFingers = true;
     else this._longPressTimer = window.setTimeout(this._onLongPress, longPressMs);
     if (!this._currentTouch.isWithheldFromPage) this._sendTouch("start", event.timeStamp);
   }
 
   private _onTouchMove(event: TouchEvent) {
-    if (this._fingers.size === 0) return;
+    if (this._touchPoints.size === 0) return;
     event.preventDefault();
     for (const touch of event.changedTouches) {
-      const finger = this._fingers.get(touch.identifier);
+      const finger = this._touchPoints.get(touch.identifier);
       if (finger) Object.assign(finger, this._toPicturePoint(touch));
     }
-    const [first] = this._fingers.values();
+    const [first] = this._touchPoints.values();
     const gesture = this._currentTouch;
     if (!first) return;
     const x = first.x - gesture.x;
@@ -455,17 +456,17 @@ export class PictureState {
   }
 
   private _onTouchEnd(event: TouchEvent) {
-    if (this._fingers.size === 0) return;
+    if (this._touchPoints.size === 0) return;
     event.preventDefault();
     window.clearTimeout(this._longPressTimer);
-    for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
+    for (const touch of event.changedTouches) this._touchPoints.delete(touch.identifier);
     const gesture = this._currentTouch;
     if (this.pullDistance > 0) {
       if (this.pullDistance >= minRefreshPullDistance) this.options.onRefresh();
       this.pullDistance = 0;
     }
     if (gesture.isWithheldFromPage) return;
-    const hasNotMoved = !gesture.hasMoved && !gesture.hasSeveralFingers && this._fingers.size === 0;
+    const hasNotMoved = !gesture.hasMoved && !gesture.hasSeveralFingers && this._touchPoints.size === 0;
     // Reports the long press now if its timer is late. On a busy device, the end of a touch may be reported before the
     // timer fires.
     if (hasNotMoved && !gesture.isLongPress && event.timeStamp - gesture.time >= longPressMs) this._onLongPress();
@@ -477,9 +478,9 @@ export class PictureState {
   }
 
   private _onTouchCancel(event: TouchEvent) {
-    if (this._fingers.size === 0) return;
+    if (this._touchPoints.size === 0) return;
     window.clearTimeout(this._longPressTimer);
-    for (const touch of event.changedTouches) this._fingers.delete(touch.identifier);
+    for (const touch of event.changedTouches) this._touchPoints.delete(touch.identifier);
     this.pullDistance = 0;
     if (!this._currentTouch.isWithheldFromPage) this._sendTouch("cancel");
     this._currentTouch.isWithheldFromPage = true;
@@ -556,7 +557,7 @@ export class PictureState {
   }
 
   private _onMouseDown(event: MouseEvent) {
-    if (!this._isOnPage(event)) return;
+    if (!this._isEventOnWebPage(event)) return;
     event.preventDefault();
     this._typing?.flushTypedText();
     if (this._typing) this._typing.isUsingTouch = false;
@@ -578,18 +579,18 @@ export class PictureState {
   }
 
   private _onMouseMove(event: MouseEvent) {
-    if (event.buttons === 0 && this._isOnPage(event)) this._sendMouse("move", event);
+    if (event.buttons === 0 && this._isEventOnWebPage(event)) this._sendMouse("move", event);
   }
 
   /** Treats a right click like a long press. */
   private _onContextMenu(event: PointerEvent) {
     event.preventDefault();
-    if (event.pointerType === "touch" || !this._isOnPage(event)) return;
+    if (event.pointerType === "touch" || !this._isEventOnWebPage(event)) return;
     this.sendRequest({ is: "hold", byMouse: true, ...this._toPicturePoint(event) });
   }
 
   /** Whether the event is on the picture itself, not on a selection handle or menu over it. */
-  private _isOnPage(event: Event) {
+  private _isEventOnWebPage(event: Event) {
     return event.target === this._canvas || event.target === this._element;
   }
 

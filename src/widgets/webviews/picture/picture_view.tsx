@@ -16,7 +16,7 @@ interface Props {
   pullToRefresh?: boolean;
   acceptsKeys?: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
-  getTargetName?(url: string): string | null;
+  getAttackTargetName?(url: string): string | null;
   /** Called when the first picture of the web page is drawn. */
   onFirstPicture?(): void;
   onRefresh(): void;
@@ -30,13 +30,13 @@ export const PictureView = observer((props: Props) => {
     isShown,
     pullToRefresh = false,
     acceptsKeys = false,
-    getTargetName,
+    getAttackTargetName,
     onFirstPicture,
     onRefresh,
     onLongPress,
   } = props;
   const containerRef = useRef<HTMLDivElement>(null);
-  const options = { id, pullToRefresh, acceptsKeys, getTargetName, onRefresh, onLongPress };
+  const options = { id, pullToRefresh, acceptsKeys, getAttackTargetName, onRefresh, onLongPress };
   const [state] = useState(() => new PictureState(options));
   state.options = options;
 
@@ -50,7 +50,7 @@ export const PictureView = observer((props: Props) => {
   return (
     <div ref={containerRef} className="k-picture">
       {state.selection && <SelectionMenu state={state} picture={containerRef.current!} />}
-      {state.isBeingReplaced && state.hasPicture && <LoadingCover pageName={state.nextPageName} />}
+      {state.isPageBeingReplaced && state.hasPicture && <LoadingCover pageName={state.nextPageName} />}
       {state.pullDistance > 0 && <PullIndicator distance={state.pullDistance} />}
       <PageListDialog state={state} />
       <PagePickerDialog state={state} />
@@ -97,7 +97,7 @@ function PullIndicator({ distance }: { distance: number }) {
  * Keeps the focus in its field when the menu is tapped. Otherwise a phone's keyboard would close, and the next text
  * would be lost.
  */
-const keepFocus = (event: MouseEvent) => event.preventDefault();
+const preventFocusLoss = (event: MouseEvent) => event.preventDefault();
 
 /** Shows two handles at the ends of the selected text, and a menu for it. */
 const SelectionMenu = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
@@ -134,7 +134,12 @@ const SelectionMenu = observer(({ state, picture }: { state: PictureState; pictu
           />
         </>
       )}
-      <div role="group" className="k-selection" style={getMenuPosition(selection, pictureSize)} onMouseDown={keepFocus}>
+      <div
+        role="group"
+        className="k-selection"
+        style={getMenuPosition(selection, pictureSize)}
+        onMouseDown={preventFocusLoss}
+      >
         {editable && !isEmpty && (
           <button type="button" className="k-tap" onClick={() => sendRequest({ is: "copy", cut: true })}>
             Cut

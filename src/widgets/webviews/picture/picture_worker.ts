@@ -22,7 +22,7 @@ export type MessageFromWorker =
   /** Reports that a server responds at the host's address again after the connection has closed. */
   | { answers: true };
 
-const painters = new Map<number, (bitmap: ImageBitmap) => void>();
+const drawFunctions = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" request for each visible web view, in their order. Sent again on each new connection. */
 const showRequests = new Map<number, LiveViewRequest>();
 /**
@@ -93,7 +93,7 @@ function waitForHost() {
  * Returns a function that draws bitmaps on this canvas: without a copy if the browser supports that. Call only once for
  * each canvas, as some browsers refuse a second context.
  */
-function createPainter(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
+function createDrawFunction(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
   const bitmapContext = canvas.getContext("bitmaprenderer");
   if (bitmapContext) return (bitmap) => bitmapContext.transferFromImageBitmap(bitmap);
   const canvasContext = canvas.getContext("2d", { alpha: false });
@@ -110,7 +110,7 @@ function createPainter(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
 async function drawPicture(message: ArrayBuffer) {
   const sourceSocket = connectedSocket;
   const { jpeg, picture, ...where } = decodePicture(message);
-  const paint = painters.get(where.view);
+  const paint = drawFunctions.get(where.view);
   // Skips a damaged picture, as the next one replaces it.
   const bitmap = paint && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
   // Skips pictures of a former connection, and pictures that are older than the last one. Two are decoded at a time,
@@ -136,7 +136,7 @@ function sendToHost(request: LiveViewRequest) {
 
 addEventListener("message", ({ data }: MessageEvent<MessageToWorker>) => {
   if ("send" in data) sendToHost(data.send);
-  else if ("canvas" in data) painters.set(data.view, createPainter(data.canvas));
-  else if ("forget" in data) painters.delete(data.forget);
+  else if ("canvas" in data) drawFunctions.set(data.view, createDrawFunction(data.canvas));
+  else if ("forget" in data) drawFunctions.delete(data.forget);
   else reconnect(data.url, data.protocols);
 });

@@ -34,7 +34,7 @@ test("holds back text that is typed after a tap until the page has the focus in 
   hiddenField.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
   expect(sentRequests).toEqual([]);
   const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState } satisfies FocusedTextField);
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState } satisfies FocusedTextField);
   expect(sentRequests).toMatchObject([
     { is: "insert", text: "Soup" },
     { is: "caret", start: 0, end: 4 },
@@ -58,8 +58,8 @@ test("sends typed text once, before a finger goes on to the next field", () => {
   }
   expect(sentRequests).toMatchObject([{ is: "insert", text: "Soup" }]);
   const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState });
-  typing.followPageField({ ...fieldType, ...nextRect, ...focusedState, focus: 2 });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
+  typing.syncWithPageField({ ...fieldType, ...nextRect, ...focusedState, focus: 2 });
   expect(sentRequests).toMatchObject([{ text: "Soup" }, { is: "insert", text: "Bread" }]);
 });
 
@@ -69,7 +69,7 @@ test("ends a composed word in its own field and sends it once when the user taps
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
   const hiddenField = document.activeElement as HTMLTextAreaElement;
   composeWord(hiddenField, "", "mara");
   // Ends the composition when the field loses the focus, as browsers do.
@@ -82,7 +82,7 @@ test("ends a composed word in its own field and sends it once when the user taps
   expect(sentRequests).toMatchObject(expectedRequests);
   // Taps into the word, where the caret then stays.
   typing.openKeyboardFor({ ...fieldType, ...fieldRect, fixed: false }, fieldRect);
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState, value: "mara", start: 2, end: 2 });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState, value: "mara", start: 2, end: 2 });
   expect([document.activeElement, hiddenField.selectionStart]).toEqual([hiddenField, 2]);
   const nextRect = { ...fieldRect, y: 80 };
   typing.openKeyboardFor({ ...fieldType, ...nextRect, type: "password", fixed: false }, nextRect);
@@ -90,7 +90,7 @@ test("ends a composed word in its own field and sends it once when the user taps
   expect(sentRequests).toMatchObject(expectedRequests);
   // Types into the next field, which doesn't wait for the end of the composition.
   (document.activeElement as HTMLInputElement).value = "secret";
-  typing.followPageField({ ...fieldType, ...nextRect, ...focusedState, type: "password", focus: 2 });
+  typing.syncWithPageField({ ...fieldType, ...nextRect, ...focusedState, type: "password", focus: 2 });
   expect(sentRequests[2]).toMatchObject({ is: "insert", text: "secret" });
 });
 
@@ -101,7 +101,7 @@ test("writes nothing into the former field after a tap without effect", () => {
   const typing = new Typing(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
-  typing.followPageField({
+  typing.syncWithPageField({
     ...fieldType,
     ...fieldRect,
     focus: 1,
@@ -126,7 +126,7 @@ test("keeps a selection that the page makes when it opens a filled field", () =>
     const typing = new Typing(document.body, () => undefined);
     onTestFinished(() => typing.dispose());
     if (isTapped) typing.openKeyboardFor({ ...fieldType, ...fieldRect, fixed: false }, fieldRect);
-    typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState });
+    typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
     const hiddenField = document.activeElement as HTMLTextAreaElement;
     expect([hiddenField.value, hiddenField.selectionStart, hiddenField.selectionEnd]).toEqual(["100", 0, 3]);
   }
@@ -138,7 +138,7 @@ test("deletes only the composed word, not the text before it", () => {
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const focusedState = { focus: 1, value: "Hello ", start: 6, end: 6, maxLength: null, readOnly: false };
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
   const hiddenField = document.activeElement as HTMLTextAreaElement;
   composeWord(hiddenField, "Hello ", "q");
   dispatchEvent(hiddenField, "compositionupdate", { data: "" });
@@ -157,7 +157,7 @@ test("writes and corrects words in later lines of an editor", () => {
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const focusedState = { focus: 1, value: "see ", start: 4, end: 4, maxLength: null, readOnly: false };
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState, type: "content" });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState, type: "content" });
   const hiddenField = document.activeElement as HTMLTextAreaElement;
   composeWord(hiddenField, "see ", "yuo");
   dispatchEvent(hiddenField, "compositionend", { data: "yuo" });
@@ -177,9 +177,9 @@ test("uses the hidden password field only while a password field of the page has
   const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   const getFocusedType = () => (document.activeElement as HTMLInputElement).type;
   typing.captureKeys();
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState, type: "password" });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState, type: "password" });
   expect(getFocusedType()).toBe("password");
-  typing.followPageField(null);
+  typing.syncWithPageField(null);
   expect(getFocusedType()).toBe("textarea");
 });
 
@@ -202,7 +202,7 @@ test("sends the page nothing that the user types in the app, until the user goes
   const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
   const getFocusedName = () => document.activeElement?.getAttribute("aria-label");
   appField.focus();
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
   expect(getFocusedName()).toBe("API key");
   // Goes to the page by mouse. The page's field already has the focus and reports no change.
   typing.captureKeys();
@@ -211,7 +211,7 @@ test("sends the page nothing that the user types in the app, until the user goes
   // Goes to the page by touch. The app's field still has the focus when the page focuses one of its own.
   appField.focus();
   typing.flushTypedText();
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState, focus: 2 });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState, focus: 2 });
   expect(getFocusedName()).toBe("Page");
 });
 
@@ -267,7 +267,14 @@ test("deletes text before a line of an editor or before a box of a code with a p
   const hiddenField = document.activeElement as HTMLTextAreaElement;
   const focusedState = { focus: 1, value: "7", maxLength: 1, readOnly: false };
   const isLeftToBrowser = [1, 0].map((caret) => {
-    typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState, focus: 2 - caret, start: caret, end: caret });
+    typing.syncWithPageField({
+      ...fieldType,
+      ...fieldRect,
+      ...focusedState,
+      focus: 2 - caret,
+      start: caret,
+      end: caret,
+    });
     return hiddenField.dispatchEvent(
       new KeyboardEvent("keydown", { key: "Backspace", bubbles: true, cancelable: true }),
     );
@@ -281,17 +288,17 @@ test("doesn't begin the next message with the text of a sent one", async () => {
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
   const focusedState = { focus: 1, value: "", start: 0, end: 0, maxLength: null, readOnly: false };
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
   const hiddenField = document.activeElement as HTMLTextAreaElement;
   hiddenField.value = "hello";
   dispatchEvent(hiddenField, "input");
   hiddenField.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
   expect(hiddenField.value).toBe("");
   // Simulates sending the message by a button that leaves the focus in the field.
   composeWord(hiddenField, "", "hello");
   typing.flushTypedText();
-  typing.followPageField({ ...fieldType, ...fieldRect, ...focusedState });
+  typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
   await vi.waitFor(() => expect(hiddenField.value).toBe(""));
 });
 

@@ -54,7 +54,7 @@ export class Typing {
   private _composedText = "";
   private _composition: { start: number } | null = null;
   private _lastTypedAt = 0;
-  private _followTimer = 0;
+  private _syncTimer = 0;
   /**
    * Timer for a tapped field that doesn't have the page's focus yet. Typed text waits in the hidden field meanwhile. 0:
    * none.
@@ -117,7 +117,7 @@ export class Typing {
   }
 
   dispose() {
-    window.clearTimeout(this._followTimer);
+    window.clearTimeout(this._syncTimer);
     window.clearTimeout(this._focusTimer);
     document.removeEventListener("selectionchange", this._onCaretMove);
     this._textArea.remove();
@@ -261,7 +261,7 @@ export class Typing {
    * Updates the hidden field to the field that has the focus in the web page. `turn`: number of the last typed input
    * that the field contains.
    */
-  followPageField(field: FocusedTextField | null, turn = Number.POSITIVE_INFINITY) {
+  syncWithPageField(field: FocusedTextField | null, turn = Number.POSITIVE_INFINITY) {
     const previousField = this._pageField;
     this._pageField = field;
     this._pageFieldInputNumber = turn;
@@ -270,7 +270,7 @@ export class Typing {
       if (this._focusTimer) return;
       this._setHiddenText("", 0, 0);
       if (this.isUsingTouch && this._hasFocus) this._activeInput.blur();
-      this._switchInput(this._textArea);
+      this._activateInput(this._textArea);
       this._activeInput.inputMode = "none";
       return;
     }
@@ -287,7 +287,7 @@ export class Typing {
       if (hadFocus || shouldFocus) this._focusHiddenField();
       return;
     }
-    window.clearTimeout(this._followTimer);
+    window.clearTimeout(this._syncTimer);
     // Ignores reports without the newest typed text, as the page reports again when it has that.
     if (turn < this._lastInputNumber) return;
     const staleTextWaitMs = this._lastTypedAt + staleTextMs - performance.now();
@@ -295,8 +295,8 @@ export class Typing {
     // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
     // count, although the hidden field may still compose it.
     if ((this._composedText && this._composition) || (staleTextWaitMs > 0 && !isSameText)) {
-      this._followTimer = window.setTimeout(
-        () => this._pageField && this.followPageField(this._pageField, this._pageFieldInputNumber),
+      this._syncTimer = window.setTimeout(
+        () => this._pageField && this.syncWithPageField(this._pageField, this._pageFieldInputNumber),
         Math.max(staleTextWaitMs, 50),
       );
     } else if (!isSameText || staleTextWaitMs <= 0) {
@@ -308,7 +308,7 @@ export class Typing {
    * Switches between the hidden fields. Uses the password field only for passwords, as the user's browser would
    * otherwise offer saved passwords anywhere.
    */
-  private _switchInput(next: HiddenInput) {
+  private _activateInput(next: HiddenInput) {
     if (next === this._activeInput) return;
     const hadFocus = this._hasFocus;
     this._activeInput = next;
@@ -318,7 +318,7 @@ export class Typing {
   /** Makes the hidden field similar to the page's field, as phones choose their keyboard by it. */
   private _imitateField(kind: TextFieldType, place: Rect) {
     const nextInput: HiddenInput = kind.type === "password" ? this._passwordInput : this._textArea;
-    this._switchInput(nextInput);
+    this._activateInput(nextInput);
     const inputModes: Record<string, string> = {
       number: "decimal",
       tel: "tel",
@@ -441,7 +441,7 @@ export class Typing {
     this._lastTypedAt = performance.now();
   }
 
-  private get _isAtStart() {
+  private get _isCaretAtStart() {
     return !this._focusTimer && this._activeInput.selectionStart === 0 && this._activeInput.selectionEnd === 0;
   }
 
@@ -462,7 +462,7 @@ export class Typing {
       return;
     // Leaves letters and deletions of a phone's keyboard to the hidden field, which reports them afterwards. At the
     // start of the field, Backspace goes to the page: there may be a line or another box before it.
-    const isDeletionKey = (key === "Backspace" && !this._isAtStart) || key === "Delete";
+    const isDeletionKey = (key === "Backspace" && !this._isCaretAtStart) || key === "Delete";
     if (this.isUsingTouch && (isCharacterKey || isDeletionKey) && !event.ctrlKey && !event.metaKey) return;
     if (browserKeyPattern.test(key) || (event.altKey && horizontalArrowPattern.test(key))) return;
     // Leaves Shift and Insert to the user's browser, as only the browser can paste.

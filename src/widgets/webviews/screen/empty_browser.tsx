@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import { layoutPart } from "../../../utils/layout_parts.ts";
 import type { ViewError } from "../../common/error_boundary.tsx";
-import { ErrorNote } from "../../common/error_views.tsx";
+import { ViewErrorMessage } from "../../common/error_views.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 
 /** The browser without a web page. Its bar has a button that returns to the app. */
@@ -23,6 +23,6 @@ export function EmptyBrowser({ children }: { children: ReactNode }) {
 
 export const BrokenBrowser = ({ fault }: { fault: ViewError }) => (
   <EmptyBrowser>
-    <ErrorNote viewError={fault} />
+    <ViewErrorMessage viewError={fault} />
   </EmptyBrowser>
 );

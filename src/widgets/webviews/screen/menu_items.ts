@@ -37,14 +37,14 @@ const red = "#d32f2f";
 const orange = "#ffa726";
 const lime = "#dce775";
 
-const getBrowser = () => the("WebViewProvider");
+const getWebViewProvider = () => the("WebViewProvider");
 
 /**
  * Creates a function that closes the menu before it runs the action. A dialog opened by the action can then return the
  * focus to the menu's button.
  */
 const closeMenuAndRun = (run: () => unknown) => () => {
-  flushSync(() => getBrowser().verticalMenuClose());
+  flushSync(() => getWebViewProvider().verticalMenuClose());
   run();
 };
 
@@ -55,14 +55,14 @@ const getNavigation = () => the("Navigation");
 const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
 const createNavigationItems = (): MenuItem[] => [
-  { icon: mdiHome, label: "Home", onTap: closeMenuAndRun(() => getBrowser().loadCurrentTabUrl(gameUrl(""))) },
-  { icon: mdiArrowLeft, label: "Back", onTap: closeMenuAndRun(() => getBrowser().tryGoBack()) },
-  { icon: mdiArrowRight, label: "Forward", onTap: closeMenuAndRun(() => getBrowser().tryGoForward()) },
+  { icon: mdiHome, label: "Home", onTap: closeMenuAndRun(() => getWebViewProvider().loadCurrentTabUrl(gameUrl(""))) },
+  { icon: mdiArrowLeft, label: "Back", onTap: closeMenuAndRun(() => getWebViewProvider().tryGoBack()) },
+  { icon: mdiArrowRight, label: "Forward", onTap: closeMenuAndRun(() => getWebViewProvider().tryGoForward()) },
 ];
 
 /** Returns the items in a tab's menu, from top to bottom. */
 export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
-  const isCurrent = getBrowser().currentTab === index;
+  const isCurrent = getWebViewProvider().currentTab === index;
   const hasCustomName = tab.customName !== "";
   return removeFalseItems([
     {
@@ -82,11 +82,15 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
       glowColor: hasCustomName ? lime : undefined,
     },
     ...(isCurrent && !tab.isLockFull ? createNavigationItems() : []),
-    { icon: mdiContentCopy, label: "Duplicate", onTap: closeMenuAndRun(() => getBrowser().duplicateTab(index)) },
+    {
+      icon: mdiContentCopy,
+      label: "Duplicate",
+      onTap: closeMenuAndRun(() => getWebViewProvider().duplicateTab(index)),
+    },
     !tab.isLocked && {
       icon: mdiDeleteForever,
       label: "Close tab",
-      onTap: closeMenuAndRun(() => getBrowser().removeTab({ position: index })),
+      onTap: closeMenuAndRun(() => getWebViewProvider().removeTab({ position: index })),
       backgroundColor: red,
     },
   ]);
@@ -94,12 +98,12 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
 
 /** Returns the items in the menu of the main tab, which can't be closed, moved or locked. */
 export function createMainTabMenuItems(tab: TabDetails): MenuItem[] {
-  const isCurrent = getBrowser().currentTab === 0;
+  const isCurrent = getWebViewProvider().currentTab === 0;
   const isChaining = tab.isChainingBrowser;
   return removeFalseItems([
     ...(isCurrent ? createNavigationItems() : []),
     ...(isChaining ? createChainItems() : []),
-    !isChaining && { icon: mdiContentCopy, label: "Duplicate", onTap: () => getBrowser().duplicateTab(0) },
+    !isChaining && { icon: mdiContentCopy, label: "Duplicate", onTap: () => getWebViewProvider().duplicateTab(0) },
   ]);
 }
 
@@ -107,21 +111,21 @@ function createChainItems(): MenuItem[] {
   const healingItems = chainingAidPopupChoices.map((choice) => ({
     icon: mdiMedicalBag,
     label: `Healing: ${choice.description}`,
-    onTap: closeMenuAndRun(() => getBrowser().passHealingChoiceFromOutside(choice)),
+    onTap: closeMenuAndRun(() => getWebViewProvider().passHealingChoiceFromOutside(choice)),
   }));
-  const end = closeMenuAndRun(() => getBrowser().cancelChainingBrowser());
+  const end = closeMenuAndRun(() => getWebViewProvider().cancelChainingBrowser());
   return [
     {
       icon: mdiLinkVariant,
       label: "Chain panel",
-      onTap: closeMenuAndRun(() => getBrowser().passOpenCloseChainWidgetFromOutside()),
+      onTap: closeMenuAndRun(() => getWebViewProvider().passOpenCloseChainWidgetFromOutside()),
     },
     { icon: mdiClose, label: "End the series", onTap: end, backgroundColor: red },
     ...healingItems,
     {
       icon: mdiPlayPause,
       label: "Next attack",
-      onTap: () => getBrowser().passNextChainAttackFromOutside(),
+      onTap: () => getWebViewProvider().passNextChainAttackFromOutside(),
       onLongPress: end,
     },
   ];
@@ -131,7 +135,7 @@ export const openShortcuts = closeMenuAndRun(() => openDialog("WebviewShortcutsD
 
 /** Returns the items in the browser's quick menu, from top to bottom. */
 export function createQuickMenuItems(): MenuItem[] {
-  const { currentUiMode, fabEnabled, fabShownNow, tabList } = getBrowser();
+  const { currentUiMode, fabEnabled, fabShownNow, tabList } = getWebViewProvider();
   const isFullScreen = currentUiMode === "fullScreen";
   return removeFalseItems([
     tabList.length > 1 && {
@@ -140,12 +144,16 @@ export function createQuickMenuItems(): MenuItem[] {
       onTap: closeMenuAndRun(() => openDialog("TabsWipeDialog", {})),
       backgroundColor: red,
     },
-    isFullScreen && { icon: mdiCog, label: "Options", onTap: closeMenuAndRun(() => getBrowser().openUrlDialog()) },
+    isFullScreen && {
+      icon: mdiCog,
+      label: "Options",
+      onTap: closeMenuAndRun(() => getWebViewProvider().openUrlDialog()),
+    },
     isFullScreen &&
       !the("SettingsProvider").fullScreenExtraCloseButton && {
         icon: mdiClose,
         label: "Close browser",
-        onTap: closeMenuAndRun(() => getBrowser().closeWebViewFromOutside()),
+        onTap: closeMenuAndRun(() => getWebViewProvider().closeWebViewFromOutside()),
         iconColor: "#ff8a65",
       },
     {
@@ -158,7 +166,7 @@ export function createQuickMenuItems(): MenuItem[] {
       icon: mdiTab,
       label: fabShownNow ? "Hide the floating button" : "Show the floating button",
       onTap: closeMenuAndRun(() => {
-        getBrowser().fabShownNow = !fabShownNow;
+        getWebViewProvider().fabShownNow = !fabShownNow;
       }),
       iconColor: fabShownNow ? "#ffca28" : "#90caf9",
     },
@@ -167,17 +175,17 @@ export function createQuickMenuItems(): MenuItem[] {
       label: "Add shortcut",
       onTap: closeMenuAndRun(() =>
         openDialog("CustomShortcutDialog", {
-          name: getBrowser().currentTabTitle() ?? "",
-          url: getBrowser().currentTabUrl() ?? "",
+          name: getWebViewProvider().currentTabTitle() ?? "",
+          url: getWebViewProvider().currentTabUrl() ?? "",
         }),
       ),
     },
     { icon: mdiHeartOutline, label: "Shortcuts", onTap: openShortcuts },
-    createStatusItem(),
+    createPlayerStatusItem(),
   ]);
 }
 
-const statusItems = {
+const playerStatusItems = {
   ok: null,
   hospital: { icon: mdiHospitalBox, label: "Hospital", backgroundColor: red, path: "hospitalview.php" },
   jail: { icon: mdiHandcuffs, label: "Jail", backgroundColor: "#795548", path: "jailview.php" },
@@ -185,24 +193,24 @@ const statusItems = {
 };
 
 /** Returns an item that opens the hospital, jail or travel page while the user is there. */
-function createStatusItem(): MenuItem | false {
-  const item = statusItems[find("OwnStatusController")?.statusColor ?? "ok"];
+function createPlayerStatusItem(): MenuItem | false {
+  const item = playerStatusItems[find("OwnStatusController")?.statusColor ?? "ok"];
   if (!item) return false;
   const { path, ...appearance } = item;
-  return { ...appearance, onTap: closeMenuAndRun(() => getBrowser().loadCurrentTabUrl(gameUrl(path))) };
+  return { ...appearance, onTap: closeMenuAndRun(() => getWebViewProvider().loadCurrentTabUrl(gameUrl(path))) };
 }
 
 export function leaveFullScreen() {
-  getBrowser().verticalMenuClose();
-  getBrowser().setCurrentUiMode("window");
+  getWebViewProvider().verticalMenuClose();
+  getWebViewProvider().setCurrentUiMode("window");
 }
 
 function toggleFullScreen() {
-  if (getBrowser().currentUiMode === "fullScreen") {
+  if (getWebViewProvider().currentUiMode === "fullScreen") {
     leaveFullScreen();
     return;
   }
-  getBrowser().enterFullScreen();
+  getWebViewProvider().enterFullScreen();
   unawaited(async () => {
     if (await prefs.getFullScreenExplanationShown()) return;
     await prefs.setFullScreenExplanationShown();
@@ -212,11 +220,11 @@ function toggleFullScreen() {
 
 /** Opens a new tab with the game's home page. Explains how to close tabs when there are many for the first time. */
 export function openNewTab() {
-  getBrowser().addTab({ inFront: true });
+  getWebViewProvider().addTab({ inFront: true });
   startGuidedTour([firstNewTabStep]);
   unawaited(async () => {
-    if (getBrowser().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {
-      getBrowser().verticalMenuClose();
+    if (getWebViewProvider().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {
+      getWebViewProvider().verticalMenuClose();
       return;
     }
     await prefs.setExcessTabsAlerted();

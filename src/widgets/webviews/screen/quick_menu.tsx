@@ -29,6 +29,7 @@ export function toggleMenu(ownerIndex: number) {
 }
 
 interface Props {
+  /** Index of the tab whose menu is open; −1 for the quick menu. */
   ownerIndex: number;
   items: MenuItem[];
   /** Distance of the tab bar's top from the bottom of the browser, in pixels. */
@@ -39,7 +40,7 @@ const minEdgeDistance = 4;
 const halfButtonWidth = 20;
 
 /** An open menu above its button. The labels are on the side with more room. */
-export const QuickMenu = observer(({ ownerIndex, items, bottom }: Props) => {
+export const TabBarMenu = observer(({ ownerIndex, items, bottom }: Props) => {
   const menuRef = useRef<HTMLDivElement>(null);
   const [position, setPosition] = useState<CSSProperties | null>(null);
   const close = () => the("WebViewProvider").verticalMenuClose();

@@ -14,7 +14,7 @@ import {
   openNewTab,
   openShortcuts,
 } from "./menu_items.ts";
-import { QuickMenu, toggleMenu } from "./quick_menu.tsx";
+import { TabBarMenu, toggleMenu } from "./quick_menu.tsx";
 import { TabTile } from "./tab_tile.tsx";
 import { TabsList } from "./tabs_list.tsx";
 import { useTapCounter } from "./use_tap_counter.ts";
@@ -30,7 +30,7 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   const isFullScreen = browser.currentUiMode === "fullScreen";
   return (
     <>
-      {browser.verticalMenuIsOpen && <CurrentMenu bottom={bottom + tabBarHeight} />}
+      {browser.verticalMenuIsOpen && <OpenTabBarMenu bottom={bottom + tabBarHeight} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu's button closes it too */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the menu's button closes it too */}
       <div
@@ -43,10 +43,10 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
         <TabsList />
         <QuickMenuButton full={isFullScreen} />
         {isFullScreen && fullScreenExtraReloadButton && (
-          <ExtraButton icon={mdiRefresh} label="Reload" run={() => browser.reloadFromOutside()} />
+          <FullScreenExtraButton icon={mdiRefresh} label="Reload" run={() => browser.reloadFromOutside()} />
         )}
         {isFullScreen && fullScreenExtraCloseButton && (
-          <ExtraButton icon={mdiClose} label="Close browser" run={() => browser.closeWebViewFromOutside()} />
+          <FullScreenExtraButton icon={mdiClose} label="Close browser" run={() => browser.closeWebViewFromOutside()} />
         )}
         <NewTabButton />
       </div>
@@ -54,7 +54,7 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   );
 });
 
-const CurrentMenu = observer(({ bottom }: { bottom: number }) => {
+const OpenTabBarMenu = observer(({ bottom }: { bottom: number }) => {
   const browser = the("WebViewProvider");
   const ownerIndex = browser.verticalMenuCurrentIndex;
   const tab = browser.tabList[ownerIndex];
@@ -64,7 +64,7 @@ const CurrentMenu = observer(({ bottom }: { bottom: number }) => {
       : tab
         ? createTabMenuItems(tab, ownerIndex)
         : createQuickMenuItems();
-  return <QuickMenu ownerIndex={ownerIndex} items={items} bottom={bottom} />;
+  return <TabBarMenu ownerIndex={ownerIndex} items={items} bottom={bottom} />;
 });
 
 const MainTab = observer(({ tab }: { tab: TabDetails }) => {
@@ -116,7 +116,7 @@ function QuickMenuButton({ full }: { full: boolean }) {
   );
 }
 
-function ExtraButton({ icon, label, run }: { icon: string; label: string; run(): void }) {
+function FullScreenExtraButton({ icon, label, run }: { icon: string; label: string; run(): void }) {
   return (
     <button
       type="button"

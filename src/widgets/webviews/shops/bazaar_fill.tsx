@@ -1,14 +1,14 @@
 import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
-import { type PageKit, withPageKit } from "../page/page_kit.ts";
-import type { PageModule, ToolPage } from "../page/page_module.ts";
+import type { PageModule, TabPage } from "../page/page_module.ts";
+import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
 /**
  * Runs in the page for adding items to the user's bazaar. Adds a "FILL" button to each item, which enters the owned
  * amount.
  */
-export function addFillButtons(kit: PageKit) {
+export function addFillButtons(kit: PageScriptHelpers) {
   kit.runOnChanges(() => {
     for (const row of document.querySelectorAll(".clearfix.no-mods")) {
       const field = row.querySelector<HTMLInputElement>(".amount .clear-all");
@@ -21,13 +21,13 @@ export function addFillButtons(kit: PageKit) {
 }
 
 /** Adds a "FILL" icon to the tab's bar, which shows or hides the "FILL" buttons of the items. */
-export function bazaarFillModule(page: ToolPage): PageModule {
+export function bazaarFillButtonModule(page: TabPage): PageModule {
   const fillState = observable({ isOn: false });
   const fillButtons = createScriptModule({
     name: "bazaarFill",
     gamePages: ["bazaarAdd"],
     getArguments: () => (fillState.isOn ? [] : null),
-    script: withPageKit(addFillButtons),
+    script: withPageScriptHelpers(addFillButtons),
   })(page);
   const toggleButtons = () =>
     runInAction(() => {

@@ -1,8 +1,8 @@
-import { type PageKit, withPageKit } from "../page/page_kit.ts";
+import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
 /** Runs in other players' bazaars. Adds a "MAX" button to each offer, which enters the amount that the user can pay. */
-export function addMaxButtonsInBazaar(kit: PageKit) {
+export function addMaxButtonsInBazaar(kit: PageScriptHelpers) {
   kit.addStyles(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;
     min-height: 0; margin-left: -16px; padding: 0; border: 1px solid #ff8000; border-radius: 8px; background: none;
     color: #ff8000; font: bold 9px/13px sans-serif; text-align: center; cursor: pointer }
@@ -47,9 +47,9 @@ export function addMaxButtonsInBazaar(kit: PageKit) {
   });
 }
 
-export const bazaarMaxModule = createScriptModule({
+export const bazaarMaxButtonModule = createScriptModule({
   name: "bazaarMax",
   gamePages: ["bazaar"],
   getArguments: () => [],
-  script: withPageKit(addMaxButtonsInBazaar),
+  script: withPageScriptHelpers(addMaxButtonsInBazaar),
 });

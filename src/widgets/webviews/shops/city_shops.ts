@@ -1,9 +1,9 @@
 import { the } from "../../../config/registry.ts";
-import { type PageKit, withPageKit } from "../page/page_kit.ts";
+import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
 /** Runs in the city's shops. Adds "MAX" buttons, which enter the largest amount to buy, or the owned amount to sell. */
-export function addMaxButtonsInCityShops(kit: PageKit) {
+export function addMaxButtonsInCityShops(kit: PageScriptHelpers) {
   kit.addStyles(`.kuvo-buy-100-btn, .kuvo-sell-max-btn {
     position: relative; min-height: 0; height: 16px; margin: 0 4px; padding: 0 5px; border: 1px solid #555;
     border-radius: 3px; background: #777; color: #fff; font: bold 9px/14px sans-serif; cursor: pointer }
@@ -53,10 +53,10 @@ export function addMaxButtonsInCityShops(kit: PageKit) {
   });
 }
 
-export const cityShopsModule = createScriptModule({
+export const cityShopMaxButtonModule = createScriptModule({
   name: "cityShops",
   gamePages: ["shops"],
   getArguments: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),
-  script: withPageKit(addMaxButtonsInCityShops),
+  script: withPageScriptHelpers(addMaxButtonsInCityShops),
   remoteSnippet: { id: "city_shops_max", version: "1.0.1" },
 });

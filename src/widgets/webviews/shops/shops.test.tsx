@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createPageKit, type PageKit } from "../page/page_kit.ts";
+import { createPageScriptHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
 import { addMaxButtonsInForeignShops } from "../travel/foreign_shop.ts";
 import { addFillButtons } from "./bazaar_fill.tsx";
 import { addMaxButtonsInBazaar } from "./bazaar_max.ts";
@@ -22,9 +22,9 @@ const findToolButtons = () =>
  * Returns the amount that the first button enters, and checks that all buttons are removed when the tool is switched
  * off.
  */
-async function getEnteredAmount(script: (kit: PageKit) => void, page: string) {
+async function getEnteredAmount(script: (kit: PageScriptHelpers) => void, page: string) {
   document.body.innerHTML = page;
-  script(createPageKit(abortController.signal));
+  script(createPageScriptHelpers(abortController.signal));
   const onInput = vi.fn();
   document.addEventListener("input", onInput, { signal: abortController.signal });
   findToolButtons()[0]!.click();

@@ -6,11 +6,11 @@ import { shareText } from "../../../services/copy_text.ts";
 import { toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
-import type { PageModule, ToolPage } from "../page/page_module.ts";
+import type { PageModule, TabPage } from "../page/page_module.ts";
 import { TerminalLines } from "./terminal_lines.tsx";
 
 /** Records the console of a tab's web pages, and shows the terminal below the page if the user has switched it on. */
-export function terminalModule(page: ToolPage): PageModule {
+export function terminalModule(page: TabPage): PageModule {
   const { tabUid } = page.widget;
   const panel = { at: "bottom" as const, View: observer(() => <QuickTerminal page={page} />) };
   return {
@@ -28,7 +28,7 @@ export function terminalModule(page: ToolPage): PageModule {
 const shareTerminalText = (text: string) =>
   shareText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, isAboutBrowser: true });
 
-const QuickTerminal = observer(({ page }: { page: ToolPage }) => {
+const QuickTerminal = observer(({ page }: { page: TabPage }) => {
   const [isLarge, setIsLarge] = useState(false);
   const terminal = the("TerminalProvider");
   const { tabUid } = page.widget;

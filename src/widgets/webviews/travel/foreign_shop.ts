@@ -1,13 +1,13 @@
 import { the } from "../../../config/registry.ts";
-import { type PageKit, withPageKit } from "../page/page_kit.ts";
+import { type PageScriptHelpers, withPageScriptHelpers } from "../page/page_script_helpers.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
 /** Hides the item details in foreign shops: description, effect and owned amount. */
-export const foreignDetailsModule = createScriptModule({
+export const hideForeignItemDetailsModule = createScriptModule({
   name: "foreignDetails",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
-  script: withPageKit((kit) =>
+  script: withPageScriptHelpers((kit) =>
     kit.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }"),
   ),
 });
@@ -51,7 +51,7 @@ export function preventAmountFocus(signal: AbortSignal, isWanted: boolean) {
   );
 }
 
-export const basketKeyboardModule = createScriptModule({
+export const preventBasketKeyboardModule = createScriptModule({
   name: "basketKeyboard",
   gamePages: ["travel"],
   getArguments: () => [the("SettingsProvider").preventBasketKeyboard],
@@ -62,7 +62,7 @@ export const basketKeyboardModule = createScriptModule({
  * Runs in foreign shops. Adds a "MAX" button next to each "BUY", which enters the largest amount that the user can pay
  * and carry.
  */
-export function addMaxButtonsInForeignShops(kit: PageKit) {
+export function addMaxButtonsInForeignShops(kit: PageScriptHelpers) {
   const isAbroad = () => document.querySelector(".travel-home, .travel-home-header-button") && kit.readCash() !== null;
   // Hides the column with the item's type to make room for the button.
   kit.addStyles(`.kuvo-max-btn { position: relative; min-width: 44px; height: 30px; min-height: 0; margin-left: 4px;
@@ -114,10 +114,10 @@ export function addMaxButtonsInForeignShops(kit: PageKit) {
   });
 }
 
-export const foreignMaxModule = createScriptModule({
+export const foreignShopMaxButtonModule = createScriptModule({
   name: "foreignMax",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
-  script: withPageKit(addMaxButtonsInForeignShops),
+  script: withPageScriptHelpers(addMaxButtonsInForeignShops),
   remoteSnippet: { id: "travel_buy_max", version: "1.0.1" },
 });

@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../../models/chaining/bars_status_cooldowns_model.ts";
-import { createArrivalModule } from "../page/arrival_module.ts";
-import type { ToolPage } from "../page/page_module.ts";
+import type { TabPage } from "../page/page_module.ts";
+import { createPageVisitModule } from "../page/page_visit_module.ts";
 
 /** Returns a warning if the user may need their energy elsewhere, for a chain or because they are saving it up. */
 export function getEnergyWarning({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
@@ -15,9 +15,9 @@ export function getEnergyWarning({ chain, energy }: BarsStatusCooldownsModel): s
 }
 
 /** Shows a warning in the gym and on the hunting page before the user spends energy. */
-export function gymWarningsModule(page: ToolPage) {
+export function gymWarningsModule(page: TabPage) {
   const settings = the("SettingsProvider");
-  return createArrivalModule(page, {
+  return createPageVisitModule(page, {
     name: "gym warning",
     isOnPage: () =>
       (page.gamePage?.name === "gym" || page.gamePage?.name === "hunting") &&

@@ -9,7 +9,7 @@ import { writeJson } from "../../../utils/exact_json.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { logToUser } from "../../../utils/log_to_user.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { PageModule, ToolPage } from "../page/page_module.ts";
+import type { PageModule, TabPage } from "../page/page_module.ts";
 
 /** The items in a foreign country's shops, read from the game's page. */
 export interface ForeignShop {
@@ -83,7 +83,7 @@ async function uploadToSite({ name, site, path }: ReturnType<typeof getUploadSit
 }
 
 /** Uploads the stocks of foreign shops that the user visits, for everybody who uses the sites that collect them. */
-export function stockUploadModule(page: ToolPage): PageModule {
+export function stockUploadModule(page: TabPage): PageModule {
   const shopQuery = page.query({
     gamePages: ["travel"],
     readValue: readForeignShop,

@@ -6,11 +6,11 @@ import { createPageScript } from "../../../utils/page_script.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
-import type { PageModule, ToolPage } from "../page/page_module.ts";
-import { runWithoutQueueing } from "../page/run_without_queueing.ts";
-import { readTravelPlace } from "./travel_place.ts";
+import type { PageModule, TabPage } from "../page/page_module.ts";
+import { runScriptWithoutQueueing } from "../page/run_without_queueing.ts";
+import { readTravelPageType } from "./travel_place.ts";
 
-const confirmationMs = 3000;
+const maxSecondTapDelayMs = 3000;
 
 /** Runs in foreign shops. Clicks the game's button for travelling home, then confirms its question. */
 export function flyHome() {
@@ -29,11 +29,11 @@ export function flyHome() {
 }
 
 /** Adds an icon for travelling home to foreign shops. It needs a second tap within three seconds. */
-export function travelHomeModule(page: ToolPage): PageModule {
+export function travelHomeModule(page: TabPage): PageModule {
   const isQuickReturnEnabled = () => !the("SettingsProvider").removeTravelQuickReturnButton;
   const travelPlace = page.query({
     gamePages: ["travel"],
-    readValue: readTravelPlace,
+    readValue: readTravelPageType,
     isEnabled: isQuickReturnEnabled,
   });
   const confirmationState = observable({ isArmed: false });
@@ -43,12 +43,12 @@ export function travelHomeModule(page: ToolPage): PageModule {
     clearTimeout(confirmationTimer);
     closeHint();
     runInAction(() => Object.assign(confirmationState, { isArmed }));
-    if (isArmed) confirmationTimer = setTimeout(() => setArmed(false), confirmationMs);
+    if (isArmed) confirmationTimer = setTimeout(() => setArmed(false), maxSecondTapDelayMs);
   };
   const onIconTap = () => {
     const isSecondTap = confirmationState.isArmed;
     setArmed(!isSecondTap);
-    if (isSecondTap) unawaited(runWithoutQueueing(page, createPageScript(flyHome)), "flight home");
+    if (isSecondTap) unawaited(runScriptWithoutQueueing(page, createPageScript(flyHome)), "flight home");
     else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastColors.orange, seconds: null });
   };
   const Icon = observer(

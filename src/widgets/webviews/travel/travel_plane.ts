@@ -1,13 +1,13 @@
 import { the } from "../../../config/registry.ts";
-import { withPageKit } from "../page/page_kit.ts";
+import { withPageScriptHelpers } from "../page/page_script_helpers.ts";
 import { createScriptModule } from "../page/script_module.ts";
 
 /** Hides the animated plane that the game shows during flights, which slows down phones. */
-export const travelPlaneModule = createScriptModule({
+export const hideTravelPlaneModule = createScriptModule({
   name: "travelPlane",
   gamePages: ["travel"],
   getArguments: () => (the("SettingsProvider").removeAirplane ? [] : null),
-  script: withPageKit((kit) =>
+  script: withPageScriptHelpers((kit) =>
     kit.addStyles("[class*='airspaceScene___'], [class*='factWrapper___'] { display: none !important }"),
   ),
   remoteSnippet: { id: "travel_remove_plane", version: "1.0.0" },

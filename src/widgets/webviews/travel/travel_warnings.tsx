@@ -4,10 +4,10 @@ import { the } from "../../../config/registry.ts";
 import { gameUrl } from "../../../services/open_link.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { Icon } from "../../common/icon.tsx";
-import { createArrivalModule } from "../page/arrival_module.ts";
-import type { ToolPage } from "../page/page_module.ts";
+import type { TabPage } from "../page/page_module.ts";
+import { createPageVisitModule } from "../page/page_visit_module.ts";
 import { type FlightWaste, getFlightWastes } from "./flight_wastes.ts";
-import { readTravelPlace } from "./travel_place.ts";
+import { readTravelPageType } from "./travel_place.ts";
 
 const warningSettings = [
   "travelEnergyExcessWarning",
@@ -21,10 +21,10 @@ const toastSeconds = 8;
 const isAnyWarningOn = () => warningSettings.some((field) => the("SettingsProvider")[field]);
 
 /** Shows in the travel agency what the user should use up before a flight. */
-export function travelWarningsModule(page: ToolPage) {
-  const travelPlace = page.query({ gamePages: ["travel"], readValue: readTravelPlace, isEnabled: isAnyWarningOn });
+export function travelWarningsModule(page: TabPage) {
+  const travelPlace = page.query({ gamePages: ["travel"], readValue: readTravelPageType, isEnabled: isAnyWarningOn });
   const isInTravelAgency = () => travelPlace.value === "agency" && isAnyWarningOn();
-  return createArrivalModule(page, {
+  return createPageVisitModule(page, {
     name: "travel warning",
     isOnPage: isInTravelAgency,
     minIntervalMs: 30_000,
@@ -44,7 +44,7 @@ export function travelWarningsModule(page: ToolPage) {
   });
 }
 
-function showWasteToast(page: ToolPage, groups: FlightWaste[][]) {
+function showWasteToast(page: TabPage, groups: FlightWaste[][]) {
   const text = `This could be a waste! ${groups.flatMap((rows) => rows.map((row) => row.text)).join(" ")}`;
   const closeToast = showBrowserToast({
     text,
@@ -65,7 +65,7 @@ function WasteList({ groups, onOpen, onClose }: Props) {
     const settings = the("SettingsProvider");
     const enabledSettings = warningSettings.filter((field) => settings[field]);
     const setAllWarnings = (on: boolean) => {
-      for (const field of enabledSettings) settings.setSwitch(field, on);
+      for (const field of enabledSettings) settings.setBooleanSetting(field, on);
     };
     setAllWarnings(false);
     onClose();

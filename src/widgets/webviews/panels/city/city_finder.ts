@@ -5,12 +5,12 @@ import { ApiError } from "../../../../providers/api/api_error.ts";
 import { RemoteSnippets } from "../../../../providers/userscripts/remote_snippets.ts";
 import { createPageScript } from "../../../../utils/page_script.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import type { ToolPage } from "../../page/page_module.ts";
+import type { TabPage } from "../../page/page_module.ts";
 import type { QueryResult } from "../../page/page_query.ts";
 import { hideCityItems, markCityItems } from "./mark_items.ts";
 
-const snippetId = "city_items_highlight";
-RemoteSnippets.register(snippetId, { version: "1.0.0", getSource: () => createPageScript(markCityItems) });
+const highlightSnippetId = "city_items_highlight";
+RemoteSnippets.register(highlightSnippetId, { version: "1.0.0", getSource: () => createPageScript(markCityItems) });
 
 const maxMapWaitMs = 32_000;
 
@@ -27,7 +27,7 @@ function runFinderScript(source: string): string[] | undefined {
 }
 
 /** Finds the items on the city's map and calculates their total value. */
-export class CityFinder {
+export class CityItemFinder {
   /** The items on the map, in the map's order; null while unknown. */
   items: readonly Item[] | null = null;
   /** Whether the items' names and values couldn't be fetched from the game. */
@@ -36,20 +36,20 @@ export class CityFinder {
   hasTimedOut = false;
   /** Whether the user has hidden the rings around the items on this map. */
   areRingsHidden = false;
-  private readonly _foundIds: QueryResult<string[]>;
+  private readonly _foundItemIds: QueryResult<string[]>;
   private readonly _stopReactions: readonly (() => void)[];
   private _timeoutTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(page: ToolPage) {
-    this._foundIds = page.query({
+  constructor(page: TabPage) {
+    this._foundItemIds = page.query({
       gamePages: ["city"],
       isEnabled: () => this.isEnabled,
-      getArgument: () => RemoteSnippets.resolve(snippetId),
+      getArgument: () => RemoteSnippets.resolve(highlightSnippetId),
       readValue: runFinderScript,
     });
-    makeAutoObservable<this, "_foundIds" | "_stopReactions" | "_timeoutTimer">(
+    makeAutoObservable<this, "_foundItemIds" | "_stopReactions" | "_timeoutTimer">(
       this,
-      { items: observableRef, _foundIds: false, _stopReactions: false, _timeoutTimer: false },
+      { items: observableRef, _foundItemIds: false, _stopReactions: false, _timeoutTimer: false },
       { autoBind: true },
     );
     this._stopReactions = [
@@ -60,10 +60,10 @@ export class CityFinder {
         { fireImmediately: true },
       ),
       // Fetches the values again if the user enters an API key while the page is open.
-      reaction(() => [this._foundIds.value, the("UserController").isApiKeyValid], this.fetchValues),
+      reaction(() => [this._foundItemIds.value, the("UserController").isApiKeyValid], this.fetchItemValues),
       // Shows or hides the rings, also on a map that still has them from before a reload of the app.
       reaction(
-        () => (this._foundIds.value ? this.areRingsHidden || !this.isEnabled : null),
+        () => (this._foundItemIds.value ? this.areRingsHidden || !this.isEnabled : null),
         (hidden) => {
           if (hidden !== null) unawaited(page.runScript(createPageScript(hideCityItems, hidden)), "city finder");
         },
@@ -76,7 +76,7 @@ export class CityFinder {
   }
 
   get itemCount() {
-    return this.items?.length ?? this._foundIds.value?.length ?? 0;
+    return this.items?.length ?? this._foundItemIds.value?.length ?? 0;
   }
   get totalValue() {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
@@ -84,7 +84,7 @@ export class CityFinder {
 
   /** Called when a page starts loading. Shows the rings again, and repeats a failed request for the values. */
   onLoadStart() {
-    if (this.isPriceRequestFailed) this.fetchValues();
+    if (this.isPriceRequestFailed) this.fetchItemValues();
     this.areRingsHidden = false;
     this._startTimeout();
   }
@@ -104,12 +104,12 @@ export class CityFinder {
     for (const stop of this._stopReactions) stop();
   }
 
-  fetchValues() {
-    unawaited(this._fetchValues(this._foundIds.value), "city finder");
+  fetchItemValues() {
+    unawaited(this._fetchItemValues(this._foundItemIds.value), "city finder");
   }
-  private async _fetchValues(ids: string[] | null) {
+  private async _fetchItemValues(ids: string[] | null) {
     const catalogue = ids?.length ? await the("ItemCatalogue").getItems() : new Map<string, Item>();
-    if (ids !== this._foundIds.value) return;
+    if (ids !== this._foundItemIds.value) return;
     runInAction(() => {
       this.isPriceRequestFailed = catalogue instanceof ApiError;
       this.items = ids && !(catalogue instanceof ApiError) ? ids.flatMap((id) => catalogue.get(id) ?? []) : null;

@@ -6,13 +6,13 @@ import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { useRetries } from "../../../common/use_retries.ts";
-import type { PageModule, ToolPage } from "../../page/page_module.ts";
+import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { FoldingPanel } from "../folding_panel.tsx";
-import { CityFinder } from "./city_finder.ts";
+import { CityItemFinder } from "./city_finder.ts";
 
 /** Shows the items that lie in the city, with their value. */
-export function cityModule(page: ToolPage): PageModule {
-  const finder = new CityFinder(page);
+export function cityModule(page: TabPage): PageModule {
+  const finder = new CityItemFinder(page);
   return {
     gamePages: ["city"],
     panel: {
@@ -20,7 +20,7 @@ export function cityModule(page: ToolPage): PageModule {
       View: observer(() => {
         useRetries(
           page.isVisible && finder.isPriceRequestFailed && the("UserController").isApiKeyValid,
-          finder.fetchValues,
+          finder.fetchItemValues,
         );
         return <CityPanel finder={finder} />;
       }),
@@ -39,7 +39,7 @@ const CityIcon = () => (
   />
 );
 
-const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
+const CityPanel = observer(({ finder }: { finder: CityItemFinder }) => {
   const { items, isEnabled: isOn } = finder;
   if (!isOn) return null;
   return (
@@ -56,7 +56,7 @@ const CityPanel = observer(({ finder }: { finder: CityFinder }) => {
   );
 });
 
-const CitySummary = observer(({ finder }: { finder: CityFinder }) => {
+const CitySummary = observer(({ finder }: { finder: CityItemFinder }) => {
   const { items, itemCount, totalValue, isPriceRequestFailed, areRingsHidden, hasTimedOut } = finder;
   // Shows a text of the same height as the later result, so that the page below doesn't move.
   if (!items && !isPriceRequestFailed) {

@@ -8,8 +8,8 @@ import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
-import type { PageModule, ToolPage } from "../../page/page_module.ts";
-import { runWithoutQueueing } from "../../page/run_without_queueing.ts";
+import type { PageModule, TabPage } from "../../page/page_module.ts";
+import { runScriptWithoutQueueing } from "../../page/run_without_queueing.ts";
 import { Chip } from "../chip.tsx";
 import { commitCrime } from "./commit_crime.ts";
 import { getQuickCrimes } from "./quick_crimes.ts";
@@ -17,7 +17,7 @@ import { getQuickCrimes } from "./quick_crimes.ts";
 const openCrimesOptions = () => unawaited(the("Navigation").openDialog("CrimesOptions", {}), "quick crimes");
 
 /** Shows the user's chosen crimes above the crimes page, each as a button. */
-export const crimesModule = (page: ToolPage): PageModule => ({
+export const crimesModule = (page: TabPage): PageModule => ({
   gamePages: ["crimes"],
   panel: { at: "bar", View: observer(() => <CrimesPanel page={page} />) },
   Icon: CrimesIcon,
@@ -25,7 +25,7 @@ export const crimesModule = (page: ToolPage): PageModule => ({
 
 const CrimesIcon = () => <IconButton path={mdiFingerprint} label="Choose quick crimes" onTap={openCrimesOptions} />;
 
-const CrimesPanel = observer(({ page }: { page: ToolPage }) => {
+const CrimesPanel = observer(({ page }: { page: TabPage }) => {
   const chosenCrimes = getQuickCrimes();
   return (
     <section className="pp-chips" aria-label="Quick crimes">
@@ -45,14 +45,14 @@ const CrimesPanel = observer(({ page }: { page: ToolPage }) => {
 interface ChipProps {
   crime: Crime;
   label: string;
-  page: ToolPage;
+  page: TabPage;
 }
 
 function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProps) {
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commitThisCrime = async () => {
-    const isRequestSent = await runWithoutQueueing(page, createPageScript(commitCrime, action, nerve));
+    const isRequestSent = await runScriptWithoutQueueing(page, createPageScript(commitCrime, action, nerve));
     // Shows no message for `undefined`: the host can't be reached, which the user has already been told.
     if (isRequestSent || isRequestSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });

@@ -1,10 +1,10 @@
 import { the } from "../../../../config/registry.ts";
-import { withPageKit } from "../../page/page_kit.ts";
 import type { PageModule } from "../../page/page_module.ts";
+import { withPageScriptHelpers } from "../../page/page_script_helpers.ts";
 import { createScriptModule } from "../../page/script_module.ts";
 import { filterRows, type RowFilter } from "../filter_rows.ts";
 import { JailPanel } from "./jail_panel.tsx";
-import { makeLinksQuick } from "./quick_links.ts";
+import { skipLinkConfirmations } from "./quick_links.ts";
 
 export const jailModule = (): PageModule => ({ gamePages: ["jail"], panel: { at: "top", View: JailPanel } });
 
@@ -25,7 +25,7 @@ export const jailFilterModule = createScriptModule({
       },
     ];
   },
-  script: withPageKit(filterRows),
+  script: withPageScriptHelpers(filterRows),
 });
 
 export const quickJailModule = createScriptModule({
@@ -36,5 +36,5 @@ export const quickJailModule = createScriptModule({
     const linkSelectors = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
     return linkSelectors.length > 0 ? [`.users-list > li :is(${linkSelectors})`] : null;
   },
-  script: withPageKit(makeLinksQuick),
+  script: withPageScriptHelpers(skipLinkConfirmations),
 });

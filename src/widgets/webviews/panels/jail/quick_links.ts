@@ -1,10 +1,10 @@
-import type { PageKit } from "../../page/page_kit.ts";
+import type { PageScriptHelpers } from "../../page/page_script_helpers.ts";
 
 /**
  * Runs in the jail. Changes links so that they act without the game's confirmation, which an address ending in "1"
  * does. The changed links are highlighted. They are restored when the tool is switched off.
  */
-export function makeLinksQuick(kit: PageKit, linkSelector: string) {
+export function skipLinkConfirmations(kit: PageScriptHelpers, linkSelector: string) {
   kit.addStyles(`.kuvo-quick { background: #288a0059 !important }
     .kuvo-quick [class*="-icon"] { filter: brightness(0.5) !important }
     .dark-mode .kuvo-quick [class*="-icon"] { filter: brightness(1) !important }`);

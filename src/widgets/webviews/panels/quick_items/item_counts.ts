@@ -3,7 +3,7 @@ import { the } from "../../../../config/registry.ts";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { isWeaponOrArmor } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import type { ToolPage } from "../../page/page_module.ts";
+import type { TabPage } from "../../page/page_module.ts";
 import { countItems } from "./in_page/count_items.ts";
 import { createItemScript } from "./item_scripts.ts";
 
@@ -25,12 +25,12 @@ export const canBeCounted = (item: QuickItem) => !item.isLoadout && !isWeaponOrA
  * game.
  */
 export class ItemCounts {
-  private readonly _page: ToolPage;
+  private readonly _page: TabPage;
   private readonly _countTimers = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly _stopReaction: () => void;
 
   /** `isWanted`: returns whether the amounts are visible. */
-  constructor(page: ToolPage, isWanted: () => boolean) {
+  constructor(page: TabPage, isWanted: () => boolean) {
     this._page = page;
     this._stopReaction = reaction(
       () => isWanted() && areCountsShown(),

@@ -1,17 +1,17 @@
 import { makeAutoObservable, reaction, runInAction } from "mobx";
 import { the } from "../../../../config/registry.ts";
 import { typeValues } from "../../../../models/items/item_type.ts";
-import { otherUsableItemNames, quickItemLists } from "../../../../providers/quick_items/quick_item_lists.ts";
+import { quickItemLists, usableItemNamesOfOtherTypes } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { createPageKit } from "../../page/page_kit.ts";
-import type { ToolPage } from "../../page/page_module.ts";
+import type { TabPage } from "../../page/page_module.ts";
+import { createPageScriptHelpers } from "../../page/page_script_helpers.ts";
 import { toggleItemPicker } from "./in_page/toggle_item_picker.ts";
 import { createItemScript } from "./item_scripts.ts";
 
 const pickableItems = {
   categories: quickItemLists.own.types.map((type) => typeValues.reverse.get(type)!),
-  names: otherUsableItemNames,
+  names: usableItemNamesOfOtherTypes,
 };
 
 /**
@@ -22,9 +22,9 @@ export class ItemPicker {
   isPickerOn = false;
   isSwitching = false;
   readonly dispose: () => void;
-  private readonly _page: ToolPage;
+  private readonly _page: TabPage;
 
-  constructor(page: ToolPage) {
+  constructor(page: TabPage) {
     this._page = page;
     makeAutoObservable<this, "_page">(this, { _page: false, dispose: false }, { autoBind: true });
     // Reads whether the web page still shows the buttons after a reload of the app.
@@ -33,10 +33,10 @@ export class ItemPicker {
       readValue: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
       isEnabled: () => the("SettingsProvider").quickItemsEnabled,
     });
-    this.dispose = reaction(() => pickerState.value === true, this.setIsOn);
+    this.dispose = reaction(() => pickerState.value === true, this.setIsPickerOn);
   }
 
-  setIsOn(isOn: boolean) {
+  setIsPickerOn(isOn: boolean) {
     this.isPickerOn = isOn;
   }
 
@@ -46,7 +46,7 @@ export class ItemPicker {
     // Loads the item catalogue early, as adding the first item needs it.
     if (on) unawaited(the("ItemCatalogue").getItems(), "item catalogue");
     const pickerResult = await this._page.runScript(
-      createItemScript(toggleItemPicker, createPageKit, on ? pickableItems : null),
+      createItemScript(toggleItemPicker, createPageScriptHelpers, on ? pickableItems : null),
     );
     runInAction(() => {
       this.isSwitching = false;

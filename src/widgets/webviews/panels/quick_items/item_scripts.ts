@@ -37,7 +37,7 @@ function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest 
   return { path: "item.php", formFields: { step: "useItem", itemID: number, item: number } };
 }
 
-export function createUseScript(item: QuickItem, owner: QuickItemOwner): string | null {
+export function createUseItemScript(item: QuickItem, owner: QuickItemOwner): string | null {
   if (item.isLoadout) return createItemScript(changeLoadout, item.loadoutNumber!);
   const request = createItemRequest(item, owner);
   return request && createItemScript(useItem, createIdFinder, createResponseBox, request);

@@ -53,12 +53,12 @@ async function addPickedItem(fields: UncheckedFields, counts: ItemCounts) {
 }
 
 /** Handlers that the quick item scripts in the game's web pages call. */
-export const createQuickItemHandlers = (picker: { setIsOn(isOn: boolean): void }, counts: ItemCounts) =>
+export const createQuickItemHandlers = (picker: { setIsPickerOn(isOn: boolean): void }, counts: ItemCounts) =>
   ({
     quickItemPicker: ([given]) =>
       isPlainObject(given) ? addPickedItem(given, counts) : createErrorReply("Invalid arguments"),
     quickItemPickerCleanup() {
-      picker.setIsOn(false);
+      picker.setIsPickerOn(false);
       return { status: "ok" };
     },
     async quickItemMassUpdate([given]) {

@@ -218,7 +218,7 @@ test("keeps the picker's state while the host can't be reached", async () => {
   const picker = new ItemPicker(page);
   cleanups.push(picker.dispose);
   await picker.switchOnOrOff(true);
-  picker.setIsOn(true);
+  picker.setIsPickerOn(true);
   await picker.switchOnOrOff(false);
   expect([picker.isPickerOn, toastTexts]).toEqual([true, []]);
 });

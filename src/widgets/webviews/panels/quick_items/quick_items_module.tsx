@@ -7,26 +7,26 @@ import type { QuickItemOwner } from "../../../../providers/quick_items/quick_ite
 import "../../../../providers/quick_items/quick_items_provider.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import type { PageModule, ToolPage } from "../../page/page_module.ts";
-import { runWithoutQueueing } from "../../page/run_without_queueing.ts";
+import type { PageModule, TabPage } from "../../page/page_module.ts";
+import { runScriptWithoutQueueing } from "../../page/run_without_queueing.ts";
 import { ItemCounts } from "./item_counts.ts";
 import { ItemPicker } from "./item_picker.ts";
-import { createUseScript } from "./item_scripts.ts";
+import { createUseItemScript } from "./item_scripts.ts";
 import { createQuickItemHandlers } from "./quick_item_handlers.ts";
-import { ArmouryQuickItems, OptionsButton, UserQuickItems } from "./quick_items_panel.tsx";
+import { ArmouryQuickItems, QuickItemsOptionsButton, UserQuickItems } from "./quick_items_panel.tsx";
 
-function applyQuickItem(page: ToolPage, item: QuickItem, owner: QuickItemOwner) {
-  const script = createUseScript(item, owner);
-  if (script) return unawaited(runWithoutQueueing(page, script), "quick item");
+function applyQuickItem(page: TabPage, item: QuickItem, owner: QuickItemOwner) {
+  const script = createUseItemScript(item, owner);
+  if (script) return unawaited(runScriptWithoutQueueing(page, script), "quick item");
   const text = `The app can't identify your ${item.name}. Remove it and add it again from your item list`;
   showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
 }
 
-const UserItemsOptionsButton = () => <OptionsButton owner="own" path={mdiLightningBolt} />;
-const ArmouryItemsOptionsButton = () => <OptionsButton owner="faction" path={mdiLightningBolt} />;
+const UserItemsOptionsButton = () => <QuickItemsOptionsButton owner="own" path={mdiLightningBolt} />;
+const ArmouryItemsOptionsButton = () => <QuickItemsOptionsButton owner="faction" path={mdiLightningBolt} />;
 
 /** The user's quick items, above the game's items page. */
-export function quickItemsModule(page: ToolPage): PageModule {
+export function quickItemsModule(page: TabPage): PageModule {
   const settings = the("SettingsProvider");
   const quickItemsProvider = the("QuickItemsProvider");
   const picker = new ItemPicker(page);
@@ -50,7 +50,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
     Icon: UserItemsOptionsButton,
     panel: { at: "bar", View: observer(() => <UserQuickItems picker={picker} use={tap} />) },
     handlers: createQuickItemHandlers(picker, itemCounts),
-    onLoadStart: () => picker.setIsOn(false),
+    onLoadStart: () => picker.setIsPickerOn(false),
     // Switches the picker off in full screen, where its button may be hidden.
     onFullScreen: () => (picker.isPickerOn ? picker.switchOnOrOff(false) : undefined),
     dispose() {
@@ -62,7 +62,7 @@ export function quickItemsModule(page: ToolPage): PageModule {
 }
 
 /** Quick items that use the faction's supplies, above its armoury. */
-export const armouryItemsModule = (page: ToolPage): PageModule => ({
+export const armouryItemsModule = (page: TabPage): PageModule => ({
   gamePages: ["armoury"],
   Icon: ArmouryItemsOptionsButton,
   panel: {

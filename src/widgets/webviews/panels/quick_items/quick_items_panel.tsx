@@ -94,7 +94,7 @@ export const ArmouryQuickItems = observer(({ use }: { use(item: QuickItem): void
         {quickItems.length === 0 && (
           <IconButtonText className="qi-words">
             <span className="k-orange">Configure your faction's armoury quick items</span>
-            <OptionsButton owner="faction" path={mdiCog} className="k-orange" />
+            <QuickItemsOptionsButton owner="faction" path={mdiCog} className="k-orange" />
           </IconButtonText>
         )}
         {quickItems.map((item) => (
@@ -111,7 +111,7 @@ interface OptionsProps {
   className?: string;
 }
 
-export const OptionsButton = ({ owner, path, className }: OptionsProps) => (
+export const QuickItemsOptionsButton = ({ owner, path, className }: OptionsProps) => (
   <IconButton
     path={path}
     label="Quick items options"

@@ -17,7 +17,7 @@ test("names the site whose receipt couldn't be copied", async () => {
   });
   app.clientDevice.copyText = async (text) => void (await text);
   const getReceipt = () => Promise.reject(new Error("It doesn't answer in time"));
-  const trade = { sitePriceView: {}, getReceipt } as unknown as OpenTrade;
+  const trade = { currentSitePrices: {}, getReceipt } as unknown as OpenTrade;
   render(<ReceiptButtons trade={trade} site={{ name: "Zendra Exchange" } as TradeSite} />);
   fireEvent.click(screen.getByRole("button", { name: "Copy the receipt's message" }));
   await vi.waitFor(() => expect(renderToast).toHaveBeenCalled());

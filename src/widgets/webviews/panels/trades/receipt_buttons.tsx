@@ -30,7 +30,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
       }
     }, "receipt");
   const openPriceEditor = () => {
-    if (trade.sitePriceView?.sitePrices.receipt?.id) {
+    if (trade.currentSitePrices?.sitePrices.receipt?.id) {
       return unawaited(the("Navigation").openDialog("TradeReceiptDialog", { trade }), "receipt");
     }
     const text = "Receipt ID not available, unable to edit prices.";
@@ -42,7 +42,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
       label={label}
       caption={caption}
       color={site.color}
-      disabled={!trade.sitePriceView || trade.isChangingReceipt}
+      disabled={!trade.currentSitePrices || trade.isChangingReceipt}
       onTap={onTap}
     />
   );

@@ -6,12 +6,12 @@ import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { KeepHeight } from "../../../common/keep_height.tsx";
 import { useRetries } from "../../../common/use_retries.ts";
-import type { PageModule, ToolPage } from "../../page/page_module.ts";
+import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { TradePanel } from "./trade_panel.tsx";
 import { readTrade } from "./trade_texts.ts";
 
 /** Shows the value of both sides of the open trade. */
-export function tradeModule(page: ToolPage): PageModule {
+export function tradeModule(page: TabPage): PageModule {
   const gamePages = ["trade"] as const;
   const isCalculatorEnabled = () => the("SettingsProvider").tradeCalculatorEnabled;
   const tradeTexts = page.query({ gamePages, readValue: readTrade, isEnabled: isCalculatorEnabled });

@@ -2,7 +2,7 @@ import "./trades.css";
 import { mdiAlert, mdiChartLine, mdiHomeOutline, mdiInformationOutline, mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
-import type { OpenTrade, SitePriceView } from "../../../../providers/trades/open_trade.ts";
+import type { CurrentSitePrices, OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import type { MatchedItem } from "../../../../providers/trades/site_prices.ts";
 import { sumAmounts, type TradeItem, type TradeSide } from "../../../../providers/trades/trade_sides.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
@@ -24,7 +24,7 @@ export const TradePanel = observer(({ trade }: Props) => {
   return (
     <FoldingPanel
       title="Trade Calculator"
-      status={<SiteStatus trade={trade} />}
+      status={<TradeSiteStatus trade={trade} />}
       summary={<TradeTotals trade={trade} />}
     >
       {totalsError === "" && tradeSides && (
@@ -37,21 +37,23 @@ export const TradePanel = observer(({ trade }: Props) => {
   );
 });
 
-const SiteStatus = observer(({ trade: { tradeSite, sitePriceView, sitePriceError: sitePriceProblem } }: Props) => {
-  if (!tradeSite) return null;
-  return (
-    <span className="td-site">
-      <b style={{ color: tradeSite.color }}>{tradeSite.name.toUpperCase()}</b>
-      {sitePriceView ? (
-        <b className="k-green">SYNC'D</b>
-      ) : sitePriceProblem ? (
-        <b className="k-orange">ERROR</b>
-      ) : (
-        <span className="k-quiet">...</span>
-      )}
-    </span>
-  );
-});
+const TradeSiteStatus = observer(
+  ({ trade: { tradeSite, currentSitePrices: sitePriceView, sitePriceError: sitePriceProblem } }: Props) => {
+    if (!tradeSite) return null;
+    return (
+      <span className="td-site">
+        <b style={{ color: tradeSite.color }}>{tradeSite.name.toUpperCase()}</b>
+        {sitePriceView ? (
+          <b className="k-green">SYNC'D</b>
+        ) : sitePriceProblem ? (
+          <b className="k-orange">ERROR</b>
+        ) : (
+          <span className="k-quiet">...</span>
+        )}
+      </span>
+    );
+  },
+);
 
 /** The totals of both sides. Their height is reserved from the start, so that the page below moves only once. */
 const TradeTotals = observer(({ trade }: Props) => {
@@ -69,12 +71,12 @@ const TradeTotals = observer(({ trade }: Props) => {
       <div className="td-sides td-totals">
         <SideTotal side={tradeSides?.left} />
         {tradeSite ? (
-          <SiteTotal side={tradeSides?.right} trade={trade} site={tradeSite} />
+          <TradeSiteTotal side={tradeSides?.right} trade={trade} site={tradeSite} />
         ) : (
           <SideTotal side={tradeSides?.right} />
         )}
       </div>
-      {tradeSite && <SiteButtonsRow side={tradeSides?.right} trade={trade} site={tradeSite} />}
+      {tradeSite && <TradeSiteButtonsRow side={tradeSides?.right} trade={trade} site={tradeSite} />}
     </>
   );
 });
@@ -89,13 +91,13 @@ const SideTotal = ({ side }: TotalProps) => (
     <span className="td-total">
       <CopyButton amount={side?.total} />
       <b className="k-green">{side ? formatDollars(side.total) : "..."}</b>
-      <PropertyMark side={side} />
+      <PropertiesIncludedMark side={side} />
     </span>
-    <MissingValues side={side} />
+    <ItemsWithoutValue side={side} />
   </div>
 );
 
-const PropertyMark = ({ side }: TotalProps) =>
+const PropertiesIncludedMark = ({ side }: TotalProps) =>
   side &&
   side.properties.length > 0 && (
     <span className="k-green td-property" title="and property">
@@ -104,7 +106,7 @@ const PropertyMark = ({ side }: TotalProps) =>
   );
 
 /** Lists the items that are missing in the total because they have no market value. */
-const MissingValues = ({ side }: TotalProps) =>
+const ItemsWithoutValue = ({ side }: TotalProps) =>
   side &&
   side.unvaluedNames.length > 0 && (
     <small className="k-orange">without {side.unvaluedNames.join(", ")}: no market value</small>
@@ -114,42 +116,44 @@ interface SiteProps extends TotalProps, Props {
   site: TradeSite;
 }
 
-const SiteTotal = observer(({ side, trade: { sitePriceView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
-  const { tradeProfitsShown } = the("SettingsProvider");
-  const marketValue = side ? formatDollars(side.total) : "...";
-  const sitePrice = sitePriceView?.sitePrices.total;
-  return (
-    <div>
-      <small>
-        <b>{sitePriceProblem ? "MARKET" : "LIST"}</b>
-      </small>
-      {sitePriceProblem ? (
-        <b className="td-total k-green">
-          {marketValue} <PropertyMark side={side} />
-        </b>
-      ) : (
-        <b className="td-total" style={{ color: sitePriceView?.isIncomplete ? "#ffa726" : site.color }}>
-          {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
-        </b>
-      )}
-      {sitePriceProblem ? (
-        <i className="k-orange">no prices by {site.name}</i>
-      ) : (
-        <i className={sitePrice === undefined || sitePrice < side!.total ? "k-green" : "k-orange"}>
-          {marketValue} market price
-        </i>
-      )}
-      <MissingValues side={side} />
-      {tradeProfitsShown && (
-        <span className="td-profits" style={{ minHeight: site.hasProfits ? "2.6em" : "1.3em" }}>
-          {sitePriceView && side && <SiteProfits side={side} view={sitePriceView} site={site} />}
-        </span>
-      )}
-    </div>
-  );
-});
+const TradeSiteTotal = observer(
+  ({ side, trade: { currentSitePrices: sitePriceView, sitePriceError: sitePriceProblem }, site }: SiteProps) => {
+    const { tradeProfitsShown } = the("SettingsProvider");
+    const marketValue = side ? formatDollars(side.total) : "...";
+    const sitePrice = sitePriceView?.sitePrices.total;
+    return (
+      <div>
+        <small>
+          <b>{sitePriceProblem ? "MARKET" : "LIST"}</b>
+        </small>
+        {sitePriceProblem ? (
+          <b className="td-total k-green">
+            {marketValue} <PropertiesIncludedMark side={side} />
+          </b>
+        ) : (
+          <b className="td-total" style={{ color: sitePriceView?.isIncomplete ? "#ffa726" : site.color }}>
+            {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
+          </b>
+        )}
+        {sitePriceProblem ? (
+          <i className="k-orange">no prices by {site.name}</i>
+        ) : (
+          <i className={sitePrice === undefined || sitePrice < side!.total ? "k-green" : "k-orange"}>
+            {marketValue} market price
+          </i>
+        )}
+        <ItemsWithoutValue side={side} />
+        {tradeProfitsShown && (
+          <span className="td-profits" style={{ minHeight: site.hasProfits ? "2.6em" : "1.3em" }}>
+            {sitePriceView && side && <TradeSiteProfits side={side} view={sitePriceView} site={site} />}
+          </span>
+        )}
+      </div>
+    );
+  },
+);
 
-function SiteProfits({ side, view, site }: { side: TradeSide; view: SitePriceView; site: TradeSite }) {
+function TradeSiteProfits({ side, view, site }: { side: TradeSide; view: CurrentSitePrices; site: TradeSite }) {
   const { total, profit } = view.sitePrices;
   const unknownProfit = <i className="k-orange">Cannot calculate profit!</i>;
   if (view.isIncomplete) return unknownProfit;
@@ -161,8 +165,8 @@ function SiteProfits({ side, view, site }: { side: TradeSide; view: SitePriceVie
   );
 }
 
-const SiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
-  const { sitePriceView, sitePriceError } = trade;
+const TradeSiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
+  const { currentSitePrices: sitePriceView, sitePriceError } = trade;
   return (
     <div className="td-row">
       {sitePriceView?.isIncomplete && (
@@ -203,40 +207,42 @@ const ErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
   );
 };
 
-const RightSideDetails = observer(({ side, trade: { tradeSite, sitePriceView } }: Props & { side: TradeSide }) => {
-  if (!tradeSite || !sitePriceView) return <SideDetails side={side} />;
-  const { matchedItems, unpricedItems, isIncomplete } = sitePriceView;
-  const unmatchedSide = { ...side, items: unpricedItems };
-  const unmatchedValue = sumAmounts([
-    side.money,
-    ...unpricedItems.map(({ total }) => total),
-    ...side.shares.map(({ total }) => total),
-  ]);
-  const hasUnpricedParts =
-    isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
-  return (
-    <div>
-      {matchedItems.length > 0 && (
-        <small style={{ color: tradeSite.color }}>
-          <b>PRICED ITEMS</b>
-        </small>
-      )}
-      {matchedItems.map((one, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
-        <PricedItem key={index} {...one} site={tradeSite} />
-      ))}
-      {hasUnpricedParts && (
-        <p className="k-orange td-missing">
-          <b>
-            <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {tradeSite.name.toUpperCase()}
-          </b>
-          (additional {formatDollars(unmatchedValue)} market value)
-        </p>
-      )}
-      {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
-    </div>
-  );
-});
+const RightSideDetails = observer(
+  ({ side, trade: { tradeSite, currentSitePrices: sitePriceView } }: Props & { side: TradeSide }) => {
+    if (!tradeSite || !sitePriceView) return <SideDetails side={side} />;
+    const { matchedItems, unpricedItems, isIncomplete } = sitePriceView;
+    const unmatchedSide = { ...side, items: unpricedItems };
+    const unmatchedValue = sumAmounts([
+      side.money,
+      ...unpricedItems.map(({ total }) => total),
+      ...side.shares.map(({ total }) => total),
+    ]);
+    const hasUnpricedParts =
+      isIncomplete && (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
+    return (
+      <div>
+        {matchedItems.length > 0 && (
+          <small style={{ color: tradeSite.color }}>
+            <b>PRICED ITEMS</b>
+          </small>
+        )}
+        {matchedItems.map((one, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: one item may stand in several lines
+          <PricedItem key={index} {...one} site={tradeSite} />
+        ))}
+        {hasUnpricedParts && (
+          <p className="k-orange td-missing">
+            <b>
+              <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {tradeSite.name.toUpperCase()}
+            </b>
+            (additional {formatDollars(unmatchedValue)} market value)
+          </p>
+        )}
+        {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
+      </div>
+    );
+  },
+);
 
 const PricedItem = observer(({ pricedItem, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
   const { name, quantity, price, total, profit } = pricedItem;

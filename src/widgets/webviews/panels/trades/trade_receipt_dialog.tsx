@@ -15,7 +15,7 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const { close } = useOpenPage();
   const [typed, setTyped] = useState<ReadonlyMap<number, string>>(new Map());
   const [errorMessage, setErrorMessage] = useState("");
-  const { tradeSite, sitePriceView, isChangingReceipt } = trade;
+  const { tradeSite, currentSitePrices: sitePriceView, isChangingReceipt } = trade;
   const receiptItems = sitePriceView?.sitePrices.items ?? [];
   const siteName = tradeSite?.name ?? "";
 

@@ -7,13 +7,13 @@ import { AppSwitch } from "../../../common/app_switch.tsx";
 import { FormSection, SwitchRow } from "../../../common/form.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 
-const siteDescriptions: Record<TradeSiteName, string> = {
+const tradeSiteDescriptions: Record<TradeSiteName, string> = {
   zendraExchange:
     "If you are a professional trader and have an account with Zendra Exchange, you can activate the sync functionality here",
   zendraW3b:
     "ZendraW3B is a focused lens on the Zendra economy. It aggregates bazaar and market signals so traders can price items quickly and generate editable receipts.",
 };
-const profitDescriptions: Record<TradeSiteName, string> = {
+const profitOptionDescriptions: Record<TradeSiteName, string> = {
   zendraExchange:
     "By enabling this option, you will be shown additional white figures with total and individual item profits: one refers to market value profit and the other to Zendra Exchange profit.\n\nIn order to try to avoid Zendra market price manipulations, Zendra Exchange uses a custom formula to evaluate base price, and calculates profit as the difference between this base and your buying price.\n\nZendra Kuvo also shows the difference between Zendra market price and your buying price as a more commonly understood measure of profit, albeit one that sometimes works poorly for infrequently traded items.",
   zendraW3b:
@@ -55,7 +55,9 @@ const TradeSiteSwitch = observer(({ name }: { name: TradeSiteName }) => {
     <>
       <SwitchRow
         label={label}
-        help={isSiteConfigured ? siteDescriptions[name] : "Not offered: the app's configuration has no address for it."}
+        help={
+          isSiteConfigured ? tradeSiteDescriptions[name] : "Not offered: the app's configuration has no address for it."
+        }
         disabled={!isOn || !isSiteConfigured}
         value={isActiveSite}
         onChange={(on) => {
@@ -67,7 +69,7 @@ const TradeSiteSwitch = observer(({ name }: { name: TradeSiteName }) => {
           field="tradeProfitsShown"
           isIndented
           label="Show detailed profits"
-          help={<span style={{ whiteSpace: "pre-line" }}>{profitDescriptions[name]}</span>}
+          help={<span style={{ whiteSpace: "pre-line" }}>{profitOptionDescriptions[name]}</span>}
           disabled={!isOn}
         />
       )}

@@ -6,7 +6,7 @@ import { the } from "../../../../config/registry.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
-import { getSpouseName } from "./vault_view.ts";
+import { getSpouseName } from "./vault_tracker.ts";
 
 interface Props {
   /** The money in the vault now, in dollars. */

@@ -9,10 +9,10 @@ import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { ConfirmDialog } from "../../../common/confirm_dialog.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 import { DistributionDialog } from "./distribution_dialog.tsx";
-import { getSpouseName, type VaultView } from "./vault_view.ts";
+import { getSpouseName, type VaultTracker } from "./vault_tracker.ts";
 
 /** Shows how a shared vault's money is divided, and lets the user set, change or delete that. */
-const VaultConfigurationPage = observer(({ vault }: { vault: VaultView }) => {
+const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => {
   const [openDialog, setOpenDialog] = useState<"" | "shares" | "reset">("");
   const { state, newestTransaction } = vault;
   const { shares: savedShares, setShares } = the("VaultProvider");

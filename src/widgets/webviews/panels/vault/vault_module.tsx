@@ -4,16 +4,16 @@ import { the } from "../../../../config/registry.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton, IconButtonText } from "../../../common/icon_button.tsx";
-import type { PageModule, ToolPage } from "../../page/page_module.ts";
-import { getSpouseName, readVaultTransactions, VaultView } from "./vault_view.ts";
+import type { PageModule, TabPage } from "../../page/page_module.ts";
+import { getSpouseName, readVaultTransactions, VaultTracker } from "./vault_tracker.ts";
 import "./vault.css";
 
 /** Shows how much of the money in a couple's shared vault belongs to whom. */
-export function vaultModule(page: ToolPage): PageModule {
+export function vaultModule(page: TabPage): PageModule {
   const gamePages = ["properties"] as const;
   // Also runs while the tool is switched off, as its options page shows whether there is a vault.
   const transactionRows = page.query({ gamePages, readValue: readVaultTransactions });
-  const vault = new VaultView(() => transactionRows.value);
+  const vault = new VaultTracker(() => transactionRows.value);
   const isVaultShareEnabled = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {
     gamePages,
@@ -26,7 +26,7 @@ export function vaultModule(page: ToolPage): PageModule {
   };
 }
 
-const OptionsIcon = ({ vault }: { vault: VaultView }) => (
+const OptionsIcon = ({ vault }: { vault: VaultTracker }) => (
   <IconButton
     path={mdiSafe}
     label="Vault options"
@@ -34,7 +34,7 @@ const OptionsIcon = ({ vault }: { vault: VaultView }) => (
   />
 );
 
-const VaultPanel = observer(({ vault }: { vault: VaultView }) => {
+const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
   const { state } = vault;
   const configureButton = (
     <IconButton

@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { AppSwitch } from "../../../common/app_switch.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
-import type { VaultView } from "./vault_view.ts";
+import type { VaultTracker } from "./vault_tracker.ts";
 
-const VaultOptionsPage = observer(({ vault }: { vault: VaultView }) => (
+const VaultOptionsPage = observer(({ vault }: { vault: VaultTracker }) => (
   <PageDialog title="Vault options">
     <div className="k-form">
       {!vault.hasTransactions && (

@@ -1,4 +1,4 @@
-import type { createPageKit } from "../../../page/page_kit.ts";
+import type { createPageScriptHelpers } from "../../../page/page_script_helpers.ts";
 import type { ItemTools } from "./item_tools.ts";
 
 export interface PickableItems {
@@ -13,7 +13,7 @@ export interface PickableItems {
  */
 export function toggleItemPicker(
   { findItemRows, getItemName, getItemId, callApp }: ItemTools,
-  createKit: typeof createPageKit,
+  createKit: typeof createPageScriptHelpers,
   pickableItems: PickableItems | null,
 ) {
   const page = window as unknown as { __zendrakuvo?: { itemPicker?: AbortController } };

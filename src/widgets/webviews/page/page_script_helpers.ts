@@ -1,10 +1,10 @@
-export type PageKit = ReturnType<typeof createPageKit>;
+export type PageScriptHelpers = ReturnType<typeof createPageScriptHelpers>;
 
 /**
  * Helper functions shared by the app's scripts in the game's web pages. Runs there as text. Everything that the helpers
  * add is removed when `signal` aborts.
  */
-export function createPageKit(signal: AbortSignal) {
+export function createPageScriptHelpers(signal: AbortSignal) {
   /** Returns the first amount in a text, e.g. 1200 for "$1.2k each", or 0 if there is none. */
   const parseAmount = (text: string | null | undefined): number => {
     const [, digits = "0", unit = ""] = /(\d[\d,]*(?:\.\d+)?)(?:([kmb])(?![a-z]))?/i.exec(text ?? "") ?? [];
@@ -83,10 +83,10 @@ export function createPageKit(signal: AbortSignal) {
   };
 }
 
-/** Wraps a script for `createScriptModule` so that its first argument is the kit. */
-export function withPageKit<A extends unknown[]>(script: (kit: PageKit, ...given: A) => void) {
-  const scriptWithKit = (signal: AbortSignal, ...given: A) => script(createPageKit(signal), ...given);
+/** Wraps a script for `createScriptModule` so that its first argument is the helper functions. */
+export function withPageScriptHelpers<A extends unknown[]>(script: (kit: PageScriptHelpers, ...given: A) => void) {
+  const scriptWithKit = (signal: AbortSignal, ...given: A) => script(createPageScriptHelpers(signal), ...given);
   return Object.assign(scriptWithKit, {
-    toString: () => `(signal, ...given) => (${script})((${createPageKit})(signal), ...given)`,
+    toString: () => `(signal, ...given) => (${script})((${createPageScriptHelpers})(signal), ...given)`,
   });
 }

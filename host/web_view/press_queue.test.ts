@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
-import { Presses, type Verdict } from "./presses.ts";
+import { PressQueue, type PressVerdict } from "./press_queue.ts";
 
-/** Records what `Presses` passes on. The test provides the verdict on each press. */
-function pressed(verdicts: Promise<Verdict>[]) {
+/** Records what `PressQueue` passes on. The test provides the verdict on each press. */
+function createPressQueue(verdicts: Promise<PressVerdict>[]) {
   const done: string[] = [];
-  const presses = new Presses(
+  const presses = new PressQueue(
     (request) => {
       const [point] = request.is === "touch" ? request.points : [];
       done.push(point ? `${request.type} ${point.y}` : request.type);
@@ -14,7 +14,7 @@ function pressed(verdicts: Promise<Verdict>[]) {
   );
   const finger = (...ys: number[]) => {
     const touch = (type: "start" | "move" | "end", ...points: { id: number; x: number; y: number }[]) =>
-      presses.take({ is: "touch", view: 1, type, points });
+      presses.handleRequest({ is: "touch", view: 1, type, points });
     const [first = 0, ...rest] = ys;
     touch("start", { id: 0, x: 0, y: first });
     for (const y of rest) touch("move", { id: 0, x: 0, y });
@@ -22,11 +22,11 @@ function pressed(verdicts: Promise<Verdict>[]) {
   };
   return { done, presses, finger };
 }
-const later = () => new Promise((next) => setTimeout(next));
+const waitForTimers = () => new Promise((next) => setTimeout(next));
 
 test("delays a press and the text typed after it until the verdict, but never a finger that scrolls", async () => {
-  let judge: (verdict: Verdict) => void = () => undefined;
-  const { done, presses, finger } = pressed([
+  let judge: (verdict: PressVerdict) => void = () => undefined;
+  const { done, presses, finger } = createPressQueue([
     new Promise((next) => (judge = next)),
     new Promise(() => undefined),
     Promise.resolve("missed"),
@@ -34,22 +34,22 @@ test("delays a press and the text typed after it until the verdict, but never a 
     Promise.resolve("missed"),
   ]);
   finger(0);
-  presses.after(() => done.push("typed"));
+  presses.runAfterPresses(() => done.push("typed"));
   finger(0, 30, 60);
   expect(done.splice(0)).toEqual([]);
   judge({ dx: 0, dy: 40 });
-  await later();
+  await waitForTimers();
   // The first press follows the element that the user meant.
   expect(done.splice(0)).toEqual(["start 40", "end", "typed", "start 0", "move 30", "move 60", "end"]);
 
   finger(0);
-  await later();
+  await waitForTimers();
   expect(done.splice(0)).toEqual(["missed"]);
   // The press stops the scrolling page, but taps nothing.
   finger(0);
-  await later();
+  await waitForTimers();
   expect(done.splice(0)).toEqual(["start 0", "cancel", "missed"]);
   finger(0, 40);
-  await later();
+  await waitForTimers();
   expect(done.splice(0)).toEqual(["start 0", "move 40", "end"]);
 });

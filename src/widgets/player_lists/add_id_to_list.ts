@@ -62,7 +62,7 @@ export const getPendingIds = (list: PlayerListKey) => createPendingIds(`kuvo_ask
  * Adds an id to one of the user's lists. If the app reloads before the game has responded, it adds the id afterwards.
  * The toast's `subject` lets a success replace the message about an earlier failure.
  */
-export const addById = async (list: PlayerListKey, id: string, cancelled?: AbortSignal): Promise<ToastRequest> => ({
+export const addIdToList = async (list: PlayerListKey, id: string, cancelled?: AbortSignal): Promise<ToastRequest> => ({
   subject: `${list} ${id}`,
   ...(await getPendingIds(list).until([id], () => addFunctionByList[list](id, cancelled), cancelled)),
 });
@@ -82,5 +82,5 @@ export function discardPendingIds() {
 /** Adds the ids that were still pending when the app reloaded. */
 export async function addPendingIds() {
   for (const list of Object.keys(addFunctionByList) as PlayerListKey[])
-    for (const id of getPendingIds(list).left()) showToast(await addById(list, id));
+    for (const id of getPendingIds(list).left()) showToast(await addIdToList(list, id));
 }

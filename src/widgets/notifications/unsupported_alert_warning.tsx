@@ -4,7 +4,7 @@ import { Icon } from "../common/icon.tsx";
 import "./notifications.css";
 
 /** Warns below the switch of an alert that the local game's alert server doesn't support. */
-export const NeverSentWarning = () =>
+export const UnsupportedAlertWarning = () =>
   platform().config.localCloud && (
     <span className="k-never-sent k-orange">
       <Icon path={mdiAlert} size="s" /> The local game never sends this alert.

@@ -3,7 +3,7 @@ import { asInt, asObject, asText, type JsonObject, readJsonObject } from "../../
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 
-export interface OldNote {
+export interface LegacyNote {
   playerId: string;
   note: string;
   color: string;
@@ -11,37 +11,37 @@ export interface OldNote {
 }
 
 /** Reads only the fields of the note, so that a damaged field elsewhere in the record doesn't lose the note. */
-function parseOldNote(json: JsonObject, idKey: string, noteKey = "personalNote"): OldNote {
+function parseLegacyNote(json: JsonObject, idKey: string, noteKey = "personalNote"): LegacyNote {
   const text = (key: string) => asText(json.get(key)) ?? "";
   const playerId = text(idKey) || String(asInt(json.get(idKey)));
   return { playerId, note: text(noteKey), color: text("personalNoteColor"), playerName: text("name") };
 }
-const parseMembers = (faction: JsonObject) =>
+const getFactionMembers = (faction: JsonObject) =>
   [...(asObject(faction.get("members")) ?? [])].flatMap(([, member]) => asObject(member) ?? []);
 
 /**
  * The stored lists whose records once held notes. If several lists have a note on the same player, the first list's
  * note is used.
  */
-const oldNoteLists: [
+const legacyNoteLists: [
   listName: string,
   loadRecords: () => Promise<string[]>,
-  parseNotes: (json: JsonObject) => OldNote[],
+  parseNotes: (json: JsonObject) => LegacyNote[],
 ][] = [
-  ["target", prefs.getTargetsList, (json) => [parseOldNote(json, "player_id")]],
-  ["friend", prefs.getFriendsList, (json) => [parseOldNote(json, "player_id")]],
-  ["stakeout", prefs.getStakeouts, (json) => [parseOldNote(json, "id")]],
+  ["target", prefs.getTargetsList, (json) => [parseLegacyNote(json, "player_id")]],
+  ["friend", prefs.getFriendsList, (json) => [parseLegacyNote(json, "player_id")]],
+  ["stakeout", prefs.getStakeouts, (json) => [parseLegacyNote(json, "id")]],
   [
     "faction",
     prefs.getWarFactions,
-    (json) => parseMembers(json).map((member) => parseOldNote(member, "memberId", "personalNotes")),
+    (json) => getFactionMembers(json).map((member) => parseLegacyNote(member, "memberId", "personalNotes")),
   ],
 ];
 
 /** Loads notes that old versions of the app stored inside the lists of players. */
-export async function loadOldNotes(): Promise<OldNote[]> {
-  const notes: OldNote[] = [];
-  for (const [listName, loadRecords, parseNotes] of oldNoteLists) {
+export async function loadLegacyNotes(): Promise<LegacyNote[]> {
+  const notes: LegacyNote[] = [];
+  for (const [listName, loadRecords, parseNotes] of legacyNoteLists) {
     for (const text of await loadRecords()) {
       try {
         notes.push(...parseNotes(readJsonObject(text)));

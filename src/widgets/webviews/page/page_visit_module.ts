@@ -1,7 +1,7 @@
 import { reaction } from "mobx";
 import { clock } from "../../../utils/clock.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import type { PageModule, ToolPage } from "./page_module.ts";
+import type { PageModule, TabPage } from "./page_module.ts";
 
 interface Options {
   name: string;
@@ -22,7 +22,10 @@ const maxRetryDelayMs = 60_000;
  * Creates a module that runs an action when the user opens certain pages: after a load, or when the tab becomes
  * visible.
  */
-export function createArrivalModule(page: ToolPage, { name, isOnPage, minIntervalMs, runAction }: Options): PageModule {
+export function createPageVisitModule(
+  page: TabPage,
+  { name, isOnPage, minIntervalMs, runAction }: Options,
+): PageModule {
   let lastRunAt = Number.NEGATIVE_INFINITY;
   let retryDelayMs = minRetryDelayMs;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;

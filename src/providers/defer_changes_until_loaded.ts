@@ -5,7 +5,7 @@ import { unawaited } from "../utils/unawaited.ts";
  * Returns a function that applies a change to stored values, at the earliest once these are loaded. Otherwise the
  * loaded values would overwrite the player's change.
  */
-export function createChangeOnceLoaded(loaded: Promise<void>, name: string): (change: () => void) => void {
+export function deferChangesUntilLoaded(loaded: Promise<void>, name: string): (change: () => void) => void {
   let isLoaded = false;
   const changesAllowed = loaded.then(() => {
     isLoaded = true;

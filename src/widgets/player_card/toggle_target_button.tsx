@@ -6,10 +6,10 @@ import { pauseUntilNoticed } from "../../utils/pause.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { getPendingIds } from "../player_lists/add_by_id.ts";
+import { getPendingIds } from "../player_lists/add_id_to_list.ts";
 
 /** Button that adds a player to the user's targets or removes them. */
-export const TargetButton = observer(({ name, id }: { name: string; id: string }) => {
+export const ToggleTargetButton = observer(({ name, id }: { name: string; id: string }) => {
   const targets = the("TargetsProvider");
   const [isAdding, setIsAdding] = useState(false);
   const toastOptions = { subject: `target ${id}`, seconds: 5 };

@@ -9,7 +9,7 @@ const maxUserWaitMs = 15_000;
  * Reads data that only cloud users may read. If the cloud refuses, waits for the cloud user and tries again: right
  * after the API key was entered, that user doesn't exist yet.
  */
-export async function readAsUser<T>(readData: () => Promise<T>): Promise<T> {
+export async function readAsCloudUser<T>(readData: () => Promise<T>): Promise<T> {
   try {
     return await readData();
   } catch (error) {

@@ -38,15 +38,15 @@ export type VaultState =
   | { is: "known"; shares: VaultShares };
 
 /** The state of the vault in one tab's web page. */
-export class VaultView {
-  private readonly _getRows: () => readonly VaultRowTexts[] | null;
+export class VaultTracker {
+  private readonly _getTransactionRows: () => readonly VaultRowTexts[] | null;
   private readonly _stopReaction: () => void;
 
   constructor(rows: () => readonly VaultRowTexts[] | null) {
-    this._getRows = rows;
-    makeAutoObservable<VaultView, "_getRows" | "_stopReaction">(
+    this._getTransactionRows = rows;
+    makeAutoObservable<VaultTracker, "_getTransactionRows" | "_stopReaction">(
       this,
-      { _getRows: false, _stopReaction: false },
+      { _getTransactionRows: false, _stopReaction: false },
       { autoBind: true },
     );
     this._stopReaction = reaction(
@@ -67,7 +67,7 @@ export class VaultView {
 
   /** Whether the page lists transactions of a vault. */
   get hasTransactions(): boolean {
-    return this._getRows() !== null;
+    return this._getTransactionRows() !== null;
   }
   /** The newest transaction, which contains the vault's current balance. */
   get newestTransaction(): VaultTransaction | null {
@@ -88,7 +88,7 @@ export class VaultView {
 
   private get _transactions(): readonly VaultTransaction[] | null {
     const { playerId } = the("UserController");
-    const parsedRows = (this._getRows() ?? []).map((row) => parseTransaction(row, playerId));
+    const parsedRows = (this._getTransactionRows() ?? []).map((row) => parseTransaction(row, playerId));
     return parsedRows.some((one) => one === null) ? null : (parsedRows as VaultTransaction[]);
   }
 }

@@ -8,18 +8,18 @@ import { getAppearance } from "../services/push_notifications.ts";
 import { secureAddress } from "../services/secure_address.ts";
 import type { SettingsProvider } from "./settings_provider.ts";
 
-export type Destination =
+export type TapDestination =
   /** A path of the game's website. */
   | { game: string }
   /** A complete URL. */
   | { url: string }
-  | { section: DrawerSection; props?: object; otherwise?: Destination }
-  | { page: keyof Pages; props: object; otherwise: Destination }
+  | { section: DrawerSection; props?: object; otherwise?: TapDestination }
+  | { page: keyof Pages; props: object; otherwise: TapDestination }
   | { chain: { ids: string[]; names: string[]; note: string } }
   /** The list of attackers that the player's faction can hit back. `otherwise` opens if the list can't be loaded. */
-  | { retals: "all"; otherwise: Destination }
+  | { retals: "all"; otherwise: TapDestination }
   /** The items sold in the country where the player is or is flying to. `otherwise` opens if the player is at home. */
-  | { stocks: "there"; otherwise: Destination };
+  | { stocks: "there"; otherwise: TapDestination };
 
 type TapDestinationSettings = Pick<
   SettingsProvider,
@@ -38,8 +38,8 @@ type TapDestinationSettings = Pick<
 const createPageDestination = <N extends keyof Pages>(
   page: N,
   props: Pages[N],
-  otherwise: Destination,
-): Destination => ({
+  otherwise: TapDestination,
+): TapDestination => ({
   page,
   props,
   otherwise,
@@ -51,16 +51,16 @@ const getAttackPath = (id: string) => `page.php?sid=attack&user2ID=${id}`;
 /**
  * Returns what the player chose to open for life, drug, medical and booster alerts. Null opens the app without a page.
  */
-function getItemsDestination(choice: string, ownItemsTab: string, factionItemsTab: string): Destination | null {
+function getItemsDestination(choice: string, ownItemsTab: string, factionItemsTab: string): TapDestination | null {
   if (choice === "itemsOwn") return { game: `item.php#${ownItemsTab}-items` };
   if (choice === "itemsFaction") return { game: getArmouryPath(factionItemsTab) };
   return choice === "factionMain" ? { game: "factions.php?step=your" } : null;
 }
 
-const getTravelDestination = (choice: string): Destination =>
+const getTravelDestination = (choice: string): TapDestination =>
   choice === "foreignStocks" ? { stocks: "there", otherwise: { game: "" } } : { game: "" };
 
-const destinationsByPayload: Record<string, (choices: TapDestinationSettings) => Destination | null> = {
+const destinationsByPayload: Record<string, (choices: TapDestinationSettings) => TapDestination | null> = {
   travel: (choices) => getTravelDestination(choices.travelNotificationTapAction),
   liveTravel: (choices) => getTravelDestination(choices.travelLiveActivityTapAction),
   restocks: () => createPageDestination("ForeignStockPage", {}, { game: "travelagency.php" }),
@@ -93,7 +93,7 @@ const unescapeSeparators = (text: string) => text.replace(/%(25|2c|2d)/gi, (esca
  * Returns the list of retaliation targets as destination. A single target's attack page opens directly if the player's
  * settings say so.
  */
-function getRetaliationDestination(id: string, count: string, choices: TapDestinationSettings): Destination {
+function getRetaliationDestination(id: string, count: string, choices: TapDestinationSettings): TapDestination {
   const opensAttackDirectly = count === "1" && choices.singleRetaliationOpensBrowser;
   const otherwise = { game: getAttackPath(id) };
   return choices.retaliationSectionEnabled && !opensAttackDirectly ? { retals: "all", otherwise } : otherwise;
@@ -102,7 +102,7 @@ function getRetaliationDestination(id: string, count: string, choices: TapDestin
 /** Payloads with parameters. A pattern has to match the whole payload. */
 const destinationsByPayloadPattern: [
   RegExp,
-  (parts: string[], choices: TapDestinationSettings) => Destination | null,
+  (parts: string[], choices: TapDestinationSettings) => TapDestination | null,
 ][] = [
   [/^zendraMessageId:(\d+)$/, ([id]) => ({ game: id === "0" ? "messages.php" : `messages.php#/p=read&ID=${id}` })],
   [/^zendraTradeId:(\d+)$/, ([id]) => ({ game: id === "0" ? "trade.php" : `trade.php#step=view&ID=${id}` })],
@@ -128,7 +128,7 @@ const destinationsByPayloadPattern: [
 ];
 
 /** Returns the destination of a tapped notification. Null opens the app without a page. */
-export function getPayloadDestination(payload: string, choices: TapDestinationSettings): Destination | null {
+export function getPayloadDestination(payload: string, choices: TapDestinationSettings): TapDestination | null {
   if (Object.hasOwn(destinationsByPayload, payload)) return destinationsByPayload[payload]!(choices);
   for (const [payloadPattern, getDestination] of destinationsByPayloadPattern) {
     const match = payloadPattern.exec(payload);
@@ -140,8 +140,10 @@ export function getPayloadDestination(payload: string, choices: TapDestinationSe
 /**
  * Returns the destination of an opened push: the same as for the notification that this push shows in the foreground.
  */
-export const getPushDestination = (data: Record<string, string>, choices: TapDestinationSettings): Destination | null =>
-  getPayloadDestination(getAppearance(data, { name: "", pattern: [] }).payload, choices);
+export const getPushDestination = (
+  data: Record<string, string>,
+  choices: TapDestinationSettings,
+): TapDestination | null => getPayloadDestination(getAppearance(data, { name: "", pattern: [] }).payload, choices);
 
 const quickActionPaths: Record<string, string> = {
   open_zendra: "",
@@ -150,7 +152,7 @@ const quickActionPaths: Record<string, string> = {
   open_travel: "travelagency.php",
 };
 
-export const getQuickActionDestination = (name: string): Destination | null =>
+export const getQuickActionDestination = (name: string): TapDestination | null =>
   Object.hasOwn(quickActionPaths, name) ? { game: quickActionPaths[name]! } : null;
 
 const widgetLinkPaths: Record<string, string> = {
@@ -175,7 +177,7 @@ const widgetLinkPaths: Record<string, string> = {
  * Returns the destination of a home-screen widget's link. Parsed by regular expressions, as such links are no valid
  * URLs.
  */
-export function getWidgetLinkDestination(link: string, choices: TapDestinationSettings): Destination | null {
+export function getWidgetLinkDestination(link: string, choices: TapDestinationSettings): TapDestination | null {
   const action = /^kuvoWidget:\/\/(.+)$/i.exec(link)?.[1] ?? "";
   const cooldownKind = /^(drug|medical|booster):clicked$/.exec(action)?.[1];
   if (cooldownKind) {
@@ -194,7 +196,7 @@ export function getWidgetLinkDestination(link: string, choices: TapDestinationSe
  * Returns the destination of a deep link such as "zendrakuvo://travel" or
  * "zendrakuvo://settings/browser?highlight=...". Other deep links open pages of the game's website.
  */
-export function getDeepLinkDestination(link: string, gameSite: string): Destination | null {
+export function getDeepLinkDestination(link: string, gameSite: string): TapDestination | null {
   const [, linkTarget, host, path, query] = /^zendrakuvo:\/\/(([^/?#]*)\/?([^?#]*)\??([^#]*).*)$/is.exec(link) ?? [];
   if (linkTarget === undefined) return null;
   if (host === "travel") return { section: "travel" };

@@ -7,7 +7,13 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LoadingMessage } from "../../widgets/common/states.tsx";
 import { formatBytes } from "./resources.ts";
 import { SortHeader } from "./sort_header.tsx";
-import { CollapsibleSection, EditDialog, EntryDialog, EntryRow, NewEntryForm } from "./storage_parts.tsx";
+import {
+  CollapsibleSection,
+  EditStorageEntryDialog,
+  NewStorageEntryForm,
+  StorageEntryDialog,
+  StorageEntryRow,
+} from "./storage_parts.tsx";
 import { getItemSize, type StorageKind, type StorageState } from "./storage_state.ts";
 
 interface Props {
@@ -19,7 +25,7 @@ interface Props {
 const emptyStorageItem = { key: "", value: "" };
 
 /** Lists the entries of the web page's local or session storage, with buttons to add, edit and delete them. */
-export const ItemsSection = observer(({ state, kind, name }: Props) => {
+export const StorageItemsSection = observer(({ state, kind, name }: Props) => {
   const [opened, setOpened] = useState<{ item: StorageItem; isEdited: boolean } | null>(null);
   // Closes only the dialog that started the work: by the end of a slow request, the player may have opened another one.
   const closeDialog = () => setOpened((now) => (now === opened ? null : now));
@@ -42,7 +48,7 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
           />
           {items.length === 0 && <p className="dt-none">{name} Storage is empty.</p>}
           {sort.sortRows(items).map((item) => (
-            <EntryRow
+            <StorageEntryRow
               key={item.key}
               cells={[item.key, item.value, formatBytes(getItemSize(item))]}
               onOpen={() => setOpened({ item, isEdited: false })}
@@ -53,9 +59,9 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
                 label={`Delete ${item.key}`}
                 onTap={() => unawaited(state.removeItem(kind, item.key), "delete item")}
               />
-            </EntryRow>
+            </StorageEntryRow>
           ))}
-          <NewEntryForm
+          <NewStorageEntryForm
             fields={[
               ["key", `${name} Item Key`],
               ["value", `${name} Item Value`],
@@ -69,7 +75,7 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
         <LoadingMessage />
       )}
       {opened && !opened.isEdited && (
-        <EntryDialog
+        <StorageEntryDialog
           title={opened.item.key}
           value={opened.item.value}
           onEdit={() => setOpened({ ...opened, isEdited: true })}
@@ -78,7 +84,7 @@ export const ItemsSection = observer(({ state, kind, name }: Props) => {
         />
       )}
       {opened?.isEdited && (
-        <EditDialog
+        <EditStorageEntryDialog
           name={opened.item.key}
           value={opened.item.value}
           onSave={(value) => state.setItem(kind, opened.item.key, value)}

@@ -7,12 +7,12 @@ import { standIn } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
 import { lastAction } from "../utils/last_action.ts";
 import { recordToasts } from "../utils/testing.ts";
-import { EntryRouter } from "./entry_router.ts";
+import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
 import { SettingsProvider } from "./settings_provider.ts";
 
 let device: TestPlatform;
 let settings: SettingsProvider;
-let router: EntryRouter;
+let router: NotificationAndLinkRouter;
 let openedPages: string[];
 let resolveSettingsLoaded: () => void;
 
@@ -37,7 +37,7 @@ beforeEach(async () => {
   standIn("DrawerPageState", { currentSection: "profile" });
   standIn("UserController", { playerId: 1, factionId: 10 });
   standIn("PlayerNotesController", { getNoteForPlayer: () => ({ note: "Slow", color: "red" }) });
-  router = new EntryRouter({
+  router = new NotificationAndLinkRouter({
     whenSettingsLoaded: new Promise<void>((done) => {
       resolveSettingsLoaded = done;
     }),
@@ -217,7 +217,7 @@ test.each([
 });
 
 test("holds notifications back until the settings are loaded, then follows these settings", async () => {
-  const earlyRouter = new EntryRouter({
+  const earlyRouter = new NotificationAndLinkRouter({
     whenSettingsLoaded: new Promise<void>((done) => {
       resolveSettingsLoaded = done;
     }),

@@ -1,7 +1,7 @@
 import { makeAutoObservable } from "mobx";
 
 /** The progress of one file download to the user's device. */
-export class Transfer {
+export class FileDownload {
   readonly name: string;
   /** The completed part of the download, from 0 to 1; null while the file's size is unknown. */
   completedFraction: number | null = null;
@@ -11,7 +11,7 @@ export class Transfer {
 
   constructor(name: string) {
     this.name = name;
-    makeAutoObservable<Transfer, "_downloadedBytes" | "_abortController">(
+    makeAutoObservable<FileDownload, "_downloadedBytes" | "_abortController">(
       this,
       { name: false, signal: false, _downloadedBytes: false, _abortController: false },
       { autoBind: true },

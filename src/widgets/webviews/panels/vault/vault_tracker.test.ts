@@ -5,7 +5,7 @@ import { register, the } from "../../../../config/registry.ts";
 import { UserController } from "../../../../providers/user_controller.ts";
 import { VaultProvider } from "../../../../providers/vault/vault_provider.ts";
 import type { VaultRowTexts } from "../../../../providers/vault/vault_status.ts";
-import { VaultView } from "./vault_view.ts";
+import { VaultTracker } from "./vault_tracker.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -27,7 +27,7 @@ const createRow = (day: number, who: number, amount: number, balance: number): V
 /** Opens a tab that lists these transactions. */
 function openVaultTab(...first: VaultRowTexts[]) {
   const page = observable({ rows: first }, {}, { deep: false });
-  const vault = new VaultView(() => page.rows);
+  const vault = new VaultTracker(() => page.rows);
   const getShownShares = () =>
     vault.state.is === "known" ? [vault.state.shares.player, vault.state.shares.spouse] : vault.state.is;
   return {

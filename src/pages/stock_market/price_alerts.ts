@@ -9,16 +9,16 @@ export const formatPrice = (price: number): string => (Number.isInteger(price) ?
 export const roundToCents = (price: number): number => Math.round(price * 100) / 100;
 
 const pricePattern = "(\\d+\\.?\\d{0,2}|n)";
-const alertEntryPattern = new RegExp(`^([A-Z]+)-G-${pricePattern}-L-${pricePattern}$`);
+const priceAlertsPattern = new RegExp(`^([A-Z]+)-G-${pricePattern}-L-${pricePattern}$`);
 const parsePrice = (text: string) => (text === "n" ? null : Number(text));
 const formatAlertPrice = (price: number | null) => (price === null ? "n" : formatPrice(roundToCents(price)));
 
 /** Parses an entry of the alert server, e.g. "ABC-G-25.0-L-n". Returns null if the entry is invalid. */
-export function parseAlertEntry(entry: string): [acronym: string, prices: AlertPrices] | null {
-  const [, acronym, gain, loss] = alertEntryPattern.exec(entry) ?? [];
+export function parsePriceAlerts(entry: string): [acronym: string, prices: AlertPrices] | null {
+  const [, acronym, gain, loss] = priceAlertsPattern.exec(entry) ?? [];
   return acronym && gain && loss ? [acronym, { gain: parsePrice(gain), loss: parsePrice(loss) }] : null;
 }
 
 /** Formats a stock's alerts for the alert server, e.g. "ABC-G-25.0-L-n". Returns null if both prices are null. */
-export const formatAlertEntry = (acronym: string, { gain, loss }: AlertPrices): string | null =>
+export const formatPriceAlerts = (acronym: string, { gain, loss }: AlertPrices): string | null =>
   gain === null && loss === null ? null : `${acronym}-G-${formatAlertPrice(gain)}-L-${formatAlertPrice(loss)}`;

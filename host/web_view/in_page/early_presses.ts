@@ -1,12 +1,12 @@
 import type { PageTools } from "./tools.ts";
 
-/** Refuses presses that were meant for the former document, and reached this one because the page was changing. */
-export function refuseEarlyPresses({ sendMessage, listen }: PageTools) {
-  /** Nobody can mean a document that has been there for less. */
+/** Blocks presses that the user meant for the previous document but that reach this new one. */
+export function blockEarlyPresses({ sendMessage, listen }: PageTools) {
+  /** Minimum time that a document must exist before a user can react to it. */
   const minSeenMs = 150;
   let startedAt = Date.now();
   listen("pageshow", ({ persisted }) => {
-    // The document comes back from the browser's cache.
+    // Restarts the time when the document comes back from the browser's back/forward cache.
     if (persisted) startedAt = Date.now();
   });
 
@@ -14,7 +14,7 @@ export function refuseEarlyPresses({ sendMessage, listen }: PageTools) {
   for (const type of ["pointerdown", "touchstart", "pointerup", "touchend", "mousedown", "mouseup", "click"] as const) {
     listen(type, (event) => {
       if (!event.isTrusted) return;
-      // An event keeps the time of the input, however long the page was busy since.
+      // Uses the time of the input itself, as a busy page may receive the event much later.
       const isEarly = performance.timeOrigin + event.timeStamp < startedAt + minSeenMs;
       if (isEarly && !isRefused) sendMessage({ is: "missed" });
       if (isEarly || type === "pointerdown") isRefused = isEarly;

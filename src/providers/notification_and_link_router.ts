@@ -10,12 +10,12 @@ import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import { startJointAttack } from "./chain/attack_series.ts";
-import * as entry from "./entry_routes.ts";
+import * as entry from "./notification_and_link_destinations.ts";
 import { createSamePlaceCheck } from "./same_place_check.ts";
 
 const maxDestinationLoadMs = 5_000;
 /** Delay before a toast says that the alert is being opened. Faster responses show no toast. */
-const toastDelayMs = 200;
+const loadingToastDelayMs = 200;
 
 interface AppShell {
   whenSettingsLoaded: Promise<void>;
@@ -27,7 +27,7 @@ interface AppShell {
  * Opens the right page for everything that reaches the app from outside: notifications, pushes, links and files. Waits
  * until the settings are loaded.
  */
-export class EntryRouter {
+export class NotificationAndLinkRouter {
   private readonly _shell: AppShell;
 
   constructor(shell: AppShell) {
@@ -77,7 +77,7 @@ export class EntryRouter {
    * destination may depend on them.
    */
   private async _openOnceSettingsLoaded(
-    getDestination: () => entry.Destination | null,
+    getDestination: () => entry.TapDestination | null,
     tap: BrowserTapType = "notification",
   ) {
     await this._shell.whenSettingsLoaded;
@@ -86,7 +86,7 @@ export class EntryRouter {
     else this._shell.bringAppInFrontOfBrowser();
   }
 
-  private _openDestination(destination: entry.Destination, tap: BrowserTapType) {
+  private _openDestination(destination: entry.TapDestination, tap: BrowserTapType) {
     if ("game" in destination) openLink(gameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
     else if ("chain" in destination) unawaited(startJointAttack(destination.chain), "chain");
@@ -116,20 +116,20 @@ export class EntryRouter {
    * Opens the list of retaliation targets, or a single attack if the game responds too slowly: the time for a
    * retaliation is short.
    */
-  private async _openRetaliationTargets(otherwise: entry.Destination, tap: BrowserTapType) {
+  private async _openRetaliationTargets(otherwise: entry.TapDestination, tap: BrowserTapType) {
     const loading =
       the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").updateRetals();
-    await this._openOnceFetched(loading, (canReadAttacks) => {
+    await this._openDestinationOnceFetched(loading, (canReadAttacks) => {
       if (canReadAttacks) this._shell.callSectionFromOutside("chaining", { requestedTab: { tab: "retals" } });
       else this._openDestination(otherwise, tap);
     });
   }
 
   /** Opens the items sold at the player's travel destination, or `otherwise` if the player is already at home. */
-  private async _openForeignStocks(otherwise: entry.Destination, tap: BrowserTapType) {
+  private async _openForeignStocks(otherwise: entry.TapDestination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
     const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
-    await this._openOnceFetched(statusRequest, (response) => {
+    await this._openDestinationOnceFetched(statusRequest, (response) => {
       const { travel } = response ?? ownStatus.statusModel ?? {};
       const isAbroadOrFlying = travel && getTravelStage(travel, clock.now()) !== "home";
       const props = { destinationCountry: travel?.destination ?? undefined };
@@ -141,12 +141,12 @@ export class EntryRouter {
    * Passes the loaded value to `openDestination`, or null if loading failed or took too long. Doesn't call `openDestination` if the player
    * has moved on to something else.
    */
-  private async _openOnceFetched<T>(loading: Promise<T>, openDestination: (response: T | null) => void) {
+  private async _openDestinationOnceFetched<T>(loading: Promise<T>, openDestination: (response: T | null) => void) {
     const isSamePlace = createSamePlaceCheck();
     let closeToast: (() => void) | undefined;
     const toastTimer = setTimeout(() => {
       closeToast = showToast({ text: "Opening your alert...", seconds: null, isAboutWorkInProgress: true });
-    }, toastDelayMs);
+    }, loadingToastDelayMs);
     const response = await withTimeout(loading, maxDestinationLoadMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(toastTimer);
     closeToast?.();

@@ -1,8 +1,8 @@
 import { useState } from "react";
 
 /** Number of characters shown at first. Browsers need minutes to lay out the longest texts of web pages. */
-const maxInitialLength = 5000;
-const textPartPattern = new RegExp(`[^]{1,${maxInitialLength}}(?:\\n|$)|[^]{1,${maxInitialLength}}`, "gu");
+const maxCollapsedLength = 5000;
+const textPartPattern = new RegExp(`[^]{1,${maxCollapsedLength}}(?:\\n|$)|[^]{1,${maxCollapsedLength}}`, "gu");
 /** Maximum number of characters in a table row. More than two lines on a wide screen. */
 const maxRowTextLength = 500;
 
@@ -10,9 +10,9 @@ const maxRowTextLength = 500;
 export const shortenText = (text: string) => text.slice(0, maxRowTextLength);
 
 /** Shows the beginning of a web page's text, with a "More" button for the rest. */
-export function PageText({ text }: { text: string }) {
+export function ExpandableText({ text }: { text: string }) {
   const [isExpanded, setIsExpanded] = useState(false);
-  if (text.length <= maxInitialLength) return text;
+  if (text.length <= maxCollapsedLength) return text;
   // Renders the text in parts, so that the browser can skip the layout of invisible ones.
   if (isExpanded)
     return text.match(textPartPattern)!.map((part, place) => (
@@ -23,7 +23,7 @@ export function PageText({ text }: { text: string }) {
     ));
   return (
     <>
-      {text.slice(0, maxInitialLength)}...{" "}
+      {text.slice(0, maxCollapsedLength)}...{" "}
       <button type="button" className="k-tap k-more" onClick={() => setIsExpanded(true)}>
         More
       </button>

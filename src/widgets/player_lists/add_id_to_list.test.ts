@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { type TestApp, testApp } from "../../testing.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isReplacedBy } from "../../utils/toasts.ts";
-import { addById, addPendingIds, cancelFriendsImport, discardPendingIds } from "./add_by_id.ts";
+import { addIdToList, addPendingIds, cancelFriendsImport, discardPendingIds } from "./add_id_to_list.ts";
 import { getListsForPlayer } from "./player_lists.ts";
 
 let app: TestApp;
@@ -22,7 +22,8 @@ function callWithoutResponse(sendRequest: () => Promise<unknown>) {
   void sendRequest();
   return vi.waitFor(() => expect(request).toHaveBeenCalled()).finally(() => request.mockRestore());
 }
-const addWithoutResponse = (...question: Parameters<typeof addById>) => callWithoutResponse(() => addById(...question));
+const addWithoutResponse = (...question: Parameters<typeof addIdToList>) =>
+  callWithoutResponse(() => addIdToList(...question));
 
 test.each([
   ["targets", "2431676", () => the("TargetsProvider").list.players],
@@ -46,9 +47,9 @@ test.each(["targets", "friends", "stakeouts", "panic"] as const)(
   "replaces the message about a failure when an id is added to %s",
   async (list) => {
     const request = vi.spyOn(app.http, "request").mockRejectedValue(new Error("no line"));
-    const failureToast = await addById(list, "2431676");
+    const failureToast = await addIdToList(list, "2431676");
     request.mockRestore();
-    const successToast = await addById(list, "2431676");
+    const successToast = await addIdToList(list, "2431676");
     expect([failureToast.text, successToast.text]).toEqual([
       expect.not.stringMatching(/^Added/),
       expect.stringMatching(/^Added/),

@@ -1,5 +1,5 @@
 import { makeAutoObservable } from "mobx";
-import { formatPrice, roundToCents } from "./alert_entry.ts";
+import { formatPrice, roundToCents } from "./price_alerts.ts";
 
 /** Maximum length of the typed text, including a leading + or -. */
 export const maxPriceTextLength = 7;
@@ -11,7 +11,7 @@ const formatPriceWithoutTrailingZeros = (price: number) => String(roundToCents(p
  * State of a price alert's text field. The price is typed in dollars or as a percentage above or below the current
  * price.
  */
-export class PriceField {
+export class PriceFieldState {
   typedText: string;
   isTypedInPercent = false;
   /** Error message for the typed price; empty without an error. Cleared by the next input. */

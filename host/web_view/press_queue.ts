@@ -1,0 +1,126 @@
+import type { LiveViewRequest, SeenPicture } from "../../src/platform/live_view_protocol.ts";
+import type { ElementShift } from "./page_script_messages.ts";
+
+type PointerRequest = Extract<LiveViewRequest, { is: "touch" | "mouse" }>;
+/**
+ * How far the pressed element has moved since the picture that the user saw. "scrolls": the press only stops a
+ * scrolling page and taps nothing. "missed": the element that the user saw is gone.
+ */
+export type PressVerdict = ElementShift | "scrolls" | "missed";
+
+interface QueuedPress {
+  /** User input since the press began, including later typed input, which must not reach the page before the press. */
+  delayedActions: (PointerRequest | (() => void))[];
+  verdict: PressVerdict | undefined;
+  startPoint: { x: number; y: number };
+  /** Maximum distance of the finger from its start point so far, in pixels. */
+  maxDistance: number;
+  hasEnded: boolean;
+}
+
+/** Maximum movement of a tap in pixels. A finger that moves further scrolls. */
+const maxTapDistance = 10;
+/** The engine may treat a shorter movement as a tap, so the touch is then cancelled instead of ended. */
+const minScrollDistance = 25;
+export const noShift: ElementShift = { dx: 0, dy: 0 };
+
+const isSingleButton = (buttons: number) => (buttons & (buttons - 1)) === 0;
+const isFirstFingerDown = ({ type, points }: Extract<PointerRequest, { is: "touch" }>) =>
+  type === "start" && points.length === 1;
+
+function shiftRequest(request: PointerRequest, { dx, dy }: ElementShift): PointerRequest {
+  if (request.is === "mouse") return { ...request, x: request.x + dx, y: request.y + dy };
+  return { ...request, points: request.points.map((point) => ({ ...point, x: point.x + dx, y: point.y + dy })) };
+}
+
+/**
+ * Sends touches and mouse input to the web page. Each press waits until the host has found the element that the user
+ * saw. The press then follows that element if it has moved, or is dropped if it is gone. Scrolling fingers don't wait.
+ */
+export class PressQueue {
+  private readonly _sendToPage: (request: PointerRequest) => void;
+  private readonly _checkPress: (x: number, y: number, seen: SeenPicture | undefined) => Promise<PressVerdict>;
+  private readonly _onMissed: (isScrolling: boolean) => void;
+  /** Presses in the order of their start. Only the last one may still go on. */
+  private _presses: QueuedPress[] = [];
+  /** The result of the check for the newest press. */
+  lastVerdict: Promise<PressVerdict> = Promise.resolve(noShift);
+
+  constructor(
+    sendToPage: PressQueue["_sendToPage"],
+    checkPress: PressQueue["_checkPress"],
+    onMissed: PressQueue["_onMissed"],
+  ) {
+    this._sendToPage = sendToPage;
+    this._checkPress = checkPress;
+    this._onMissed = onMissed;
+  }
+
+  handleRequest(request: PointerRequest) {
+    const isMouse = request.is === "mouse";
+    const last = this._presses.at(-1);
+    const point = isMouse ? request : request.points[0];
+    const begins = isMouse ? request.type === "down" && isSingleButton(request.buttons) : isFirstFingerDown(request);
+    // Ends the last press, whose end may be missing if the page was hidden under the finger.
+    if (begins && last) last.hasEnded = true;
+    if (last && !last.hasEnded) {
+      last.delayedActions.push(request);
+      if (!isMouse && request.points.length > 1) last.maxDistance = Number.POSITIVE_INFINITY;
+      else if (!isMouse && point)
+        last.maxDistance = Math.max(
+          last.maxDistance,
+          Math.hypot(point.x - last.startPoint.x, point.y - last.startPoint.y),
+        );
+      last.hasEnded = isMouse ? request.buttons === 0 : request.points.length === 0;
+    } else if (begins && point) {
+      const press: QueuedPress = {
+        delayedActions: [request],
+        verdict: undefined,
+        startPoint: point,
+        maxDistance: 0,
+        hasEnded: false,
+      };
+      this._presses.push(press);
+      this.lastVerdict = this._checkPress(point.x, point.y, request.seen);
+      const onJudged = (verdict: PressVerdict) => {
+        press.verdict = verdict;
+        this._processQueue();
+      };
+      this.lastVerdict.then(onJudged, () => onJudged("missed"));
+    } else if (this._presses.length === 0) this._sendToPage(request);
+    this._processQueue();
+  }
+
+  /** Runs the function once all earlier presses have been checked. */
+  runAfterPresses(work: () => void) {
+    const last = this._presses.at(-1);
+    if (last?.delayedActions.length) last.delayedActions.push(work);
+    else work();
+    this._processQueue();
+  }
+
+  private _processQueue() {
+    for (let press = this._presses[0]; press; press = this._presses[0]) {
+      const { verdict, delayedActions: held, maxDistance, hasEnded } = press;
+      if (maxDistance > maxTapDistance || (verdict !== undefined && verdict !== "missed")) {
+        for (const one of held.splice(0))
+          typeof one === "function" ? one() : this._sendToPage(this._correctRequest(one, press));
+        if (hasEnded && verdict === "scrolls" && maxDistance < minScrollDistance) this._onMissed(true);
+      } else if (verdict === "missed") {
+        // Keeps the touch events, as the finger may still begin to scroll.
+        press.delayedActions = held.filter((one) => typeof one !== "function");
+        for (const one of held) if (typeof one === "function") one();
+        if (hasEnded) this._onMissed(false);
+      } else return;
+      if (!hasEnded) return;
+      this._presses.shift();
+    }
+  }
+
+  private _correctRequest(request: PointerRequest, { verdict, maxDistance }: QueuedPress): PointerRequest {
+    if (typeof verdict === "object") return shiftRequest(request, verdict);
+    // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.
+    const isEnd = request.is === "touch" && request.type === "end" && request.points.length === 0;
+    return isEnd && maxDistance < minScrollDistance ? { ...request, type: "cancel" } : request;
+  }
+}
